@@ -1,0 +1,8 @@
+/** What an operation answers when it could not do what was asked: one sentence a person can read. */
+export type Refusal = { ok: false; error: string };
+
+/** A result record: the facts asked for, or why there are none. Failures are never thrown across the bridge. */
+export type Answer<Facts extends object = object> = ({ ok: true } & Facts) | Refusal;
+
+/** The answer of an operation that only does something. */
+export type Done = Answer;

@@ -1,0 +1,68 @@
+import type { ChatMessage, ReviewLog, ReviewScope } from "./chat-message.ts";
+import type { WaitItem } from "./chat-work.ts";
+
+/** What happens in a chat, by kind. */
+interface ChatHappenings {
+  /** A row was saved; null when the chat is gone. `joinId` names the queued message that the agent just read. */
+  message: { message: ChatMessage | null; joinId?: string };
+  /** A saved row changed. The whole row follows. */
+  "message-update": { message: ChatMessage };
+  /** A fragment for live typing. The whole block follows as a message. */
+  delta: { channel: "text" | "thinking"; text: string };
+  titled: { title: string };
+  renamed: { agentName: string };
+  /** What the app does before the agent runs; empty when that is over. */
+  working: { text: string };
+  /** The turn's running totals. */
+  "usage-live": { input: number; output: number };
+  /** A line under the composer. */
+  note: { text: string };
+  "notes-sent": { messageId: string };
+  context: { tokens: number; window: number };
+  "context-note": { writing: boolean };
+  /** Comes once per turn, when everything the turn wrote is on disk. */
+  "turn-end": { ok: boolean };
+  /** A joined message came back unread, to be sent as a turn of its own. */
+  "join-returned": { id: string; reason: "ended" | "stopped" | "closed" | "unread" };
+  /** The model is idle and only a job runs, or no longer. */
+  "job-wait": { waiting: boolean };
+  /** A job that its turn left running started or stopped. */
+  "job-running": { running: boolean };
+  "background-wait": { items: WaitItem[] };
+  /** A helper agent's step or remark. */
+  "agent-delta": {
+    messageId: string;
+    text: string;
+    at: number;
+    tools: number;
+    tool?: string;
+    detail?: string;
+    stepsTotal?: number;
+  };
+  /** `anchorId` is the closing message of the turn under review. */
+  "review-progress": ({ anchorId: string; done?: undefined } & LiveReview) | { anchorId: string; done: true };
+  /** A next message the user may want to send. */
+  suggestion: { text: string; afterMessageId: string };
+  /** A schedule made this chat for its run. */
+  "schedule-chat": { repoPath: string; scheduleId: string };
+  "repeat-changed": object;
+  /** A note to a helper agent changed; `messageId` is the helper's row. */
+  "helper-mailbox": { messageId: string };
+  /** A turn began, or (0) ended. */
+  activity: { startedAt: number };
+  "save-error": { text: string };
+}
+
+export interface LiveReview extends ReviewLog, ReviewScope {
+  reviewer: string;
+  startedAt: number;
+  /** When the log last grew. */
+  lastAt: number;
+}
+
+/** Something that happened in a chat which the listener knows already. */
+export type ChatNews = {
+  [Kind in keyof ChatHappenings]: { kind: Kind } & ChatHappenings[Kind];
+}[keyof ChatHappenings];
+
+export type ChatEvent = { chatId: string } & ChatNews;

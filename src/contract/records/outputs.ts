@@ -1,0 +1,117 @@
+/** What chats leave behind: changed files, artifacts, and the entries of the notification bell. */
+
+import type { RecordedFile, TurnChangesSource } from "./chat.ts";
+
+/** What is new or changed in a folder and its repositories against their last commits. */
+export interface FolderChanges {
+  files: { status: "added" | "modified"; path: string; fullPath: string }[];
+  addedCount: number;
+  modifiedCount: number;
+  /** Always 0: a deleted file can't be opened. */
+  deletedCount: number;
+  /** As in "3 files changed (1 new, 2 updated)". */
+  title: string;
+}
+
+/** A turn that changed files. */
+export interface ChangedTurn {
+  /** The id of the turn's closing message. */
+  metaId: string;
+  /** Turn 3 answers the user's third question. */
+  number: number;
+  /** The first line of that question. */
+  prompt: string;
+  added: number;
+  removed: number;
+  /** Files. */
+  count: number;
+}
+
+export interface TurnChanges {
+  source: TurnChangesSource;
+  files: TurnFile[];
+}
+
+export interface TurnFile
+  extends Pick<RecordedFile, "path" | "status" | "binary" | "added" | "removed" | "lines" | "diff"> {
+  cut: boolean;
+  partial: boolean;
+  /** The unchanged lines around a change can be asked for. */
+  canExpand: boolean;
+  /** The absolute path. */
+  full: string;
+}
+
+export type ArtifactGroup = "answers" | "documents" | "slides" | "sheets" | "images" | "folders";
+
+export type ArtifactIcon =
+  | "answer"
+  | "pdf"
+  | "file"
+  | "markdown"
+  | "browser"
+  | "slides"
+  | "spreadsheet"
+  | "csv"
+  | "image"
+  | "folder"
+  | "chart"
+  | "table";
+
+interface Artifact {
+  /** Stays the same while the chat and the file do. */
+  id: string;
+  group: ArtifactGroup;
+  icon: ArtifactIcon;
+  name: string;
+  /** What it is, in words: "PDF", "3 files", "Table in an answer, 12 rows". */
+  type: string;
+  at: number;
+}
+
+/** Something a chat made for a person to read. */
+export type ArtifactItem = Artifact &
+  (
+    | {
+        kind: "file";
+        path: string;
+        where: string;
+        size: number;
+        /** The user message that led to it; empty when it was only found on disk. */
+        userId: string;
+      }
+    | { kind: "folder"; path: string; where: string }
+    /** `source` is the chart's JSON or the table's Markdown. */
+    | { kind: "chart" | "table"; source: string; messageId: string; userId: string }
+    | { kind: "answer"; source: string; messageId: string; userId: string; savedAt: number }
+  );
+
+export interface ArtifactFolder {
+  path: string;
+  name: string;
+  where: string;
+  items: (Pick<Artifact, "id" | "icon" | "name" | "type" | "at"> & {
+    kind: "folder" | "file";
+    path: string;
+    size: number;
+  })[];
+}
+
+export interface NotificationItem {
+  id: string;
+  /** Where it leads: a chat, or the schedule of a run that has none. The other one is empty. */
+  chatId: string;
+  scheduleId: string;
+  title: string;
+  state: "error" | "unread" | "waiting";
+  agent: string;
+  place: string;
+  at: number;
+  seen: boolean;
+}
+
+/** The bell's list, newest first. */
+export interface NotificationList {
+  items: NotificationItem[];
+  unseen: number;
+}

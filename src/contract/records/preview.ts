@@ -1,0 +1,190 @@
+export interface Point {
+  x: number;
+  y: number;
+}
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface Rect extends Point, Size {}
+
+/** Where the page has room for a native page, and the size of the window's page it was measured in. */
+export interface PanelMeasure {
+  bounds: Rect;
+  viewport: Size;
+}
+
+/** A tab whose page the main process draws over the panel. */
+export type NativeTab = PanelMeasure & {
+  id: string;
+  reload?: boolean;
+  /** Load `url` even though the tab already has a page. */
+  navigate?: boolean;
+} & ({ kind: "browser"; url?: string; partition?: string } | { kind: "pdf"; path: string });
+
+/** What changed about a native page. A failed load or a refused download brings little more than `error`. */
+export interface NativePageState {
+  id: string;
+  /** Empty while a load starts: the tab goes on showing the address it had. */
+  url?: string;
+  title?: string;
+  loading?: boolean;
+  canGoBack?: boolean;
+  canGoForward?: boolean;
+  error?: string;
+}
+
+/** A tab moved into a window of its own, or came back with what it takes to make it anew. */
+export type TabWindowChange =
+  { id: string; open: true } | { id: string; open: false; url: string; title: string; partition: string };
+
+/** Who asked for something to be opened. Absent when no chat did. */
+export interface Opener {
+  chat?: string;
+  /** The key of the chat's place; empty when its folder is in no project. */
+  place?: string;
+}
+
+/** A tab that an agent's browser tool opened. */
+export interface AgentTab {
+  id: string;
+  url: string;
+  agent: string;
+  chatTitle: string;
+  chat: string;
+  place: string;
+  partition: string;
+}
+
+export interface AgentTabState {
+  id: string;
+  agent: string;
+  chatTitle: string;
+  chat: string;
+  busy: boolean;
+  takenOver: boolean;
+}
+
+export type PreviewFileKind =
+  | "html"
+  | "markdown"
+  | "csv"
+  | "spreadsheet"
+  | "document"
+  | "pdf"
+  | "slides"
+  | "image"
+  | "code"
+  | "text"
+  | "unsupported";
+
+/** A file as read. An edit is saved only over the file it was made on. */
+export interface FileStamp {
+  size: number;
+  mtimeMs: number;
+}
+
+export interface PreviewFile {
+  path: string;
+  name: string;
+  kind: PreviewFileKind;
+  /** Deleted, but git still knows it: there is a `diff` and nothing else. */
+  missing: boolean;
+  size: number;
+  mtimeMs?: number;
+  fileUrl?: string;
+  /** Against the last commit; empty without changes. */
+  diff: string;
+  /** Absent for files that are shown by their address. */
+  content?: string;
+  /** Word documents only. */
+  bytes?: Uint8Array;
+  /** Workbooks only. */
+  sheets?: WorkbookSheet[];
+  /** Slide decks only: the app that will draw them; empty when there is none. */
+  slidesConverter?: SlidesConverter | "";
+}
+
+export interface WorkbookSheet {
+  name: string;
+  hidden: boolean;
+  rows: string[][];
+  /** By row, then by column: the cell's place in `styles`. */
+  cellStyles: Record<number, Record<number, number>>;
+  styles: CellStyle[];
+  /** The sheet's true width; the rows may be cut. */
+  columns: number;
+  truncated: boolean;
+}
+
+/** Colours as "#" and six digits. */
+export interface CellStyle {
+  background: string | null;
+  color: string | null;
+}
+
+export type PreviewFileAnswer =
+  | ({ ok: true } & PreviewFile)
+  | { ok: false; code?: "missing" | "not_file" | "too_large" | "unreadable"; error: string };
+
+export interface PreviewEdit {
+  path: string;
+  text: string;
+  base: FileStamp;
+  /** Save although the file changed on disk meanwhile. */
+  force?: boolean;
+}
+
+export type PreviewSaveAnswer =
+  ({ ok: true } & FileStamp) | { ok: false; code?: "missing" | "changed"; error: string };
+
+export type SlidesConverter = "libreoffice" | "keynote";
+
+export type SlidesPdfAnswer =
+  /** `converter` is empty when the PDF was still there from the last time. */
+  | { ok: true; pdfPath: string; converter: SlidesConverter | ""; cached: boolean }
+  | {
+      ok: false;
+      code: "missing" | "not_file" | "not_a_deck" | "no_converter" | "timeout" | "not_allowed" | "failed";
+      error: string;
+      /** What the app printed. */
+      detail?: string;
+      converter?: SlidesConverter;
+    };
+
+/** A server that a folder knows how to run. */
+export interface DevServer {
+  id: string;
+  name: string;
+  source: "launch" | "package";
+  /** Null until it is known. */
+  port: number | null;
+  status: "idle" | "starting" | "running";
+  url: string;
+}
+
+export interface DevServerList {
+  servers: DevServer[];
+  /** Where the list comes from: the launch file, the package's scripts, or nowhere. */
+  source: "launch" | "package" | "";
+}
+
+/** A server that was started. */
+export interface DevServerState {
+  /** The folder it was started for. */
+  cwd: string;
+  id: string;
+  name: string;
+  status: "starting" | "running" | "error" | "stopped";
+  port: number | null;
+  url: string;
+  error: string;
+  /** The end of its output, after an error. */
+  log: string;
+}
+
+export interface EnglishSettings {
+  enabled: boolean;
+}

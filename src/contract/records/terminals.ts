@@ -1,0 +1,72 @@
+import type { ReviewIssue, ReviewMessage } from "./chat-message.ts";
+
+/** A piece of a terminal's output. `seq` counts 1, 2, 3 ... per terminal, so a piece that comes twice is drawn once. */
+export interface TerminalChunk {
+  seq: number;
+  data: string;
+}
+
+export type TerminalStatus = "running" | "ended" | "error";
+
+/** An agent CLI that runs in a terminal of its own. */
+export interface AgentTerminal {
+  id: string;
+  /** The project it was opened in. */
+  spaceId: string;
+  cwd: string;
+  title: string;
+  status: TerminalStatus;
+  startedAt: number;
+  repoPath: string;
+  worktreePath: string;
+  branchSlug: string;
+  agentName: string;
+  coderChoiceId: string;
+  reviewerChoiceId: string;
+  /** `usage` as one line of text. */
+  usageBar: string;
+  usage: SessionUsage | null;
+  /** In the CLI's own word ("busy", "idle", "waiting" ...); empty until its log was found. */
+  agentStatus: string;
+  agentWorking: boolean;
+  review: (SessionReview & { at: number }) | null;
+  /** Sentences for the person about how the session was prepared. */
+  notes: string[];
+}
+
+/** A plain login shell of the terminal pane. */
+export interface Shell {
+  id: string;
+  cwd: string;
+  status: TerminalStatus;
+  startedAt: number;
+}
+
+interface TokenCount {
+  /** Everything the model read, cache included. */
+  input: number;
+  output: number;
+  total: number;
+}
+
+export interface SessionUsage {
+  responses: number;
+  lastTurn: TokenCount;
+  sessionTotals: TokenCount;
+}
+
+/** Where the automatic review of a session stands. */
+export type SessionReview =
+  | { event: "review-start"; round: number }
+  | {
+      event: "review-done";
+      action: NonNullable<ReviewMessage["review"]>["action"];
+      verdict: { issues: ReviewIssue[] };
+      /** For the person; absent when the findings went back to the agent. */
+      message?: string;
+      /** What the agent was sent. */
+      feedbackPrompt?: string;
+      /** Findings that keep coming back. */
+      stuck?: ReviewIssue[];
+    }
+  | { event: "review-error"; error: string };

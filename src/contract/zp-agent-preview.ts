@@ -1,0 +1,83 @@
+import type { Answer } from "./answers.ts";
+import { notice, packed, packedNotice, push, request } from "./operations.ts";
+import type { ChatAddress } from "./records/chat.ts";
+import type {
+  AgentTab,
+  AgentTabState,
+  EnglishSettings,
+  NativePageState,
+  NativeTab,
+  Opener,
+  PanelMeasure,
+  Point,
+  PreviewEdit,
+  PreviewFileAnswer,
+  PreviewSaveAnswer,
+  SlidesPdfAnswer,
+  TabWindowChange,
+} from "./records/preview.ts";
+import type { CompactSpace } from "./records/project.ts";
+
+const packId = (id: string) => ({ id });
+
+/** The preview panel: files, web pages, tabs in windows of their own, agents' tabs. And English learning. */
+export const agentPreview = {
+  previewReadFile: request<[payload: { path: string; status?: string }], PreviewFileAnswer>(),
+  previewSaveCsv: request<[payload: PreviewEdit], PreviewSaveAnswer>(),
+  previewSaveMarkdown: request<[payload: PreviewEdit], PreviewSaveAnswer>(),
+  previewSlidesPdf: request<[payload: { path: string }], SlidesPdfAnswer>(),
+  previewAutomationSettings: request<[], Answer>(),
+
+  /** `inWindow`: the tab had just moved into a window of its own, so nothing changed. */
+  previewShowNative: request<[payload: NativeTab], Answer<{ inWindow?: true }>>(),
+  previewHideNative: request<[], { ok: true }>(),
+  previewCloseNative: request<[id: string], { ok: true }>(),
+  previewNativeBounds: request<[payload: PanelMeasure & { id: string }], Answer>(),
+  previewNativeCommand: request<[payload: NativeCommand], Answer>(),
+  previewSnapshot: packed(packId).answers<Answer<{ jpeg: Uint8Array }>>(),
+  onPreviewNativeState: push<NativePageState>(),
+  /** The window changed shape; the page answers with `previewNativeBounds`. */
+  onPreviewRemeasure: push<{ id: string }>(),
+
+  previewDetach: packed((id: string, at?: Point | null) => ({ id, at: at ?? null })).answers<
+    { ok: true; already?: true } | { ok: false; error?: string }
+  >(),
+  /** Once a frame while a tab is dragged out, and once with `done`. */
+  previewWindowDrag: packedNotice((id: string, at?: Point | null, done?: unknown) => ({
+    id,
+    at: at ?? null,
+    done: Boolean(done),
+  })),
+  previewAttach: packed(packId).answers<Answer>(),
+  previewWindowFocus: packed(packId).answers<{ ok: boolean }>(),
+  onPreviewWindow: push<TabWindowChange>(),
+
+  onPreviewCloseKey: push<{ id: string }>(),
+  onPreviewReopenKey: push<{ id: string }>(),
+  /** Files, a screenshot or a photo. */
+  onPreviewCaptureKey: push<{ key: "u" | "s" | "p" }>(),
+  onPreviewCopied: push<{ id: string }>(),
+
+  setPreviewPlaces: notice<[list: CompactSpace[]]>(),
+  onPreviewOpenUrl: push<{ url: string } & Opener>(),
+  onPreviewOpenPath: push<{ path: string } & Opener>(),
+  previewAgentControl: request<
+    [payload: { id: string; action: "take-over" | "hand-back" }],
+    { ok: boolean; error?: string }
+  >(),
+  onPreviewAgentTab: push<AgentTab>(),
+  onPreviewAgentState: push<AgentTabState>(),
+
+  englishGet: request<[], Answer<{ settings: EnglishSettings }>>(),
+  /** The chat is the one whose agent explains the words. */
+  englishSet: request<
+    [payload: Partial<EnglishSettings & ChatAddress>],
+    Answer<{ settings: EnglishSettings }>
+  >(),
+  englishChat: notice<[payload: ChatAddress]>(),
+  onEnglishSettings: push<EnglishSettings>(),
+};
+
+export type NativeCommand =
+  | { id: string; action: "back" | "forward" | "reload" | "stop" }
+  | { id: string; action: "navigate"; url: string };

@@ -1,0 +1,67 @@
+import type { Answer } from "./answers.ts";
+import { packedNotice, push, request } from "./operations.ts";
+import type { DevServerList, DevServerState } from "./records/preview.ts";
+import type {
+  AgentTerminal,
+  SessionReview,
+  SessionUsage,
+  Shell,
+  TerminalChunk,
+  TerminalStatus,
+} from "./records/terminals.ts";
+
+const packInput = (id: string, data: string) => ({ id, data });
+const packSize = (id: string, cols: number, rows: number) => ({ id, cols, rows });
+
+/** Agents that run in a terminal, the login shells of the terminal pane, and dev servers. */
+export const agentTerminals = {
+  createTerminal: request<[payload: NewTerminal], Answer<{ terminal: AgentTerminal }>>(),
+  /** Oldest first. */
+  listTerminals: request<[], { ok: true; terminals: AgentTerminal[] }>(),
+  attachTerminal: request<[id: string], Answer<{ terminal: AgentTerminal; chunks: TerminalChunk[] }>>(),
+  /** One notice carries only so much text, so a long one is sent in the pieces of `terminalInputPieces`. */
+  writeTerminal: packedNotice(packInput),
+  resizeTerminal: packedNotice(packSize),
+  closeTerminal: request<[id: string], { ok: true }>(),
+  onTerminalData: push<{ id: string } & TerminalChunk>(),
+  onTerminalExit: push<AgentTerminal>(),
+  onUsage: push<{ id: string; usage: SessionUsage; bar: string }>(),
+  onReview: push<{ id: string } & SessionReview>(),
+  onState: push<{ id: string; status: string; working: boolean }>(),
+
+  /** Without a folder the shell starts in the home folder. */
+  createShell: request<[payload: { cwd?: string; cols?: number; rows?: number }], Answer<{ shell: Shell }>>(),
+  attachShell: request<[id: string], Answer<{ chunks: TerminalChunk[]; status: TerminalStatus }>>(),
+  writeShell: packedNotice(packInput),
+  resizeShell: packedNotice(packSize),
+  closeShell: request<[id: string], { ok: true }>(),
+  onShellData: push<{ id: string } & TerminalChunk>(),
+  onShellExit: push<Shell>(),
+
+  previewServers: request<[payload: { cwd: string }], Answer & DevServerList>(),
+  previewServerStart: request<[payload: { cwd: string; id: string }], Answer<{ server: DevServerState }>>(),
+  previewServerStop: request<[payload: { cwd: string; id: string }], { ok: true }>(),
+  /** Every server in these folders or below them. */
+  previewServersStopIn: request<
+    [payload: { folders: string[] } | { cwd: string }],
+    { ok: true; stopped: number }
+  >(),
+  onPreviewServerState: push<DevServerState>(),
+};
+
+export interface NewTerminal {
+  cwd: string;
+  /** Names the agent, its worktree and its branch; `title` stands in for it. */
+  agentName?: string;
+  title?: string;
+  /** These two are on unless false. */
+  useWorktree?: boolean;
+  fullPermissions?: boolean;
+  coderChoiceId?: string;
+  reviewerChoiceId?: string;
+  spaceId?: string;
+  /** The login to run on; without one, the active login. */
+  accountId?: string;
+  cols?: number;
+  rows?: number;
+}

@@ -1,0 +1,181 @@
+import type { Answer, Done } from "./answers.ts";
+import { bridgeObject, given, heardAs, lasting, notice, packed, push, request } from "./operations.ts";
+import type {
+  AccountStats,
+  AppFeatures,
+  AppTheme,
+  AuthStatus,
+  ChatNavigationKey,
+  ChatNavigationPrefs,
+  CloudAnswer,
+  DashboardView,
+  DictationKey,
+  DictationKeyChoice,
+  DictionaryQuickAdd,
+  DictionaryShortcut,
+  DictionaryShortcutChange,
+  FaqEntry,
+  KeyPress,
+  NewTicket,
+  NotificationSettings,
+  OverlayPrefs,
+  PermissionStatus,
+  Platform,
+  ReleaseNotes,
+  SupportTicket,
+  SupportTickets,
+  ThemeSchedule,
+  UpdateInfo,
+  UpdateStage,
+  UpdateStart,
+} from "./records/app.ts";
+import type { HotkeyCapture } from "./records/backend.ts";
+import type { Point } from "./records/preview.ts";
+import { zpBackend } from "./small-objects.ts";
+
+/** `dir` is 1 towards older chats and -1 back; `held` is false when the menu item was clicked. */
+interface SwitchStep {
+  dir?: number;
+  held?: boolean;
+}
+
+type ChatSwitch = ({ kind: "step" } & SwitchStep) | { kind: "release" } | { kind: "cancel" };
+
+const readSwitch = request<[], boolean>();
+const setSwitch = request<[enabled: boolean], boolean>();
+
+/** The app itself, as the dashboard page finds it. */
+export const zpDash = bridgeObject("zpDash", ["dashboard"], {
+  platform: given<Platform>(),
+  getVersion: request<[], string>(),
+  track: packed((name: string, props?: Record<string, unknown>) => ({ name, props })).answers<boolean>(),
+  /** The middle of the bar that the window's own buttons sit on, in page pixels; null for their usual place. */
+  alignWindowButtons: notice<[center: number | null]>(),
+  winClose: request<[], boolean>(),
+  winMinimize: request<[], boolean>(),
+  winZoom: request<[], boolean>(),
+  /** The pointer's place on the screen, not in the page. */
+  winDragStart: notice<[pointer: Point]>(),
+  winDragMove: notice<[pointer: Point]>(),
+  winDragEnd: notice(),
+  copyText: request<[text?: string], { ok: boolean }>(),
+  /** Where a dropped or picked file lies; empty when it lies nowhere on this computer. */
+  filePath: given<(file: unknown) => string>(),
+  calendarJoinMeeting: request<[url: string], Done>(),
+  ensureMeetingsProject: request<[], Answer<{ path: string }>>(),
+
+  getAppFeatures: request<[], AppFeatures>(),
+  onAppFeaturesChanged: push<AppFeatures>(),
+  enableDictation: request<[], Answer<AppFeatures>>(),
+  disableDictation: request<[], Answer<AppFeatures>>(),
+  getDictationHotkey: request<[], { ok: true; hotkey: DictationKey }>(),
+  setDictationHotkey: request<[input: DictationKeyChoice], Answer<{ hotkey: DictationKey }>>(),
+  /** The next key pressed comes through `onDictationKeyCaptured` with this id. An empty id ends it. */
+  captureDictationKey: request<[captureId: string], Done>(),
+  onDictationKeyCaptured: lasting(
+    heardAs(zpBackend.members.onEvent, (event): [capture: HotkeyCapture] | null =>
+      event.type === "hotkey_capture" ? [event] : null,
+    ),
+  ),
+  getDictionaryShortcut: request<[], DictionaryShortcut>(),
+  suspendDictionaryShortcut: request<[], DictionaryShortcut>(),
+  resumeDictionaryShortcut: request<[], DictionaryShortcut>(),
+  /** Null turns the shortcut off. */
+  setDictionaryShortcut: request<[input: KeyPress | null], DictionaryShortcutChange>(),
+  onDictionaryQuickAdd: lasting(push<DictionaryQuickAdd>()),
+
+  getLoginItem: readSwitch,
+  setLoginItem: setSwitch,
+  getOverlayHidden: readSwitch,
+  setOverlayHidden: request<[hidden: boolean], boolean>(),
+  getOverlayPrefs: request<[], OverlayPrefs>(),
+  setOverlayPrefs: request<[prefs: OverlayPrefs], OverlayPrefs>(),
+  getLiveTranscript: readSwitch,
+  setLiveTranscript: setSwitch,
+  getShareCrashReports: readSwitch,
+  setShareCrashReports: setSwitch,
+  getAgentCaffeinate: readSwitch,
+  setAgentCaffeinate: setSwitch,
+  getAgentMeetings: readSwitch,
+  setAgentMeetings: setSwitch,
+  getAgentSelectionCopy: readSwitch,
+  setAgentSelectionCopy: setSwitch,
+  getAgentSendNow: readSwitch,
+  setAgentSendNow: setSwitch,
+  getAgentNewButton: readSwitch,
+  setAgentNewButton: setSwitch,
+  getAgentNewWorktree: readSwitch,
+  setAgentNewWorktree: setSwitch,
+  getAgentModePicker: readSwitch,
+  setAgentModePicker: setSwitch,
+  getAgentChatsInProjects: readSwitch,
+  setAgentChatsInProjects: setSwitch,
+  getAgentApprovalPicker: readSwitch,
+  setAgentApprovalPicker: setSwitch,
+  getAgentCodeChanges: readSwitch,
+  setAgentCodeChanges: setSwitch,
+  getAgentBackupModel: readSwitch,
+  setAgentBackupModel: setSwitch,
+
+  /** Answers the theme now in force. `manual`: the person chose it, which ends the schedule. */
+  setAgentTheme: request<[theme: AppTheme, options?: { manual?: boolean }], AppTheme>(),
+  getThemeSchedule: request<[], ThemeSchedule>(),
+  /** Fails with a sentence for the person when the schedule makes no sense or can't be saved. */
+  setThemeSchedule: request<[changes: Partial<ThemeSchedule>], ThemeSchedule>(),
+  onThemeScheduleChanged: push<ThemeSchedule>(),
+  setChatNavigationCapture: request<[enabled: boolean], { unavailable: ChatNavigationKey[] }>(),
+  syncChatNavigation: request<
+    [input: { enabled: boolean; prefs: ChatNavigationPrefs }],
+    { unavailable: ChatNavigationKey[] }
+  >(),
+  onChatNavigationKey: push<{ code: ChatNavigationKey }>(),
+
+  onShowView: lasting(push<DashboardView>()),
+  onRadioToggle: lasting(heardAs(push(), (): [] => [])),
+  onChatSwitch: lasting(
+    heardAs(push<ChatSwitch>(), ({ kind, ...step }): [kind: ChatSwitch["kind"], step: SwitchStep] => [
+      kind,
+      step,
+    ]),
+  ),
+  /** The switcher closed by itself, so letting go of the key means nothing any more. */
+  chatSwitchDone: notice(),
+
+  permStatus: request<[], PermissionStatus>(),
+  /** These four answer whether the permission is there or the system was brought to ask for it. */
+  requestMic: request<[], boolean>(),
+  openAccessibility: request<[], boolean>(),
+  openMeetingCaptureSettings: request<[], boolean>(),
+  openScreenRecordingSettings: request<[], boolean>(),
+  getNotificationSettings: request<[], NotificationSettings>(),
+  requestNotifications: request<[], NotificationSettings>(),
+  openNotificationSettings: request<[], { ok: boolean }>(),
+
+  authStatus: request<[], AuthStatus>(),
+  signOut: request<[], { ok: true }>(),
+  deleteAccount: request<[payload: { confirmation: "DELETE"; userId: string }], Done>(),
+  syncUsageNow: request<[], void>(),
+  /** Null when signed out or when the cloud has never answered. */
+  cloudStats: request<[days?: number], AccountStats | null>(),
+
+  helpFaqs: request<[], FaqEntry[]>(),
+  helpTickets: request<[], SupportTickets>(),
+  helpCreateTicket: request<
+    [payload: NewTicket],
+    CloudAnswer<{ ticket: SupportTicket | null; remainingToday: number | null; emailed: boolean }>
+  >(),
+  supportSendLogs: request<
+    [],
+    CloudAnswer<{ remainingToday: number | null; files: number; bytes: number }>
+  >(),
+
+  checkUpdate: request<[], UpdateInfo>(),
+  startUpdate: request<[], Answer<UpdateStart>>(),
+  onUpdateAvailable: lasting(push<{ version: string; notes: string[] }>()),
+  /** In bytes; `total` is 0 until the size is known. */
+  onUpdateProgress: lasting(push<{ received: number; total: number }>()),
+  onUpdateStage: lasting(push<{ stage: UpdateStage; version: string }>()),
+  onUpdateInstalling: lasting(heardAs(push(), (): [] => [])),
+  onUpdateError: lasting(push<{ message: string }>()),
+  onWhatsNew: lasting(push<ReleaseNotes>()),
+});

@@ -1,0 +1,65 @@
+import type { Answer, Done } from "./answers.ts";
+import { bridgeObject, given, heardAs, lasting, packed, push, request } from "./operations.ts";
+import type { AgentCli, AgentProfile, AgentStatus, InstallState, SignInOutput } from "./records/agents.ts";
+import type { AccountUser, AuthStatus, NotificationSettings, PermissionStatus } from "./records/app.ts";
+
+type SignedIn = Answer<{ user: AccountUser }>;
+
+/** The sign-in and set-up page's own object; besides it the page has `zpBackend`. */
+export const zp = bridgeObject("zp", ["onboarding"], {
+  dictationSupported: given<boolean>(),
+  dictationAssetsInstalled: given<boolean>(),
+
+  permStatus: request<[], PermissionStatus>(),
+  /** These three answer whether the permission is there or the system was brought to ask for it. */
+  requestMic: request<[], boolean>(),
+  openAccessibility: request<[], boolean>(),
+  openScreenRecording: request<[], boolean>(),
+  notificationSettings: request<[], NotificationSettings>(),
+
+  /** Notifications need an outright yes: the system asks the person about them only once. */
+  finish: packed((choice?: { dictation?: unknown; notifications?: unknown }) => ({
+    dictation: Boolean(choice?.dictation),
+    notifications: choice?.notifications === true,
+  })).answers<void>(),
+  isOnboarded: request<[], boolean>(),
+  enterDashboard: request<[], { ok: true; enteredDashboard: boolean }>(),
+  isUpdateMode: request<[], boolean>(),
+  onUpdateMode: lasting(heardAs(push(), (): [] => [])),
+
+  /** `fresh` reads the person's PATH again, so that a CLI installed meanwhile is found. */
+  agentStatus: packed((payload?: { fresh?: unknown }) => ({
+    fresh: payload?.fresh === true,
+  })).answers<Answer<{ agents: AgentStatus[] }>>(),
+  agentProfileAdd: request<[payload: { cli: AgentCli; label?: string }], Answer<{ profile: AgentProfile }>>(),
+  agentProfileRemove: request<[payload: { cli: AgentCli; id: string }], Answer<{ profile: AgentProfile }>>(),
+  agentLogin: request<[payload: { cli: AgentCli; profileId: string; provider?: string }], Done>(),
+  agentLoginInput: request<[payload: { text: string; raw?: boolean }], Done>(),
+  agentLoginCancel: request<[], { ok: true }>(),
+  onAgentLoginOutput: push<SignInOutput>(),
+  agentInstallState: request<[], InstallState>(),
+  agentInstall: request<[payload: { clis: AgentCli[] }], Answer<InstallState>>(),
+  /** Without a state while nothing has ever been installed. */
+  agentInstallCancel: request<[payload: { cli: AgentCli }], { ok: true } & Partial<InstallState>>(),
+  onAgentInstallState: push<InstallState>(),
+  openUrl: request<[url: string], Done>(),
+
+  /** Nobody is signed in by this: a code goes to the address, which `verifyEmail` takes. */
+  signupEmail: packed((email: string, password: string, name: string) => ({
+    email,
+    password,
+    name,
+  })).answers<Answer<{ pending: true }>>(),
+  verifyEmail: packed((email: string, code: string) => ({ email, code })).answers<SignedIn>(),
+  loginEmail: packed((email: string, password: string) => ({ email, password })).answers<SignedIn>(),
+  forgotPassword: packed((email: string) => ({ email })).answers<Done>(),
+  resetPassword: packed((email: string, code: string, password: string) => ({
+    email,
+    code,
+    password,
+  })).answers<SignedIn>(),
+  signInGoogle: request<[], SignedIn>(),
+  cancelGoogleSignIn: request<[], { ok: true }>(),
+  authStatus: request<[], AuthStatus>(),
+  track: packed((name: string, props?: Record<string, unknown>) => ({ name, props })).answers<boolean>(),
+});

@@ -1,0 +1,55 @@
+import nodeFs from "node:fs";
+import { join } from "node:path";
+import { BACKEND_LOG_MAX_BYTES, BACKEND_LOG_NAME } from "./log-paths.ts";
+
+type LogFs = Pick<typeof nodeFs, "appendFileSync" | "mkdirSync" | "renameSync" | "statSync">;
+
+/**
+ * The one writer of `backend.log`: the backend program's output and the main process's own events. The answer appends
+ * one line and never throws; without a folder it does nothing.
+ */
+export function createBackendLog({
+  dir,
+  fs = nodeFs,
+  now = () => new Date(),
+}: {
+  dir: string;
+  fs?: LogFs;
+  now?: () => Date;
+}): (line: string) => void {
+  if (!dir) return () => {};
+  const file = join(dir, BACKEND_LOG_NAME);
+
+  return (line) => {
+    try {
+      fs.mkdirSync(dir, { recursive: true });
+      rotateWhenFull(file, fs);
+      fs.appendFileSync(file, `${localTime(now())} ${onOneLine(line)}\n`);
+    } catch {
+      // Logging never breaks the app.
+    }
+  };
+}
+
+function rotateWhenFull(file: string, fs: LogFs): void {
+  try {
+    if (fs.statSync(file).size > BACKEND_LOG_MAX_BYTES) fs.renameSync(file, `${file}.1`);
+  } catch {
+    // No file yet, or one that can't be moved: the line is worth more than the cap.
+  }
+}
+
+/** The backend program stamps `timing.log` the same way, so the lines of both files sort together. */
+function localTime(date: Date): string {
+  const two = (value: number) => String(value).padStart(2, "0");
+  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join("-");
+  return `${day} ${[date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join(":")}`;
+}
+
+/**
+ * Error messages and program output can hold line breaks. A second line would have no time and no tag, could pass for
+ * another source's, and would slip past the scrubbing of shared logs, which drops private text line by line.
+ */
+function onOneLine(text: string): string {
+  return text.replace(/[\r\n\v\f\u0085\u2028\u2029]+/g, " ");
+}

@@ -1,0 +1,98 @@
+/**
+ * The pages' way to the backend program. Two routes need more than passing on: the dictation key is only ever
+ * switched on for a person who may dictate, and the notification switches are remembered for the main process.
+ */
+
+import type { BackendResult } from "../contract/records/backend.ts";
+import { messageOf } from "./page-registry.ts";
+
+export interface DictationGate {
+  allowed: boolean;
+  /** Why dictation is off, when it is. */
+  reason: string;
+}
+
+export interface NotificationSwitches {
+  enabled?: boolean;
+  popup?: boolean;
+  sound?: boolean;
+}
+
+export interface BackendRelayParts {
+  /** Never rejects. Without a time-out its own applies. */
+  request(method: string, path: string, body: unknown, timeoutMs?: number): Promise<BackendResult>;
+  /** Windows only: answers the routes of the local dictation store, and null for any other. */
+  dictationStore?(method: string, path: string, body: unknown): Promise<BackendResult | null>;
+  dictationGate(): Promise<DictationGate>;
+  /** Tells the backend to ignore the dictation key. Never rejects. */
+  pauseDictationKey(reason: string): Promise<unknown>;
+  keepNotificationSwitches(switches: NotificationSwitches): void;
+}
+
+export type BackendRelay = (call: unknown) => Promise<BackendResult>;
+
+const off = ["0", "false", "no", "off"];
+const inactive: BackendResult = { status: 200, data: { active: false } };
+
+export function createBackendRelay(parts: BackendRelayParts): BackendRelay {
+  return async (call) => {
+    const { method: givenMethod, path, body, timeoutMs: givenTimeout } = fieldsOf(call);
+    const address = typeof path === "string" ? apiAddress(path) : null;
+    if (typeof path !== "string" || !address) return { status: 0, error: "bad path" };
+
+    const method = typeof givenMethod === "string" && givenMethod ? givenMethod.toUpperCase() : "GET";
+    const timeoutMs = typeof givenTimeout === "number" && givenTimeout > 0 ? givenTimeout : undefined;
+    try {
+      const stored = await parts.dictationStore?.(method, path, body);
+      if (stored) return stored;
+
+      if (address.pathname === "/api/active") {
+        if (method === "POST") return await switchDictationKey(address, body, timeoutMs);
+        if (method === "GET") {
+          const gate = await parts.dictationGate();
+          if (!gate.allowed) {
+            void parts.pauseDictationKey(gate.reason);
+            return inactive;
+          }
+        }
+      }
+
+      const result = await parts.request(method, path, body, timeoutMs);
+      if (result.status === 200 && address.pathname.startsWith("/api/agent-nudge")) {
+        parts.keepNotificationSwitches(switchesIn(result.data));
+      }
+      return result;
+    } catch (error) {
+      return { status: 0, error: messageOf(error) };
+    }
+  };
+
+  async function switchDictationKey(address: URL, body: unknown, timeoutMs?: number): Promise<BackendResult> {
+    const gate = await parts.dictationGate();
+    const asked = address.searchParams.get("active") ?? "true";
+    const on = gate.allowed && !off.includes(asked.trim().toLowerCase());
+    const sent = on ? body : { ...fieldsOf(body), reason: gate.reason };
+    const result = await parts.request("POST", `/api/active?active=${on}`, sent, timeoutMs);
+    return on || result.status === 200 ? result : inactive;
+  }
+}
+
+/**
+ * The path as the backend's router will read it, or null when it leads out of "/api/": "/api/../x" begins well and
+ * ends elsewhere.
+ */
+function apiAddress(path: string): URL | null {
+  if (!path.startsWith("/api/")) return null;
+  const address = URL.parse(path, "http://backend");
+  return address?.pathname.startsWith("/api/") ? address : null;
+}
+
+function switchesIn(data: unknown): NotificationSwitches {
+  const { enabled, popup, sound } = fieldsOf(data);
+  const given = Object.entries({ enabled, popup, sound }).filter(([, value]) => typeof value === "boolean");
+  return Object.fromEntries(given);
+}
+
+function fieldsOf(value: unknown): Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value) ? { ...value } : {};
+}

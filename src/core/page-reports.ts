@@ -1,0 +1,50 @@
+/** What the bridge scripts report by themselves: errors of their pages, clicks, signs of life, and the theme query. */
+
+import type { AppTheme } from "../contract/records/app.ts";
+import { type AppClick, pageActivity, pageReports } from "../contract/small-objects.ts";
+import type { Sender } from "../platform/desktop.ts";
+import type { PageRegistry } from "./page-registry.ts";
+
+export interface PageReportParts {
+  errors: { capture(error: PageError): unknown };
+  /** Somebody is at work: keeps the analytics session open. */
+  countInteraction(): void;
+  trackClick(click: AppClick): void;
+  appTheme(): AppTheme;
+}
+
+export interface PageError {
+  source: "renderer-window" | "renderer-unhandled-rejection";
+  severity: "error";
+  name: string;
+  message: string;
+  stack: string;
+  details: Record<string, unknown>;
+}
+
+export function registerPageReports(registry: PageRegistry, parts: PageReportParts): void {
+  registry.onNotice(pageReports.members.error, (sender, report) => {
+    parts.errors.capture(pageError(sender, report));
+  });
+  registry.onNotice(pageReports.members.click, (_sender, click) => {
+    parts.countInteraction();
+    parts.trackClick(click);
+  });
+  registry.onNotice(pageActivity.members.ping, () => parts.countInteraction());
+  registry.handle(pageReports.members.appTheme, () => parts.appTheme());
+}
+
+function pageError(sender: Sender, report: unknown): PageError {
+  const { kind, name, message, reason, stack, filename, line, column }: Record<string, unknown> =
+    typeof report === "object" && report !== null ? { ...report } : {};
+  const isRejection = kind === "unhandledrejection";
+  const text = String(message || reason || "Renderer error");
+  return {
+    source: isRejection ? "renderer-unhandled-rejection" : "renderer-window",
+    severity: "error",
+    name: String(name || (isRejection ? "UnhandledRejection" : "Error")),
+    message: text,
+    stack: String(stack || text),
+    details: { kind, filename, line, column, pageId: sender.page.id, url: sender.url },
+  };
+}

@@ -1,0 +1,79 @@
+/** Makes a page's side of the objects that the contract writes down. */
+
+import {
+  type BridgeObject,
+  type GivenMembers,
+  isMember,
+  type Member,
+  type Members,
+  type PageObject,
+} from "../../contract/operations.ts";
+import type { PageTransport } from "../../platform/page-transport.ts";
+
+/** Puts an object on the page's window. `given` holds the members that are answered in the page itself. */
+export function exposeObject<Group extends Members>(
+  transport: PageTransport,
+  object: BridgeObject<Group>,
+  given: GivenMembers<Group>,
+): void {
+  transport.expose(object.objectName, pageObject(transport, object, given));
+}
+
+/** The same object without exposing it: for calls that the bridge script makes and the page must not. */
+export function pageObject<Group extends Members>(
+  transport: PageTransport,
+  object: BridgeObject<Group>,
+  given: GivenMembers<Group>,
+): PageObject<Group> {
+  return frozen(pageGroup(transport, object.members, given)) as PageObject<Group>;
+}
+
+function pageGroup(
+  transport: PageTransport,
+  group: Members,
+  given: Readonly<Record<string, unknown>>,
+): object {
+  return Object.fromEntries(
+    Object.entries(group).map(([key, entry]) => [
+      key,
+      isMember(entry) ? pageMember(transport, entry, given[key]) : pageGroup(transport, entry, {}),
+    ]),
+  );
+}
+
+function pageMember(transport: PageTransport, member: Member, given: unknown): unknown {
+  switch (member.kind) {
+    case "request":
+      return async (...args: unknown[]) => transport.request(member.name, member.send(...args));
+    case "notice":
+      return (...args: unknown[]) => {
+        transport.notice(member.name, member.send(...args));
+      };
+    case "push": {
+      const subscribe = (callback: (...heard: unknown[]) => void) =>
+        transport.on(member.channel, (payload) => {
+          try {
+            const heard = member.hear(payload);
+            if (heard) callback(...heard);
+          } catch (error) {
+            // Thrown on, it would keep the callbacks after this one from their push.
+            reportError(error);
+          }
+        });
+      if (!member.lasting) return subscribe;
+      return (callback: (...heard: unknown[]) => void) => {
+        subscribe(callback);
+      };
+    }
+    case "given":
+      return given;
+  }
+}
+
+function frozen<Value>(value: Value): Value {
+  if ((typeof value === "object" && value !== null) || typeof value === "function") {
+    Object.values(value).forEach(frozen);
+    Object.freeze(value);
+  }
+  return value;
+}

@@ -1,0 +1,23 @@
+import { zpBackend } from "../../contract/small-objects.ts";
+import { zp } from "../../contract/zp-onboarding.ts";
+import type { InstallBridge } from "../../platform/page-transport.ts";
+import { exposeObject } from "./calls.ts";
+import { reportClicks } from "./click-analytics.ts";
+import { reportErrors, runEach } from "./start-up.ts";
+import { followAppTheme, followTone } from "./theme-bootstrap.ts";
+
+export const install: InstallBridge = (transport) => {
+  const was = (argument: string) => transport.startArguments.includes(argument);
+  runEach([
+    () => reportErrors(transport),
+    () => reportClicks(transport, "onboarding"),
+    () => exposeObject(transport, zpBackend, {}),
+    () =>
+      exposeObject(transport, zp, {
+        dictationSupported: !was("--zp-dictation-supported=0"),
+        dictationAssetsInstalled: was("--zp-dictation-assets=1"),
+      }),
+    () => followTone(transport),
+    () => followAppTheme(transport),
+  ]);
+};

@@ -1,0 +1,30 @@
+import type { BridgeObject, GivenMembers, Members } from "../../contract/operations.ts";
+import { zpBackend } from "../../contract/small-objects.ts";
+import { zpCriticalBattery, zpMeetingPill, zpMenu } from "../../contract/small-windows.ts";
+import type { InstallBridge, PageTransport } from "../../platform/page-transport.ts";
+import { exposeObject } from "./calls.ts";
+import { reportClicks } from "./click-analytics.ts";
+import { reportErrors, runEach } from "./start-up.ts";
+import { followAppTheme, followTone } from "./theme-bootstrap.ts";
+
+type Piece = (transport: PageTransport) => void;
+
+/** What each small window's page has besides the app theme, by the name of the page's file. */
+const pieces: Record<string, Piece[]> = {
+  menubar: [reportErrors, clicksIn("menubar"), followTone, has(zpBackend, {}), has(zpMenu, {})],
+  "meeting-pill": [has(zpMeetingPill, {})],
+  "critical-battery": [has(zpCriticalBattery, {})],
+};
+
+export const install: InstallBridge = (transport) => {
+  const page = location.pathname.replace(/^.*\/|\.html$/g, "");
+  runEach([followAppTheme, ...(pieces[page] ?? [])].map((piece) => () => piece(transport)));
+};
+
+function clicksIn(surface: string): Piece {
+  return (transport) => reportClicks(transport, surface);
+}
+
+function has<Group extends Members>(object: BridgeObject<Group>, given: GivenMembers<Group>): Piece {
+  return (transport) => exposeObject(transport, object, given);
+}

@@ -1,0 +1,174 @@
+/** The app as one program among others: one copy at a time, in front or behind, and its end. */
+import { spawn } from "node:child_process";
+import { mkdirSync, rmSync } from "node:fs";
+import { connect, createServer } from "node:net";
+import { dirname } from "node:path";
+import type { AppWindow, Cancelable, DesktopApp, Os } from "../desktop.ts";
+import { prevented, Signal } from "../signal.ts";
+import type { Records } from "./recorded.ts";
+
+export interface AppParts {
+  os: Os;
+  version: string;
+  isPackaged: boolean;
+  resourcesPath: string;
+  crashDumpsPath: string;
+  osVersion: string;
+  shellVersion(): string;
+  /** Starts the browser. */
+  whenReady(): Promise<void>;
+  processIds(): Promise<number[]>;
+  /** Where a second copy of the app finds the first. */
+  instanceSocket: string;
+  records: Records;
+  setTone(tone: "dark" | "light"): void;
+  windows(): AppWindow[];
+  onPageCreated: DesktopApp["onPageCreated"];
+  /** Ends the browser; the process follows. */
+  end(): Promise<void>;
+  exitProcess?(code: number): void;
+}
+
+export interface HostApp extends DesktopApp {
+  /** A window took or lost the keyboard. */
+  noteFocus(): void;
+}
+
+export function createApp(parts: AppParts): HostApp {
+  const { records, exitProcess = (code) => process.exit(code) } = parts;
+  const secondInstance = new Signal();
+  const beforeQuit = new Signal<[Cancelable]>();
+  const willQuit = new Signal<[Cancelable]>();
+  const activate = new Signal();
+  const becameActive = new Signal();
+  const resignedActive = new Signal();
+  let active = false;
+  let ready: Promise<void> | null = null;
+  let hiddenWindows: AppWindow[] = [];
+  let settling: NodeJS.Timeout | null = null;
+
+  async function end(code: number): Promise<void> {
+    await parts.end();
+    exitProcess(code);
+  }
+
+  return {
+    os: parts.os,
+    isPackaged: parts.isPackaged,
+    version: parts.version,
+    execPath: process.execPath,
+    resourcesPath: parts.resourcesPath,
+    crashDumpsPath: parts.crashDumpsPath,
+    shellVersion: parts.shellVersion,
+    whenReady: () => (ready ??= parts.whenReady()),
+    runtimeVersion: process.versions.node,
+    osVersion: () => parts.osVersion,
+    regionCode: () => new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale).region ?? "",
+    shellProcessIds: parts.processIds,
+
+    requestSingleInstanceLock: () =>
+      takeInstanceLock(parts.instanceSocket, parts.os, () => secondInstance.emit()),
+    onSecondInstance: secondInstance.listen,
+
+    quit() {
+      if (prevented(beforeQuit)) return;
+      for (const window of parts.windows()) window.destroy();
+      if (!prevented(willQuit)) void end(0);
+    },
+    exit: (code) => void end(code),
+    relaunchAfterExit() {
+      process.once("exit", () => {
+        spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
+          detached: true,
+          stdio: "ignore",
+        }).unref();
+      });
+    },
+    onBeforeQuit: beforeQuit.listen,
+    onWillQuit: willQuit.listen,
+
+    onPageCreated: parts.onPageCreated,
+    // The browser starts its helper processes again by itself and tells nobody.
+    onChildGone: () => () => {},
+
+    onActivate: activate.listen,
+    onDidBecomeActive: becameActive.listen,
+    onDidResignActive: resignedActive.listen,
+    noteFocus() {
+      // Between two windows of the app the keyboard is nowhere for a moment.
+      if (settling) return;
+      settling = setTimeout(() => {
+        settling = null;
+        const now = parts.windows().some((window) => window.isFocused());
+        if (now === active) return;
+        active = now;
+        (active ? becameActive : resignedActive).emit();
+      }, 50);
+    },
+    isActive: () => active,
+
+    hide() {
+      records.hidden = true;
+      hiddenWindows = parts.windows().filter((window) => window.isVisible());
+      for (const window of hiddenWindows) window.hide();
+    },
+    show() {
+      records.hidden = false;
+      for (const window of hiddenWindows.splice(0)) if (!window.isDestroyed()) window.showInactive();
+    },
+    focus: () =>
+      parts
+        .windows()
+        .findLast((window) => window.isVisible())
+        ?.focus(),
+    setActivationPolicy: (policy) => {
+      records.activationPolicy = policy;
+    },
+    setDockIcon: (path) => {
+      records.dockIcon = path;
+    },
+    showInDock: () => {
+      records.activationPolicy = "regular";
+    },
+    registerUserDefault: (name, value) => {
+      records.userDefaults[name] = value;
+    },
+    setTone: parts.setTone,
+    opensAtLogin: () => records.opensAtLogin,
+    setOpensAtLogin: (on) => {
+      records.opensAtLogin = on;
+    },
+  };
+}
+
+/** The first copy listens; a later one finds it listening, says so and gives way. */
+export async function takeInstanceLock(socket: string, os: Os, called: () => void): Promise<boolean> {
+  if (os !== "win32") mkdirSync(dirname(socket), { recursive: true, mode: 0o700 });
+  if (await listenAt(socket, called)) return true;
+  if (await reaches(socket)) return false;
+  // A copy that was killed leaves its socket file behind.
+  if (os !== "win32") rmSync(socket, { force: true });
+  return listenAt(socket, called);
+}
+
+function listenAt(socket: string, called: () => void): Promise<boolean> {
+  const server = createServer((call) => {
+    call.on("error", () => {}).end();
+    called();
+  });
+  return new Promise((resolve) => {
+    server.once("error", () => resolve(false));
+    server.listen(socket, () => resolve(true));
+    server.unref();
+  });
+}
+
+function reaches(socket: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const call = connect(socket, () => {
+      call.end();
+      resolve(true);
+    });
+    call.on("error", () => resolve(false));
+  });
+}

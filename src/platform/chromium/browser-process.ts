@@ -1,0 +1,91 @@
+/** Starts the browser that draws the app's windows and speaks with it over two private pipes. */
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdirSync } from "node:fs";
+import type { Readable, Writable } from "node:stream";
+import { connectDevTools, type DevTools } from "./devtools.ts";
+
+export interface BrowserOptions {
+  program: string;
+  /** The browser's own data: page stores, caches. Only one browser may use it at a time. */
+  profile: string;
+  /** False draws into memory, for computers without a display and for tests. */
+  display: boolean;
+  /** Also serves DevTools clients on this port of 127.0.0.1. */
+  devToolsPort?: number | undefined;
+  /** Chromium refuses to start as root unless its sandbox is off. */
+  isRoot: boolean;
+  /** Switches of the app's own wish. */
+  switches?: readonly string[];
+}
+
+export interface Browser {
+  readonly tools: DevTools;
+  readonly process: ChildProcess;
+  /** Opens one more window of the running browser. With a display only: without one windows are made over the pipe. */
+  openAppWindow(url: string): void;
+  readonly ended: Promise<{ exitCode: number; signal: NodeJS.Signals | null }>;
+}
+
+/** `firstWindow` saves a quarter of a second against opening the window once the browser runs. */
+export function startBrowser(
+  options: BrowserOptions,
+  firstWindow?: { url: string; width: number; height: number },
+): Browser {
+  mkdirSync(options.profile, { recursive: true, mode: 0o700 });
+  const shared = [
+    `--user-data-dir=${options.profile}`,
+    ...(options.isRoot ? ["--no-sandbox", "--test-type"] : []),
+  ];
+  const child = spawn(
+    options.program,
+    [
+      ...shared,
+      ...SWITCHES,
+      ...(options.switches ?? []),
+      ...(options.devToolsPort ? [`--remote-debugging-port=${options.devToolsPort}`] : []),
+      ...(options.display ? [] : ["--headless=new", "--hide-scrollbars=false"]),
+      ...(firstWindow && options.display
+        ? [`--app=${firstWindow.url}`, `--window-size=${firstWindow.width},${firstWindow.height}`]
+        : ["--no-startup-window"]),
+    ],
+    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
+  );
+  const ended = new Promise<{ exitCode: number; signal: NodeJS.Signals | null }>((resolve) => {
+    child.once("exit", (exitCode, signal) => resolve({ exitCode: exitCode ?? -1, signal }));
+    child.once("error", () => resolve({ exitCode: -1, signal: null }));
+  });
+  return {
+    tools: connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable),
+    process: child,
+    // The second start finds the first by its profile, hands over the address and ends.
+    openAppWindow: (url) =>
+      void spawn(options.program, [...shared, `--app=${url}`], { stdio: "ignore" }).on("error", () => {}),
+    ended,
+  };
+}
+
+const SWITCHES = [
+  "--remote-debugging-pipe",
+  // The app lives on without windows, so its browser does too.
+  "--keep-alive-for-test",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--no-service-autorun",
+  // No traffic of the browser's own.
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-domain-reliability",
+  "--disable-quic",
+  "--disable-sync",
+  "--metrics-recording-only",
+  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+  // Agents go on while nobody looks, and so do their pages.
+  "--disable-background-timer-throttling",
+  "--disable-backgrounding-occluded-windows",
+  "--disable-renderer-backgrounding",
+  "--disable-hang-monitor",
+  "--autoplay-policy=no-user-gesture-required",
+  "--password-store=basic",
+  "--use-mock-keychain",
+];

@@ -1,0 +1,185 @@
+/** The computer around the windows: displays, clipboard, links, notifications, power. */
+import { spawn } from "node:child_process";
+import { dirname } from "node:path";
+import type {
+  Clipboard,
+  Display,
+  Listen,
+  Notifications,
+  Os,
+  Point,
+  Power,
+  PowerEvent,
+  Rect,
+  Screen,
+  Shell,
+} from "../desktop.ts";
+import { Signal } from "../signal.ts";
+import type { Records } from "./recorded.ts";
+import type { Service } from "./service.ts";
+
+export function createScreen(displays: () => Display[]): Screen {
+  const distance = (display: Display, { x, y }: Point) => {
+    const { bounds } = display;
+    const dx = Math.max(bounds.x - x, 0, x - (bounds.x + bounds.width));
+    const dy = Math.max(bounds.y - y, 0, y - (bounds.y + bounds.height));
+    return Math.hypot(dx, dy);
+  };
+  const shared = ({ bounds }: Display, rect: Rect) => {
+    const width = Math.min(bounds.x + bounds.width, rect.x + rect.width) - Math.max(bounds.x, rect.x);
+    const height = Math.min(bounds.y + bounds.height, rect.y + rect.height) - Math.max(bounds.y, rect.y);
+    return Math.max(width, 0) * Math.max(height, 0);
+  };
+  const best = (rate: (display: Display) => number) =>
+    displays().reduce((chosen, display) => (rate(display) > rate(chosen) ? display : chosen));
+  return {
+    primary: () => displays()[0]!,
+    all: () => [...displays()],
+    nearestPoint: (point) => best((display) => -distance(display, point)),
+    matching: (rect) => best((display) => shared(display, rect)),
+    // Outside its own windows a browser never learns where the pointer is.
+    cursor() {
+      throw new Error("The pointer's place isn't known here.");
+    },
+    onChange: () => () => {},
+  };
+}
+
+export function createClipboard(service: () => Promise<Service>): Clipboard {
+  return {
+    async writeText(text) {
+      await (await service()).run(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+    },
+    async writeImage(png) {
+      const data = Buffer.from(png.buffer, png.byteOffset, png.byteLength).toString("base64");
+      return (await (
+        await service()
+      ).run(`(async () => {
+        const blob = await (await fetch("data:image/png;base64,${data}")).blob();
+        const picture = await createImageBitmap(blob).catch(() => null);
+        if (!picture) return false;
+        await navigator.clipboard.write([new ClipboardItem({ "image/png": blob })]);
+        return true;
+      })()`)) as boolean;
+    },
+  };
+}
+
+export interface ShellParts {
+  os: Os;
+  /** False records what would have been opened instead of opening it. */
+  outside: boolean;
+  records: Records;
+  run?: (program: string, args: string[]) => Promise<void>;
+}
+
+/** `explorer` and `start` get the address as one argument of a program, never as a line for a shell. */
+export function createShell({ os, outside, records, run = runProgram }: ShellParts): Shell {
+  const open = async (what: string, program: string, args: string[]) => {
+    records.opened.push(what);
+    if (outside) await run(program, args);
+  };
+  const opener = { darwin: "open", win32: "explorer.exe", linux: "xdg-open" }[os];
+  return {
+    openExternal(url, { activate = true } = {}) {
+      const { href } = new URL(url);
+      return open(url, opener, os === "darwin" && !activate ? ["-g", href] : [href]);
+    },
+    openPath: (path) => open(path, opener, [path]),
+    reveal(path) {
+      if (os === "darwin") return open(path, opener, ["-R", path]);
+      if (os === "win32") return open(path, opener, [`/select,${path}`]);
+      return open(path, opener, [dirname(path)]);
+    },
+  };
+}
+
+/** Openers hand over and end; one that is still there after this long shows a window of its own. */
+const OPENER_MS = 3000;
+
+function runProgram(program: string, args: string[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, args, { stdio: "ignore", detached: true });
+    const settled = setTimeout(resolve, OPENER_MS);
+    child.once("error", reject);
+    child.once("exit", (code) => {
+      clearTimeout(settled);
+      // Windows' explorer answers 1 although it opened what it was asked to.
+      if (code === 0 || program === "explorer.exe") resolve();
+      else reject(new Error(`${program} could not open it (${code}).`));
+    });
+    child.unref();
+  });
+}
+
+export function createNotifications(service: () => Promise<Service>, records: Records): Notifications {
+  return {
+    isSupported: () => true,
+    show({ title, body, silent = false }, click) {
+      records.notifications.push({ title, body, click });
+      const facts = JSON.stringify([title, { body, silent }]);
+      void service()
+        .then((page) =>
+          page.run(`new Promise((done) => {
+            const note = new Notification(...${facts});
+            note.onclick = () => done(true);
+            note.onclose = note.onerror = () => done(false);
+          })`),
+        )
+        .then((clicked) => clicked && click())
+        .catch(() => {});
+    },
+    settings: async () => records.notificationSettings,
+  };
+}
+
+/** How often the clock is looked at, and how large a hole in it means that the computer slept. */
+const BEAT_MS = 5_000;
+const SLEEP_MS = 20_000;
+/** The shortest time without a touch that the browser tells apart. */
+const IDLE_MS = 60_000;
+
+/** `serviceMade` tells of each page behind the scenes, the first one and those after a crash. */
+export function createPower(serviceMade: Listen<[page: Service]>, now = Date.now): Power {
+  const signals = new Map<PowerEvent, Signal>();
+  let idleSince: number | null = null;
+  let locked = false;
+  const tell = (event: PowerEvent) => signals.get(event)?.emit();
+
+  let last = now();
+  setInterval(() => {
+    const slept = now() - last > SLEEP_MS;
+    last = now();
+    if (slept) tell("resume");
+  }, BEAT_MS).unref();
+
+  function note({ idle, screenLocked }: { idle: boolean; screenLocked: boolean }): void {
+    idleSince = idle ? (idleSince ?? now() - IDLE_MS) : null;
+    if (screenLocked !== locked) tell(screenLocked ? "lock-screen" : "unlock-screen");
+    locked = screenLocked;
+  }
+
+  serviceMade((page) => {
+    idleSince = null;
+    page.session.on("Runtime.bindingCalled", ({ payload }) => note(JSON.parse(payload)));
+    void page.session.send("Runtime.enable").catch(() => {});
+    void page.session.send("Runtime.addBinding", { name: "tellIdle" }).catch(() => {});
+    void page.run(WATCH_IDLE).catch(() => {});
+  });
+
+  return {
+    idleSeconds: () => (idleSince === null ? 0 : Math.round((now() - idleSince) / 1000)),
+    on(event, listener) {
+      const signal = signals.get(event) ?? new Signal();
+      signals.set(event, signal);
+      return signal.listen(listener);
+    },
+  };
+}
+
+const WATCH_IDLE = `(async () => {
+  const watch = new IdleDetector();
+  watch.onchange = () => tellIdle(JSON.stringify({
+    idle: watch.userState === "idle", screenLocked: watch.screenState === "locked" }));
+  await watch.start({ threshold: ${IDLE_MS} });
+})()`;

@@ -1,0 +1,302 @@
+/** The desktop that runs on every computer: windows and pages drawn by a Chromium-family browser. */
+import { readFileSync } from "node:fs";
+import { release } from "node:os";
+import { join } from "node:path";
+import type {
+  AppWindow,
+  BridgeReceiver,
+  Desktop,
+  KeyPress,
+  MenuItem,
+  MenuRole,
+  Os,
+  Page,
+} from "../desktop.ts";
+import { Signal } from "../signal.ts";
+import { itemsWithKeys, matchesKey } from "./accelerators.ts";
+import { createApp } from "./app.ts";
+import { createBrowserHost } from "./browser-host.ts";
+import type { BrowserOptions } from "./browser-process.ts";
+import { createClipboard, createNotifications, createPower, createScreen, createShell } from "./computer.ts";
+import type { Session } from "./devtools.ts";
+import { createOrigin } from "./origin.ts";
+import { AppPage, type PageHost } from "./pages.ts";
+import { createRecords, type Records, recordedPermissions, recordedTrays } from "./recorded.ts";
+import { openSurface, type Surface } from "./surface.ts";
+import { HostWindow, type WindowHost } from "./windows.ts";
+
+export interface ChromiumOptions {
+  os: Os;
+  browser: BrowserOptions;
+  /** The folder with the app's built pages. */
+  pagesFolder: string;
+  /** The folder with the host's own built scripts, which run in the pages. */
+  scriptsFolder: string;
+  version: string;
+  isPackaged: boolean;
+  resourcesPath: string;
+  /** Where a second copy of the app finds the first. */
+  instanceSocket: string;
+  /** False only records what would leave the app (links, files handed to other programs), for tests. */
+  outside: boolean;
+  log?(line: string): void;
+}
+
+export interface ChromiumDesktop extends Desktop {
+  /** What the app wished for and this host can't do, and what it handed to others. Tests read it. */
+  readonly records: Records;
+  /** Ends the browser. */
+  close(): Promise<void>;
+}
+
+export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop {
+  const { os, log = () => {} } = options;
+  const origin = createOrigin(options.pagesFolder);
+  const script = (name: string) => readFileSync(join(options.scriptsFolder, `${name}.js`), "utf8");
+  const scripts = { transport: script("transport"), window: script("window") };
+  const host = createBrowserHost(options.browser, origin, log);
+  const records = createRecords();
+  const shell = createShell({ os, outside: options.outside, records });
+  const windows = new Map<number, HostWindow>();
+  const byBrowserPage = new Map<string, HostWindow>();
+  const focused = new Signal<[AppWindow]>();
+  const blurred = new Signal<[AppWindow]>();
+  const allClosed = new Signal();
+  const pageCreated = new Signal<[Page]>();
+  const shortcuts = new Map<string, () => void>();
+  let receiver: BridgeReceiver | null = null;
+  let tone: "dark" | "light" = "dark";
+  let lastId = 0;
+
+  const focusedWindow = () => [...windows.values()].find((window) => window.isFocused()) ?? null;
+  const holder = (page: AppPage) => [...windows.values()].find((window) => window.pages.includes(page));
+
+  function openLink(url: string): void {
+    if (/^(https?|mailto):/i.test(url)) void shell.openExternal(url).catch((error) => log(String(error)));
+  }
+
+  // --------------------------------------------------------------------------------------------------- windows
+
+  const windowHost: WindowHost = {
+    tone: () => tone,
+    async open(window) {
+      // A panel over other apps is more than a browser's window can be: it lives unseen.
+      const browserPage = await host.newPage({ unseen: window.wishes.panel === true });
+      byBrowserPage.set(browserPage, window);
+      const session = await host.attach(browserPage);
+      if (!options.browser.display) await drawInMemory(session, window.getContentSize());
+      const surface = await openSurface({ session, origin, windowScript: scripts.window }, window.id);
+      hearSurface(window, surface);
+      return {
+        surface,
+        place: {
+          setBounds({ x: left, y: top, width = 0, height = 0 }) {
+            if (!options.browser.display) void drawInMemory(session, { width, height }).catch(() => {});
+            host.changeWindow(browserPage, { left, top, width, height });
+          },
+          setState: (windowState) => host.changeWindow(browserPage, { windowState }),
+          front: () => void session.send("Page.bringToFront").catch(() => {}),
+          close() {
+            byBrowserPage.delete(browserPage);
+            host.closePage(browserPage);
+            host.forget(session);
+          },
+        },
+      };
+    },
+    focusChanged(window, on) {
+      if (on) for (const other of windows.values()) if (other !== window) other.focusMoved(false);
+      (on ? focused : blurred).emit(window);
+      app.noteFocus();
+    },
+    closed(window) {
+      windows.delete(window.id);
+      if (windows.size === 0) allClosed.emit();
+    },
+  };
+
+  host.onPageClosed.listen((browserPage) => byBrowserPage.get(browserPage)?.closedByPerson());
+  host.onPopup.listen((_opener, url) => openLink(url));
+  host.onRestarted.listen((exitCode) => {
+    byBrowserPage.clear();
+    for (const window of windows.values()) {
+      for (const page of window.pages) page.crash("killed", exitCode);
+      window.lose();
+      window.reenter();
+    }
+  });
+
+  function hearSurface(window: HostWindow, surface: Surface): void {
+    const owner = (frame: string) => window.pages.find((page) => page.owns(frame));
+    surface.onFrameNamed.listen((frame, name) => {
+      for (const page of window.pages) page.meetFrame(frame, name);
+    });
+    surface.onGreeting.listen((context, ear) => owner(context.frame)?.greet(context, ear));
+    // What a frame inside a page says reaches nobody: only the page's own frame has an owner.
+    surface.onMessage.listen((context, text) => owner(context.frame)?.hear(text));
+    surface.onConsole.listen((context, message) => owner(context.frame)?.reportConsole(message));
+    surface.onLink.listen(openLink);
+    surface.onCrash.listen(() => {
+      for (const page of window.pages) page.crash("crashed", 1);
+      window.draw();
+    });
+    surface.onWindow.listen((message) => {
+      if (message.kind === "key") pressKey(message.press);
+      else if (options.browser.display)
+        void followWindow(window, surface, message.kind === "focus" && message.on);
+    });
+    surface.tell({ kind: "keys", takes: takenKeys() });
+  }
+
+  /** The person moved, resized or chose the window. */
+  async function followWindow(window: HostWindow, surface: Surface, isFocused: boolean): Promise<void> {
+    window.focusMoved(isFocused || (await surface.hasFocus()));
+    const { bounds } = await surface.session.send("Browser.getWindowForTarget");
+    const { left: x, top: y, width, height } = bounds;
+    window.boundsMoved({ x, y, width, height });
+  }
+
+  // ------------------------------------------------------------------------------------------------------ keys
+
+  let menuItems: ReturnType<typeof itemsWithKeys> = [];
+
+  /** System-wide keys are beyond a browser, so they work while one of the app's windows has the keyboard. */
+  const keyItems = () => [
+    ...menuItems,
+    ...itemsWithKeys(
+      [...shortcuts].map(([accelerator, click]): MenuItem => ({ accelerator, click })),
+      os,
+    ),
+  ];
+  const takenKeys = () => keyItems().map(({ pattern }) => pattern);
+
+  function refreshKeys(): void {
+    for (const window of windows.values()) {
+      window.surface?.tell({ kind: "keys", takes: takenKeys() });
+      for (const page of window.pages) page.refreshKeys();
+    }
+  }
+
+  function pressKey(press: KeyPress): void {
+    const item = keyItems().find(({ pattern }) => matchesKey(pattern, press))?.item;
+    if (item?.click) item.click(focusedWindow(), { byAccelerator: true });
+    else if (item?.role) playRole(item.role);
+  }
+
+  function playRole(role: MenuRole): void {
+    const window = focusedWindow();
+    if (role === "quit") app.quit();
+    else if (role === "toggleFullScreen") window?.setFullScreen(!window.isFullScreen());
+    else if (role === "forceReload") for (const page of window?.views() ?? []) page.reload();
+    else if (role === "close") window?.close();
+    else if (role === "minimize") window?.minimize();
+  }
+
+  // ------------------------------------------------------------------------------------------------------ pages
+
+  const pageHost: PageHost = {
+    os,
+    transportScript: scripts.transport,
+    receiver() {
+      if (!receiver) throw new Error("Nobody answers pages yet.");
+      return receiver;
+    },
+    redraw: (page) => holder(page)?.draw(),
+    focus(page) {
+      const window = holder(page);
+      window?.focus();
+      window?.surface?.tell({ kind: "focus", view: page.id });
+    },
+    close: (page) => holder(page)?.forget(page),
+    takenKeys,
+    pressKey,
+  };
+
+  const app = createApp({
+    ...options,
+    crashDumpsPath: "",
+    osVersion: release(),
+    shellVersion: host.version,
+    whenReady: host.start,
+    processIds: host.processIds,
+    records,
+    setTone(next) {
+      tone = next;
+      for (const window of windows.values()) window.draw();
+    },
+    windows: () => [...windows.values()],
+    onPageCreated: pageCreated.listen,
+    end: host.close,
+  });
+
+  return {
+    app,
+    windows: {
+      create(wishes) {
+        const window = new HostWindow(++lastId, wishes, windowHost);
+        windows.set(window.id, window);
+        if (wishes.show !== false) window.show();
+        return window;
+      },
+      createPage(wishes) {
+        const page = new AppPage(++lastId, wishes, pageHost);
+        pageCreated.emit(page);
+        return page;
+      },
+      all: () => [...windows.values()],
+      focused: focusedWindow,
+      onFocus: focused.listen,
+      onBlur: blurred.listen,
+      onAllClosed: allClosed.listen,
+    },
+    screen: createScreen(host.displays),
+    power: createPower(host.onServiceMade.listen),
+    clipboard: createClipboard(host.service),
+    shell,
+    notifications: createNotifications(host.service, records),
+    menu: {
+      setApplication(items) {
+        records.applicationMenu = items;
+        menuItems = itemsWithKeys(items, os);
+        refreshKeys();
+      },
+    },
+    shortcuts: {
+      register(accelerator, pressed) {
+        if (shortcuts.has(accelerator)) return false;
+        shortcuts.set(accelerator, pressed);
+        refreshKeys();
+        return true;
+      },
+      unregister(accelerator) {
+        if (shortcuts.delete(accelerator)) refreshKeys();
+      },
+    },
+    tray: recordedTrays(records),
+    permissions: recordedPermissions(records),
+    files: origin,
+    bridge: {
+      setReceiver: (next) => {
+        receiver = next;
+      },
+    },
+    records,
+    close: host.close,
+  };
+}
+
+/** Without a display the page itself is as large as the window, and always has the keyboard. */
+async function drawInMemory(
+  session: Session,
+  { width, height }: { width: number; height: number },
+): Promise<void> {
+  await Promise.all([
+    session.send("Emulation.setDeviceMetricsOverride", {
+      width,
+      height,
+      deviceScaleFactor: 1,
+      mobile: false,
+    }),
+    session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
+  ]);
+}

@@ -1,0 +1,60 @@
+/** What the host and its scripts in the pages say to each other. Each side's handler covers every kind. */
+import type { KeyPattern, KeyPress, Rect } from "../desktop.ts";
+
+/** The one origin of all pages of the app. No server stands behind it: the host answers its requests itself. */
+export const ORIGIN = "https://app.tamsel.invalid";
+
+/** The name under which the browser hands a page's script its way to the host, until that script takes it. */
+export const BINDING = "tamselHost";
+
+/** What a page's script says first, together with the function that hears the host. */
+export const GREETING = "tamsel: page ready";
+
+export type FromPage =
+  | { kind: "request"; call: number; name: string; values: unknown[] }
+  | { kind: "notice"; name: string; values: unknown[] }
+  | { kind: "loaded" }
+  | { kind: "focus"; on: boolean }
+  | { kind: "key"; press: KeyPress }
+  | { kind: "files"; batch: number; count: number }
+  | { kind: "bridge-error"; message: string; stack: string };
+
+export type ToPage =
+  | { kind: "answer"; call: number; value: unknown }
+  | { kind: "failure"; call: number; message: string }
+  | { kind: "push"; channel: string; payload: unknown }
+  | { kind: "keys"; takes: readonly KeyPattern[]; reportAll: boolean }
+  | { kind: "paths"; batch: number; paths: string[] }
+  | { kind: "css"; key: string; css: string | null };
+
+/** A page as its window draws it. */
+export interface DrawnView {
+  id: number;
+  url: string;
+  /** Grows with every reload. A view whose page died shows nothing until it grows. */
+  load: number;
+  visible: boolean;
+  /** Null fills the window. */
+  bounds: Rect | null;
+  background: string;
+  zoom: number;
+}
+
+export interface DrawnWindow {
+  title: string;
+  background: string;
+  tone: "dark" | "light";
+  /** From the bottom up. */
+  views: DrawnView[];
+}
+
+export const frameName = (pageId: number) => `tamsel-page-${pageId}`;
+
+/** What the script that draws a window says to the host, and hears from it. */
+export type FromWindow =
+  { kind: "key"; press: KeyPress } | { kind: "focus"; on: boolean } | { kind: "resize" };
+
+export type ToWindow =
+  | { kind: "draw"; picture: DrawnWindow }
+  | { kind: "focus"; view: number }
+  | { kind: "keys"; takes: readonly KeyPattern[] };

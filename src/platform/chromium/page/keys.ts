@@ -1,0 +1,37 @@
+import type { KeyPattern, KeyPress } from "../../desktop.ts";
+import { matchesKey } from "../accelerators.ts";
+
+export interface KeyWatch {
+  takes: readonly KeyPattern[];
+  reportAll: boolean;
+}
+
+/** Hears every key of a frame before the frame's own scripts, and keeps from them the keys the app takes. */
+export function watchKeys(target: Window, watch: () => KeyWatch, report: (press: KeyPress) => void): void {
+  const hear = (event: KeyboardEvent) => {
+    const { takes, reportAll } = watch();
+    if (!reportAll && takes.length === 0) return;
+    const press = keyPress(event);
+    const taken = takes.some((pattern) => matchesKey(pattern, press));
+    if (taken) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
+    if (taken || reportAll) report(press);
+  };
+  target.addEventListener("keydown", hear, true);
+  target.addEventListener("keyup", hear, true);
+}
+
+function keyPress(event: KeyboardEvent): KeyPress {
+  return {
+    type: event.type === "keydown" ? "down" : "up",
+    key: event.key,
+    code: event.code,
+    alt: event.altKey,
+    control: event.ctrlKey,
+    meta: event.metaKey,
+    shift: event.shiftKey,
+    repeat: event.repeat,
+  };
+}

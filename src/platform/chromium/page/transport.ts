@@ -1,0 +1,130 @@
+/** The page's end of the bridge. It runs before any script of the page and keeps its way to the host to itself. */
+import { readPlainData, writePlainData } from "../../../rules/plain-data.ts";
+import type { Os } from "../../desktop.ts";
+import type { InstallBridge, PageTransport } from "../../page-transport.ts";
+import { BINDING, type FromPage, GREETING, type ToPage } from "../messages.ts";
+import { base64 } from "./base64.ts";
+import { holdFileEvents } from "./file-paths.ts";
+import { type KeyWatch, watchKeys } from "./keys.ts";
+
+export interface PageFacts {
+  startArguments: readonly string[];
+  os: Os;
+}
+
+export function start(facts: PageFacts, installBridge?: InstallBridge): void {
+  const scope = window as unknown as Record<string, (text: string) => void>;
+  const host = scope[BINDING]!;
+  delete scope[BINDING];
+  const say = (message: FromPage) => host(writePlainData(message, base64));
+
+  const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  const sheets = new Map<string, CSSStyleSheet>();
+  let lastCall = 0;
+  let keys: KeyWatch = { takes: [], reportAll: false };
+
+  watchKeys(
+    window,
+    () => keys,
+    (press) => say({ kind: "key", press }),
+  );
+  const files = holdFileEvents(window, (batch, count) => say({ kind: "files", batch, count }));
+  window.addEventListener("focus", () => say({ kind: "focus", on: true }));
+  window.addEventListener("blur", () => say({ kind: "focus", on: false }));
+  window.addEventListener("load", () => say({ kind: "loaded" }));
+  keepFilesFromOpening();
+
+  const transport: PageTransport = {
+    startArguments: facts.startArguments,
+    os: facts.os,
+    expose(name, value) {
+      Object.defineProperty(window, name, { value, enumerable: true });
+    },
+    request(name, values) {
+      const call = ++lastCall;
+      return new Promise((resolve, reject) => {
+        say({ kind: "request", call, name, values });
+        calls.set(call, { resolve, reject });
+      });
+    },
+    notice: (name, values) => say({ kind: "notice", name, values }),
+    on(channel, callback) {
+      const group = listeners.get(channel) ?? new Set();
+      const entry = (payload: unknown) => callback(payload);
+      listeners.set(channel, group.add(entry));
+      return () => void group.delete(entry);
+    },
+    pathOfFile: files.pathOf,
+  };
+
+  function hear(message: ToPage): void {
+    switch (message.kind) {
+      case "answer":
+        calls.get(message.call)?.resolve(message.value);
+        calls.delete(message.call);
+        break;
+      case "failure":
+        calls.get(message.call)?.reject(new Error(message.message));
+        calls.delete(message.call);
+        break;
+      case "push":
+        for (const listener of [...(listeners.get(message.channel) ?? [])])
+          guarded(() => listener(message.payload));
+        break;
+      case "keys":
+        keys = message;
+        break;
+      case "paths":
+        files.settle(message.batch, message.paths);
+        break;
+      case "css":
+        changeStyles(sheets, message.key, message.css);
+        break;
+    }
+  }
+
+  // The host takes hold of these functions through this line; nothing of them stands on the window.
+  console.debug(GREETING, {
+    hear: (text: string) => hear(readPlainData(text, base64) as ToPage),
+    file: files.file,
+  });
+
+  try {
+    installBridge?.(transport);
+  } catch (error) {
+    const { message, stack = "" } = error as Error;
+    say({ kind: "bridge-error", message, stack });
+  }
+}
+
+/** A callback's fault is the page's to report, not a reason for the others to miss their push. */
+function guarded(run: () => void): void {
+  try {
+    run();
+  } catch (error) {
+    reportError(error);
+  }
+}
+
+function changeStyles(sheets: Map<string, CSSStyleSheet>, key: string, css: string | null): void {
+  const old = sheets.get(key);
+  document.adoptedStyleSheets = document.adoptedStyleSheets.filter((sheet) => sheet !== old);
+  sheets.delete(key);
+  if (css === null) return;
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(css);
+  sheets.set(key, sheet);
+  document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
+}
+
+/** A file dropped where nobody wants it would otherwise replace the page. */
+function keepFilesFromOpening(): void {
+  for (const type of ["dragover", "drop"] as const) {
+    window.addEventListener(type, (event) => {
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "none";
+    });
+  }
+}

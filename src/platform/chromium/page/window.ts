@@ -1,0 +1,100 @@
+/**
+ * Draws one window of the app: its pages, stacked. It runs in a script world of its own, so no page can reach it.
+ * The host sends the whole picture each time; frames are never moved in the document, since moving one reloads it.
+ */
+import type { KeyPattern } from "../../desktop.ts";
+import { type DrawnView, type DrawnWindow, type FromWindow, frameName, type ToWindow } from "../messages.ts";
+import { watchKeys } from "./keys.ts";
+
+interface Frame {
+  element: HTMLIFrameElement;
+  load: number;
+}
+
+export function start(say: (message: FromWindow) => void): { hear(message: ToWindow): void } {
+  const frames = new Map<number, Frame>();
+  let takes: readonly KeyPattern[] = [];
+  watchKeys(
+    window,
+    () => ({ takes, reportAll: false }),
+    (press) => say({ kind: "key", press }),
+  );
+  window.addEventListener("focus", () => {
+    say({ kind: "focus", on: true });
+    focusTop();
+  });
+  window.addEventListener("blur", () => say({ kind: "focus", on: document.hasFocus() }));
+  window.addEventListener("resize", () => say({ kind: "resize" }));
+
+  /** The keyboard belongs to the page on top, unless another of the window's pages has it. */
+  function focusTop(): void {
+    if (document.activeElement !== document.body) return;
+    const shown = [...frames.values()].filter(({ element }) => element.style.visibility === "visible");
+    shown.sort((one, other) => Number(other.element.style.zIndex) - Number(one.element.style.zIndex));
+    shown[0]?.element.focus({ preventScroll: true });
+  }
+
+  function frameOf(view: DrawnView): Frame {
+    const known = frames.get(view.id);
+    if (known) return known;
+    const element = document.createElement("iframe");
+    element.name = frameName(view.id);
+    element.allow =
+      "microphone; camera; clipboard-read; clipboard-write; fullscreen; autoplay; display-capture";
+    const frame = { element, load: 0 };
+    frames.set(view.id, frame);
+    return frame;
+  }
+
+  function drawView(view: DrawnView, layer: number): void {
+    const frame = frameOf(view);
+    const { style } = frame.element;
+    style.zIndex = String(layer);
+    style.visibility = view.visible ? "visible" : "hidden";
+    style.background = view.background;
+    style.zoom = String(view.zoom);
+    const { bounds, zoom } = view;
+    style.left = `${(bounds?.x ?? 0) / zoom}px`;
+    style.top = `${(bounds?.y ?? 0) / zoom}px`;
+    style.width = bounds ? `${bounds.width / zoom}px` : "100%";
+    style.height = bounds ? `${bounds.height / zoom}px` : "100%";
+    if (frame.load === view.load) return;
+    if (frame.element.isConnected) frame.element.contentWindow!.location.replace(view.url);
+    else {
+      frame.element.src = view.url;
+      document.body.append(frame.element);
+    }
+    frame.load = view.load;
+  }
+
+  function draw(picture: DrawnWindow): void {
+    document.title = picture.title;
+    document.body.style.background = picture.background;
+    document.documentElement.style.colorScheme = picture.tone;
+    document.querySelector("meta[name=theme-color]")?.setAttribute("content", picture.background);
+    const wanted = new Set(picture.views.map((view) => view.id));
+    for (const [id, frame] of frames) {
+      if (wanted.has(id)) continue;
+      frame.element.remove();
+      frames.delete(id);
+    }
+    picture.views.forEach(drawView);
+    if (document.hasFocus()) focusTop();
+  }
+
+  return {
+    hear(message) {
+      switch (message.kind) {
+        case "draw":
+          draw(message.picture);
+          break;
+        case "focus":
+          frames.get(message.view)?.element.contentWindow?.focus();
+          break;
+        case "keys":
+          takes = message.takes;
+          break;
+      }
+    },
+  };
+}

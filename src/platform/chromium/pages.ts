@@ -1,0 +1,399 @@
+import { readPlainData, writePlainData } from "../../rules/plain-data.ts";
+import type {
+  BridgeReceiver,
+  ConsoleMessage,
+  KeyPattern,
+  KeyPress,
+  Os,
+  Page,
+  PageDebugger,
+  PageGoneReason,
+  PageOptions,
+} from "../desktop.ts";
+import { Signal } from "../signal.ts";
+import type { Session } from "./devtools.ts";
+import { BINDING, type FromPage, frameName, ORIGIN, type ToPage } from "./messages.ts";
+import type { Context, Surface } from "./surface.ts";
+
+/** What pages need of the host that holds them. */
+export interface PageHost {
+  os: Os;
+  /** The page's end of the bridge, as text. */
+  transportScript: string;
+  receiver(): BridgeReceiver;
+  /** Draws the window again that holds the page. */
+  redraw(page: AppPage): void;
+  focus(page: AppPage): void;
+  close(page: AppPage): void;
+  /** The keys of the application menu, and of shortcuts. */
+  takenKeys(): readonly KeyPattern[];
+  pressKey(press: KeyPress): void;
+}
+
+/** A page that doesn't answer for this long has stopped responding. */
+const UNRESPONSIVE_MS = 10_000;
+
+const base64 = {
+  encode: (bytes: Uint8Array) =>
+    Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
+  decode: (text: string) => new Uint8Array(Buffer.from(text, "base64")),
+};
+
+export class AppPage implements Page {
+  readonly id: number;
+  readonly kind: string;
+  readonly isAppPage = true;
+  readonly url: string;
+  /** Grows with each load asked for; 0 while the page has not been in any window. */
+  load = 0;
+
+  readonly #host: PageHost;
+  readonly #options: PageOptions;
+  readonly #signals = {
+    zoom: new Signal<[number]>(),
+    loadStart: new Signal(),
+    loaded: new Signal(),
+    destroyed: new Signal(),
+    gone: new Signal<[{ reason: PageGoneReason; exitCode: number }]>(),
+    unresponsive: new Signal(),
+    bridgeError: new Signal<[string, Error]>(),
+    console: new Signal<[ConsoleMessage]>(),
+    focus: new Signal(),
+    blur: new Signal(),
+  };
+  readonly onZoomChange = this.#signals.zoom.listen;
+  readonly onLoadStart = this.#signals.loadStart.listen;
+  readonly onLoaded = this.#signals.loaded.listen;
+  readonly onDestroyed = this.#signals.destroyed.listen;
+  readonly onGone = this.#signals.gone.listen;
+  readonly onUnresponsive = this.#signals.unresponsive.listen;
+  readonly onBridgeError = this.#signals.bridgeError.listen;
+  readonly onConsole = this.#signals.console.listen;
+  readonly onFocus = this.#signals.focus.listen;
+  readonly onBlur = this.#signals.blur.listen;
+
+  #surface: Surface | null = null;
+  #ready = false;
+  #script: Promise<string> | null = null;
+  #frame = "";
+  #context: Context | null = null;
+  /** The page's own function that hears the host, while the page is there. */
+  #ear = "";
+  #state: "waiting" | "loading" | "loaded" | "crashed" | "destroyed" = "waiting";
+  #queue: ToPage[] = [];
+  #zoom = 0;
+  #focused = false;
+  #ignoresMenu = false;
+  #watchers = new Set<{ takes: readonly KeyPattern[]; listener(press: KeyPress): void }>();
+  #lastStyle = 0;
+  #unheard = 0;
+  #hearsAny = false;
+  #hearing: NodeJS.Timeout | null = null;
+
+  constructor(id: number, options: PageOptions, host: PageHost) {
+    this.id = id;
+    this.kind = options.kind;
+    this.url = `${ORIGIN}/${options.file}`;
+    this.#options = options;
+    this.#host = host;
+  }
+
+  // ------------------------------------------------------------------------------------------- for the window
+
+  /** The page's window is there to be drawn. Resolves when the page may load. */
+  async enter(surface: Surface): Promise<void> {
+    if (this.#surface === surface) return;
+    this.leave();
+    this.#surface = surface;
+    this.#script = surface.addScript(this.#source());
+    await this.#script;
+    this.#ready = this.#surface === surface;
+    if (this.#state === "waiting") {
+      this.#state = "loading";
+      this.load++;
+    }
+  }
+
+  /** Whether the window may draw the page: not before its bridge script stands ready there. */
+  isReady = () => this.#ready && this.load > 0;
+
+  leave(): void {
+    const [surface, script] = [this.#surface, this.#script];
+    void script?.then((identifier) => surface?.removeScript(identifier));
+    this.#surface = null;
+    this.#script = null;
+    this.#ready = false;
+    this.#forgetDocument();
+    if (this.#state !== "destroyed" && this.#state !== "crashed") this.#state = "waiting";
+  }
+
+  /** A frame of the window has loaded something; the one with this page's name is this page's for good. */
+  meetFrame(frame: string, name: string): void {
+    if (name === frameName(this.id)) this.#frame = frame;
+  }
+
+  owns(frame: string): boolean {
+    return this.#frame !== "" && this.#frame === frame;
+  }
+
+  greet(context: Context, ear: string): void {
+    this.#context = context;
+    this.#ear = ear;
+    this.#state = "loading";
+    this.#signals.loadStart.emit();
+    this.#tellKeys();
+  }
+
+  crash(reason: PageGoneReason, exitCode: number): void {
+    if (this.#state === "destroyed" || this.#state === "waiting") return;
+    this.#forgetDocument();
+    this.#state = "crashed";
+    this.load = 0;
+    this.#signals.gone.emit({ reason, exitCode });
+  }
+
+  destroy(): void {
+    if (this.#state === "destroyed") return;
+    this.leave();
+    this.#state = "destroyed";
+    this.#signals.destroyed.emit();
+  }
+
+  reportConsole(message: ConsoleMessage): void {
+    this.#signals.console.emit(message);
+  }
+
+  hear(text: string): void {
+    const message = readPlainData(text, base64) as FromPage;
+    const sender = { page: this, kind: this.kind, isTopFrame: true, url: this.url };
+    switch (message.kind) {
+      case "request":
+        void this.#answer(message.call, () =>
+          this.#host.receiver().request(sender, message.name, message.values),
+        );
+        break;
+      case "notice":
+        this.#host.receiver().notice(sender, message.name, message.values);
+        break;
+      case "loaded":
+        this.#becomeLoaded();
+        break;
+      case "focus":
+        this.#focused = message.on;
+        this.#signals[message.on ? "focus" : "blur"].emit();
+        break;
+      case "key":
+        this.#hearKey(message.press);
+        break;
+      case "files":
+        void this.#findPaths(message.batch, message.count);
+        break;
+      case "bridge-error":
+        this.#signals.bridgeError.emit(
+          this.#options.file,
+          Object.assign(new Error(message.message), { stack: message.stack }),
+        );
+        break;
+    }
+  }
+
+  // ---------------------------------------------------------------------------------------------- for the app
+
+  reload(): void {
+    if (this.#state === "destroyed" || this.#state === "waiting") return;
+    this.#forgetDocument();
+    this.#state = "loading";
+    this.load = Math.max(this.load, 0) + 1;
+    this.#host.redraw(this);
+  }
+
+  close(): void {
+    this.#host.close(this);
+    this.destroy();
+  }
+
+  focus(): void {
+    this.#host.focus(this);
+  }
+
+  isFocused = () => this.#focused;
+  isLoading = () => this.#state === "loading" || this.#state === "waiting";
+  isDestroyed = () => this.#state === "destroyed";
+  isCrashed = () => this.#state === "crashed";
+
+  /** The browser doesn't say which of its processes draws a page. */
+  processId = async () => 0;
+
+  zoomLevel = () => this.#zoom;
+  setZoomLevel(level: number): void {
+    this.#zoom = Math.min(9, Math.max(-8, level));
+    this.#host.redraw(this);
+    this.#signals.zoom.emit(this.#zoom);
+  }
+
+  async insertCss(css: string): Promise<string> {
+    const key = String(++this.#lastStyle);
+    this.#tell({ kind: "css", key, css });
+    return key;
+  }
+
+  async removeCss(key: string): Promise<void> {
+    this.#tell({ kind: "css", key, css: null });
+  }
+
+  async run(expression: string): Promise<unknown> {
+    if (!this.#surface || !this.#context) throw new Error("The page is not loaded.");
+    const { result, exceptionDetails } = await this.#surface.session.send("Runtime.evaluate", {
+      contextId: this.#context.id,
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  setIgnoreMenuShortcuts(on: boolean): void {
+    this.#ignoresMenu = on;
+    this.#tellKeys();
+  }
+
+  watchKeys(takes: readonly KeyPattern[], listener: (press: KeyPress) => void): () => void {
+    const watcher = { takes, listener };
+    this.#watchers.add(watcher);
+    this.#tellKeys();
+    return () => {
+      this.#watchers.delete(watcher);
+      this.#tellKeys();
+    };
+  }
+
+  send(channel: string, payload: unknown): void {
+    if (this.#state === "destroyed") return;
+    const push: ToPage = { kind: "push", channel, payload };
+    if (this.#state === "loaded") this.#tell(push);
+    else this.#queue.push(push);
+  }
+
+  /** The menu's keys changed, or which keys are watched. */
+  readonly refreshKeys = () => this.#tellKeys();
+
+  readonly debugger: PageDebugger = pageDebugger(() => this.#surface?.session ?? null);
+
+  // ---------------------------------------------------------------------------------------------------- inside
+
+  #source(): string {
+    const { startArguments = [], bridgeScript } = this.#options;
+    const facts = JSON.stringify({ startArguments, os: this.#host.os });
+    return `if (self.name === ${JSON.stringify(frameName(this.id))} && self.${BINDING} && location.origin === ${JSON.stringify(ORIGIN)}) (() => {
+${this.#host.transportScript}
+${bridgeScript ?? "const bridge = {}"}
+script.start(${facts}, bridge.install);
+})()`;
+  }
+
+  #forgetDocument(): void {
+    this.#context = null;
+    this.#ear = "";
+    this.#focused = false;
+  }
+
+  #becomeLoaded(): void {
+    this.#state = "loaded";
+    this.#signals.loaded.emit();
+    for (const message of this.#queue.splice(0)) this.#tell(message);
+  }
+
+  async #answer(call: number, ask: () => Promise<unknown>): Promise<void> {
+    const ear = this.#ear;
+    let answer: string;
+    try {
+      const value = await ask();
+      answer = writePlainData({ kind: "answer", call, value } satisfies ToPage, base64);
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      answer = writePlainData({ kind: "failure", call, message } satisfies ToPage, base64);
+    }
+    // A page that loaded again meanwhile has never asked.
+    if (ear === this.#ear) this.#tellText(answer);
+  }
+
+  #tell(message: ToPage): void {
+    if (this.#ear) this.#tellText(writePlainData(message, base64));
+  }
+
+  #tellText(text: string): void {
+    const surface = this.#surface;
+    if (!surface || !this.#ear) return;
+    this.#unheard++;
+    this.#watchHearing();
+    const heard = () => {
+      this.#unheard--;
+      this.#hearsAny = true;
+    };
+    surface.session
+      .send("Runtime.callFunctionOn", {
+        objectId: this.#ear,
+        functionDeclaration: "function(t){this.hear(t)}",
+        arguments: [{ value: text }],
+      })
+      .then(heard, heard);
+  }
+
+  /** One timer for all messages: a page that has heard none of them for so long has stopped responding. */
+  #watchHearing(): void {
+    if (this.#hearing) return;
+    this.#hearsAny = false;
+    this.#hearing = setTimeout(() => {
+      this.#hearing = null;
+      if (this.#unheard > 0 && !this.#hearsAny) this.#signals.unresponsive.emit();
+    }, UNRESPONSIVE_MS).unref();
+  }
+
+  #tellKeys(): void {
+    const watched = [...this.#watchers].flatMap((watcher) => watcher.takes);
+    const takes = [...watched, ...(this.#ignoresMenu ? [] : this.#host.takenKeys())];
+    this.#tell({ kind: "keys", takes, reportAll: this.#watchers.size > 0 });
+  }
+
+  #hearKey(press: KeyPress): void {
+    for (const watcher of [...this.#watchers]) watcher.listener(press);
+    if (!this.#ignoresMenu) this.#host.pressKey(press);
+  }
+
+  async #findPaths(batch: number, count: number): Promise<void> {
+    const session = this.#surface!.session;
+    const find = async (index: number): Promise<string> => {
+      const { result } = await session.send("Runtime.callFunctionOn", {
+        objectId: this.#ear,
+        functionDeclaration: "function (batch, index) { return this.file(batch, index) }",
+        arguments: [{ value: batch }, { value: index }],
+      });
+      const { path } = await session.send("DOM.getFileInfo", { objectId: result.objectId });
+      void session.send("Runtime.releaseObject", { objectId: result.objectId }).catch(() => {});
+      return path;
+    };
+    const paths = await Promise.all(Array.from({ length: count }, (_, index) => find(index).catch(() => "")));
+    this.#tell({ kind: "paths", batch, paths });
+  }
+}
+
+function pageDebugger(session: () => Session | null): PageDebugger {
+  let attached = false;
+  return {
+    isAttached: () => attached,
+    async attach() {
+      if (attached) throw new Error("in use");
+      attached = true;
+    },
+    async send(command, parameters) {
+      const page = session();
+      if (!attached || !page) throw new Error("The page has no debugger attached.");
+      return page.send(command, parameters as Record<string, unknown>);
+    },
+    detach() {
+      attached = false;
+    },
+  };
+}

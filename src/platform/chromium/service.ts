@@ -1,0 +1,64 @@
+/**
+ * A page that nobody sees, through which the app uses what the browser knows of the computer: displays, clipboard,
+ * notifications, whether the person is there.
+ */
+import type { Display } from "../desktop.ts";
+import type { Session } from "./devtools.ts";
+import { ORIGIN } from "./messages.ts";
+import { type Origin, WINDOW_PATH } from "./origin.ts";
+
+export interface Service {
+  displays(): Promise<Display[]>;
+  /** Runs a script in the page and answers its value. */
+  run(expression: string): Promise<unknown>;
+  readonly session: Session;
+}
+
+export async function openService(session: Session, origin: Origin): Promise<Service> {
+  session.on("Fetch.requestPaused", async ({ requestId, request }) => {
+    const { status, body } = await origin.answer(request.url);
+    await session.send("Fetch.fulfillRequest", {
+      requestId,
+      responseCode: status,
+      responseHeaders: [{ name: "content-type", value: "text/html" }],
+      body: Buffer.from(body).toString("base64"),
+    });
+  });
+  const loaded = new Promise<void>((resolve) => void session.on("Page.domContentEventFired", resolve));
+  await Promise.all([
+    session.send("Page.enable"),
+    session.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] }),
+    // The clipboard serves only a page that has the keyboard; this one always believes it has.
+    session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
+    session.send("Page.navigate", { url: `${ORIGIN}${WINDOW_PATH}?service` }),
+    loaded,
+  ]);
+
+  return {
+    session,
+    async displays() {
+      const { screenInfos } = await session.send("Emulation.getScreenInfos");
+      return screenInfos.map(displayOf);
+    },
+    async run(expression) {
+      const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
+        expression,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value;
+    },
+  };
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: the protocol's own record
+function displayOf(info: any): Display {
+  return {
+    id: Number(info.id),
+    bounds: { x: info.left, y: info.top, width: info.width, height: info.height },
+    workArea: { x: info.availLeft, y: info.availTop, width: info.availWidth, height: info.availHeight },
+    scaleFactor: info.devicePixelRatio,
+  };
+}

@@ -1,0 +1,209 @@
+/**
+ * One page of the browser that draws one window of the app. It keeps the picture the host last asked for, tells apart
+ * the frames in it, and passes on what their scripts say. When its process dies it starts again by itself, empty.
+ */
+import type { ConsoleMessage } from "../desktop.ts";
+import { Signal } from "../signal.ts";
+import type { Session } from "./devtools.ts";
+import { BINDING, type DrawnWindow, type FromWindow, GREETING, ORIGIN, type ToWindow } from "./messages.ts";
+import { type Origin, WINDOW_PATH } from "./origin.ts";
+
+/** A script's context in one frame, as the browser names it. */
+export interface Context {
+  id: number;
+  frame: string;
+  isPagesOwn: boolean;
+}
+
+export interface SurfaceParts {
+  session: Session;
+  origin: Origin;
+  /** The script that draws the stacked pages, as text. */
+  windowScript: string;
+}
+
+export interface Surface {
+  readonly session: Session;
+  /** Makes the script ready for the next load of that frame; answers what `removeScript` takes. */
+  addScript(source: string): Promise<string>;
+  removeScript(script: string): void;
+  draw(picture: DrawnWindow): void;
+  /** Says something to the script that draws the window. */
+  tell(message: ToWindow): void;
+  hasFocus(): Promise<boolean>;
+
+  readonly onMessage: Signal<[context: Context, text: string]>;
+  readonly onGreeting: Signal<[context: Context, page: string]>;
+  readonly onConsole: Signal<[context: Context, message: ConsoleMessage]>;
+  readonly onFrameNamed: Signal<[frame: string, name: string]>;
+  readonly onWindow: Signal<[message: FromWindow]>;
+  readonly onLink: Signal<[url: string]>;
+  readonly onCrash: Signal<[status: string]>;
+}
+
+export async function openSurface(
+  { session, origin, windowScript }: SurfaceParts,
+  id: number,
+): Promise<Surface> {
+  const contexts = new Map<number, Context>();
+  const signals = {
+    onMessage: new Signal<[Context, string]>(),
+    onGreeting: new Signal<[Context, string]>(),
+    onConsole: new Signal<[Context, ConsoleMessage]>(),
+    onFrameNamed: new Signal<[string, string]>(),
+    onWindow: new Signal<[FromWindow]>(),
+    onLink: new Signal<[string]>(),
+    onCrash: new Signal<[string]>(),
+  };
+  let topFrame = "";
+  let script = "";
+  let picture: DrawnWindow | null = null;
+
+  session.on("Runtime.executionContextCreated", ({ context }) => {
+    contexts.set(context.id, {
+      id: context.id,
+      frame: context.auxData.frameId,
+      isPagesOwn: context.auxData.isDefault,
+    });
+  });
+  session.on("Runtime.executionContextDestroyed", ({ executionContextId }) =>
+    contexts.delete(executionContextId),
+  );
+  session.on("Runtime.executionContextsCleared", () => contexts.clear());
+  session.on("Runtime.bindingCalled", ({ executionContextId, payload }) => {
+    const context = contexts.get(executionContextId);
+    if (context?.frame === topFrame) signals.onWindow.emit(JSON.parse(payload));
+    else if (context?.isPagesOwn) signals.onMessage.emit(context, payload);
+  });
+  session.on("Runtime.consoleAPICalled", (call) => {
+    const context = contexts.get(call.executionContextId);
+    if (!context) return;
+    if (call.args[0]?.value === GREETING) signals.onGreeting.emit(context, call.args[1]?.objectId);
+    else signals.onConsole.emit(context, consoleMessage(call));
+  });
+  session.on("Page.frameNavigated", ({ frame }) => {
+    if (frame.parentId === topFrame) signals.onFrameNamed.emit(frame.id, frame.name ?? "");
+  });
+  session.on("Fetch.requestPaused", (request) => void answer(request));
+  session.on("Inspector.targetCrashed", () => {
+    contexts.clear();
+    signals.onCrash.emit("crashed");
+    void load().then(() => picture && draw(picture));
+  });
+
+  async function answer({
+    requestId,
+    request,
+    resourceType,
+  }: {
+    requestId: string;
+    request: { url: string; headers: Record<string, string> };
+    resourceType: string;
+  }) {
+    if (!request.url.startsWith(`${ORIGIN}/`)) {
+      // A link to another site, followed in an app page: the page stays, and the address goes to the person's browser.
+      if (resourceType === "Document") signals.onLink.emit(request.url);
+      await session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
+      return;
+    }
+    const { status, headers, body } = await origin.answer(
+      request.url,
+      request.headers.Range ?? request.headers.range,
+    );
+    const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }));
+    await session
+      .send("Fetch.fulfillRequest", {
+        requestId,
+        responseCode: status,
+        responseHeaders,
+        body: Buffer.from(body).toString("base64"),
+      })
+      // The page may have gone on meanwhile.
+      .catch(() => {});
+  }
+
+  async function load(): Promise<void> {
+    const loaded = new Promise<void>((done) => {
+      const end = session.on("Page.domContentEventFired", () => {
+        end();
+        done();
+      });
+    });
+    const { frameId } = await session.send("Page.navigate", { url: `${ORIGIN}${WINDOW_PATH}?${id}` });
+    topFrame = frameId;
+    await loaded;
+    const world = await session.send("Page.createIsolatedWorld", { frameId, worldName: "tamsel window" });
+    const { result } = await session.send("Runtime.evaluate", {
+      contextId: world.executionContextId,
+      expression: `(() => {${windowScript}; return script.start((message) => ${BINDING}(JSON.stringify(message)))})()`,
+    });
+    script = result.objectId;
+  }
+
+  function tell(message: ToWindow): void {
+    session
+      .send("Runtime.callFunctionOn", {
+        objectId: script,
+        functionDeclaration: "function (message) { this.hear(message) }",
+        arguments: [{ value: message }],
+      })
+      // A window that is closing or starting again gets the whole picture anew.
+      .catch(() => {});
+  }
+
+  function draw(next: DrawnWindow): void {
+    picture = next;
+    tell({ kind: "draw", picture });
+  }
+
+  await Promise.all([
+    session.send("Page.enable"),
+    session.send("Runtime.enable"),
+    session.send("Runtime.addBinding", { name: BINDING }),
+    session.send("Fetch.enable", {
+      patterns: [{ urlPattern: `${ORIGIN}/*` }, { urlPattern: "*", resourceType: "Document" }],
+    }),
+    // Frames inside app pages have no business with the host.
+    session.send("Page.addScriptToEvaluateOnNewDocument", {
+      source: `if (parent !== top || parent === self) delete self.${BINDING}`,
+    }),
+    load(),
+  ]);
+
+  return {
+    session,
+    ...signals,
+    async addScript(source) {
+      const { identifier } = await session.send("Page.addScriptToEvaluateOnNewDocument", { source });
+      return identifier;
+    },
+    removeScript: (identifier) =>
+      void session.send("Page.removeScriptToEvaluateOnNewDocument", { identifier }).catch(() => {}),
+    draw,
+    tell,
+    async hasFocus() {
+      const { result } = await session.send("Runtime.evaluate", { expression: "document.hasFocus()" });
+      return result.value;
+    },
+  };
+}
+
+const LEVELS: Record<string, ConsoleMessage["level"]> = {
+  error: "error",
+  assert: "error",
+  warning: "warning",
+  debug: "debug",
+};
+
+// biome-ignore lint/suspicious/noExplicitAny: the protocol's own record
+function consoleMessage({ type, args, stackTrace }: any): ConsoleMessage {
+  const [place] = stackTrace?.callFrames ?? [];
+  return {
+    level: LEVELS[type] ?? "info",
+    message: args
+      .map((arg: { value?: unknown; description?: string }) => arg.description ?? String(arg.value))
+      .join(" "),
+    lineNumber: (place?.lineNumber ?? -1) + 1,
+    sourceId: place?.url ?? "",
+  };
+}

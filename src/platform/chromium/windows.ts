@@ -1,0 +1,347 @@
+import type {
+  AppWindow,
+  Cancelable,
+  Page,
+  Point,
+  Rect,
+  Size,
+  TitleBarOverlay,
+  WindowLevel,
+  WindowOptions,
+} from "../desktop.ts";
+import { prevented, Signal } from "../signal.ts";
+import type { DrawnWindow } from "./messages.ts";
+import type { AppPage } from "./pages.ts";
+import type { Surface } from "./surface.ts";
+
+/** What the browser can do with a window's place on the screen. */
+export interface Place {
+  setBounds(bounds: Partial<Rect>): void;
+  setState(state: "normal" | "minimized" | "maximized" | "fullscreen"): void;
+  front(): void;
+  close(): void;
+}
+
+export interface WindowHost {
+  /** Makes the browser's page for a window. */
+  open(window: HostWindow): Promise<{ surface: Surface; place: Place }>;
+  tone(): "dark" | "light";
+  /** The window took the keyboard, or gave it up. */
+  focusChanged(window: HostWindow, on: boolean): void;
+  closed(window: HostWindow): void;
+}
+
+/**
+ * A window as the app wishes it to be. Everything is kept here at once; the browser follows. What a browser's window
+ * can't be (a panel over other apps, glass, without a frame) stays a wish on the record.
+ */
+export class HostWindow implements AppWindow {
+  readonly id: number;
+  readonly wishes: WindowOptions & {
+    level?: WindowLevel | undefined;
+    onEveryDesktop?: boolean;
+    ignoresMouse?: boolean;
+    material?: "under-window" | null;
+    buttonsVisible?: boolean;
+  };
+
+  readonly #host: WindowHost;
+  readonly #signals = {
+    resize: new Signal(),
+    move: new Signal(),
+    focus: new Signal(),
+    blur: new Signal(),
+    show: new Signal(),
+    hide: new Signal(),
+    minimize: new Signal(),
+    restore: new Signal(),
+    fullScreen: new Signal<[boolean]>(),
+    close: new Signal<[Cancelable]>(),
+    closed: new Signal(),
+  };
+  readonly onResize = this.#signals.resize.listen;
+  readonly onMove = this.#signals.move.listen;
+  readonly onFocus = this.#signals.focus.listen;
+  readonly onBlur = this.#signals.blur.listen;
+  readonly onShow = this.#signals.show.listen;
+  readonly onHide = this.#signals.hide.listen;
+  readonly onMinimize = this.#signals.minimize.listen;
+  readonly onRestore = this.#signals.restore.listen;
+  readonly onFullScreenChange = this.#signals.fullScreen.listen;
+  readonly onClose = this.#signals.close.listen;
+  readonly onClosed = this.#signals.closed.listen;
+
+  #bounds: Rect;
+  #visible = false;
+  #minimized = false;
+  #focused = false;
+  #fullScreen = false;
+  #destroyed = false;
+  #parent: AppWindow | null = null;
+  /** From the bottom up; a page taken out stays here unseen, so that it can come back as it was. */
+  #views: { page: AppPage; shown: boolean; bounds: Rect | null; background: string }[] = [];
+  #opening: Promise<void> | null = null;
+  #surface: Surface | null = null;
+  #place: Place | null = null;
+
+  constructor(id: number, options: WindowOptions, host: WindowHost) {
+    this.id = id;
+    this.wishes = { ...options };
+    this.#host = host;
+    const { x = 0, y = 0, width = 1040, height = 720 } = options;
+    this.#bounds = { x, y, width, height };
+  }
+
+  get surface(): Surface | null {
+    return this.#surface;
+  }
+
+  get pages(): AppPage[] {
+    return this.#views.map((view) => view.page);
+  }
+
+  // ------------------------------------------------------------------------------------------------------- views
+
+  addView(page: Page, bounds: Rect | null = null): void {
+    const known = this.#views.find((view) => view.page === page);
+    const view = known ?? { page: page as AppPage, shown: true, bounds, background: "transparent" };
+    view.shown = true;
+    if (bounds) view.bounds = bounds;
+    this.#views = [...this.#views.filter((other) => other !== view), view];
+    this.open();
+    void this.#opening?.then(async () => {
+      if (!this.#surface || page.isDestroyed()) return;
+      await view.page.enter(this.#surface);
+      this.draw();
+    });
+    this.draw();
+  }
+
+  removeView(page: Page): void {
+    const view = this.#views.find((other) => other.page === page);
+    if (view) view.shown = false;
+    this.draw();
+  }
+
+  /** The page has closed. */
+  forget(page: AppPage): void {
+    this.#views = this.#views.filter((view) => view.page !== page);
+    this.draw();
+  }
+
+  views = (): Page[] => this.#views.filter((view) => view.shown).map((view) => view.page);
+
+  setViewBounds(page: Page, bounds: Rect | null): void {
+    const view = this.#views.find((other) => other.page === page);
+    if (view) view.bounds = bounds;
+    this.draw();
+  }
+
+  setViewBackground(page: Page, colour: string): void {
+    const view = this.#views.find((other) => other.page === page);
+    if (view) view.background = colour;
+    this.draw();
+  }
+
+  /** Makes the browser's page, once. */
+  open(): void {
+    if (this.#destroyed || this.#opening) return;
+    this.#opening = this.#host.open(this).then(({ surface, place }) => {
+      if (this.#destroyed) return place.close();
+      this.#surface = surface;
+      this.#place = place;
+      this.draw();
+      // The browser opens windows in a size of its own; where to put one is the system's choice, unless the app says.
+      const { x, y } = this.wishes;
+      const { width, height } = this.#bounds;
+      place.setBounds({
+        width,
+        height,
+        ...(x === undefined ? {} : { x }),
+        ...(y === undefined ? {} : { y }),
+      });
+      if (this.#minimized || !this.#visible) place.setState("minimized");
+    });
+  }
+
+  /** The browser's page is gone, with all frames in it. */
+  lose(): void {
+    this.#surface = null;
+    this.#place = null;
+    this.#opening = null;
+    for (const { page } of this.#views) page.leave();
+  }
+
+  draw(): void {
+    const picture: DrawnWindow = {
+      title: this.wishes.title ?? "",
+      background: this.wishes.background ?? (this.#host.tone() === "dark" ? "#000" : "#fff"),
+      tone: this.#host.tone(),
+      views: this.#views
+        .filter(({ page }) => page.isReady())
+        .map(({ page, shown, bounds, background }) => ({
+          id: page.id,
+          url: page.url,
+          load: page.load,
+          visible: shown,
+          bounds,
+          background,
+          zoom: 1.2 ** page.zoomLevel(),
+        })),
+    };
+    this.#surface?.draw(picture);
+  }
+
+  // ---------------------------------------------------------------------------------------------- on the screen
+
+  show(): void {
+    this.showInactive();
+    this.focus();
+  }
+
+  showInactive(): void {
+    if (this.#destroyed) return;
+    this.open();
+    if (this.#visible) return;
+    this.#visible = true;
+    this.#place?.setState("normal");
+    this.#signals.show.emit();
+  }
+
+  hide(): void {
+    if (!this.#visible) return;
+    this.#visible = false;
+    this.#place?.setState("minimized");
+    this.focusMoved(false);
+    this.#signals.hide.emit();
+  }
+
+  focus(): void {
+    if (this.#destroyed || this.wishes.focusable === false) return;
+    this.#place?.front();
+    this.focusMoved(true);
+  }
+
+  /** The keyboard came or went, by the app's wish or by the person's hand. */
+  focusMoved(on: boolean): void {
+    if (this.#focused === on) return;
+    this.#focused = on;
+    this.#host.focusChanged(this, on);
+    this.#signals[on ? "focus" : "blur"].emit();
+  }
+
+  restore(): void {
+    if (!this.#minimized) return;
+    this.#minimized = false;
+    this.#place?.setState("normal");
+    this.#signals.restore.emit();
+  }
+
+  minimize(): void {
+    if (this.#minimized) return;
+    this.#minimized = true;
+    this.#place?.setState("minimized");
+    this.focusMoved(false);
+    this.#signals.minimize.emit();
+  }
+
+  close(): void {
+    if (!this.#destroyed && !prevented(this.#signals.close)) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.#visible = false;
+    this.focusMoved(false);
+    this.#place?.close();
+    this.lose();
+    this.#host.closed(this);
+    this.#signals.closed.emit();
+  }
+
+  /** The person closed the browser's window: it is gone, unless a listener wants it back. */
+  closedByPerson(): void {
+    this.lose();
+    if (prevented(this.#signals.close)) {
+      this.open();
+      this.reenter();
+    } else this.destroy();
+  }
+
+  /** Puts the pages into a new browser page after the old one was lost. */
+  reenter(): void {
+    for (const { page, shown } of [...this.#views]) {
+      this.addView(page);
+      if (!shown) this.removeView(page);
+    }
+  }
+
+  getBounds = (): Rect => ({ ...this.#bounds });
+  getPosition = (): Point => ({ x: this.#bounds.x, y: this.#bounds.y });
+  getContentSize = (): Size => ({ width: this.#bounds.width, height: this.#bounds.height });
+
+  setBounds(bounds: Partial<Rect>): void {
+    const next = { ...this.#bounds, ...bounds };
+    next.width = Math.max(next.width, this.wishes.minWidth ?? 0);
+    next.height = Math.max(next.height, this.wishes.minHeight ?? 0);
+    this.#place?.setBounds(next);
+    this.boundsMoved(next);
+  }
+
+  setPosition(x: number, y: number): void {
+    this.setBounds({ x, y });
+  }
+
+  /** The window is elsewhere now, by the app's wish or by the person's hand. */
+  boundsMoved(next: Rect): void {
+    const old = this.#bounds;
+    this.#bounds = next;
+    if (old.width !== next.width || old.height !== next.height) this.#signals.resize.emit();
+    if (old.x !== next.x || old.y !== next.y) this.#signals.move.emit();
+  }
+
+  setFullScreen(on: boolean): void {
+    if (this.#fullScreen === on) return;
+    this.#fullScreen = on;
+    this.#place?.setState(on ? "fullscreen" : "normal");
+    this.#signals.fullScreen.emit(on);
+  }
+
+  setMinimumSize(minWidth: number, minHeight: number): void {
+    Object.assign(this.wishes, { minWidth, minHeight });
+  }
+
+  setBackground(background: string): void {
+    this.wishes.background = background;
+    this.draw();
+  }
+
+  setParent(window: AppWindow | null): void {
+    this.#parent = window;
+  }
+
+  get parent(): AppWindow | null {
+    return this.#parent;
+  }
+
+  setResizable = (resizable: boolean) => void Object.assign(this.wishes, { resizable });
+  setMaximizable = (maximizable: boolean) => void Object.assign(this.wishes, { maximizable });
+  setFullScreenable = (fullScreenable: boolean) => void Object.assign(this.wishes, { fullScreenable });
+  setAlwaysOnTop = (alwaysOnTop: boolean, level?: WindowLevel) =>
+    void Object.assign(this.wishes, { alwaysOnTop, level });
+  setOnEveryDesktop = (onEveryDesktop: boolean) => void Object.assign(this.wishes, { onEveryDesktop });
+  setIgnoreMouse = (ignoresMouse: boolean) => void Object.assign(this.wishes, { ignoresMouse });
+  setMaterial = (material: "under-window" | null) => void Object.assign(this.wishes, { material });
+  setWindowButtonsVisible = (buttonsVisible: boolean) => void Object.assign(this.wishes, { buttonsVisible });
+  setWindowButtonPosition = (windowButtonPosition: Point | null) =>
+    void Object.assign(this.wishes, { windowButtonPosition: windowButtonPosition ?? undefined });
+  setTitleBarOverlay = (titleBarOverlay: TitleBarOverlay) =>
+    void Object.assign(this.wishes, { titleBarOverlay });
+
+  isDestroyed = () => this.#destroyed;
+  isVisible = () => this.#visible;
+  isMinimized = () => this.#minimized;
+  isFocused = () => this.#focused;
+  isFullScreen = () => this.#fullScreen;
+}

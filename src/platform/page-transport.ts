@@ -1,0 +1,23 @@
+/**
+ * What a page's bridge script is given by the host, before any script of the page runs. The page itself never sees
+ * this, only the objects that the bridge script exposes.
+ */
+export interface PageTransport {
+  /** The texts the page was made with. They stay the same over reloads. */
+  readonly startArguments: readonly string[];
+  readonly os: "darwin" | "win32" | "linux";
+
+  /** Puts an object on the page's window. The page can't replace it. */
+  expose(name: string, value: object): void;
+  /** Resolves with the one answer; rejects when nobody answers the name or the handler throws. */
+  request(name: string, values: unknown[]): Promise<unknown>;
+  notice(name: string, values: unknown[]): void;
+  /** Callbacks run in the order the main process sent the pushes. The answer ends this one subscription. */
+  on(channel: string, callback: (payload: unknown) => void): () => void;
+
+  /** The local path of a file the person dropped, pasted or picked; "" when it has none. Never throws. */
+  pathOfFile(file: unknown): string;
+}
+
+/** A bridge script is a module that exports this function as `install`. */
+export type InstallBridge = (transport: PageTransport) => void;

@@ -1,0 +1,41 @@
+import type { Cancelable, Listen } from "./desktop.ts";
+
+/** One kind of event of one object: `listen` is for the others, `emit` for the owner. */
+export class Signal<Event extends unknown[] = []> {
+  readonly #listeners = new Set<(...event: Event) => void>();
+
+  readonly listen: Listen<Event> = (listener) => {
+    // A wrapper of its own, so that one function may listen twice and end each time apart.
+    const entry = (...event: Event) => listener(...event);
+    this.#listeners.add(entry);
+    return () => void this.#listeners.delete(entry);
+  };
+
+  get heard(): boolean {
+    return this.#listeners.size > 0;
+  }
+
+  emit(...event: Event): void {
+    for (const listener of [...this.#listeners]) {
+      try {
+        listener(...event);
+      } catch (error) {
+        // One listener's fault is the process's to report, not a reason for the others to miss the event.
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
+    }
+  }
+}
+
+/** Emits an event that listeners may stop, and answers whether one did. */
+export function prevented(signal: Signal<[event: Cancelable]>): boolean {
+  let stopped = false;
+  signal.emit({
+    preventDefault: () => {
+      stopped = true;
+    },
+  });
+  return stopped;
+}

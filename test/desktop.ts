@@ -1,0 +1,34 @@
+/** The app's real desktop layer, without a display and with a profile that ends with the test. */
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { BUILD, build } from "../scripts/build.ts";
+import { type ChromiumDesktop, createChromiumDesktop } from "../src/platform/chromium/desktop.ts";
+import { findBrowser } from "../src/platform/chromium/find-browser.ts";
+
+export async function openTestDesktop(pagesFolder: string): Promise<ChromiumDesktop> {
+  // The test command has built everything once; a single file run by hand does it itself.
+  if (!process.env.TAMSEL_BUILT) await build();
+  const profile = mkdtempSync(join(tmpdir(), "tamsel-test-"));
+  const program = findBrowser({ os: "linux", env: process.env });
+  if (!program) throw new Error("No Chromium-family browser was found.");
+  const desktop = createChromiumDesktop({
+    os: "linux",
+    browser: { program, profile, display: false, isRoot: process.getuid?.() === 0 },
+    pagesFolder,
+    scriptsFolder: join(BUILD, "host"),
+    version: "0.0.0",
+    isPackaged: false,
+    resourcesPath: "",
+    instanceSocket: join(profile, "instance.sock"),
+    outside: false,
+  });
+  await desktop.app.whenReady();
+  return {
+    ...desktop,
+    async close() {
+      await desktop.close();
+      rmSync(profile, { recursive: true, force: true });
+    },
+  };
+}

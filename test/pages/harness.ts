@@ -1,0 +1,142 @@
+/**
+ * Tests that run inside a real page: a file `<name>.page.test.ts` beside the source imports `test`, `assert` and, where
+ * it needs a person's hands, `person`. The runner (`pages.test.ts`) opens each file in a window of its own.
+ */
+import type { Person } from "../person.ts";
+
+interface Hands {
+  hand(action: string, values: unknown[]): Promise<void>;
+  resize(width: number, height: number): Promise<void>;
+  report(name: string, error: string | null): void;
+  done(): void;
+}
+
+const host = (globalThis as unknown as { testHost: Hands }).testHost;
+const tests: { name: string; run: () => unknown }[] = [];
+
+export function test(name: string, run: () => unknown): void {
+  if (tests.push({ name, run }) === 1) queueMicrotask(runAll);
+}
+
+async function runAll(): Promise<void> {
+  for (const { name, run } of tests) {
+    document.body.replaceChildren();
+    let failure: string | null = null;
+    try {
+      await run();
+    } catch (error) {
+      failure = error instanceof Error ? (error.stack ?? error.message) : String(error);
+    }
+    host.report(name, failure);
+  }
+  host.done();
+}
+
+type Place = Element | { x: number; y: number };
+
+function placeOf(place: Place): { x: number; y: number } {
+  if (!(place instanceof Element)) return place;
+  place.scrollIntoView({ block: "nearest", inline: "nearest" });
+  const { x, y, width, height } = place.getBoundingClientRect();
+  return { x: x + width / 2, y: y + height / 2 };
+}
+
+/** A person's hands on this page. Elements are touched in their middle. */
+export const person = {
+  press: (keys: string) => host.hand("press", [keys]),
+  type: (text: string) => host.hand("type", [text]),
+  click: (
+    place: Place,
+    ...options: Parameters<Person["click"]> extends [unknown, ...infer Rest] ? Rest : never
+  ) => host.hand("click", [placeOf(place), ...options]),
+  move: (place: Place) => host.hand("move", [placeOf(place)]),
+  drag: (from: Place, to: Place) => host.hand("drag", [placeOf(from), placeOf(to)]),
+  wheel: (place: Place, by: { x?: number; y?: number }) => host.hand("wheel", [placeOf(place), by]),
+  dropFiles: (place: Place, files: string[]) => host.hand("dropFiles", [placeOf(place), files]),
+  /** Another size of the window; resolves when the page has it. */
+  resize: (width: number, height: number) => host.resize(width, height),
+};
+
+/** The next drawn frame. */
+export const frame = (): Promise<void> => new Promise((resolve) => requestAnimationFrame(() => resolve()));
+
+/** Waits until something holds, looking once a frame. */
+export async function until(holds: () => unknown, what = String(holds), withinMs = 2000): Promise<void> {
+  const end = performance.now() + withinMs;
+  while (!holds()) {
+    if (performance.now() > end) throw new Error(`Still not so after ${withinMs} ms: ${what}`);
+    await frame();
+  }
+}
+
+/** The part of `node:assert/strict` that page tests need, with its meaning. */
+export const assert = {
+  ok(value: unknown, message = `${show(value)} is not true`): asserts value {
+    if (!value) throw new Error(message);
+  },
+  equal(actual: unknown, expected: unknown, message = "") {
+    if (!Object.is(actual, expected)) fail(actual, expected, message);
+  },
+  notEqual(actual: unknown, unwanted: unknown, message = "") {
+    if (Object.is(actual, unwanted))
+      throw new Error(`${message} got ${show(actual)}, which it must not be`.trim());
+  },
+  deepEqual(actual: unknown, expected: unknown, message = "") {
+    if (!same(actual, expected)) fail(actual, expected, message);
+  },
+  match(actual: string, pattern: RegExp, message = "") {
+    if (!pattern.test(actual)) fail(actual, pattern, message);
+  },
+  throws(run: () => unknown, wanted?: Wanted) {
+    let thrown: unknown;
+    try {
+      run();
+    } catch (error) {
+      thrown = error ?? new Error("nothing");
+    }
+    checkThrown(thrown, wanted);
+  },
+  async rejects(running: Promise<unknown> | (() => Promise<unknown>), wanted?: Wanted) {
+    let thrown: unknown;
+    try {
+      await (typeof running === "function" ? running() : running);
+    } catch (error) {
+      thrown = error ?? new Error("nothing");
+    }
+    checkThrown(thrown, wanted);
+  },
+};
+
+/** What a failure has to look like: its text, or its class. */
+type Wanted = RegExp | (abstract new (...values: never[]) => unknown);
+
+function checkThrown(thrown: unknown, wanted?: Wanted): void {
+  if (thrown === undefined) throw new Error("It should have failed, and didn't.");
+  const fits = !wanted || (wanted instanceof RegExp ? wanted.test(String(thrown)) : thrown instanceof wanted);
+  if (!fits) fail(String(thrown), wanted, "failed in another way:");
+}
+
+function fail(actual: unknown, expected: unknown, message: string): never {
+  throw new Error(`${message} got ${show(actual)}, wanted ${show(expected)}`.trim());
+}
+
+function show(value: unknown): string {
+  if (value instanceof RegExp || typeof value === "function" || typeof value === "undefined")
+    return String(value);
+  if (value instanceof Element) return value.outerHTML.slice(0, 200);
+  try {
+    return JSON.stringify(value) ?? String(value);
+  } catch {
+    return String(value);
+  }
+}
+
+function same(one: unknown, other: unknown): boolean {
+  if (Object.is(one, other)) return true;
+  if (typeof one !== "object" || typeof other !== "object" || one === null || other === null) return false;
+  if (Object.getPrototypeOf(one) !== Object.getPrototypeOf(other)) return false;
+  if (one instanceof Map || one instanceof Set) return same([...one], [...(other as Map<unknown, unknown>)]);
+  const keys = Reflect.ownKeys(one);
+  if (keys.length !== Reflect.ownKeys(other).length) return false;
+  return keys.every((key) => key in other && same((one as never)[key], (other as never)[key]));
+}

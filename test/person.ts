@@ -1,0 +1,118 @@
+/** Hands for tests: real keys and a real mouse, as the browser would get them from a person. */
+import type { Page } from "../src/platform/desktop.ts";
+
+export interface Person {
+  /** "Enter", "Control+A", "Shift+Tab" */
+  press(keys: string): Promise<void>;
+  type(text: string): Promise<void>;
+  click(at: { x: number; y: number }, options?: { button?: "left" | "right"; count?: number }): Promise<void>;
+  move(to: { x: number; y: number }): Promise<void>;
+  /** Presses the button, moves in small steps, lets go. */
+  drag(from: { x: number; y: number }, to: { x: number; y: number }): Promise<void>;
+  wheel(at: { x: number; y: number }, by: { x?: number; y?: number }): Promise<void>;
+  dropFiles(at: { x: number; y: number }, files: string[]): Promise<void>;
+}
+
+const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
+const KEY_CODES: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Shift: 16,
+  Control: 17,
+  Alt: 18,
+  Escape: 27,
+  " ": 32,
+  PageUp: 33,
+  PageDown: 34,
+  End: 35,
+  Home: 36,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  Delete: 46,
+  Meta: 91,
+};
+const CODES: Record<string, string> = {
+  "`": "Backquote",
+  "-": "Minus",
+  "=": "Equal",
+  ",": "Comma",
+  ".": "Period",
+  "/": "Slash",
+  " ": "Space",
+};
+
+export async function personAt(page: Page): Promise<Person> {
+  if (!page.debugger.isAttached()) await page.debugger.attach("1.3");
+  const send = (command: string, parameters: object) => page.debugger.send(command, parameters);
+
+  async function key(name: string, modifiers: number, type: "keyDown" | "keyUp"): Promise<void> {
+    const isLetter = /^[a-z]$/i.test(name);
+    const text = name === "Enter" ? "\r" : name.length === 1 && !(modifiers & ~8) ? name : "";
+    await send("Input.dispatchKeyEvent", {
+      type: type === "keyDown" && !text ? "rawKeyDown" : type,
+      modifiers,
+      key: name,
+      code: isLetter
+        ? `Key${name.toUpperCase()}`
+        : /^\d$/.test(name)
+          ? `Digit${name}`
+          : (CODES[name] ?? name),
+      windowsVirtualKeyCode: KEY_CODES[name] ?? name.toUpperCase().charCodeAt(0),
+      ...(type === "keyDown" && text ? { text } : {}),
+    });
+  }
+
+  const mouse = (type: string, { x, y }: { x: number; y: number }, extra: object = {}) =>
+    send("Input.dispatchMouseEvent", { type, x, y, ...extra });
+
+  return {
+    async press(keys) {
+      const parts = keys === "+" ? ["+"] : keys.split("+");
+      const name = parts.pop()!;
+      let held = 0;
+      for (const part of parts) {
+        held |= MODIFIERS[part]!;
+        await key(part, held, "keyDown");
+      }
+      const shown = held & MODIFIERS.Shift! && name.length === 1 ? name.toUpperCase() : name;
+      await key(shown, held, "keyDown");
+      await key(shown, held, "keyUp");
+      for (const part of parts.reverse()) {
+        held &= ~MODIFIERS[part]!;
+        await key(part, held, "keyUp");
+      }
+    },
+    async type(text) {
+      for (const character of text) {
+        await key(character === "\n" ? "Enter" : character, 0, "keyDown");
+        await key(character === "\n" ? "Enter" : character, 0, "keyUp");
+      }
+    },
+    async click(at, { button = "left", count = 1 } = {}) {
+      await mouse("mouseMoved", at);
+      for (let clickCount = 1; clickCount <= count; clickCount++) {
+        await mouse("mousePressed", at, { button, clickCount });
+        await mouse("mouseReleased", at, { button, clickCount });
+      }
+    },
+    move: async (to) => void (await mouse("mouseMoved", to)),
+    async drag(from, to) {
+      await mouse("mouseMoved", from);
+      await mouse("mousePressed", from, { button: "left", clickCount: 1 });
+      for (const part of [0.25, 0.5, 0.75, 1]) {
+        const step = { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part };
+        await mouse("mouseMoved", step, { button: "left", buttons: 1 });
+      }
+      await mouse("mouseReleased", to, { button: "left", clickCount: 1 });
+    },
+    wheel: async (at, { x = 0, y = 0 }) => void (await mouse("mouseWheel", at, { deltaX: x, deltaY: y })),
+    async dropFiles({ x, y }, files) {
+      const data = { items: [], files, dragOperationsMask: 1 };
+      for (const type of ["dragEnter", "dragOver", "drop"])
+        await send("Input.dispatchDragEvent", { type, x, y, data });
+    },
+  };
+}
