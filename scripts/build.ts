@@ -2,9 +2,9 @@
  * Bundles the app into `build/`: the main process, the pages, and the scripts that run in pages before their own.
  * It takes well under a second, so every start and every test run does it anew.
  */
-import { cpSync, existsSync, globSync } from "node:fs";
+import { existsSync, globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { type BuildOptions, build as bundle, context } from "esbuild";
+import { type BuildOptions, build as bundle, context, type OutputFile, type Plugin } from "esbuild";
 
 export const BUILD = join(import.meta.dirname, "..", "build");
 const SOURCE = join(import.meta.dirname, "..", "src");
@@ -16,6 +16,7 @@ const shared: BuildOptions = {
   logLevel: "warning",
   sourcemap: "linked",
   target: "es2024",
+  write: false,
 };
 
 const main: BuildOptions = {
@@ -36,21 +37,20 @@ const script = (name: string, file: string, folder: string): BuildOptions => ({
   sourcemap: false,
 });
 
+/** Each folder with a `start.ts` is a page: that script, the sheet of the folder's name, and its HTML as it stands. */
 function pages(): BuildOptions {
   const folders = globSync("pages/*/start.ts", { cwd: SOURCE }).map(dirname);
-  const sheets = folders
-    .map((folder) => `${folder}/${basename(folder)}.css`)
-    .filter((sheet) => existsSync(join(SOURCE, sheet)));
+  const sheets = folders.map((folder) => `${folder}/${basename(folder)}.css`);
+  const documents = globSync("pages/*/*.html", { cwd: SOURCE });
+  const files = [...folders.map((folder) => `${folder}/start.ts`), ...sheets, ...documents];
   return {
     ...shared,
-    entryPoints: [...folders.map((folder) => `${folder}/start.ts`), ...sheets].map((file) =>
-      join(SOURCE, file),
-    ),
+    entryPoints: files.map((file) => join(SOURCE, file)).filter(existsSync),
     outdir: join(BUILD, "pages"),
     outbase: join(SOURCE, "pages"),
     format: "esm",
     assetNames: "assets/[name]-[hash]",
-    loader: { ".png": "file", ".svg": "file", ".ttf": "file", ".woff2": "file" },
+    loader: { ".html": "copy", ".png": "file", ".svg": "file", ".ttf": "file", ".woff2": "file" },
   };
 }
 
@@ -65,19 +65,33 @@ function everything(): BuildOptions[] {
   ];
 }
 
-function copyPages(): void {
-  for (const file of globSync("pages/**/*.html", { cwd: SOURCE }))
-    cpSync(join(SOURCE, file), join(BUILD, file));
-}
-
 export async function build(): Promise<void> {
-  copyPages();
-  await Promise.all(everything().map((options) => bundle(options)));
+  await Promise.all(everything().map((options) => bundle({ ...options, plugins: [place()] })));
 }
 
-/** Builds again after every change and tells each time. */
-export async function watch(built: () => void): Promise<void> {
-  copyPages();
-  const told = { name: "told", setup: (task: { onEnd(run: () => void): void }) => task.onEnd(built) };
-  for (const options of everything()) await (await context({ ...options, plugins: [told] })).watch();
+/** Builds again after every change, and tells when that made a difference. */
+export async function watch(changed: () => void): Promise<void> {
+  for (const options of everything())
+    await (await context({ ...options, plugins: [place(changed)] })).watch();
+}
+
+function place(changed = () => {}): Plugin {
+  return {
+    name: "place",
+    setup(task) {
+      task.onEnd(({ outputFiles = [] }) => {
+        if (outputFiles.filter(replace).length > 0) changed();
+      });
+    },
+  };
+}
+
+/** An app that runs from this folder must find every file whole, so one that stays the same is left alone. */
+function replace({ path, contents }: OutputFile): boolean {
+  if (existsSync(path) && readFileSync(path).equals(contents)) return false;
+  mkdirSync(dirname(path), { recursive: true });
+  const whole = `${path}.${process.pid}`;
+  writeFileSync(whole, contents);
+  renameSync(whole, path);
+  return true;
 }

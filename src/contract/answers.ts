@@ -6,3 +6,9 @@ export type Answer<Facts extends object = object> = ({ ok: true } & Facts) | Ref
 
 /** The answer of an operation that only does something. */
 export type Done = Answer;
+
+/** The answer of an operation that asks in a dialog, which the person may close without choosing. */
+export type Cancelable<Facts> =
+  | ({ ok: true } & Facts)
+  | { ok: false; canceled: true; error?: undefined }
+  | (Refusal & { canceled?: undefined });

@@ -101,6 +101,11 @@ export function push<Payload = undefined>(): Push<Payload, [payload: Payload], f
   return { ...unnamed, kind: "push", channel: "", lasting: false, hear: (payload) => [payload] };
 }
 
+/** A push that says no more than that something happened. */
+export function signal(): Push<undefined, [], false> {
+  return { ...push(), hear: () => [] };
+}
+
 /** A subscription that stays until the page unloads. */
 export function lasting<Payload, Heard extends unknown[]>(
   subscription: Push<Payload, Heard, boolean>,

@@ -1,14 +1,5 @@
 import type { Answer } from "./answers.ts";
-import {
-  bridgeObject,
-  heardAs,
-  lasting,
-  notice,
-  type PageKind,
-  packed,
-  push,
-  request,
-} from "./operations.ts";
+import { bridgeObject, lasting, notice, type PageKind, packed, push, request, signal } from "./operations.ts";
 import type { AppTheme, Tone } from "./records/app.ts";
 import type { BackendEvent, BackendRequest, BackendResult } from "./records/backend.ts";
 import type { ProjectSpace } from "./records/project.ts";
@@ -241,7 +232,7 @@ export const zpConnectors = bridgeObject("zpConnectors", ["dashboard"], {
     action,
     payload,
   })).answers<Answer<ConnectorFacts>>(),
-  onChanged: heardAs(push(), (): [] => []),
+  onChanged: signal(),
 });
 
 export type PageErrorReport =

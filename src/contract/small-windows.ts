@@ -1,5 +1,5 @@
 import type { Answer, Done } from "./answers.ts";
-import { bridgeObject, heardAs, lasting, push, request } from "./operations.ts";
+import { bridgeObject, lasting, push, request, signal } from "./operations.ts";
 import type { AgentUsageSummary, SignedInLogin, UsageLogin } from "./records/usage.ts";
 
 export const zpMenu = bridgeObject("zpMenu", ["menubar"], {
@@ -7,7 +7,7 @@ export const zpMenu = bridgeObject("zpMenu", ["menubar"], {
     [payload: { repoPaths: string[]; login?: UsageLogin }],
     Answer<{ summary: AgentUsageSummary; logins: SignedInLogin[] }>
   >(),
-  onUsageChanged: lasting(heardAs(push(), (): [] => [])),
+  onUsageChanged: lasting(signal()),
   /** False while the app quits. */
   openDashboard: request<[], boolean>(),
   setup: request<[], void>(),

@@ -1,4 +1,4 @@
-import type { Answer, Done, Refusal } from "./answers.ts";
+import type { Answer, Cancelable, Done, Refusal } from "./answers.ts";
 import { packed, push, request } from "./operations.ts";
 import type { LoginMove } from "./records/agents.ts";
 import type {
@@ -28,7 +28,6 @@ import type {
   Repeat,
   RepeatRule,
 } from "./records/chat-work.ts";
-import type { Cancelable } from "./records/dialog.ts";
 import type { ProjectMemory } from "./records/project.ts";
 import type { ChatProperties, ProjectProperties } from "./records/usage.ts";
 

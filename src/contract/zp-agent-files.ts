@@ -1,7 +1,7 @@
-import type { Answer, Refusal } from "./answers.ts";
+import type { Rect } from "../rules/geometry.ts";
+import type { Answer, Cancelable, Refusal } from "./answers.ts";
 import { given, notice, packedNotice, push, request } from "./operations.ts";
 import type { ChatAddress, SavedAnswer } from "./records/chat.ts";
-import type { Cancelable } from "./records/dialog.ts";
 import type {
   ArtifactFolder,
   ArtifactItem,
@@ -10,7 +10,6 @@ import type {
   NotificationList,
   TurnChanges,
 } from "./records/outputs.ts";
-import type { Rect } from "./records/preview.ts";
 
 /** Files for and from chats, the notification bell, links, the window's look and the app's memory use. */
 export const agentFiles = {

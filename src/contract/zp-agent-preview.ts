@@ -1,3 +1,4 @@
+import type { Point } from "../rules/geometry.ts";
 import type { Answer } from "./answers.ts";
 import { notice, packed, packedNotice, push, request } from "./operations.ts";
 import type { ChatAddress } from "./records/chat.ts";
@@ -9,7 +10,6 @@ import type {
   NativeTab,
   Opener,
   PanelMeasure,
-  Point,
   PreviewEdit,
   PreviewFileAnswer,
   PreviewSaveAnswer,

@@ -1,4 +1,4 @@
-import type { Answer, Done, Refusal } from "./answers.ts";
+import type { Answer, Cancelable, Done, Refusal } from "./answers.ts";
 import { given, packed, push, request } from "./operations.ts";
 import type {
   AgentCli,
@@ -14,7 +14,6 @@ import type {
   SignInProvider,
   Skill,
 } from "./records/agents.ts";
-import type { Cancelable } from "./records/dialog.ts";
 import type {
   GitWorktree,
   PreparedSession,

@@ -1,5 +1,16 @@
+import type { Point } from "../rules/geometry.ts";
 import type { Answer, Done } from "./answers.ts";
-import { bridgeObject, given, heardAs, lasting, notice, packed, push, request } from "./operations.ts";
+import {
+  bridgeObject,
+  given,
+  heardAs,
+  lasting,
+  notice,
+  packed,
+  push,
+  request,
+  signal,
+} from "./operations.ts";
 import type {
   AccountStats,
   AppFeatures,
@@ -30,7 +41,6 @@ import type {
   UpdateStart,
 } from "./records/app.ts";
 import type { HotkeyCapture } from "./records/backend.ts";
-import type { Point } from "./records/preview.ts";
 import { zpBackend } from "./small-objects.ts";
 
 /** `dir` is 1 towards older chats and -1 back; `held` is false when the menu item was clicked. */
@@ -131,7 +141,7 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   onChatNavigationKey: push<{ code: ChatNavigationKey }>(),
 
   onShowView: lasting(push<DashboardView>()),
-  onRadioToggle: lasting(heardAs(push(), (): [] => [])),
+  onRadioToggle: lasting(signal()),
   onChatSwitch: lasting(
     heardAs(push<ChatSwitch>(), ({ kind, ...step }): [kind: ChatSwitch["kind"], step: SwitchStep] => [
       kind,
@@ -175,7 +185,7 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   /** In bytes; `total` is 0 until the size is known. */
   onUpdateProgress: lasting(push<{ received: number; total: number }>()),
   onUpdateStage: lasting(push<{ stage: UpdateStage; version: string }>()),
-  onUpdateInstalling: lasting(heardAs(push(), (): [] => [])),
+  onUpdateInstalling: lasting(signal()),
   onUpdateError: lasting(push<{ message: string }>()),
   onWhatsNew: lasting(push<ReleaseNotes>()),
 });

@@ -1,5 +1,5 @@
 import type { Answer, Done } from "./answers.ts";
-import { bridgeObject, given, heardAs, lasting, packed, push, request } from "./operations.ts";
+import { bridgeObject, given, lasting, packed, push, request, signal } from "./operations.ts";
 import type { AgentCli, AgentProfile, AgentStatus, InstallState, SignInOutput } from "./records/agents.ts";
 import type { AccountUser, AuthStatus, NotificationSettings, PermissionStatus } from "./records/app.ts";
 
@@ -25,7 +25,7 @@ export const zp = bridgeObject("zp", ["onboarding"], {
   isOnboarded: request<[], boolean>(),
   enterDashboard: request<[], { ok: true; enteredDashboard: boolean }>(),
   isUpdateMode: request<[], boolean>(),
-  onUpdateMode: lasting(heardAs(push(), (): [] => [])),
+  onUpdateMode: lasting(signal()),
 
   /** `fresh` reads the person's PATH again, so that a CLI installed meanwhile is found. */
   agentStatus: packed((payload?: { fresh?: unknown }) => ({

@@ -1,6 +1,7 @@
 /** Puts the app together: every object is made once, in order, and handed to those that need it. */
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { zpWindowsDictation } from "../contract/small-objects.ts";
 import { type ChromiumDesktop, createChromiumDesktop } from "../platform/chromium/desktop.ts";
 import { findBrowser } from "../platform/chromium/find-browser.ts";
 import type { Os } from "../platform/desktop.ts";
@@ -11,7 +12,12 @@ import { type Environment, resolveUserDataDir } from "./data-dir.ts";
 import { createLocalSocketPath } from "./local-socket-path.ts";
 import { resolveLogPaths } from "./log-paths.ts";
 import { createMainWindow, type MainWindow } from "./main-window.ts";
-import { createPageRegistry, type PageRegistry } from "./page-registry.ts";
+import { registerMeetingLinks } from "./meeting-links.ts";
+import { registerPageOperations } from "./page-operations.ts";
+import { createPageRegistry, messageOf, type PageRegistry } from "./page-registry.ts";
+import { type PageError, registerPageReports } from "./page-reports.ts";
+import { noUpdates, registerUpdateOperations } from "./update-operations.ts";
+import { registerWindowOperations } from "./window-operations.ts";
 
 export interface AppOptions {
   os: Os;
@@ -31,6 +37,9 @@ export interface App {
   reloadPages(): void;
 }
 
+const APP_THEME = "tamsel";
+const MEET_HOST = "meet.google.com";
+
 /** The window's colour before and behind its page, the same as the page's own, so that nothing flashes. */
 const WINDOW_COLOUR = "#141110";
 
@@ -38,14 +47,67 @@ const WINDOW_COLOUR = "#141110";
 export async function startApp(options: AppOptions): Promise<App | null> {
   const { os, env, version, buildFolder } = options;
   const dataDir = resolveUserDataDir(homedir(), { os, env, log: (line) => console.log(`[tamsel] ${line}`) });
-  const logs = resolveLogPaths({ isPackaged: false, os, env });
-  const log = createBackendLog({ dir: logs.dir });
-  const socketPath = createLocalSocketPath({ dataDir, os });
+  const log = createBackendLog({ dir: resolveLogPaths({ isPackaged: false, os, env }).dir });
+  const desktop = createDesktop(options, dataDir, log);
+  if (!(await desktop.app.requestSingleInstanceLock())) return null;
 
+  let quitting = false;
+  desktop.app.onBeforeQuit(() => {
+    quitting = true;
+  });
+
+  const mainWindow = createMainWindow({
+    desktop,
+    bridgesFolder: join(buildFolder, "bridges"),
+    themeArguments: () => ["--zp-theme=dark", `--zp-agent-theme=${APP_THEME}`],
+    windowColour: WINDOW_COLOUR,
+    isQuitting: () => quitting,
+    log,
+  });
+
+  const registry = createPageRegistry({ log });
+  registerPageOperations({
+    registry,
+    operations: [
+      () => os === "win32" || registry.notOnThisComputer(zpWindowsDictation.members.request),
+      () => registerWindowOperations(registry, { mainWindow: mainWindow.window, glass: noGlass }),
+      () =>
+        registerPageReports(registry, {
+          errors: pageErrorsIn(log),
+          analytics: null,
+          appTheme: () => APP_THEME,
+        }),
+      () =>
+        registerClipboardOperations(registry, {
+          clipboard: desktop.clipboard,
+          fontFolder: join(buildFolder, "fonts"),
+        }),
+      () =>
+        registerMeetingLinks(registry, { shell: desktop.shell, meetHost: env.TAMSEL_MEET_HOST || MEET_HOST }),
+      () => registerUpdateOperations(registry, { version, updater: noUpdates }),
+    ],
+    reportError: (source, error) => log(`[tamsel] ${source} failed: ${messageOf(error)}`),
+    ready: () => desktop.bridge.setReceiver(registry.receiver),
+  });
+
+  desktop.app.onSecondInstance(() => {
+    log("[tamsel] Another start asked for the window.");
+    mainWindow.openDashboard();
+  });
+  desktop.app.onActivate(mainWindow.openDashboard);
+
+  await desktop.app.whenReady();
+  desktop.menu.setApplication(buildApplicationMenu(desktop));
+  mainWindow.openDashboard();
+  return { desktop, registry, mainWindow, reloadPages: () => mainWindow.dashboard()?.reload() };
+}
+
+function createDesktop(options: AppOptions, dataDir: string, log: (line: string) => void): ChromiumDesktop {
+  const { os, env, version, buildFolder, outside = true } = options;
   const program = findBrowser({ os, env });
   if (!program)
     throw new Error("Tamsel needs a Chromium-family browser. Install one, or name it in TAMSEL_BROWSER.");
-  const desktop = createChromiumDesktop({
+  return createChromiumDesktop({
     os,
     browser: {
       program,
@@ -59,45 +121,25 @@ export async function startApp(options: AppOptions): Promise<App | null> {
     version,
     isPackaged: false,
     resourcesPath: buildFolder,
-    instanceSocket: socketPath("instance.sock"),
-    outside: options.outside ?? true,
+    instanceSocket: createLocalSocketPath({ dataDir, os })("instance.sock"),
+    outside,
     log,
   });
-  if (!(await desktop.app.requestSingleInstanceLock())) return null;
-
-  let quitting = false;
-  desktop.app.onBeforeQuit(() => {
-    quitting = true;
-  });
-
-  const registry = createPageRegistry({ log });
-  const mainWindow = createMainWindow({
-    desktop,
-    bridgesFolder: join(buildFolder, "bridges"),
-    themeArguments: () => ["--zp-theme=dark", "--zp-agent-theme=tamsel"],
-    windowColour: WINDOW_COLOUR,
-    isQuitting: () => quitting,
-    log,
-  });
-  registerOperations();
-  desktop.bridge.setReceiver(registry.receiver);
-  desktop.app.onSecondInstance(mainWindow.openDashboard);
-  desktop.app.onActivate(mainWindow.openDashboard);
-
-  await desktop.app.whenReady();
-  desktop.menu.setApplication(buildApplicationMenu(desktop));
-  mainWindow.openDashboard();
-  return { desktop, registry, mainWindow, reloadPages: () => mainWindow.dashboard()?.reload() };
-
-  function registerOperations(): void {
-    registerClipboardOperations(registry, {
-      clipboard: desktop.clipboard,
-      fontFolder: join(buildFolder, "fonts"),
-    });
-  }
 }
 
 /** A Mac and a Windows computer always have one; elsewhere the session says so. */
 function hasDisplay(os: Os, env: Environment): boolean {
   return env.TAMSEL_HEADLESS !== "1" && (os !== "linux" || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY));
+}
+
+/** A browser's window has no glass to look through. */
+const noGlass = { apply: () => ({ ok: false, mode: "solid", level: 0, vibrancy: false }) as const };
+
+/** The log names the fault and its place, never the message: that may hold the person's words. */
+function pageErrorsIn(log: (line: string) => void) {
+  return {
+    capture({ source, name, details }: PageError) {
+      log(`[pages] ${source} ${name} at ${details.filename ?? details.url}:${details.line ?? "?"}`);
+    },
+  };
 }

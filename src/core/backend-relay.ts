@@ -4,7 +4,8 @@
  */
 
 import type { BackendResult } from "../contract/records/backend.ts";
-import { messageOf } from "./page-registry.ts";
+import { zpBackend } from "../contract/small-objects.ts";
+import { messageOf, type PageRegistry } from "./page-registry.ts";
 
 export interface DictationGate {
   allowed: boolean;
@@ -27,6 +28,11 @@ export interface BackendRelayParts {
   /** Tells the backend to ignore the dictation key. Never rejects. */
   pauseDictationKey(reason: string): Promise<unknown>;
   keepNotificationSwitches(switches: NotificationSwitches): void;
+}
+
+export function registerBackendRelay(registry: PageRegistry, parts: BackendRelayParts): void {
+  const relay = createBackendRelay(parts);
+  registry.handle(zpBackend.members.request, (_sender, call) => relay(call));
 }
 
 export type BackendRelay = (call: unknown) => Promise<BackendResult>;
@@ -77,10 +83,7 @@ export function createBackendRelay(parts: BackendRelayParts): BackendRelay {
   }
 }
 
-/**
- * The path as the backend's router will read it, or null when it leads out of "/api/": "/api/../x" begins well and
- * ends elsewhere.
- */
+/** The path with its dots resolved, or null when it leads out of "/api/": "/api/../x" begins well and ends elsewhere. */
 function apiAddress(path: string): URL | null {
   if (!path.startsWith("/api/")) return null;
   const address = URL.parse(path, "http://backend");

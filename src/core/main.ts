@@ -12,3 +12,14 @@ export const running = startApp({
   version: JSON.parse(readFileSync(`${buildFolder}/../package.json`, "utf8")).version,
   buildFolder,
 });
+
+running.then(
+  (app) => {
+    if (!app) process.exit(0);
+    for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => app.desktop.app.quit());
+  },
+  (error) => {
+    console.error(error instanceof Error ? error.message : error);
+    process.exit(1);
+  },
+);

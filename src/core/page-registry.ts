@@ -130,7 +130,7 @@ export function createPageRegistry({
   };
 }
 
-/** What an answer says about a failure, in one line. */
+/** What an answer says about something that was thrown. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }

@@ -8,8 +8,7 @@ test("an error report is complete, however little a page could say", () => {
   const { notice } = callsFrom("overlay", (registry) =>
     registerPageReports(registry, {
       errors: { capture: (error) => captured.push(error) },
-      countInteraction: () => {},
-      trackClick: () => {},
+      analytics: null,
       appTheme: () => "tamsel",
     }),
   );

@@ -7,9 +7,12 @@ import type { PageRegistry } from "./page-registry.ts";
 
 export interface PageReportParts {
   errors: { capture(error: PageError): unknown };
-  /** Somebody is at work: keeps the analytics session open. */
-  countInteraction(): void;
-  trackClick(click: AppClick): void;
+  /** Null while nobody counts. */
+  analytics: {
+    /** Somebody is at work: keeps the analytics session open. */
+    countInteraction(): void;
+    trackClick(click: AppClick): void;
+  } | null;
   appTheme(): AppTheme;
 }
 
@@ -27,10 +30,10 @@ export function registerPageReports(registry: PageRegistry, parts: PageReportPar
     parts.errors.capture(pageError(sender, report));
   });
   registry.onNotice(pageReports.members.click, (_sender, click) => {
-    parts.countInteraction();
-    parts.trackClick(click);
+    parts.analytics?.countInteraction();
+    parts.analytics?.trackClick(click);
   });
-  registry.onNotice(pageActivity.members.ping, () => parts.countInteraction());
+  registry.onNotice(pageActivity.members.ping, () => parts.analytics?.countInteraction());
   registry.handle(pageReports.members.appTheme, () => parts.appTheme());
 }
 

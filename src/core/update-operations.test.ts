@@ -59,17 +59,20 @@ test("nothing on offer is nothing to install", async () => {
 
 test("more clicks never start a second install", async () => {
   const { state, finish, start } = makeUpdater(release("1.3.0"));
-  const first = start();
-  assert.deepEqual(await start(), { ok: true, inProgress: true }, "while the first still checks");
-  assert.equal(state.restart, false);
+  const clicks = [start(), start()];
+  await new Promise(setImmediate);
+  assert.equal(state.restart, false, "the second click came while the first still checked");
 
-  const waiting = { ok: true, inProgress: true, restartRequested: true };
-  assert.deepEqual(await start(), { ...waiting, downloadComplete: false });
+  clicks.push(start());
   state.downloaded = true;
-  assert.deepEqual(await start(), { ...waiting, downloadComplete: true });
+  clicks.push(start());
+  finish();
+  assert.deepEqual(await Promise.all(clicks), [
+    { ok: true },
+    { ok: true, inProgress: true },
+    { ok: true, inProgress: true, restartRequested: true, downloadComplete: false },
+    { ok: true, inProgress: true, restartRequested: true, downloadComplete: true },
+  ]);
   assert.equal(state.restart, true);
   assert.deepEqual(state.log, ["install 1.3.0", "preparing 1.3.0"]);
-
-  finish();
-  assert.deepEqual(await first, { ok: true });
 });

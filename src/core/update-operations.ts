@@ -24,6 +24,17 @@ export interface Updater {
   install(update: UpdateInfo): Promise<Answer<UpdateStart>>;
 }
 
+/** The updater of a build that is not updated by the app itself, such as a working copy. */
+export const noUpdates: Updater = {
+  check: async () => ({ available: false }),
+  newest: () => null,
+  isInstalling: () => false,
+  isDownloadComplete: () => false,
+  requestRestart() {},
+  showStage() {},
+  install: async () => ({ ok: false, error: "no update available" }),
+};
+
 export function registerUpdateOperations(registry: PageRegistry, { version, updater }: UpdateParts): void {
   registry.handle(zpDash.members.getVersion, () => version);
   registry.handle(zpDash.members.checkUpdate, () => updater.check());

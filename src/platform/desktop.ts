@@ -4,20 +4,12 @@
  * A wish that a host has no way to carry out is kept on record and never fails.
  */
 
+import type { Point, Rect, Size } from "../rules/geometry.ts";
+
+export type { Point, Rect, Size };
+
 /** The systems whose rules differ. Always passed as a value, so that every road runs in tests on any computer. */
 export type Os = "darwin" | "win32" | "linux";
-
-export interface Point {
-  x: number;
-  y: number;
-}
-
-export interface Size {
-  width: number;
-  height: number;
-}
-
-export interface Rect extends Point, Size {}
 
 export interface Desktop {
   readonly app: DesktopApp;

@@ -1,5 +1,5 @@
 import type { AgentCli, EffortLevel } from "./agents.ts";
-import type { TurnChangesSummary } from "./chat.ts";
+import type { TurnChangesSummary } from "./turn-changes.ts";
 import type { TokenUsage } from "./usage.ts";
 
 /** One saved message of a chat. A conversation is a flat list of them, in the order things happened. */

@@ -1,6 +1,6 @@
 /** What chats leave behind: changed files, artifacts, and the entries of the notification bell. */
 
-import type { RecordedFile, TurnChangesSource } from "./chat.ts";
+import type { RecordedFile, TurnChangesSource } from "./turn-changes.ts";
 
 /** What is new or changed in a folder and its repositories against their last commits. */
 export interface FolderChanges {

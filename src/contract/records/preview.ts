@@ -1,14 +1,4 @@
-export interface Point {
-  x: number;
-  y: number;
-}
-
-export interface Size {
-  width: number;
-  height: number;
-}
-
-export interface Rect extends Point, Size {}
+import type { Rect, Size } from "../../rules/geometry.ts";
 
 /** Where the page has room for a native page, and the size of the window's page it was measured in. */
 export interface PanelMeasure {

@@ -1,7 +1,7 @@
 /** The app as one program among others: one copy at a time, in front or behind, and its end. */
 import { spawn } from "node:child_process";
 import { mkdirSync, rmSync } from "node:fs";
-import { connect, createServer } from "node:net";
+import { connect, createServer, type Server } from "node:net";
 import { dirname } from "node:path";
 import type { AppWindow, Cancelable, DesktopApp, Os } from "../desktop.ts";
 import { prevented, Signal } from "../signal.ts";
@@ -32,6 +32,8 @@ export interface AppParts {
 export interface HostApp extends DesktopApp {
   /** A window took or lost the keyboard. */
   noteFocus(): void;
+  /** Lets another copy of the app start. */
+  releaseLock(): void;
 }
 
 export function createApp(parts: AppParts): HostApp {
@@ -42,6 +44,7 @@ export function createApp(parts: AppParts): HostApp {
   const activate = new Signal();
   const becameActive = new Signal();
   const resignedActive = new Signal();
+  let lock: Server | null = null;
   let active = false;
   let ready: Promise<void> | null = null;
   let hiddenWindows: AppWindow[] = [];
@@ -66,8 +69,11 @@ export function createApp(parts: AppParts): HostApp {
     regionCode: () => new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale).region ?? "",
     shellProcessIds: parts.processIds,
 
-    requestSingleInstanceLock: () =>
-      takeInstanceLock(parts.instanceSocket, parts.os, () => secondInstance.emit()),
+    async requestSingleInstanceLock() {
+      lock ??= await takeInstanceLock(parts.instanceSocket, parts.os, () => secondInstance.emit());
+      return lock !== null;
+    },
+    releaseLock: () => void lock?.close(),
     onSecondInstance: secondInstance.listen,
 
     quit() {
@@ -142,23 +148,23 @@ export function createApp(parts: AppParts): HostApp {
 }
 
 /** The first copy listens; a later one finds it listening, says so and gives way. */
-export async function takeInstanceLock(socket: string, os: Os, called: () => void): Promise<boolean> {
+async function takeInstanceLock(socket: string, os: Os, called: () => void): Promise<Server | null> {
   if (os !== "win32") mkdirSync(dirname(socket), { recursive: true, mode: 0o700 });
-  if (await listenAt(socket, called)) return true;
-  if (await reaches(socket)) return false;
+  const first = await listenAt(socket, called);
+  if (first || (await reaches(socket))) return first;
   // A copy that was killed leaves its socket file behind.
   if (os !== "win32") rmSync(socket, { force: true });
   return listenAt(socket, called);
 }
 
-function listenAt(socket: string, called: () => void): Promise<boolean> {
+function listenAt(socket: string, called: () => void): Promise<Server | null> {
   const server = createServer((call) => {
     call.on("error", () => {}).end();
     called();
   });
   return new Promise((resolve) => {
-    server.once("error", () => resolve(false));
-    server.listen(socket, () => resolve(true));
+    server.once("error", () => resolve(null));
+    server.listen(socket, () => resolve(server));
     server.unref();
   });
 }

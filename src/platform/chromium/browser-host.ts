@@ -4,7 +4,7 @@ import { Signal } from "../signal.ts";
 import { type Browser, type BrowserOptions, startBrowser } from "./browser-process.ts";
 import type { Session } from "./devtools.ts";
 import type { Origin } from "./origin.ts";
-import { openService, type Service } from "./service.ts";
+import { type Noticed, openService, type Service } from "./service.ts";
 
 export interface BrowserHost {
   /** Starts the browser; everything else needs it running. */
@@ -25,9 +25,8 @@ export interface BrowserHost {
 
   /** The person closed the window around a page. */
   readonly onPageClosed: Signal<[page: string]>;
-  /** A page of the app asked for a window of its own. */
-  readonly onPopup: Signal<[opener: string, url: string]>;
-  readonly onServiceMade: Signal<[page: Service]>;
+  readonly onNotice: Signal<[notice: Noticed]>;
+  readonly onDisplays: Signal<[change: "added" | "removed" | "changed", display: Display]>;
   /** The browser died and runs again, without any page. */
   readonly onRestarted: Signal<[exitCode: number]>;
 }
@@ -39,6 +38,7 @@ const PERMISSIONS = [
   "idleDetection",
   "notifications",
   "videoCapture",
+  "windowManagement",
 ];
 
 const QUICK_DEATH_MS = 10_000;
@@ -58,9 +58,9 @@ export function createBrowserHost(
 ): BrowserHost {
   const onScreen = options.display;
   const onPageClosed = new Signal<[string]>();
-  const onPopup = new Signal<[string, string]>();
   const onRestarted = new Signal<[number]>();
-  const onServiceMade = new Signal<[Service]>();
+  const onNotice = new Signal<[Noticed]>();
+  const onDisplays = new Signal<[change: "added" | "removed" | "changed", display: Display]>();
   const awaited = new Map<string, (page: string) => void>();
   const ours = new Set<string>();
   let browser: Browser | undefined;
@@ -90,9 +90,27 @@ export function createBrowserHost(
     );
     await control().send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
     await control().send("Browser.grantPermissions", { permissions: PERMISSIONS });
-    service = makeService();
+    serve();
     if (onScreen) displays = await (await service).displays();
     version = (await control().send("Browser.getVersion")).product;
+  }
+
+  function changeDisplays(next: Display[]): void {
+    const former = displays;
+    displays = next;
+    const same = (one: Display) => (other: Display) => one.id === other.id;
+    for (const display of next) {
+      const known = former.find(same(display));
+      if (!known) onDisplays.emit("added", display);
+      else if (JSON.stringify(known) !== JSON.stringify(display)) onDisplays.emit("changed", display);
+    }
+    for (const display of former) if (!next.some(same(display))) onDisplays.emit("removed", display);
+  }
+
+  function serve(): void {
+    service = makeService();
+    // Whoever asks for the service hears why there is none.
+    service.catch(() => {});
   }
 
   async function makeService(): Promise<Service> {
@@ -100,10 +118,13 @@ export function createBrowserHost(
     const session = await attach(page);
     session.on("Inspector.targetCrashed", () => {
       closePage(page);
-      service = makeService();
+      serve();
     });
     const made = await openService(session, origin);
-    onServiceMade.emit(made);
+    made.onNotice.listen((notice) => {
+      onNotice.emit(notice);
+      if (notice.kind === "displays") void made.displays().then(changeDisplays, () => {});
+    });
     return made;
   }
 
@@ -121,11 +142,8 @@ export function createBrowserHost(
   function meet({ targetId, url, openerId }: { targetId: string; url: string; openerId?: string }): void {
     awaited.get(url)?.(targetId);
     awaited.delete(url);
-    if (!openerId || !ours.has(openerId) || url === "" || url === "about:blank") return;
-    void control()
-      .send("Target.closeTarget", { targetId })
-      .catch(() => {});
-    onPopup.emit(openerId, url);
+    // A page that opens a window of its own has already said where to (`surface.ts`).
+    if (openerId && ours.has(openerId)) closePage(targetId);
   }
 
   const pageAt = (url: string) => new Promise<string>((resolve) => void awaited.set(url, resolve));
@@ -197,8 +215,8 @@ export function createBrowserHost(
       await browser.ended;
     },
     onPageClosed,
-    onPopup,
     onRestarted,
-    onServiceMade,
+    onNotice,
+    onDisplays,
   };
 }

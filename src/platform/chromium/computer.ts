@@ -16,9 +16,9 @@ import type {
 } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import type { Records } from "./recorded.ts";
-import type { Service } from "./service.ts";
+import { IDLE_MS, type Noticed, type Service } from "./service.ts";
 
-export function createScreen(displays: () => Display[]): Screen {
+export function createScreen(displays: () => Display[], onChange: Screen["onChange"]): Screen {
   const distance = (display: Display, { x, y }: Point) => {
     const { bounds } = display;
     const dx = Math.max(bounds.x - x, 0, x - (bounds.x + bounds.width));
@@ -41,7 +41,7 @@ export function createScreen(displays: () => Display[]): Screen {
     cursor() {
       throw new Error("The pointer's place isn't known here.");
     },
-    onChange: () => () => {},
+    onChange,
   };
 }
 
@@ -81,9 +81,9 @@ export function createShell({ os, outside, records, run = runProgram }: ShellPar
   };
   const opener = { darwin: "open", win32: "explorer.exe", linux: "xdg-open" }[os];
   return {
-    openExternal(url, { activate = true } = {}) {
+    async openExternal(url, { activate = true } = {}) {
       const { href } = new URL(url);
-      return open(url, opener, os === "darwin" && !activate ? ["-g", href] : [href]);
+      await open(url, opener, os === "darwin" && !activate ? ["-g", href] : [href]);
     },
     openPath: (path) => open(path, opener, [path]),
     reveal(path) {
@@ -136,11 +136,8 @@ export function createNotifications(service: () => Promise<Service>, records: Re
 /** How often the clock is looked at, and how large a hole in it means that the computer slept. */
 const BEAT_MS = 5_000;
 const SLEEP_MS = 20_000;
-/** The shortest time without a touch that the browser tells apart. */
-const IDLE_MS = 60_000;
 
-/** `serviceMade` tells of each page behind the scenes, the first one and those after a crash. */
-export function createPower(serviceMade: Listen<[page: Service]>, now = Date.now): Power {
+export function createPower(noticed: Listen<[notice: Noticed]>, now = Date.now): Power {
   const signals = new Map<PowerEvent, Signal>();
   let idleSince: number | null = null;
   let locked = false;
@@ -159,12 +156,8 @@ export function createPower(serviceMade: Listen<[page: Service]>, now = Date.now
     locked = screenLocked;
   }
 
-  serviceMade((page) => {
-    idleSince = null;
-    page.session.on("Runtime.bindingCalled", ({ payload }) => note(JSON.parse(payload)));
-    void page.session.send("Runtime.enable").catch(() => {});
-    void page.session.send("Runtime.addBinding", { name: "tellIdle" }).catch(() => {});
-    void page.run(WATCH_IDLE).catch(() => {});
+  noticed((notice) => {
+    if (notice.kind === "idle") note(notice);
   });
 
   return {
@@ -176,10 +169,3 @@ export function createPower(serviceMade: Listen<[page: Service]>, now = Date.now
     },
   };
 }
-
-const WATCH_IDLE = `(async () => {
-  const watch = new IdleDetector();
-  watch.onchange = () => tellIdle(JSON.stringify({
-    idle: watch.userState === "idle", screenLocked: watch.screenState === "locked" }));
-  await watch.start({ threshold: ${IDLE_MS} });
-})()`;

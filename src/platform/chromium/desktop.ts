@@ -19,6 +19,7 @@ import { createBrowserHost } from "./browser-host.ts";
 import type { BrowserOptions } from "./browser-process.ts";
 import { createClipboard, createNotifications, createPower, createScreen, createShell } from "./computer.ts";
 import type { Session } from "./devtools.ts";
+import { createDialogs } from "./dialogs.ts";
 import { createOrigin } from "./origin.ts";
 import { AppPage, type PageHost } from "./pages.ts";
 import { createRecords, type Records, recordedPermissions, recordedTrays } from "./recorded.ts";
@@ -58,6 +59,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const records = createRecords();
   const shell = createShell({ os, outside: options.outside, records });
   const windows = new Map<number, HostWindow>();
+  /** Windows around one box each. They are none of the app's, but live and close like them. */
+  const dialogWindows = new Set<HostWindow>();
   const byBrowserPage = new Map<string, HostWindow>();
   const focused = new Signal<[AppWindow]>();
   const blurred = new Signal<[AppWindow]>();
@@ -68,6 +71,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   let tone: "dark" | "light" = "dark";
   let lastId = 0;
 
+  const everyWindow = () => [...windows.values(), ...dialogWindows];
   const focusedWindow = () => [...windows.values()].find((window) => window.isFocused()) ?? null;
   const holder = (page: AppPage) => [...windows.values()].find((window) => window.pages.includes(page));
 
@@ -79,6 +83,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   const windowHost: WindowHost = {
     tone: () => tone,
+    log,
     async open(window) {
       // A panel over other apps is more than a browser's window can be: it lives unseen.
       const browserPage = await host.newPage({ unseen: window.wishes.panel === true });
@@ -104,32 +109,37 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         },
       };
     },
+    adopt(window, page) {
+      const former = holder(page);
+      if (former !== window) former?.forget(page);
+    },
     focusChanged(window, on) {
-      if (on) for (const other of windows.values()) if (other !== window) other.focusMoved(false);
-      (on ? focused : blurred).emit(window);
+      if (on) for (const other of everyWindow()) if (other !== window) other.focusMoved(false);
+      if (!dialogWindows.has(window)) (on ? focused : blurred).emit(window);
       app.noteFocus();
     },
     closed(window) {
+      if (dialogWindows.delete(window)) return;
       windows.delete(window.id);
       if (windows.size === 0) allClosed.emit();
     },
   };
 
   host.onPageClosed.listen((browserPage) => byBrowserPage.get(browserPage)?.closedByPerson());
-  host.onPopup.listen((_opener, url) => openLink(url));
   host.onRestarted.listen((exitCode) => {
     byBrowserPage.clear();
-    for (const window of windows.values()) {
+    for (const window of everyWindow()) {
       for (const page of window.pages) page.crash("killed", exitCode);
       window.lose();
       window.reenter();
     }
+    for (const window of dialogWindows) window.open();
   });
 
   function hearSurface(window: HostWindow, surface: Surface): void {
     const owner = (frame: string) => window.pages.find((page) => page.owns(frame));
-    surface.onFrameNamed.listen((frame, name) => {
-      for (const page of window.pages) page.meetFrame(frame, name);
+    surface.onFrame.listen((frame, name, url) => {
+      for (const page of window.pages) page.meetFrame(frame, name, url);
     });
     surface.onGreeting.listen((context, ear) => owner(context.frame)?.greet(context, ear));
     // What a frame inside a page says reaches nobody: only the page's own frame has an owner.
@@ -142,10 +152,14 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     });
     surface.onWindow.listen((message) => {
       if (message.kind === "key") pressKey(message.press);
+      else if (message.kind === "dialog") dialogs.hear(message.box, message.message);
       else if (options.browser.display)
         void followWindow(window, surface, message.kind === "focus" && message.on);
     });
-    surface.tell({ kind: "keys", takes: takenKeys() });
+    const tellKeys = () => surface.tell({ kind: "keys", takes: takenKeys() });
+    surface.onRestarted.listen(tellKeys);
+    tellKeys();
+    dialogs.enter(window, surface);
   }
 
   /** The person moved, resized or chose the window. */
@@ -214,7 +228,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   const app = createApp({
     ...options,
-    crashDumpsPath: "",
+    crashDumpsPath: join(options.browser.profile, "Crash Reports"),
     osVersion: release(),
     shellVersion: host.version,
     whenReady: host.start,
@@ -222,12 +236,29 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     records,
     setTone(next) {
       tone = next;
-      for (const window of windows.values()) window.draw();
+      for (const window of everyWindow()) window.draw();
     },
-    windows: () => [...windows.values()],
+    windows: everyWindow,
     onPageCreated: pageCreated.listen,
-    end: host.close,
+    end: close,
   });
+
+  const dialogs = createDialogs({
+    os,
+    records,
+    openWindow(wishes) {
+      const window = new HostWindow(++lastId, wishes, windowHost);
+      dialogWindows.add(window);
+      window.show();
+      return window;
+    },
+    workArea: () => host.displays()[0]!.workArea,
+  });
+
+  async function close(): Promise<void> {
+    await host.close();
+    app.releaseLock();
+  }
 
   return {
     app,
@@ -249,11 +280,12 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       onBlur: blurred.listen,
       onAllClosed: allClosed.listen,
     },
-    screen: createScreen(host.displays),
-    power: createPower(host.onServiceMade.listen),
+    screen: createScreen(host.displays, host.onDisplays.listen),
+    power: createPower(host.onNotice.listen),
     clipboard: createClipboard(host.service),
     shell,
     notifications: createNotifications(host.service, records),
+    dialog: dialogs,
     menu: {
       setApplication(items) {
         records.applicationMenu = items;
@@ -281,7 +313,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       },
     },
     records,
-    close: host.close,
+    close,
   };
 }
 

@@ -1,5 +1,6 @@
 /** What the host and its scripts in the pages say to each other. Each side's handler covers every kind. */
 import type { KeyPattern, KeyPress, Rect } from "../desktop.ts";
+import type { DrawnDialog, FromDialog, ToDialog } from "./dialog-messages.ts";
 
 /** The one origin of all pages of the app. No server stands behind it: the host answers its requests itself. */
 export const ORIGIN = "https://app.tamsel.invalid";
@@ -52,9 +53,15 @@ export const frameName = (pageId: number) => `tamsel-page-${pageId}`;
 
 /** What the script that draws a window says to the host, and hears from it. */
 export type FromWindow =
-  { kind: "key"; press: KeyPress } | { kind: "focus"; on: boolean } | { kind: "resize" };
+  | { kind: "key"; press: KeyPress }
+  | { kind: "focus"; on: boolean }
+  | { kind: "resize" }
+  | { kind: "dialog"; box: number; message: FromDialog };
 
 export type ToWindow =
   | { kind: "draw"; picture: DrawnWindow }
   | { kind: "focus"; view: number }
-  | { kind: "keys"; takes: readonly KeyPattern[] };
+  | { kind: "keys"; takes: readonly KeyPattern[] }
+  /** The boxes to be seen, from the bottom up. */
+  | { kind: "dialogs"; boxes: DrawnDialog[] }
+  | { kind: "dialog"; box: number; message: ToDialog };

@@ -43,11 +43,13 @@ export class AppPage implements Page {
   readonly id: number;
   readonly kind: string;
   readonly isAppPage = true;
-  readonly url: string;
+  /** Where the page's own frame is now; a frame that went elsewhere is nobody's. */
+  url: string;
   /** Grows with each load asked for; 0 while the page has not been in any window. */
   load = 0;
 
   readonly #host: PageHost;
+  readonly #address: string;
   readonly #options: PageOptions;
   readonly #signals = {
     zoom: new Signal<[number]>(),
@@ -93,7 +95,8 @@ export class AppPage implements Page {
   constructor(id: number, options: PageOptions, host: PageHost) {
     this.id = id;
     this.kind = options.kind;
-    this.url = `${ORIGIN}/${options.file}`;
+    this.#address = `${ORIGIN}/${options.file}`;
+    this.url = this.#address;
     this.#options = options;
     this.#host = host;
   }
@@ -128,12 +131,13 @@ export class AppPage implements Page {
   }
 
   /** A frame of the window has loaded something; the one with this page's name is this page's for good. */
-  meetFrame(frame: string, name: string): void {
+  meetFrame(frame: string, name: string, url: string): void {
     if (name === frameName(this.id)) this.#frame = frame;
+    if (this.#frame === frame) this.url = url;
   }
 
   owns(frame: string): boolean {
-    return this.#frame !== "" && this.#frame === frame;
+    return this.#frame === frame && this.url.replace(/[?#].*$/, "") === this.#address;
   }
 
   greet(context: Context, ear: string): void {
@@ -203,7 +207,7 @@ export class AppPage implements Page {
     if (this.#state === "destroyed" || this.#state === "waiting") return;
     this.#forgetDocument();
     this.#state = "loading";
-    this.load = Math.max(this.load, 0) + 1;
+    this.load++;
     this.#host.redraw(this);
   }
 

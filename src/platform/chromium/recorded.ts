@@ -22,6 +22,17 @@ export interface RecordedTray {
   rightClick(): void;
 }
 
+export interface RecordedDialog {
+  kind: "message" | "open" | "save";
+  /** The message, or the title of a box that chooses files. */
+  text: string;
+  detail: string;
+  buttons: string[];
+  /** What the box said against the last answer. */
+  trouble: string;
+  answer(answer: string | string[]): void;
+}
+
 export interface Records {
   applicationMenu: MenuItem[];
   trays: RecordedTray[];
@@ -36,10 +47,14 @@ export interface Records {
   microphone: MediaAccess;
   screenCapture: MediaAccess;
   notificationSettings: NotificationSettings;
+  /** The boxes that a person could answer now. */
+  dialogs: RecordedDialog[];
+  /** Answers the box with this text, once it is there: presses the button with this label, or chooses these paths. */
+  answerDialog(text: string, answer: string | string[]): Promise<void>;
 }
 
 export function createRecords(): Records {
-  return {
+  const records: Records = {
     applicationMenu: [],
     trays: [],
     opened: [],
@@ -52,7 +67,32 @@ export function createRecords(): Records {
     microphone: "granted",
     screenCapture: "granted",
     notificationSettings: { status: "authorized", allowed: true, banners: true, sound: true },
+    dialogs: [],
+    async answerDialog(text, answer) {
+      const find = () => records.dialogs.find((box) => `${box.text}\n${box.detail}`.includes(text));
+      const box = await soon(find);
+      if (!box) {
+        const open = records.dialogs.map((other) => `"${other.text}"`).join(", ") || "none";
+        throw new Error(`No box says "${text}". Open: ${open}.`);
+      }
+      if (box.kind === "message" && !box.buttons.includes(String(answer))) {
+        throw new Error(`"${box.text}" has no button "${answer}", only: ${box.buttons.join(", ")}.`);
+      }
+      box.answer(answer);
+      await soon(() => box.trouble || !records.dialogs.includes(box));
+      if (records.dialogs.includes(box)) throw new Error(`"${box.text}" is still open. ${box.trouble}`);
+    },
   };
+  return records;
+}
+
+const SOON_MS = 3000;
+
+/** What `look` finds within a little time. */
+async function soon<Found>(look: () => Found): Promise<Found> {
+  const end = performance.now() + SOON_MS;
+  while (!look() && performance.now() < end) await new Promise((resolve) => setTimeout(resolve, 5));
+  return look();
 }
 
 export function recordedTrays(records: Records): Trays {

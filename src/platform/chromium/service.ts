@@ -3,16 +3,33 @@
  * notifications, whether the person is there.
  */
 import type { Display } from "../desktop.ts";
+import { Signal } from "../signal.ts";
 import type { Session } from "./devtools.ts";
 import { ORIGIN } from "./messages.ts";
 import { type Origin, WINDOW_PATH } from "./origin.ts";
 
+/** What the page notices by itself. */
+export type Noticed = { kind: "displays" } | { kind: "idle"; idle: boolean; screenLocked: boolean };
+
 export interface Service {
   displays(): Promise<Display[]>;
+  readonly onNotice: Signal<[noticed: Noticed]>;
   /** Runs a script in the page and answers its value. */
   run(expression: string): Promise<unknown>;
-  readonly session: Session;
 }
+
+/** The shortest time without a touch that the browser tells apart. */
+export const IDLE_MS = 60_000;
+
+const WATCH = `
+  const tell = globalThis.noticed;
+  screen.onchange = () => tell('{"kind":"displays"}');
+  getScreenDetails().then((screens) => (screens.onscreenschange = screen.onchange)).catch(() => {});
+  const watch = new IdleDetector();
+  watch.onchange = () => tell(JSON.stringify({
+    kind: "idle", idle: watch.userState === "idle", screenLocked: watch.screenState === "locked" }));
+  watch.start({ threshold: ${IDLE_MS} }).catch(() => {});
+`;
 
 export async function openService(session: Session, origin: Origin): Promise<Service> {
   session.on("Fetch.requestPaused", async ({ requestId, request }) => {
@@ -24,9 +41,13 @@ export async function openService(session: Session, origin: Origin): Promise<Ser
       body: Buffer.from(body).toString("base64"),
     });
   });
+  const onNotice = new Signal<[Noticed]>();
+  session.on("Runtime.bindingCalled", ({ payload }) => onNotice.emit(JSON.parse(payload)));
   const loaded = new Promise<void>((resolve) => void session.on("Page.domContentEventFired", resolve));
   await Promise.all([
     session.send("Page.enable"),
+    session.send("Runtime.enable"),
+    session.send("Runtime.addBinding", { name: "noticed" }),
     session.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] }),
     // The clipboard serves only a page that has the keyboard; this one always believes it has.
     session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
@@ -34,8 +55,10 @@ export async function openService(session: Session, origin: Origin): Promise<Ser
     loaded,
   ]);
 
+  void session.send("Runtime.evaluate", { expression: `{${WATCH}}`, userGesture: true }).catch(() => {});
+
   return {
-    session,
+    onNotice,
     async displays() {
       const { screenInfos } = await session.send("Emulation.getScreenInfos");
       return screenInfos.map(displayOf);

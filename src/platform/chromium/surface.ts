@@ -35,10 +35,13 @@ export interface Surface {
   readonly onMessage: Signal<[context: Context, text: string]>;
   readonly onGreeting: Signal<[context: Context, page: string]>;
   readonly onConsole: Signal<[context: Context, message: ConsoleMessage]>;
-  readonly onFrameNamed: Signal<[frame: string, name: string]>;
+  readonly onFrame: Signal<[frame: string, name: string, url: string]>;
   readonly onWindow: Signal<[message: FromWindow]>;
+  /** A page wanted to go to another site, in its own place or in a new window. */
   readonly onLink: Signal<[url: string]>;
   readonly onCrash: Signal<[status: string]>;
+  /** After a crash: the script that draws the window runs again and knows nothing but the picture. */
+  readonly onRestarted: Signal;
 }
 
 export async function openSurface(
@@ -50,10 +53,11 @@ export async function openSurface(
     onMessage: new Signal<[Context, string]>(),
     onGreeting: new Signal<[Context, string]>(),
     onConsole: new Signal<[Context, ConsoleMessage]>(),
-    onFrameNamed: new Signal<[string, string]>(),
+    onFrame: new Signal<[string, string, string]>(),
     onWindow: new Signal<[FromWindow]>(),
     onLink: new Signal<[string]>(),
     onCrash: new Signal<[string]>(),
+    onRestarted: new Signal(),
   };
   let topFrame = "";
   let script = "";
@@ -82,13 +86,17 @@ export async function openSurface(
     else signals.onConsole.emit(context, consoleMessage(call));
   });
   session.on("Page.frameNavigated", ({ frame }) => {
-    if (frame.parentId === topFrame) signals.onFrameNamed.emit(frame.id, frame.name ?? "");
+    if (frame.parentId === topFrame) signals.onFrame.emit(frame.id, frame.name ?? "", frame.url);
   });
+  session.on("Page.windowOpen", ({ url }) => signals.onLink.emit(url));
   session.on("Fetch.requestPaused", (request) => void answer(request));
   session.on("Inspector.targetCrashed", () => {
     contexts.clear();
     signals.onCrash.emit("crashed");
-    void load().then(() => picture && draw(picture));
+    void load().then(() => {
+      if (picture) draw(picture);
+      signals.onRestarted.emit();
+    });
   });
 
   async function answer({

@@ -26,9 +26,12 @@ export interface WindowHost {
   /** Makes the browser's page for a window. */
   open(window: HostWindow): Promise<{ surface: Surface; place: Place }>;
   tone(): "dark" | "light";
+  /** The page belongs to this window from now on, and to no other. */
+  adopt(window: HostWindow, page: AppPage): void;
   /** The window took the keyboard, or gave it up. */
   focusChanged(window: HostWindow, on: boolean): void;
   closed(window: HostWindow): void;
+  log(line: string): void;
 }
 
 /**
@@ -103,17 +106,21 @@ export class HostWindow implements AppWindow {
   // ------------------------------------------------------------------------------------------------------- views
 
   addView(page: Page, bounds: Rect | null = null): void {
+    this.#host.adopt(this, page as AppPage);
     const known = this.#views.find((view) => view.page === page);
     const view = known ?? { page: page as AppPage, shown: true, bounds, background: "transparent" };
     view.shown = true;
     if (bounds) view.bounds = bounds;
     this.#views = [...this.#views.filter((other) => other !== view), view];
     this.open();
-    void this.#opening?.then(async () => {
-      if (!this.#surface || page.isDestroyed()) return;
-      await view.page.enter(this.#surface);
-      this.draw();
-    });
+    void this.#opening
+      ?.then(async () => {
+        if (!this.#surface || page.isDestroyed()) return;
+        await view.page.enter(this.#surface);
+        this.draw();
+      })
+      // A window that closes, or loses its browser, before it was open: the next one starts over.
+      .catch((error) => this.#host.log(`A window could not open: ${error.message}`));
     this.draw();
   }
 
@@ -147,7 +154,10 @@ export class HostWindow implements AppWindow {
   open(): void {
     if (this.#destroyed || this.#opening) return;
     this.#opening = this.#host.open(this).then(({ surface, place }) => {
-      if (this.#destroyed) return place.close();
+      if (this.#destroyed) {
+        place.close();
+        return;
+      }
       this.#surface = surface;
       this.#place = place;
       this.draw();
@@ -162,6 +172,8 @@ export class HostWindow implements AppWindow {
       });
       if (this.#minimized || !this.#visible) place.setState("minimized");
     });
+    // Whoever waits for the window hears of its failure there.
+    this.#opening.catch(() => {});
   }
 
   /** The browser's page is gone, with all frames in it. */

@@ -120,11 +120,13 @@ function changeStyles(sheets: Map<string, CSSStyleSheet>, key: string, css: stri
 
 /** A file dropped where nobody wants it would otherwise replace the page. */
 function keepFilesFromOpening(): void {
+  const refuse = (event: DragEvent) => {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = "none";
+  };
   for (const type of ["dragover", "drop"] as const) {
-    window.addEventListener(type, (event) => {
-      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
-      event.preventDefault();
-      event.dataTransfer.dropEffect = "none";
-    });
+    // Added anew on the event's way down, it comes after every listener of the page on the way up.
+    window.addEventListener(type, () => window.addEventListener(type, refuse, { once: true }), true);
   }
 }

@@ -4,19 +4,26 @@
  */
 import type { KeyPattern } from "../../desktop.ts";
 import { type DrawnView, type DrawnWindow, type FromWindow, frameName, type ToWindow } from "../messages.ts";
+import { createDialogLayer } from "./dialogs.ts";
 import { watchKeys } from "./keys.ts";
 
 interface Frame {
   element: HTMLIFrameElement;
   load: number;
+  layer: number;
+  visible: boolean;
+  /** Covers the whole window. */
+  fills: boolean;
 }
 
 export function start(say: (message: FromWindow) => void): { hear(message: ToWindow): void } {
   const frames = new Map<number, Frame>();
+  const dialogs = createDialogLayer((box, message) => say({ kind: "dialog", box, message }));
   let takes: readonly KeyPattern[] = [];
   watchKeys(
     window,
-    () => ({ takes, reportAll: false }),
+    // A box has all keys to itself, the menu's too.
+    () => ({ takes: dialogs.isOpen() ? [] : takes, reportAll: false }),
     (press) => say({ kind: "key", press }),
   );
   window.addEventListener("focus", () => {
@@ -26,12 +33,15 @@ export function start(say: (message: FromWindow) => void): { hear(message: ToWin
   window.addEventListener("blur", () => say({ kind: "focus", on: document.hasFocus() }));
   window.addEventListener("resize", () => say({ kind: "resize" }));
 
-  /** The keyboard belongs to the page on top, unless another of the window's pages has it. */
+  /** The keyboard belongs to the page on top, unless another that a person still sees has it. */
   function focusTop(): void {
-    if (document.activeElement !== document.body) return;
-    const shown = [...frames.values()].filter(({ element }) => element.style.visibility === "visible");
-    shown.sort((one, other) => Number(other.element.style.zIndex) - Number(one.element.style.zIndex));
-    shown[0]?.element.focus({ preventScroll: true });
+    const shown = [...frames.values()]
+      .filter((frame) => frame.visible)
+      .sort((one, other) => other.layer - one.layer);
+    const covering = shown.findIndex((frame) => frame.fills);
+    const seen = covering < 0 ? shown : shown.slice(0, covering + 1);
+    if (seen.some((frame) => frame.element === document.activeElement)) return;
+    seen[0]?.element.focus({ preventScroll: true });
   }
 
   function frameOf(view: DrawnView): Frame {
@@ -41,13 +51,18 @@ export function start(say: (message: FromWindow) => void): { hear(message: ToWin
     element.name = frameName(view.id);
     element.allow =
       "microphone; camera; clipboard-read; clipboard-write; fullscreen; autoplay; display-capture";
-    const frame = { element, load: 0 };
+    // A frame that had the keyboard loses it to its next document.
+    element.addEventListener("load", () => {
+      if (document.activeElement === element) element.contentWindow?.focus();
+    });
+    const frame: Frame = { element, load: 0, layer: 0, visible: false, fills: false };
     frames.set(view.id, frame);
     return frame;
   }
 
   function drawView(view: DrawnView, layer: number): void {
     const frame = frameOf(view);
+    Object.assign(frame, { layer, visible: view.visible, fills: view.bounds === null });
     const { style } = frame.element;
     style.zIndex = String(layer);
     style.visibility = view.visible ? "visible" : "hidden";
@@ -89,10 +104,16 @@ export function start(say: (message: FromWindow) => void): { hear(message: ToWin
           draw(message.picture);
           break;
         case "focus":
-          frames.get(message.view)?.element.contentWindow?.focus();
+          dialogs.whenFree(() => frames.get(message.view)?.element.contentWindow?.focus());
           break;
         case "keys":
           takes = message.takes;
+          break;
+        case "dialogs":
+          dialogs.draw(message.boxes);
+          break;
+        case "dialog":
+          dialogs.hear(message.box, message.message);
           break;
       }
     },

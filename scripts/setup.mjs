@@ -1,0 +1,57 @@
+/**
+ * Gets a fresh computer ready, then runs one of the scripts beside this file: `node scripts/setup.mjs start`.
+ * Any Node from 18 on can run this one; the scripts themselves run with the Node that the packages bring.
+ */
+import { spawn, spawnSync } from "node:child_process";
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
+import { constants } from "node:os";
+import { delimiter, dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const isWindows = process.platform === "win32";
+const node = join(root, "node_modules", "node", "bin", isWindows ? "node.exe" : "node");
+const lock = join(root, "package-lock.json");
+const installedLock = join(root, "node_modules", ".installed-lock.json");
+
+// npm puts its own folders before the person's on PATH, this one last. The app shall find what a terminal
+// finds, and `npm ci` mustn't run with a Node that it is about to delete.
+const folders = (process.env.PATH ?? "").split(delimiter);
+const lastOfNpm = folders.findLastIndex((folder) => folder.endsWith("node-gyp-bin"));
+process.env.PATH = folders.slice(lastOfNpm + 1).join(delimiter);
+
+if (!existsSync(installedLock) || !readFileSync(lock).equals(readFileSync(installedLock))) installPackages();
+run(process.argv[2], process.argv.slice(3));
+
+function installPackages() {
+  console.log("Installing packages ...");
+  if (isWindows && process.execPath === node) {
+    // Windows doesn't delete a program that runs, but lets it move.
+    mkdirSync(join(root, "build"), { recursive: true });
+    renameSync(node, join(root, "build", "replaced-node.exe"));
+  }
+  const { status } = spawnSync("npm ci --loglevel=error", {
+    cwd: root,
+    shell: true,
+    stdio: ["ignore", "ignore", "inherit"],
+  });
+  if (status !== 0 || !existsSync(node)) {
+    console.error(
+      "Installing packages failed: npm must reach its registry and may not skip install scripts.",
+    );
+    process.exit(1);
+  }
+  copyFileSync(lock, installedLock);
+}
+
+function run(command, options) {
+  const script = join(root, "scripts", `${command}.ts`);
+  const child = spawn(node, [script, ...options], { cwd: root, stdio: "inherit" });
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
+    process.on(signal, () => {
+      // A terminal sends Ctrl+C to the child as well, and a second one would cut its quit short.
+      if (signal !== "SIGINT" || !process.stdin.isTTY) child.kill(signal);
+    });
+  }
+  child.on("exit", (code, signal) => process.exit(code ?? 128 + constants.signals[signal]));
+}

@@ -1,0 +1,76 @@
+import assert from "node:assert/strict";
+import { spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, beforeEach, test } from "node:test";
+
+const folder = mkdtempSync(join(tmpdir(), "tamsel-setup-"));
+const write = (file: string, text: string) => writeFileSync(join(folder, file), text, { mode: 0o755 });
+after(() => rmSync(folder, { recursive: true, force: true }));
+
+/** A project whose `npm` only writes down that it was called, and brings this Node. */
+beforeEach(() => {
+  rmSync(folder, { recursive: true, force: true });
+  for (const name of ["scripts", "bin"]) mkdirSync(join(folder, name), { recursive: true });
+  cpSync(join(import.meta.dirname, "setup.mjs"), join(folder, "scripts/setup.mjs"));
+  write("package-lock.json", "one");
+  write("scripts/hello.ts", 'console.log("hello", ...process.argv.slice(2)); process.exitCode = 7;');
+  write(
+    "scripts/stay.ts",
+    'process.on("SIGTERM", () => process.exit(5)); setInterval(() => {}, 1000); console.log("up");',
+  );
+  write(
+    "bin/npm",
+    `#!/bin/sh
+echo "$@" >> npm-calls
+[ -e offline ] && exit 1
+mkdir -p node_modules/node/bin && ln -sf '${process.execPath}' node_modules/node/bin/node`,
+  );
+});
+
+const env = {
+  ...process.env,
+  PATH: `${folder}/node_modules/.bin:/npm/node-gyp-bin:${folder}/bin:${process.env.PATH}`,
+};
+
+function setUp(...words: string[]) {
+  const { status, stdout, stderr } = spawnSync(
+    process.execPath,
+    [join(folder, "scripts/setup.mjs"), ...words],
+    {
+      env,
+      encoding: "utf8",
+    },
+  );
+  return { status, output: stdout, errors: stderr };
+}
+
+const installs = () => readFileSync(join(folder, "npm-calls"), "utf8").trim().split("\n").length;
+
+test("packages are installed only when the lock file changed, and then the script runs", () => {
+  assert.deepEqual(setUp("hello"), { status: 7, output: "Installing packages ...\nhello\n", errors: "" });
+  assert.deepEqual(setUp("hello", "a b", "c"), { status: 7, output: "hello a b c\n", errors: "" });
+  assert.equal(installs(), 1);
+  write("package-lock.json", "two");
+  setUp("hello");
+  setUp("hello");
+  assert.equal(installs(), 2);
+});
+
+test("a failed install is said, and tried again the next time", () => {
+  write("offline", "");
+  const { status, errors } = setUp("hello");
+  assert.equal(status, 1);
+  assert.match(errors, /^Installing packages failed: .*\n$/);
+  rmSync(join(folder, "offline"));
+  assert.equal(setUp("hello").status, 7);
+});
+
+test("a request to end reaches the script, and its answer comes back", async () => {
+  const setup = spawn(process.execPath, [join(folder, "scripts/setup.mjs"), "stay"], { env, stdio: "pipe" });
+  while (!String((await once(setup.stdout, "data"))[0]).includes("up"));
+  setup.kill("SIGTERM");
+  assert.deepEqual(await once(setup, "exit"), [5, null]);
+});

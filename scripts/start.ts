@@ -1,0 +1,20 @@
+/** Opens the app. What it needs is made first, side by side, and this process then is the app's. */
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { stop } from "esbuild";
+import { addMissingPrograms } from "../stand-ins/launchers.ts";
+import { provideBrowser } from "./browser.ts";
+import { BUILD, build } from "./build.ts";
+
+const built = build().catch((error: Error) => {
+  console.error(error.message);
+  process.exit(1);
+});
+await Promise.all([provideBrowser(), built]);
+// The bundler's own process would live as long as the app.
+await stop();
+
+const missing = addMissingPrograms(process.env);
+if (missing.length > 0) console.log(`Stand-ins play what this computer lacks: ${missing.join(", ")}`);
+
+await import(pathToFileURL(join(BUILD, "main.js")).href);

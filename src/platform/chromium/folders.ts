@@ -1,0 +1,78 @@
+/** The computer's folders as a person knows them: well-known places, what lies in a folder, paths as people type them. */
+import { readdir, readFile, stat } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { Os } from "../desktop.ts";
+import type { FolderEntry, Place, ShownFolder } from "./dialog-messages.ts";
+
+export async function readFolder(path: string): Promise<FolderEntry[]> {
+  const found = await readdir(path, { withFileTypes: true });
+  return Promise.all(
+    found.map(async (entry) => {
+      // Follows links, so that a link to a folder is a folder. One that leads nowhere is still shown.
+      const facts = await stat(join(path, entry.name)).catch(() => null);
+      return {
+        name: entry.name,
+        isFolder: facts?.isDirectory() ?? entry.isDirectory(),
+        size: facts?.size ?? 0,
+        changed: facts?.mtimeMs ?? 0,
+      };
+    }),
+  );
+}
+
+export const isFolder = async (path: string): Promise<boolean> =>
+  (await stat(path).catch(() => null))?.isDirectory() ?? false;
+
+/** The folders on the way to one, from the person's home where it lies there. */
+export function stepsTo(path: string, home: string): ShownFolder["steps"] {
+  const above = dirname(path);
+  if (path === home) return [{ name: "Home", path }];
+  if (path === above) return [{ name: path === "/" ? "Computer" : path, path }];
+  return [...stepsTo(above, home), { name: basename(path), path }];
+}
+
+/** Those that exist, each once. */
+export async function findPlaces(os: Os, home: string, recent: string[]): Promise<Place[]> {
+  const named = os === "linux" ? await namedFolders(home) : {};
+  const usual: Place[] = [
+    { icon: "home", name: "Home", path: home },
+    { icon: "desktop", name: "Desktop", path: named.DESKTOP ?? join(home, "Desktop") },
+    { icon: "documents", name: "Documents", path: named.DOCUMENTS ?? join(home, "Documents") },
+    { icon: "downloads", name: "Downloads", path: named.DOWNLOAD ?? join(home, "Downloads") },
+    ...disks(os),
+    ...recent.map((path): Place => ({ icon: "recent", name: basename(path), path })),
+  ];
+  const exists = await Promise.all(usual.map(({ path }) => isFolder(path)));
+  return usual.filter(
+    ({ path }, index) => exists[index] && usual.findIndex((other) => other.path === path) === index,
+  );
+}
+
+/** A path from a person's hand or clipboard, which may be short for home, quoted, or an address. */
+export function typedPath(text: string, folder: string, home: string): string {
+  const plain = text.trim().replace(/^(["'])([~/\\].*|[a-z]:.*)\1$/i, "$2");
+  if (plain.startsWith("file://")) return fileURLToPath(plain);
+  return resolve(
+    folder,
+    plain.replace(/^~(?=$|[/\\])/, () => home),
+  );
+}
+
+const disks = (os: Os): Place[] =>
+  os === "win32"
+    ? [..."CDEFGHIJKLMNOPQRSTUVWXYZ"].map((letter) => ({
+        icon: "disk",
+        name: `${letter}:`,
+        path: `${letter}:\\`,
+      }))
+    : [{ icon: "disk", name: "Computer", path: "/" }];
+
+/** Linux names these folders in the person's language, and says in a file which is which. */
+async function namedFolders(home: string): Promise<Record<string, string>> {
+  const text = await readFile(join(home, ".config/user-dirs.dirs"), "utf8").catch(() => "");
+  const lines = text.matchAll(/^XDG_(\w+)_DIR="(.*)"$/gm);
+  return Object.fromEntries(
+    Array.from(lines, ([, name, path]) => [name, path!.replace("$HOME", () => home)]),
+  );
+}

@@ -1,0 +1,276 @@
+/** The box that chooses files or folders, or a name and place for a new one. The host reads the disk for it. */
+import {
+  type DrawnChooser,
+  type FolderEntry,
+  type FromDialog,
+  NAME_ENDING,
+  type ShownFolder,
+  type ToDialog,
+} from "../dialog-messages.ts";
+import { h, icon } from "./elements.ts";
+import { createFileList } from "./file-list.ts";
+
+export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => void) {
+  const isSave = box.kind === "save";
+  let folder: ShownFolder | null = null;
+  let showsHidden = box.showHidden;
+
+  // -------------------------------------------------------------------------------------------------------- parts
+
+  const button = (properties: Partial<HTMLButtonElement>, ...children: Node[]) =>
+    h("button", { type: "button", ...properties }, ...children);
+
+  const name = h("input", { className: "name", ariaLabel: "Name", spellcheck: false, oninput: refresh });
+  const steps = h("nav", { className: "steps", ariaLabel: "Path" });
+  const path = h("input", { className: "path", ariaLabel: "Path", spellcheck: false, hidden: true });
+  const up = button({ className: "tool", title: "Up (Backspace)", onclick: () => go("..") }, icon("up"));
+  const hidden = button(
+    { className: "tool", title: "Show hidden files", onclick: toggleHidden },
+    icon("eye"),
+  );
+  const create = button(
+    {
+      className: "tool",
+      title: "New folder",
+      hidden: !box.canCreateFolder,
+      onclick: () => askFolderName(true),
+    },
+    icon("new-folder"),
+  );
+  const places = h("nav", { className: "places", ariaLabel: "Places" });
+  const folderName = h("input", { ariaLabel: "Name of the new folder", spellcheck: false });
+  const newFolder = h(
+    "form",
+    { className: "making", hidden: true },
+    icon("folder"),
+    folderName,
+    h("button", { textContent: "Create" }),
+  );
+  const trouble = h("p", { className: "trouble", role: "alert" });
+  const choice = h("div", { className: "choice" });
+  const filter = h(
+    "select",
+    { ariaLabel: "Kind of file", hidden: box.filters.length < 2, onchange: changeFilter },
+    ...box.filters.map(({ name }) => h("option", { textContent: name })),
+  );
+  const cancel = button({ textContent: "Cancel", onclick: () => tell({ kind: "cancel" }) });
+  const accept = button({ className: "default", textContent: box.buttonLabel, onclick: choose });
+  const files = createFileList({
+    multiple: box.multiple,
+    canSelect: (entry) => entry.isFolder || box.chooses !== "folder",
+    onSelect() {
+      const [entry] = files.selected();
+      if (isSave && entry && !entry.isFolder) name.value = entry.name;
+      refresh();
+    },
+    onOpen: (entry) => (entry.isFolder ? go(entry.name) : choose()),
+  });
+
+  const element = h(
+    "dialog",
+    { className: "chooser", ariaLabel: box.title },
+    h("h1", { textContent: box.title }),
+    ...(isSave ? [h("label", { className: "naming" }, "Name", name)] : []),
+    h("div", { className: "toolbar" }, up, h("div", { className: "where" }, steps, path), hidden, create),
+    h("div", { className: "middle" }, places, h("div", { className: "inside" }, newFolder, files.element)),
+    trouble,
+    h("footer", {}, choice, filter, cancel, accept),
+  );
+
+  // ------------------------------------------------------------------------------------------------------ walking
+
+  function go(to: string): void {
+    trouble.textContent = "";
+    element.ariaBusy = "true";
+    tell({ kind: "go", to });
+  }
+
+  function show(next: ShownFolder): void {
+    folder = next;
+    element.ariaBusy = "false";
+    places.replaceChildren(
+      ...next.places.map((place) => {
+        const label = h("span", { textContent: place.name });
+        const entry = button({ title: place.path, onclick: () => go(place.path) }, icon(place.icon), label);
+        if (place.path === next.path) entry.ariaCurrent = "location";
+        return entry;
+      }),
+    );
+    steps.replaceChildren(
+      ...next.steps.map((step) => button({ textContent: step.name, onclick: () => go(step.path) })),
+    );
+    steps.lastElementChild!.ariaCurrent = "location";
+    if (next.suggestedName !== undefined) {
+      name.value = next.suggestedName;
+      const ending = name.value.search(NAME_ENDING);
+      name.setSelectionRange(0, ending > 0 ? ending : name.value.length);
+    }
+    editPath(false);
+    askFolderName(false);
+    showEntries(next.selected);
+    steps.scrollLeft = steps.scrollWidth;
+    if (!name.matches(":focus")) files.focus();
+  }
+
+  function showEntries(selected: string): void {
+    const entries = folder?.entries ?? [];
+    const endings = extensions()
+      .filter((extension) => extension !== "*")
+      .map((extension) => `.${extension.toLowerCase()}`);
+    const fits = ({ name, isFolder }: FolderEntry) =>
+      (showsHidden || !name.startsWith(".")) &&
+      (isFolder || endings.length === 0 || endings.some((ending) => name.toLowerCase().endsWith(ending)));
+    files.setEmptyText(entries.length > 0 ? "Nothing to choose here" : "This folder is empty");
+    // What the person typed the way to is shown, whatever else is left out.
+    files.show(
+      entries.filter((entry) => fits(entry) || entry.name === selected),
+      selected,
+    );
+    hidden.ariaPressed = String(showsHidden);
+  }
+
+  const extensions = () => box.filters[Math.max(filter.selectedIndex, 0)]?.extensions ?? [];
+
+  function toggleHidden(): void {
+    showsHidden = !showsHidden;
+    showEntries(files.selected()[0]?.name ?? "");
+  }
+
+  /** In place of the steps, a field for a path from the person's head or clipboard. */
+  function editPath(on: boolean, text = ""): void {
+    path.hidden = !on;
+    steps.hidden = on;
+    if (!on) return;
+    path.value = text || (folder?.path ?? "");
+    path.focus();
+    if (!text) path.select();
+  }
+
+  function askFolderName(on: boolean): void {
+    newFolder.hidden = !on;
+    if (!on) return;
+    folderName.value = "New folder";
+    folderName.select();
+  }
+
+  // ----------------------------------------------------------------------------------------------------- choosing
+
+  function refresh(): void {
+    trouble.textContent = "";
+    const selected = files.selected();
+    const takesFolder = box.chooses !== "file";
+    accept.disabled = isSave ? name.value.trim() === "" : selected.length === 0 && !takesFolder;
+    if (!isSave) showChoice(selected, takesFolder);
+  }
+
+  /** What the button is about to take, which may be the folder on view itself. */
+  function showChoice(selected: FolderEntry[], takesFolder: boolean): void {
+    const here = { name: folder?.steps.at(-1)?.name ?? "", isFolder: true };
+    const only = selected[0] ?? (takesFolder ? here : null);
+    const text = selected.length > 1 ? `${selected.length} selected` : (only?.name ?? "");
+    const picture = selected.length > 1 || !text ? [] : [icon(only?.isFolder ? "folder" : "file")];
+    choice.replaceChildren(...picture, h("span", { textContent: text }));
+  }
+
+  function choose(): void {
+    trouble.textContent = "";
+    if (isSave) tell({ kind: "save", name: name.value, extensions: extensions() });
+    else tell({ kind: "choose", names: files.selected().map((entry) => entry.name) });
+  }
+
+  /** A new file's name follows the kind it is saved as. */
+  function changeFilter(): void {
+    const ending = name.value.match(/\.([^.]+)$/)?.[1]?.toLowerCase();
+    const isKnown = box.filters.some((kind) =>
+      kind.extensions.some((extension) => extension.toLowerCase() === ending),
+    );
+    const [extension = "*"] = extensions();
+    if (ending && isKnown && extension !== "*")
+      name.value = `${name.value.slice(0, -ending.length)}${extension}`;
+    showEntries("");
+  }
+
+  // --------------------------------------------------------------------------------------------------------- keys
+
+  newFolder.addEventListener("submit", (event) => {
+    event.preventDefault();
+    tell({ kind: "create", name: folderName.value.trim() });
+  });
+
+  element.addEventListener("paste", (event) => {
+    const text = event.clipboardData?.getData("text/plain");
+    if (text && !(event.target instanceof HTMLInputElement)) editPath(true, text.trim());
+  });
+
+  steps.addEventListener("click", (event) => {
+    if (event.target === steps) editPath(true);
+  });
+  path.addEventListener("blur", () => editPath(false));
+
+  element.addEventListener("keydown", (event) => {
+    if (event.defaultPrevented || event.isComposing) return;
+    const act = keyAction(event, event.target as HTMLElement);
+    if (!act) return;
+    event.preventDefault();
+    act();
+  });
+
+  function keyAction(event: KeyboardEvent, target: HTMLElement): (() => void) | null {
+    const { key, altKey, shiftKey, repeat } = event;
+    const withCommand = event.ctrlKey || event.metaKey;
+    const isField = target instanceof HTMLInputElement;
+    if (key === "Escape") {
+      if (target === path) return () => files.focus();
+      if (target === folderName) return () => leaveFolderName();
+      return null;
+    }
+    if (key === "Enter" && target === path) return () => tell({ kind: "type", text: path.value });
+    if (key === "Enter" && (target === name || target.role === "listbox")) {
+      return () => !repeat && !accept.disabled && choose();
+    }
+    if (withCommand && key === "l") return () => editPath(true);
+    if (withCommand && (key === "h" || (shiftKey && event.code === "Period"))) return toggleHidden;
+    if (altKey && key === "ArrowUp") return () => go("..");
+    if (isField || withCommand || altKey) return null;
+    if (key === "Backspace") return () => go("..");
+    if (key === "/" || key === "~" || key === "\\") return () => editPath(true, key);
+    return null;
+  }
+
+  function leaveFolderName(): void {
+    askFolderName(false);
+    files.focus();
+  }
+
+  function hear(message: ToDialog): void {
+    switch (message.kind) {
+      case "folder":
+        show(message.folder);
+        break;
+      case "trouble":
+        element.ariaBusy = "false";
+        trouble.textContent = message.text;
+        break;
+      case "answer":
+        answer(message.answer);
+        break;
+    }
+  }
+
+  function answer(given: string | string[]): void {
+    const pressed = [cancel, accept].find((button) => button.textContent === given);
+    const paths = [given].flat();
+    if (pressed) pressed.click();
+    else if (isSave) {
+      name.value = paths[0] ?? "";
+      choose();
+    } else tell({ kind: "choose", names: paths });
+  }
+
+  return {
+    element,
+    focus: () => (isSave ? name.focus() : files.focus()),
+    height: () => element.offsetHeight,
+    hear,
+  };
+}

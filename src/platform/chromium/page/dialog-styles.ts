@@ -1,0 +1,584 @@
+/** The boxes' own look: they belong to the system around the app, not to its pages. */
+export const STYLES = `
+:host {
+  --face: light-dark(#f7f7f8, #28282b);
+  --field: light-dark(#ffffff, #1e1e20);
+  --text: light-dark(#1c1c1e, #f0f0f2);
+  --quiet: light-dark(#66666c, #a2a2a9);
+  --line: light-dark(#00000017, #ffffff17);
+  --edge: light-dark(#00000026, #ffffff24);
+  --press: light-dark(#00000012, #ffffff17);
+  --accent: light-dark(#1f6feb, #2f7bf0);
+  --ring: light-dark(#1f6feb73, #5a9bff8c);
+  --bad: light-dark(#b3261e, #ff8f85);
+}
+
+* {
+  box-sizing: border-box;
+}
+
+[hidden] {
+  display: none !important;
+}
+
+dialog {
+  position: fixed;
+  inset: 0;
+  display: flex;
+  flex-direction: column;
+  margin: auto;
+  padding: 0;
+  max-width: calc(100vw - 24px);
+  max-height: calc(100vh - 24px);
+  overflow: hidden;
+  border: 0;
+  border-radius: 12px;
+  outline: 0;
+  background: var(--face);
+  color: var(--text);
+  box-shadow:
+    0 0 0 0.5px var(--edge),
+    0 12px 44px light-dark(#00000040, #00000099);
+  font: 13px / 1.4 system-ui, -apple-system, "Segoe UI", sans-serif;
+  cursor: default;
+  user-select: none;
+  animation: come 140ms ease-out;
+}
+
+dialog::backdrop {
+  background: light-dark(#00000029, #00000066);
+  animation: fade 140ms ease-out;
+}
+
+dialog.alone {
+  width: 100vw;
+  height: 100vh;
+  max-width: none;
+  max-height: none;
+  border-radius: 0;
+  box-shadow: none;
+  animation: none;
+}
+
+@keyframes come {
+  from {
+    opacity: 0;
+    transform: translateY(-6px);
+  }
+}
+
+@keyframes fade {
+  from {
+    opacity: 0;
+  }
+}
+
+@media (prefers-reduced-motion: reduce) {
+  dialog,
+  dialog::backdrop {
+    animation: none;
+  }
+}
+
+h1,
+p {
+  margin: 0;
+}
+
+.icon {
+  flex: none;
+  width: 16px;
+  height: 16px;
+  fill: none;
+  stroke: currentColor;
+  stroke-width: 1.2;
+  stroke-linecap: round;
+  stroke-linejoin: round;
+}
+
+button,
+input,
+select {
+  font: inherit;
+  color: inherit;
+}
+
+button {
+  border: 0;
+  background: none;
+  padding: 0;
+}
+
+footer {
+  flex: none;
+  display: flex;
+  flex-wrap: wrap;
+  align-items: center;
+  justify-content: flex-end;
+  gap: 8px;
+}
+
+footer button {
+  min-width: 76px;
+  max-width: 100%;
+  min-height: 28px;
+  padding: 4px 14px;
+  border-radius: 7px;
+  background: light-dark(#ffffff, #414145);
+  box-shadow: inset 0 0 0 0.5px var(--edge), 0 1px 1px light-dark(#0000000d, #00000026);
+  overflow-wrap: anywhere;
+}
+
+footer button:active {
+  background: light-dark(#ececee, #4d4d52);
+}
+
+footer button.default {
+  background: var(--accent);
+  color: #fff;
+}
+
+footer button.default:active {
+  background: light-dark(#1a5fcb, #2869d0);
+}
+
+footer button:disabled {
+  opacity: 0.45;
+}
+
+footer button:focus,
+:focus-visible {
+  outline: 3px solid var(--ring);
+  outline-offset: 0;
+}
+
+/* ------------------------------------------------------------------------------------------------------- messages */
+
+.message,
+.message.alone {
+  width: 440px;
+}
+
+.said {
+  flex: 0 1 auto;
+  display: flex;
+  gap: 14px;
+  min-height: 0;
+  padding: 20px 20px 0;
+}
+
+.alone .said {
+  flex-grow: 1;
+}
+
+.said > .icon {
+  width: 30px;
+  height: 30px;
+  stroke-width: 0.95;
+  color: var(--accent);
+}
+
+.said > .warning {
+  color: light-dark(#b26a00, #ffb84d);
+}
+
+.said > .error {
+  color: var(--bad);
+}
+
+.scroller {
+  flex: 1;
+  min-width: 0;
+  overflow-y: auto;
+  outline: 0;
+  scrollbar-width: thin;
+  overflow-wrap: anywhere;
+  white-space: pre-wrap;
+  user-select: text;
+  cursor: auto;
+}
+
+.message h1 {
+  font-size: 14px;
+  font-weight: 600;
+}
+
+.message p {
+  margin-top: 6px;
+  color: var(--quiet);
+}
+
+.message footer {
+  padding: 18px 20px 18px;
+}
+
+/* ------------------------------------------------------------------------------------------------------- choosers */
+
+.chooser {
+  width: 760px;
+  height: 520px;
+  container: chooser / size;
+}
+
+.chooser h1 {
+  padding: 12px 16px 0;
+  overflow: hidden;
+  font-size: 13px;
+  font-weight: 600;
+  text-align: center;
+  text-overflow: ellipsis;
+  white-space: nowrap;
+}
+
+.alone h1 {
+  display: none;
+}
+
+.chooser input,
+select {
+  height: 26px;
+  min-width: 0;
+  padding: 0 8px;
+  border: 0;
+  border-radius: 6px;
+  background: var(--field);
+  box-shadow: inset 0 0 0 0.5px var(--edge);
+}
+
+.naming {
+  display: flex;
+  align-items: center;
+  justify-content: center;
+  gap: 8px;
+  padding: 12px 16px 0;
+}
+
+.naming input {
+  width: 320px;
+}
+
+.toolbar {
+  display: flex;
+  align-items: center;
+  gap: 4px;
+  padding: 10px 12px;
+}
+
+.tool {
+  flex: none;
+  display: grid;
+  place-items: center;
+  width: 28px;
+  height: 26px;
+  border-radius: 6px;
+  color: var(--quiet);
+}
+
+.tool:hover,
+.steps button:hover,
+.places button:hover {
+  background: var(--press);
+}
+
+.tool[aria-pressed="true"] {
+  background: var(--press);
+  color: var(--accent);
+}
+
+.where {
+  flex: 1;
+  display: flex;
+  min-width: 0;
+}
+
+.steps {
+  flex: 1;
+  display: flex;
+  align-items: center;
+  overflow-x: auto;
+  scrollbar-width: none;
+  cursor: text;
+}
+
+.steps button {
+  flex: none;
+  max-width: 220px;
+  height: 26px;
+  padding: 0 6px;
+  overflow: hidden;
+  border-radius: 6px;
+  color: var(--quiet);
+  text-overflow: ellipsis;
+  white-space: nowrap;
+}
+
+.steps button + button {
+  margin-left: 9px;
+  overflow: visible;
+  position: relative;
+}
+
+.steps button + button::before {
+  content: "›";
+  position: absolute;
+  left: -8px;
+  color: var(--quiet);
+}
+
+.steps button[aria-current] {
+  color: var(--text);
+  font-weight: 600;
+}
+
+input.path {
+  flex: 1;
+}
+
+.middle {
+  flex: 1;
+  display: flex;
+  min-height: 0;
+  border-block: 0.5px solid var(--edge);
+}
+
+.places {
+  flex: none;
+  width: 158px;
+  padding: 8px;
+  overflow-y: auto;
+}
+
+.places button {
+  display: flex;
+  align-items: center;
+  gap: 8px;
+  width: 100%;
+  height: 28px;
+  padding: 0 8px;
+  border-radius: 6px;
+  text-align: left;
+}
+
+.places .icon {
+  color: var(--accent);
+}
+
+.places span {
+  overflow: hidden;
+  text-overflow: ellipsis;
+  white-space: nowrap;
+}
+
+.places button[aria-current] {
+  background: var(--press);
+}
+
+.inside {
+  flex: 1;
+  display: flex;
+  flex-direction: column;
+  min-width: 0;
+  border-left: 0.5px solid var(--edge);
+  background: var(--field);
+}
+
+.making {
+  display: flex;
+  align-items: center;
+  gap: 8px;
+  padding: 6px 12px;
+  border-bottom: 0.5px solid var(--line);
+}
+
+.making .icon,
+.row .folder {
+  color: var(--accent);
+}
+
+.making input {
+  flex: 1;
+}
+
+.making button {
+  height: 26px;
+  padding: 0 10px;
+  border-radius: 6px;
+  background: var(--press);
+}
+
+.files {
+  position: relative;
+  flex: 1;
+  display: flex;
+  flex-direction: column;
+  min-height: 0;
+}
+
+[aria-busy="true"] .files {
+  opacity: 0.5;
+  transition: opacity 100ms 300ms;
+}
+
+.headings,
+.row {
+  display: grid;
+  grid-template-columns: minmax(0, 1fr) 164px 72px;
+  align-items: center;
+  column-gap: 8px;
+}
+
+.headings {
+  flex: none;
+  height: 26px;
+  padding: 0 14px;
+  border-bottom: 0.5px solid var(--line);
+  color: var(--quiet);
+  font-size: 11px;
+}
+
+.headings button {
+  height: 100%;
+  text-align: left;
+}
+
+.headings .size,
+.row .size {
+  text-align: right;
+}
+
+[data-sorted="up"]::after {
+  content: " ↑";
+}
+
+[data-sorted="down"]::after {
+  content: " ↓";
+}
+
+.list {
+  flex: 1;
+  overflow-y: auto;
+  outline: 0;
+  scrollbar-width: thin;
+}
+
+/* The keyboard is in the list, though no row shows it yet. */
+.headings:has(+ .list:focus):not(:has(+ .list [aria-selected="true"])) {
+  border-bottom-color: var(--accent);
+}
+
+.rows {
+  position: relative;
+}
+
+.row {
+  position: absolute;
+  inset-inline: 6px;
+  grid-template-columns: 16px minmax(0, 1fr) 164px 72px;
+  height: 28px;
+  padding: 0 8px;
+  border-radius: 6px;
+  font-variant-numeric: tabular-nums;
+}
+
+.row span {
+  overflow: hidden;
+  text-overflow: ellipsis;
+  white-space: pre;
+}
+
+.row .file,
+.row .changed,
+.row .size {
+  color: var(--quiet);
+}
+
+.row[aria-disabled="true"] {
+  opacity: 0.5;
+}
+
+.row[aria-selected="true"] {
+  background: var(--press);
+}
+
+.list:focus .row[aria-selected="true"],
+.list:focus .row[aria-selected="true"] * {
+  color: #fff;
+}
+
+.list:focus .row[aria-selected="true"] {
+  background: var(--accent);
+}
+
+.list:focus .current:not([aria-selected="true"]) {
+  box-shadow: inset 0 0 0 1.5px var(--ring);
+}
+
+.nothing {
+  position: absolute;
+  inset: 50% 0 auto;
+  color: var(--quiet);
+  text-align: center;
+}
+
+.trouble {
+  padding: 8px 16px 0;
+  color: var(--bad);
+}
+
+.trouble:empty {
+  display: none;
+}
+
+.chooser footer {
+  flex-wrap: nowrap;
+  padding: 12px 16px;
+}
+
+.choice {
+  flex: 1;
+  display: flex;
+  align-items: center;
+  gap: 8px;
+  min-width: 0;
+  color: var(--quiet);
+}
+
+.choice span {
+  overflow: hidden;
+  text-overflow: ellipsis;
+  white-space: pre;
+}
+
+@container chooser (width < 640px) {
+  .places {
+    width: 44px;
+    padding: 8px 6px;
+  }
+  .places span,
+  .headings .changed,
+  .row .changed {
+    display: none;
+  }
+  .choice:has(+ select:not([hidden])) {
+    visibility: hidden;
+  }
+  .headings {
+    grid-template-columns: minmax(0, 1fr) 72px;
+  }
+  .row {
+    grid-template-columns: 16px minmax(0, 1fr) 72px;
+  }
+}
+
+@container chooser (height < 360px) {
+  h1 {
+    display: none;
+  }
+  .toolbar {
+    padding-block: 6px;
+  }
+  footer {
+    padding-block: 8px !important;
+  }
+}
+`;

@@ -1,0 +1,111 @@
+/**
+ * Draws the boxes that ask the person, over the pages of a window. While one is open the pages get no keys and no
+ * clicks; afterwards the keyboard is back where it was.
+ */
+import type { DrawnDialog, FromDialog, ToDialog } from "../dialog-messages.ts";
+import { drawChooser } from "./chooser.ts";
+import { STYLES } from "./dialog-styles.ts";
+import { h } from "./elements.ts";
+import { drawMessage } from "./message-box.ts";
+
+interface View {
+  element: HTMLDialogElement;
+  /** Puts the keyboard where the person is likely to begin. */
+  focus(): void;
+  /** How high the box is with all of its text to be seen. */
+  height(): number;
+  hear(message: ToDialog): void;
+}
+
+export interface DialogLayer {
+  draw(boxes: DrawnDialog[]): void;
+  hear(box: number, message: ToDialog): void;
+  isOpen(): boolean;
+  /** Runs at once, or when the last box has closed. */
+  whenFree(run: () => void): void;
+}
+
+export function createDialogLayer(say: (box: number, message: FromDialog) => void): DialogLayer {
+  const views = new Map<number, View>();
+  // Closed, so that no page of the window finds a way in.
+  const layer = h("div");
+  const root = layer.attachShadow({ mode: "closed" });
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(STYLES);
+  root.adoptedStyleSheets = [sheet];
+  let afterwards: (() => void) | null = null;
+
+  function open(box: DrawnDialog): void {
+    const tell = (message: FromDialog) => say(box.id, message);
+    const view = box.kind === "message" ? drawMessage(box, tell) : drawChooser(box, tell);
+    view.element.classList.toggle("alone", box.alone);
+    view.element.addEventListener("keydown", (event) => {
+      if (event.key === "Tab") keepInside(view.element, event);
+      if (event.key !== "Escape" || event.defaultPrevented) return;
+      event.preventDefault();
+      tell({ kind: "cancel" });
+    });
+    // The host closes the box, whatever else the browser would take as a wish to.
+    view.element.addEventListener("cancel", (event) => event.preventDefault());
+    views.set(box.id, view);
+    root.append(view.element);
+    view.element.showModal();
+    view.focus();
+    tell({ kind: "drawn", height: view.height() + window.outerHeight - window.innerHeight });
+  }
+
+  return {
+    draw(boxes) {
+      if (boxes.length > 0 && !layer.isConnected) {
+        afterwards = giveFocusBack();
+        document.body.append(layer);
+      }
+      // New ones first: the pages in the window shall not have the keyboard between two boxes.
+      for (const box of boxes) if (!views.has(box.id)) open(box);
+      for (const [id, view] of views) {
+        if (boxes.some((box) => box.id === id)) continue;
+        views.delete(id);
+        view.element.close();
+        view.element.remove();
+      }
+      if (views.size > 0 || !layer.isConnected) return;
+      layer.remove();
+      afterwards?.();
+    },
+    hear: (box, message) => views.get(box)?.hear(message),
+    isOpen: () => views.size > 0,
+    whenFree(run) {
+      if (views.size === 0) return run();
+      const first = afterwards;
+      afterwards = () => {
+        first?.();
+        run();
+      };
+    },
+  };
+}
+
+/** Past the last element the keyboard would go to the browser's own buttons. */
+function keepInside(element: HTMLElement, event: KeyboardEvent): void {
+  const all = [...element.querySelectorAll<HTMLElement>("button, input, select, [tabindex='0']")];
+  const reachable = all.filter((entry) => entry.checkVisibility() && !entry.matches(":disabled"));
+  const [from, to] = event.shiftKey ? [reachable[0], reachable.at(-1)] : [reachable.at(-1), reachable[0]];
+  if (!from?.matches(":focus")) return;
+  event.preventDefault();
+  to?.focus();
+}
+
+/** Remembers what has the keyboard, through all frames of the app's pages. */
+function giveFocusBack(): () => void {
+  let element = document.activeElement;
+  for (let inner = element; inner; inner = innerFocus(inner)) element = inner;
+  return () => {
+    element?.ownerDocument.defaultView?.focus();
+    (element as HTMLElement | null)?.focus({ preventScroll: true });
+  };
+}
+
+function innerFocus(element: Element): Element | null {
+  const inside = element.shadowRoot ?? (element as HTMLIFrameElement).contentDocument;
+  return inside?.activeElement ?? null;
+}

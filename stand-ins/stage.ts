@@ -1,0 +1,67 @@
+/** A test's side of the stand-ins: variables for the app, the programs' scenario, and what they were given. */
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import type { LogRecord, Start, Step } from "./frame.ts";
+import { makeLaunchers } from "./launchers.ts";
+
+/** One run of a program. */
+export interface Call extends Start {
+  input: string[];
+}
+
+export interface Stage {
+  /** Lie over the process's own. HOME is a fresh folder, and stand-ins come before this computer's programs. */
+  readonly env: Record<string, string>;
+  /** The steps of each program, by its name. Programs that run and wait go on with theirs. */
+  play(scenario: Record<string, Step[]>): void;
+  /** Every run of a program so far, oldest first. */
+  calls(program: string): Call[];
+  close(): void;
+}
+
+export function openStage(): Stage {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), "tamsel-stage-")));
+  const home = join(folder, "home");
+  const scenario = join(folder, "scenario.json");
+  const log = join(folder, "log.jsonl");
+  const launchers = makeLaunchers();
+  mkdirSync(home);
+  // A login shell sets PATH anew before it reads this.
+  writeFileSync(join(home, ".profile"), `PATH='${launchers}':"$PATH"\n`);
+  writeFileSync(scenario, "{}");
+
+  return {
+    env: {
+      HOME: home,
+      SHELL: "/bin/sh",
+      PATH: [launchers, process.env.PATH].join(delimiter),
+      TAMSEL_STAND_IN_SCENARIO: scenario,
+      TAMSEL_STAND_IN_LOG: log,
+    },
+    play(steps) {
+      writeFileSync(`${scenario}.new`, JSON.stringify(steps));
+      renameSync(`${scenario}.new`, scenario);
+    },
+    calls(program) {
+      const calls = new Map<number, Call>();
+      for (const line of existsSync(log) ? readFileSync(log, "utf8").trimEnd().split("\n") : []) {
+        const record: LogRecord = JSON.parse(line);
+        if (record.program !== program) continue;
+        if ("start" in record) calls.set(record.pid, { ...record.start, input: [] });
+        else calls.get(record.pid)!.input.push(record.input);
+      }
+      return [...calls.values()];
+    },
+    close: () => rmSync(folder, { recursive: true, force: true }),
+  };
+}
