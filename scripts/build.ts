@@ -37,6 +37,14 @@ const script = (name: string, file: string, folder: string): BuildOptions => ({
   sourcemap: false,
 });
 
+/** The window's icon, which the host shows before any page is there. */
+const icon: BuildOptions = {
+  ...shared,
+  entryPoints: [join(SOURCE, "design/icon.svg")],
+  outdir: join(BUILD, "pages"),
+  loader: { ".svg": "copy" },
+};
+
 /** Each folder with a `start.ts` is a page: that script, the sheet of the folder's name, and its HTML as it stands. */
 function pages(): BuildOptions {
   const folders = globSync("pages/*/start.ts", { cwd: SOURCE }).map(dirname);
@@ -58,6 +66,7 @@ function everything(): BuildOptions[] {
   const bridges = globSync("pages/bridge/*-bridge.ts", { cwd: SOURCE });
   return [
     main,
+    icon,
     pages(),
     script("script", "platform/chromium/page/transport.ts", "host"),
     script("script", "platform/chromium/page/window.ts", "host"),

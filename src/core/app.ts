@@ -33,6 +33,8 @@ export interface App {
   readonly desktop: ChromiumDesktop;
   readonly registry: PageRegistry;
   readonly mainWindow: MainWindow;
+  /** False on a computer without a display. */
+  readonly isOnScreen: boolean;
   /** Loads every page again, after its files changed. */
   reloadPages(): void;
 }
@@ -99,7 +101,13 @@ export async function startApp(options: AppOptions): Promise<App | null> {
   await desktop.app.whenReady();
   desktop.menu.setApplication(buildApplicationMenu(desktop));
   mainWindow.openDashboard();
-  return { desktop, registry, mainWindow, reloadPages: () => mainWindow.dashboard()?.reload() };
+  return {
+    desktop,
+    registry,
+    mainWindow,
+    isOnScreen: hasDisplay(os, env),
+    reloadPages: () => mainWindow.dashboard()?.reload(),
+  };
 }
 
 function createDesktop(options: AppOptions, dataDir: string, log: (line: string) => void): ChromiumDesktop {

@@ -15,7 +15,11 @@ export const running = startApp({
 
 running.then(
   (app) => {
-    if (!app) process.exit(0);
+    if (!app) {
+      console.log("Tamsel runs already. Its window comes forward.");
+      process.exit(0);
+    }
+    if (!app.isOnScreen) console.log("There is no display, so Tamsel runs without a window. Ctrl+C ends it.");
     for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => app.desktop.app.quit());
   },
   (error) => {

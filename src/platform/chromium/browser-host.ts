@@ -18,8 +18,8 @@ export interface BrowserHost {
   attach(page: string): Promise<Session>;
   forget(session: Session): void;
   closePage(page: string): void;
-  /** Changes the window around a page. Without a display there is none, and nothing happens. */
-  changeWindow(page: string, bounds: Record<string, unknown>): void;
+  /** Moves, resizes or hides the window around a page, as far as the person's system lets it. */
+  changeWindow(page: string, bounds: Record<string, unknown>): Promise<void>;
   processIds(): Promise<number[]>;
   close(): Promise<void>;
 
@@ -194,13 +194,9 @@ export function createBrowserHost(
     attach,
     forget: (session) => tools().forget(session.id),
     closePage,
-    changeWindow(targetId, bounds) {
-      if (!onScreen) return;
-      void control()
-        .send("Browser.getWindowForTarget", { targetId })
-        .then(({ windowId }) => control().send("Browser.setWindowBounds", { windowId, bounds }))
-        // The window may have closed meanwhile, and a panel has none.
-        .catch(() => {});
+    async changeWindow(targetId, bounds) {
+      const { windowId } = await control().send("Browser.getWindowForTarget", { targetId });
+      await control().send("Browser.setWindowBounds", { windowId, bounds });
     },
     async processIds() {
       const { processInfo } = await control().send("SystemInfo.getProcessInfo");

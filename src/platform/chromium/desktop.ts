@@ -18,10 +18,10 @@ import { createApp } from "./app.ts";
 import { createBrowserHost } from "./browser-host.ts";
 import type { BrowserOptions } from "./browser-process.ts";
 import { createClipboard, createNotifications, createPower, createScreen, createShell } from "./computer.ts";
-import type { Session } from "./devtools.ts";
 import { createDialogs } from "./dialogs.ts";
 import { createOrigin } from "./origin.ts";
 import { AppPage, type PageHost } from "./pages.ts";
+import { placeInMemory, placeOnScreen } from "./places.ts";
 import { createRecords, type Records, recordedPermissions, recordedTrays } from "./recorded.ts";
 import { openSurface, type Surface } from "./surface.ts";
 import { HostWindow, type WindowHost } from "./windows.ts";
@@ -89,23 +89,18 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       const browserPage = await host.newPage({ unseen: window.wishes.panel === true });
       byBrowserPage.set(browserPage, window);
       const session = await host.attach(browserPage);
-      if (!options.browser.display) await drawInMemory(session, window.getContentSize());
+      const place = options.browser.display
+        ? placeOnScreen(host, browserPage, session)
+        : await placeInMemory(session, window.getBounds());
       const surface = await openSurface({ session, origin, windowScript: scripts.window }, window.id);
       hearSurface(window, surface);
       return {
         surface,
-        place: {
-          setBounds({ x: left, y: top, width = 0, height = 0 }) {
-            if (!options.browser.display) void drawInMemory(session, { width, height }).catch(() => {});
-            host.changeWindow(browserPage, { left, top, width, height });
-          },
-          setState: (windowState) => host.changeWindow(browserPage, { windowState }),
-          front: () => void session.send("Page.bringToFront").catch(() => {}),
-          close() {
-            byBrowserPage.delete(browserPage);
-            host.closePage(browserPage);
-            host.forget(session);
-          },
+        place,
+        close() {
+          byBrowserPage.delete(browserPage);
+          host.closePage(browserPage);
+          host.forget(session);
         },
       };
     },
@@ -166,8 +161,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   async function followWindow(window: HostWindow, surface: Surface, isFocused: boolean): Promise<void> {
     window.focusMoved(isFocused || (await surface.hasFocus()));
     const { bounds } = await surface.session.send("Browser.getWindowForTarget");
-    const { left: x, top: y, width, height } = bounds;
-    window.boundsMoved({ x, y, width, height });
+    const { left: x, top: y, width, height, windowState } = bounds;
+    window.boundsMoved({ x, y, width, height }, windowState === "maximized");
   }
 
   // ------------------------------------------------------------------------------------------------------ keys
@@ -315,20 +310,4 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     records,
     close,
   };
-}
-
-/** Without a display the page itself is as large as the window, and always has the keyboard. */
-async function drawInMemory(
-  session: Session,
-  { width, height }: { width: number; height: number },
-): Promise<void> {
-  await Promise.all([
-    session.send("Emulation.setDeviceMetricsOverride", {
-      width,
-      height,
-      deviceScaleFactor: 1,
-      mobile: false,
-    }),
-    session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
-  ]);
 }

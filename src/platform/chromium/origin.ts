@@ -15,7 +15,7 @@ export interface Reply {
 export const WINDOW_PATH = "/~window";
 const DISK_PATH = "/~disk/";
 
-const WINDOW_HTML = `<!doctype html><html><head><meta charset="utf-8"><meta name="theme-color" content="#000">
+const WINDOW_HTML = `<!doctype html><html><head><meta charset="utf-8"><meta name="theme-color" content="#000"><link rel="icon" href="/icon.svg">
 <style>html,body{margin:0;height:100%;overflow:hidden}iframe{position:absolute;border:0}</style>
 </head><body></body></html>`;
 
@@ -45,7 +45,8 @@ const TYPES: Record<string, string> = {
 };
 
 /** A page that follows a link elsewhere has to get as far as asking for it: the host then keeps the page. */
-const WINDOW_POLICY = "default-src 'none'; style-src 'unsafe-inline'; frame-src *; frame-ancestors 'none'";
+const WINDOW_POLICY =
+  "default-src 'none'; img-src 'self'; style-src 'unsafe-inline'; frame-src *; frame-ancestors 'none'";
 
 /** Scripts only from the app; nothing it shows can frame another site or be framed by one. A page may ask for less. */
 const POLICY = [

@@ -19,12 +19,18 @@ export interface Place {
   setBounds(bounds: Partial<Rect>): void;
   setState(state: "normal" | "minimized" | "maximized" | "fullscreen"): void;
   front(): void;
+}
+
+/** What stands on the browser's side of a window. */
+export interface OpenWindow {
+  surface: Surface;
+  place: Place;
   close(): void;
 }
 
 export interface WindowHost {
   /** Makes the browser's page for a window. */
-  open(window: HostWindow): Promise<{ surface: Surface; place: Place }>;
+  open(window: HostWindow): Promise<OpenWindow>;
   tone(): "dark" | "light";
   /** The page belongs to this window from now on, and to no other. */
   adopt(window: HostWindow, page: AppPage): void;
@@ -79,13 +85,13 @@ export class HostWindow implements AppWindow {
   #minimized = false;
   #focused = false;
   #fullScreen = false;
+  #maximized = false;
   #destroyed = false;
   #parent: AppWindow | null = null;
   /** From the bottom up; a page taken out stays here unseen, so that it can come back as it was. */
   #views: { page: AppPage; shown: boolean; bounds: Rect | null; background: string }[] = [];
   #opening: Promise<void> | null = null;
-  #surface: Surface | null = null;
-  #place: Place | null = null;
+  #opened: OpenWindow | null = null;
 
   constructor(id: number, options: WindowOptions, host: WindowHost) {
     this.id = id;
@@ -96,7 +102,7 @@ export class HostWindow implements AppWindow {
   }
 
   get surface(): Surface | null {
-    return this.#surface;
+    return this.#opened?.surface ?? null;
   }
 
   get pages(): AppPage[] {
@@ -115,8 +121,8 @@ export class HostWindow implements AppWindow {
     this.open();
     void this.#opening
       ?.then(async () => {
-        if (!this.#surface || page.isDestroyed()) return;
-        await view.page.enter(this.#surface);
+        if (!this.surface || page.isDestroyed()) return;
+        await view.page.enter(this.surface);
         this.draw();
       })
       // A window that closes, or loses its browser, before it was open: the next one starts over.
@@ -153,23 +159,19 @@ export class HostWindow implements AppWindow {
   /** Makes the browser's page, once. */
   open(): void {
     if (this.#destroyed || this.#opening) return;
-    this.#opening = this.#host.open(this).then(({ surface, place }) => {
+    this.#opening = this.#host.open(this).then((opened) => {
       if (this.#destroyed) {
-        place.close();
+        opened.close();
         return;
       }
-      this.#surface = surface;
-      this.#place = place;
+      this.#opened = opened;
+      const { place } = opened;
       this.draw();
       // The browser opens windows in a size of its own; where to put one is the system's choice, unless the app says.
       const { x, y } = this.wishes;
       const { width, height } = this.#bounds;
-      place.setBounds({
-        width,
-        height,
-        ...(x === undefined ? {} : { x }),
-        ...(y === undefined ? {} : { y }),
-      });
+      if (this.#maximized) place.setState("maximized");
+      else place.setBounds({ x, y, width, height });
       if (this.#minimized || !this.#visible) place.setState("minimized");
     });
     // Whoever waits for the window hears of its failure there.
@@ -178,8 +180,7 @@ export class HostWindow implements AppWindow {
 
   /** The browser's page is gone, with all frames in it. */
   lose(): void {
-    this.#surface = null;
-    this.#place = null;
+    this.#opened = null;
     this.#opening = null;
     for (const { page } of this.#views) page.leave();
   }
@@ -201,7 +202,7 @@ export class HostWindow implements AppWindow {
           zoom: 1.2 ** page.zoomLevel(),
         })),
     };
-    this.#surface?.draw(picture);
+    this.surface?.draw(picture);
   }
 
   // ---------------------------------------------------------------------------------------------- on the screen
@@ -216,21 +217,21 @@ export class HostWindow implements AppWindow {
     this.open();
     if (this.#visible) return;
     this.#visible = true;
-    this.#place?.setState("normal");
+    this.#opened?.place.setState("normal");
     this.#signals.show.emit();
   }
 
   hide(): void {
     if (!this.#visible) return;
     this.#visible = false;
-    this.#place?.setState("minimized");
+    this.#opened?.place.setState("minimized");
     this.focusMoved(false);
     this.#signals.hide.emit();
   }
 
   focus(): void {
     if (this.#destroyed || this.wishes.focusable === false) return;
-    this.#place?.front();
+    this.#opened?.place.front();
     this.focusMoved(true);
   }
 
@@ -245,14 +246,14 @@ export class HostWindow implements AppWindow {
   restore(): void {
     if (!this.#minimized) return;
     this.#minimized = false;
-    this.#place?.setState("normal");
+    this.#opened?.place.setState("normal");
     this.#signals.restore.emit();
   }
 
   minimize(): void {
     if (this.#minimized) return;
     this.#minimized = true;
-    this.#place?.setState("minimized");
+    this.#opened?.place.setState("minimized");
     this.focusMoved(false);
     this.#signals.minimize.emit();
   }
@@ -266,7 +267,7 @@ export class HostWindow implements AppWindow {
     this.#destroyed = true;
     this.#visible = false;
     this.focusMoved(false);
-    this.#place?.close();
+    this.#opened?.close();
     this.lose();
     this.#host.closed(this);
     this.#signals.closed.emit();
@@ -297,7 +298,7 @@ export class HostWindow implements AppWindow {
     const next = { ...this.#bounds, ...bounds };
     next.width = Math.max(next.width, this.wishes.minWidth ?? 0);
     next.height = Math.max(next.height, this.wishes.minHeight ?? 0);
-    this.#place?.setBounds(next);
+    this.#opened?.place.setBounds(next);
     this.boundsMoved(next);
   }
 
@@ -306,8 +307,9 @@ export class HostWindow implements AppWindow {
   }
 
   /** The window is elsewhere now, by the app's wish or by the person's hand. */
-  boundsMoved(next: Rect): void {
+  boundsMoved(next: Rect, maximized = false): void {
     const old = this.#bounds;
+    this.#maximized = maximized;
     this.#bounds = next;
     if (old.width !== next.width || old.height !== next.height) this.#signals.resize.emit();
     if (old.x !== next.x || old.y !== next.y) this.#signals.move.emit();
@@ -316,7 +318,7 @@ export class HostWindow implements AppWindow {
   setFullScreen(on: boolean): void {
     if (this.#fullScreen === on) return;
     this.#fullScreen = on;
-    this.#place?.setState(on ? "fullscreen" : "normal");
+    this.#opened?.place.setState(on ? "fullscreen" : "normal");
     this.#signals.fullScreen.emit(on);
   }
 

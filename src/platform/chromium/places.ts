@@ -1,0 +1,53 @@
+/** Where a window is: on the person's screen, or in memory when there is none. */
+import type { Display, Rect } from "../desktop.ts";
+import type { BrowserHost } from "./browser-host.ts";
+import type { Session } from "./devtools.ts";
+import type { Place } from "./windows.ts";
+
+export function placeOnScreen(host: BrowserHost, page: string, session: Session): Place {
+  let filling = false;
+  let last = Promise.resolve();
+  /** One after the other: a window must be in its normal state before it can be moved. */
+  const change = (bounds: Record<string, unknown>) => {
+    // The window may have closed meanwhile, and a panel has none.
+    last = last.then(() => host.changeWindow(page, bounds)).catch(() => {});
+  };
+  return {
+    setBounds(bounds) {
+      filling = host.displays().some((display) => fills(bounds, display));
+      if (filling) return change({ windowState: "maximized" });
+      const { x: left, y: top, width, height } = bounds;
+      change({ windowState: "normal" });
+      change({ left, top, width, height });
+    },
+    setState(windowState) {
+      if (windowState === "maximized") filling = true;
+      change({ windowState });
+      if (windowState === "normal" && filling) change({ windowState: "maximized" });
+    },
+    front: () => void session.send("Page.bringToFront").catch(() => {}),
+  };
+}
+
+/** Placed by its corner, such a window would push its own title bar off the screen. */
+function fills({ x, y, width = 0, height = 0 }: Partial<Rect>, { workArea }: Display): boolean {
+  const atCorner = (x ?? workArea.x) <= workArea.x && (y ?? workArea.y) <= workArea.y;
+  return atCorner && width >= workArea.width && height >= workArea.height;
+}
+
+export async function placeInMemory(session: Session, first: Partial<Rect>): Promise<Place> {
+  const draw = ({ width, height }: Partial<Rect>) =>
+    session.send("Emulation.setDeviceMetricsOverride", {
+      width,
+      height,
+      deviceScaleFactor: 1,
+      mobile: false,
+    });
+  // Nobody else is there to have the keyboard.
+  await Promise.all([draw(first), session.send("Emulation.setFocusEmulationEnabled", { enabled: true })]);
+  return {
+    setBounds: (bounds) => void draw(bounds).catch(() => {}),
+    setState() {},
+    front() {},
+  };
+}
