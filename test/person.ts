@@ -1,4 +1,5 @@
 /** Hands for tests: real keys and a real mouse, as the browser would get them from a person. */
+import { PUNCTUATION_CODES } from "../src/platform/chromium/accelerators.ts";
 import type { Page } from "../src/platform/desktop.ts";
 
 export interface Person {
@@ -34,33 +35,40 @@ const KEY_CODES: Record<string, number> = {
   Delete: 46,
   Meta: 91,
 };
-const CODES: Record<string, string> = {
-  "`": "Backquote",
-  "-": "Minus",
-  "=": "Equal",
-  ",": "Comma",
-  ".": "Period",
-  "/": "Slash",
-  " ": "Space",
+/** Without theirs, a browser takes a punctuation mark for the key whose number its character has. */
+const MARKS: Record<string, number> = {
+  ";": 186,
+  "=": 187,
+  ",": 188,
+  "-": 189,
+  ".": 190,
+  "/": 191,
+  "`": 192,
+  "[": 219,
+  "\\": 220,
+  "]": 221,
+  "'": 222,
 };
+
+function keyOf(name: string): { code: string; windowsVirtualKeyCode: number } {
+  if (/^[a-z]$/i.test(name))
+    return { code: `Key${name.toUpperCase()}`, windowsVirtualKeyCode: name.toUpperCase().charCodeAt(0) };
+  if (/^\d$/.test(name)) return { code: `Digit${name}`, windowsVirtualKeyCode: name.charCodeAt(0) };
+  const code = PUNCTUATION_CODES[name] ?? (name === " " ? "Space" : name);
+  return { code, windowsVirtualKeyCode: KEY_CODES[name] ?? MARKS[name] ?? 0 };
+}
 
 export async function personAt(page: Page): Promise<Person> {
   if (!page.debugger.isAttached()) await page.debugger.attach("1.3");
   const send = (command: string, parameters: object) => page.debugger.send(command, parameters);
 
   async function key(name: string, modifiers: number, type: "keyDown" | "keyUp"): Promise<void> {
-    const isLetter = /^[a-z]$/i.test(name);
     const text = name === "Enter" ? "\r" : name.length === 1 && !(modifiers & ~8) ? name : "";
     await send("Input.dispatchKeyEvent", {
       type: type === "keyDown" && !text ? "rawKeyDown" : type,
       modifiers,
       key: name,
-      code: isLetter
-        ? `Key${name.toUpperCase()}`
-        : /^\d$/.test(name)
-          ? `Digit${name}`
-          : (CODES[name] ?? name),
-      windowsVirtualKeyCode: KEY_CODES[name] ?? name.toUpperCase().charCodeAt(0),
+      ...keyOf(name),
       ...(type === "keyDown" && text ? { text } : {}),
     });
   }

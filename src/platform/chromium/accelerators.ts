@@ -1,7 +1,8 @@
 /** Keys written as menus write them ("CmdOrCtrl+Shift+`"), as the patterns that pages match key events against. */
 import type { KeyPattern, KeyPress, MenuItem, Os } from "../desktop.ts";
 
-const CODES: Record<string, string> = {
+/** What a keyboard calls the keys of these marks, with or without Shift. */
+export const PUNCTUATION_CODES: Record<string, string> = {
   "`": "Backquote",
   "-": "Minus",
   "=": "Equal",
@@ -32,7 +33,7 @@ export function acceleratorPattern(accelerator: string, os: Os): KeyPattern | nu
     const { shift: _, ...rest } = pattern;
     return { ...rest, key: "+" };
   }
-  if (CODES[key]) return { ...pattern, code: CODES[key] };
+  if (PUNCTUATION_CODES[key]) return { ...pattern, code: PUNCTUATION_CODES[key] };
   if (/^\d$/.test(key)) return { ...pattern, code: `Digit${key}` };
   if (/^[a-z]$/i.test(key)) return { ...pattern, key: held.shift ? key.toUpperCase() : key.toLowerCase() };
   return { ...pattern, key };

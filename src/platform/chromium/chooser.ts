@@ -52,7 +52,7 @@ export function createChooser(parts: ChooserParts): (message: FromDialog) => Pro
     const name = isThere ? "" : basename(parts.start);
     for (let path = folder || (isThere ? parts.start : dirname(parts.start)); ; path = dirname(path)) {
       try {
-        return await show(path, name, name);
+        return await show(path, name, name || undefined);
       } catch (error) {
         if (path === dirname(path)) throw error;
       }
@@ -84,7 +84,7 @@ export function createChooser(parts: ChooserParts): (message: FromDialog) => Pro
 
   async function save(name: string, extensions: string[]): Promise<void> {
     const typed = typedPath(name, folder, home);
-    if (await isFolder(typed)) return show(typed);
+    if (await isFolder(typed)) return show(typed, "", "");
     const path = withExtension(typed, extensions);
     await access(dirname(path), constants.W_OK);
     const old = await stat(path).catch(() => null);
@@ -102,7 +102,7 @@ export function createChooser(parts: ChooserParts): (message: FromDialog) => Pro
 
   return async (message) => {
     switch (message.kind) {
-      case "drawn":
+      case "begin":
         return guarded("open", begin());
       case "go":
         return guarded("open", go(resolve(folder, message.to)));

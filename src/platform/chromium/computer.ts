@@ -55,7 +55,8 @@ export function createClipboard(service: () => Promise<Service>): Clipboard {
       return (await (
         await service()
       ).run(`(async () => {
-        const blob = await (await fetch("data:image/png;base64,${data}")).blob();
+        const bytes = Uint8Array.from(atob("${data}"), (character) => character.charCodeAt(0));
+        const blob = new Blob([bytes], { type: "image/png" });
         const picture = await createImageBitmap(blob).catch(() => null);
         if (!picture) return false;
         await navigator.clipboard.write([new ClipboardItem({ "image/png": blob })]);

@@ -125,6 +125,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     byBrowserPage.clear();
     for (const window of everyWindow()) {
       for (const page of window.pages) page.crash("killed", exitCode);
+      dialogs.leave(window);
       window.lose();
       window.reenter();
     }

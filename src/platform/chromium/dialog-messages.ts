@@ -55,7 +55,7 @@ export interface ShownFolder {
   entries: FolderEntry[];
   /** The entry to start from; "" for none. */
   selected: string;
-  /** What the field for a new file's name starts with. */
+  /** For the field of a new file's name; "" empties it. */
   suggestedName?: string;
 }
 
@@ -66,10 +66,14 @@ export type ToDialog =
   | { kind: "answer"; answer: string | string[] };
 
 export type FromDialog =
-  /** How high the box would like to be. */
-  | { kind: "drawn"; height: number }
+  /** The box is on top and has the keyboard. */
+  | { kind: "drawn" }
+  /** By how much a window of the box's own is too low for the text, or too high. */
+  | { kind: "fit"; missing: number }
   | { kind: "press"; button: number }
   | { kind: "cancel" }
+  /** Asks for the folder to start with. */
+  | { kind: "begin" }
   /** A path as the computer knows it, from the folder on view. */
   | { kind: "go"; to: string }
   /** A path as a person writes it. */

@@ -1,13 +1,12 @@
 import assert from "node:assert/strict";
 import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { after, before, beforeEach, test } from "node:test";
 import { openTestDesktop } from "../../../test/desktop.ts";
 import { type Person, personAt } from "../../../test/person.ts";
 import type { AppWindow, Page } from "../desktop.ts";
 import type { ChromiumDesktop } from "./desktop.ts";
-import { typedPath } from "./folders.ts";
 
 const pages = mkdtempSync(join(tmpdir(), "tamsel-dialogs-"));
 let desktop: ChromiumDesktop;
@@ -49,6 +48,7 @@ const openBoxes = () => desktop.records.dialogs.map((box) => box.text);
 const opened = (text: string) => until(() => openBoxes().includes(text), `"${text}" is open`);
 
 interface Node {
+  backendNodeId: number;
   nodeName: string;
   nodeValue: string;
   children?: Node[];
@@ -70,6 +70,14 @@ async function drawnNodes(): Promise<Node[]> {
 const shows = (text: string) =>
   until(async () => (await drawnNodes()).some((node) => node.nodeValue === text), `"${text}" is shown`);
 
+async function clickOn(text: string, count = 1): Promise<void> {
+  await shows(text);
+  const node = (await drawnNodes()).find((other) => other.nodeValue === text)!;
+  const places = await page.debugger.send("DOM.getContentQuads", { backendNodeId: node.backendNodeId });
+  const [x, y] = (places as { quads: number[][] }).quads[0]!;
+  await person.click({ x: x! + 3, y: y! + 3 }, { count });
+}
+
 test("a message has the keyboard to itself, is answered by keys, and gives the keyboard back", async () => {
   const pressed: string[] = [];
   desktop.menu.setApplication([{ accelerator: "Enter", click: () => pressed.push("menu") }]);
@@ -80,6 +88,7 @@ test("a message has the keyboard to itself, is answered by keys, and gives the k
   const answer = desktop.dialog.message(window, { message: "Save it?", buttons, defaultId: 0, cancelId: 2 });
   await opened("Save it?");
   page.focus();
+  await person.click({ x: 10, y: 10 });
   await person.type("x");
   // From left to right: Don't save, Cancel, Save.
   await person.press("Tab");
@@ -132,13 +141,20 @@ test("boxes of a window that closes are answered as cancelled, waiting ones too"
   assert.deepEqual(openBoxes(), []);
 });
 
-test("a box is there again after the page that drew it has died", async () => {
-  const answer = desktop.dialog.message(window, { message: "Still there?", buttons: ["No", "Yes"] });
+test("boxes are there again after the page that drew them, or the whole browser, has died", async () => {
+  const sheet = desktop.dialog.message(window, { message: "Still there?", buttons: ["No", "Yes"] });
+  const alone = desktop.dialog.open(null, { kind: "folder", title: "You too?" });
   await opened("Still there?");
   page.debugger.send("Page.crash").catch(() => {});
   await until(() => page.isCrashed(), "the page has died");
+  await opened("Still there?");
+  await opened("You too?");
+  const [browser] = await desktop.app.shellProcessIds();
+  process.kill(browser!, "SIGKILL");
+  await until(() => openBoxes().length === 0, "the browser has died");
   await desktop.records.answerDialog("Still there?", "Yes");
-  assert.equal(await answer, 1);
+  await desktop.records.answerDialog("You too?", folder);
+  assert.deepEqual([await sheet, await alone], [1, [folder]]);
 });
 
 test("without a window to be seen a box has one of its own, which the app never meets", async () => {
@@ -175,6 +191,33 @@ test("a folder is chosen by walking there with the keyboard", async () => {
   await shows("inner");
   await person.press("Enter");
   assert.deepEqual(await answer, [join(folder, "projects/tamsel")]);
+});
+
+test("a mouse goes by the path and into folders, and a double click chooses", async () => {
+  mkdirSync(join(folder, "letters"));
+  mkdirSync(join(folder, "empty"));
+  writeFileSync(join(folder, "letters/first"), "");
+  const answer = desktop.dialog.open(window, { kind: "file", defaultPath: join(folder, "empty") });
+  await shows("This folder is empty");
+  await clickOn(basename(folder));
+  await clickOn("letters", 2);
+  await clickOn("first", 2);
+  assert.deepEqual(await answer, [join(folder, "letters/first")]);
+});
+
+test("a new folder can be made on the way, unless its name is taken", async () => {
+  mkdirSync(join(folder, "taken"));
+  const answer = desktop.dialog.open(window, { kind: "folder", defaultPath: folder, canCreateFolder: true });
+  await shows("taken");
+  await person.press("Control+Shift+n");
+  await person.type("taken\n");
+  await shows("Something here already has this name.");
+  await person.press("Control+a");
+  await person.type("made\n");
+  await shows("This folder is empty");
+  await person.press("Enter");
+  assert.deepEqual(await answer, [join(folder, "made")]);
+  assert.ok(existsSync(join(folder, "made")));
 });
 
 test("a new file gets its ending, and another one is replaced only when the person says so", async () => {
@@ -224,7 +267,7 @@ test("a name is shown as the text it is, and hidden or unfit files only when ask
   assert.deepEqual(await answer, [join(folder, ".hidden.md")]);
 });
 
-test("a typed path leads there, and what can't be opened is said in plain words", async () => {
+test("a typed or pasted path leads there, and what can't be opened is said in plain words", async () => {
   symlinkSync("loop", join(folder, "loop"));
   writeFileSync(join(folder, "there"), "");
   const answer = desktop.dialog.open(window, { kind: "file" });
@@ -238,8 +281,11 @@ test("a typed path leads there, and what can't be opened is said in plain words"
     await person.type(`${join(folder, path!)}\n`);
     await shows(trouble!);
   }
-  await person.press("Control+a");
-  await person.type(`${join(folder, "there")}\n`);
+  await person.press("Escape");
+  await desktop.clipboard.writeText(`${join(folder, "there")}\n`);
+  const paste = { type: "rawKeyDown", modifiers: 2, key: "v", commands: ["paste"] };
+  await page.debugger.send("Input.dispatchKeyEvent", paste);
+  await person.press("Enter");
   await shows("there");
   await person.press("Enter");
   assert.deepEqual(await answer, [join(folder, "there")]);
@@ -255,18 +301,4 @@ test("ten thousand files are a list of a few rows that reaches them all", async 
   await shows("file 10000");
   await person.press("Enter");
   assert.deepEqual(await answer, [join(folder, "file 9999"), join(folder, "file 10000")]);
-});
-
-test("a path is understood the way people write and copy it", () => {
-  for (const [text, path] of [
-    ["notes", "/here/notes"],
-    ["../up", "/up"],
-    ["~", "/home/me"],
-    ["~/a b ", "/home/me/a b"],
-    ["~draft", "/here/~draft"],
-    ["'/quoted/path'", "/quoted/path"],
-    ["file:///with%20space", "/with space"],
-  ]) {
-    assert.equal(typedPath(text!, "/here", "/home/me"), path);
-  }
 });

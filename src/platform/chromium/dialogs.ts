@@ -24,6 +24,8 @@ export interface DialogParts {
 export interface HostDialogs extends Dialogs {
   /** A window has a page to draw its boxes on. */
   enter(window: HostWindow, surface: Surface): void;
+  /** The page is gone; the boxes wait for the next one. */
+  leave(window: HostWindow): void;
   hear(box: number, message: FromDialog): void;
 }
 
@@ -64,7 +66,8 @@ const OWN_SIZE: Record<DrawnDialog["kind"], Size> = {
   open: { width: 780, height: 540 },
   save: { width: 780, height: 540 },
 };
-const TALLEST_MESSAGE = 560;
+const LOWEST_MESSAGE = 110;
+const HIGHEST_MESSAGE = 560;
 const RECENT_FOLDERS = 3;
 
 export function createDialogs({ os, records, openWindow, workArea }: DialogParts): HostDialogs {
@@ -82,6 +85,11 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
 
   function draw(window: HostWindow): void {
     surfaces.get(window)?.tell({ kind: "dialogs", boxes: shownIn(window).map((box) => box.picture) });
+    record();
+  }
+
+  function forgetDrawn(window: HostWindow): void {
+    for (const box of boxes) if (box.window === window) box.ready = false;
     record();
   }
 
@@ -106,6 +114,8 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
         if (!boxes.delete(box)) return;
         stopWatching();
         if (alone) window.destroy();
+        // What comes to light now can be answered once the page has drawn it so.
+        for (const next of shownIn(window)) next.ready = false;
         draw(window);
         resolve(value);
       };
@@ -117,7 +127,10 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
         record: recordOf(drawn, tell),
         hear(message) {
           if (message.kind === "cancel") return answer(cancelled);
-          if (message.kind === "drawn") becomeReady(box, message.height);
+          if (message.kind === "drawn") {
+            box.ready = true;
+            record();
+          }
           hear(message);
         },
       };
@@ -128,12 +141,9 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
     });
   }
 
-  function becomeReady(box: Box, height: number): void {
-    if (box.picture.alone && box.picture.kind === "message") {
-      box.window.setBounds(inTheMiddle({ ...OWN_SIZE.message, height: Math.min(height, TALLEST_MESSAGE) }));
-    }
-    box.ready = true;
-    record();
+  function fit(window: HostWindow, missing: number): void {
+    const height = Math.max(LOWEST_MESSAGE, Math.min(window.getBounds().height + missing, HIGHEST_MESSAGE));
+    window.setBounds(inTheMiddle({ ...OWN_SIZE.message, height }));
   }
 
   /** The parent, or a window of the box's own when the parent isn't there to be seen. */
@@ -168,8 +178,9 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
       buttons: inOrder(labels, defaultId, cancelId, os),
       defaultId,
     };
-    return ask<number>({ picture, parent, over, cancelled: cancelId }, ({ answer }) => (message) => {
+    return ask<number>({ picture, parent, over, cancelled: cancelId }, ({ box, answer }) => (message) => {
       if (message.kind === "press") answer(message.button);
+      if (message.kind === "fit") fit(box.window, message.missing);
     });
   }
 
@@ -230,14 +241,11 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
     },
     enter(window, surface) {
       surfaces.set(window, surface);
-      const drawAnew = () => {
-        for (const box of boxes) if (box.window === window) box.ready = false;
-        draw(window);
-      };
-      surface.onCrash.listen(drawAnew);
-      surface.onRestarted.listen(drawAnew);
-      drawAnew();
+      surface.onCrash.listen(() => forgetDrawn(window));
+      surface.onRestarted.listen(() => draw(window));
+      draw(window);
     },
+    leave: forgetDrawn,
     hear(id, message) {
       for (const box of boxes) if (box.picture.id === id) box.hear(message);
     },

@@ -13,6 +13,7 @@ import type {
 import { Signal } from "../signal.ts";
 import type { Session } from "./devtools.ts";
 import { BINDING, type FromPage, frameName, ORIGIN, type ToPage } from "./messages.ts";
+import { runScript } from "./own-page.ts";
 import type { Context, Surface } from "./surface.ts";
 
 /** What pages need of the host that holds them. */
@@ -247,15 +248,7 @@ export class AppPage implements Page {
 
   async run(expression: string): Promise<unknown> {
     if (!this.#surface || !this.#context) throw new Error("The page is not loaded.");
-    const { result, exceptionDetails } = await this.#surface.session.send("Runtime.evaluate", {
-      contextId: this.#context.id,
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
+    return runScript(this.#surface.session, expression, { contextId: this.#context.id });
   }
 
   setIgnoreMenuShortcuts(on: boolean): void {

@@ -5,8 +5,8 @@
 import type { Display } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import type { Session } from "./devtools.ts";
-import { ORIGIN } from "./messages.ts";
-import { type Origin, WINDOW_PATH } from "./origin.ts";
+import type { Origin } from "./origin.ts";
+import { openOwnPage, runScript, serveOrigin } from "./own-page.ts";
 
 /** What the page notices by itself. */
 export type Noticed = { kind: "displays" } | { kind: "idle"; idle: boolean; screenLocked: boolean };
@@ -32,30 +32,19 @@ const WATCH = `
 `;
 
 export async function openService(session: Session, origin: Origin): Promise<Service> {
-  session.on("Fetch.requestPaused", async ({ requestId, request }) => {
-    const { status, body } = await origin.answer(request.url);
-    await session.send("Fetch.fulfillRequest", {
-      requestId,
-      responseCode: status,
-      responseHeaders: [{ name: "content-type", value: "text/html" }],
-      body: Buffer.from(body).toString("base64"),
-    });
-  });
   const onNotice = new Signal<[Noticed]>();
   session.on("Runtime.bindingCalled", ({ payload }) => onNotice.emit(JSON.parse(payload)));
-  const loaded = new Promise<void>((resolve) => void session.on("Page.domContentEventFired", resolve));
   await Promise.all([
     session.send("Page.enable"),
     session.send("Runtime.enable"),
     session.send("Runtime.addBinding", { name: "noticed" }),
-    session.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] }),
+    serveOrigin(session, origin, () => {}),
     // The clipboard serves only a page that has the keyboard; this one always believes it has.
     session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
-    session.send("Page.navigate", { url: `${ORIGIN}${WINDOW_PATH}?service` }),
-    loaded,
+    openOwnPage(session, "service"),
   ]);
 
-  void session.send("Runtime.evaluate", { expression: `{${WATCH}}`, userGesture: true }).catch(() => {});
+  void runScript(session, `{${WATCH}}`).catch(() => {});
 
   return {
     onNotice,
@@ -63,16 +52,7 @@ export async function openService(session: Session, origin: Origin): Promise<Ser
       const { screenInfos } = await session.send("Emulation.getScreenInfos");
       return screenInfos.map(displayOf);
     },
-    async run(expression) {
-      const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
-        expression,
-        awaitPromise: true,
-        returnByValue: true,
-        userGesture: true,
-      });
-      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-      return result.value;
-    },
+    run: (expression) => runScript(session, expression),
   };
 }
 

@@ -5,8 +5,9 @@
 import type { ConsoleMessage } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import type { Session } from "./devtools.ts";
-import { BINDING, type DrawnWindow, type FromWindow, GREETING, ORIGIN, type ToWindow } from "./messages.ts";
-import { type Origin, WINDOW_PATH } from "./origin.ts";
+import { BINDING, type DrawnWindow, type FromWindow, GREETING, type ToWindow } from "./messages.ts";
+import type { Origin } from "./origin.ts";
+import { openOwnPage, runScript, serveOrigin } from "./own-page.ts";
 
 /** A script's context in one frame, as the browser names it. */
 export interface Context {
@@ -89,58 +90,25 @@ export async function openSurface(
     if (frame.parentId === topFrame) signals.onFrame.emit(frame.id, frame.name ?? "", frame.url);
   });
   session.on("Page.windowOpen", ({ url }) => signals.onLink.emit(url));
-  session.on("Fetch.requestPaused", (request) => void answer(request));
   session.on("Inspector.targetCrashed", () => {
     contexts.clear();
     signals.onCrash.emit("crashed");
-    void load().then(() => {
-      if (picture) draw(picture);
-      signals.onRestarted.emit();
-    });
+    load().then(
+      () => {
+        if (picture) draw(picture);
+        signals.onRestarted.emit();
+      },
+      // The browser itself is ending, and the window opens anew when it is back.
+      () => {},
+    );
   });
 
-  async function answer({
-    requestId,
-    request,
-    resourceType,
-  }: {
-    requestId: string;
-    request: { url: string; headers: Record<string, string> };
-    resourceType: string;
-  }) {
-    if (!request.url.startsWith(`${ORIGIN}/`)) {
-      // A link to another site, followed in an app page: the page stays, and the address goes to the person's browser.
-      if (resourceType === "Document") signals.onLink.emit(request.url);
-      await session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
-      return;
-    }
-    const { status, headers, body } = await origin.answer(
-      request.url,
-      request.headers.Range ?? request.headers.range,
-    );
-    const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }));
-    await session
-      .send("Fetch.fulfillRequest", {
-        requestId,
-        responseCode: status,
-        responseHeaders,
-        body: Buffer.from(body).toString("base64"),
-      })
-      // The page may have gone on meanwhile.
-      .catch(() => {});
-  }
-
   async function load(): Promise<void> {
-    const loaded = new Promise<void>((done) => {
-      const end = session.on("Page.domContentEventFired", () => {
-        end();
-        done();
-      });
+    topFrame = await openOwnPage(session, String(id));
+    const world = await session.send("Page.createIsolatedWorld", {
+      frameId: topFrame,
+      worldName: "tamsel window",
     });
-    const { frameId } = await session.send("Page.navigate", { url: `${ORIGIN}${WINDOW_PATH}?${id}` });
-    topFrame = frameId;
-    await loaded;
-    const world = await session.send("Page.createIsolatedWorld", { frameId, worldName: "tamsel window" });
     const { result } = await session.send("Runtime.evaluate", {
       contextId: world.executionContextId,
       expression: `(() => {${windowScript}; return script.start((message) => ${BINDING}(JSON.stringify(message)))})()`,
@@ -168,9 +136,7 @@ export async function openSurface(
     session.send("Page.enable"),
     session.send("Runtime.enable"),
     session.send("Runtime.addBinding", { name: BINDING }),
-    session.send("Fetch.enable", {
-      patterns: [{ urlPattern: `${ORIGIN}/*` }, { urlPattern: "*", resourceType: "Document" }],
-    }),
+    serveOrigin(session, origin, (url) => signals.onLink.emit(url)),
     // Frames inside app pages have no business with the host.
     session.send("Page.addScriptToEvaluateOnNewDocument", {
       source: `if (parent !== top || parent === self) delete self.${BINDING}`,
@@ -189,10 +155,7 @@ export async function openSurface(
       void session.send("Page.removeScriptToEvaluateOnNewDocument", { identifier }).catch(() => {}),
     draw,
     tell,
-    async hasFocus() {
-      const { result } = await session.send("Runtime.evaluate", { expression: "document.hasFocus()" });
-      return result.value;
-    },
+    hasFocus: async () => (await runScript(session, "document.hasFocus()")) === true,
   };
 }
 

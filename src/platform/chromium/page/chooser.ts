@@ -21,7 +21,11 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
     h("button", { type: "button", ...properties }, ...children);
 
   const name = h("input", { className: "name", ariaLabel: "Name", spellcheck: false, oninput: refresh });
-  const steps = h("nav", { className: "steps", ariaLabel: "Path" });
+  const steps = h("nav", {
+    className: "steps",
+    ariaLabel: "Path",
+    title: "Click beside the path to type one",
+  });
   const path = h("input", { className: "path", ariaLabel: "Path", spellcheck: false, hidden: true });
   const up = button({ className: "tool", title: "Up (Backspace)", onclick: () => go("..") }, icon("up"));
   const hidden = button(
@@ -100,16 +104,17 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
       ...next.steps.map((step) => button({ textContent: step.name, onclick: () => go(step.path) })),
     );
     steps.lastElementChild!.ariaCurrent = "location";
-    if (next.suggestedName !== undefined) {
+    // On a slow disk the person may have typed a name, or a path, before the first folder is there.
+    if (next.suggestedName === "" || (next.suggestedName && !name.value)) {
       name.value = next.suggestedName;
       const ending = name.value.search(NAME_ENDING);
       name.setSelectionRange(0, ending > 0 ? ending : name.value.length);
     }
-    editPath(false);
+    if (path.readOnly) editPath(false);
     askFolderName(false);
     showEntries(next.selected);
     steps.scrollLeft = steps.scrollWidth;
-    if (!name.matches(":focus")) files.focus();
+    if (path.hidden && !name.matches(":focus")) files.focus();
   }
 
   function showEntries(selected: string): void {
@@ -139,6 +144,7 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
   /** In place of the steps, a field for a path from the person's head or clipboard. */
   function editPath(on: boolean, text = ""): void {
     path.hidden = !on;
+    path.readOnly = false;
     steps.hidden = on;
     if (!on) return;
     path.value = text || (folder?.path ?? "");
@@ -174,7 +180,10 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
 
   function choose(): void {
     trouble.textContent = "";
-    if (isSave) tell({ kind: "save", name: name.value, extensions: extensions() });
+    if (!path.hidden) {
+      path.readOnly = true;
+      tell({ kind: "type", text: path.value });
+    } else if (isSave) tell({ kind: "save", name: name.value, extensions: extensions() });
     else tell({ kind: "choose", names: files.selected().map((entry) => entry.name) });
   }
 
@@ -199,13 +208,20 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
 
   element.addEventListener("paste", (event) => {
     const text = event.clipboardData?.getData("text/plain");
-    if (text && !(event.target instanceof HTMLInputElement)) editPath(true, text.trim());
+    if (!text || event.target instanceof HTMLInputElement) return;
+    event.preventDefault();
+    editPath(true, text.trim());
   });
 
   steps.addEventListener("click", (event) => {
     if (event.target === steps) editPath(true);
   });
-  path.addEventListener("blur", () => editPath(false));
+  // The button must not take the keyboard from a path that is still being typed: it would choose another folder.
+  accept.addEventListener("mousedown", (event) => event.preventDefault());
+  path.addEventListener("blur", () => {
+    // A person who fetches a path from another window comes back to the field.
+    if (document.hasFocus()) editPath(false);
+  });
 
   element.addEventListener("keydown", (event) => {
     if (event.defaultPrevented || event.isComposing) return;
@@ -224,10 +240,11 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
       if (target === folderName) return () => leaveFolderName();
       return null;
     }
-    if (key === "Enter" && target === path) return () => tell({ kind: "type", text: path.value });
+    if (key === "Enter" && target === path) return choose;
     if (key === "Enter" && (target === name || target.role === "listbox")) {
       return () => !repeat && !accept.disabled && choose();
     }
+    if (withCommand && shiftKey && key === "N" && box.canCreateFolder) return () => askFolderName(true);
     if (withCommand && key === "l") return () => editPath(true);
     if (withCommand && (key === "h" || (shiftKey && event.code === "Period"))) return toggleHidden;
     if (altKey && key === "ArrowUp") return () => go("..");
@@ -249,6 +266,7 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
         break;
       case "trouble":
         element.ariaBusy = "false";
+        path.readOnly = false;
         trouble.textContent = message.text;
         break;
       case "answer":
@@ -267,10 +285,10 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
     } else tell({ kind: "choose", names: paths });
   }
 
+  tell({ kind: "begin" });
   return {
     element,
     focus: () => (isSave ? name.focus() : files.focus()),
-    height: () => element.offsetHeight,
     hear,
   };
 }

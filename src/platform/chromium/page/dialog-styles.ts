@@ -230,7 +230,7 @@ footer button:focus,
   white-space: nowrap;
 }
 
-.alone h1 {
+.chooser.alone h1 {
   display: none;
 }
 

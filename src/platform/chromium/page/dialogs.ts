@@ -12,8 +12,6 @@ interface View {
   element: HTMLDialogElement;
   /** Puts the keyboard where the person is likely to begin. */
   focus(): void;
-  /** How high the box is with all of its text to be seen. */
-  height(): number;
   hear(message: ToDialog): void;
 }
 
@@ -45,13 +43,16 @@ export function createDialogLayer(say: (box: number, message: FromDialog) => voi
       event.preventDefault();
       tell({ kind: "cancel" });
     });
+    // A click beside everything would leave the keyboard nowhere.
+    view.element.addEventListener("mousedown", (event) => {
+      if (!(event.target as Element).closest("button, input, select, [tabindex]")) event.preventDefault();
+    });
     // The host closes the box, whatever else the browser would take as a wish to.
     view.element.addEventListener("cancel", (event) => event.preventDefault());
     views.set(box.id, view);
     root.append(view.element);
     view.element.showModal();
     view.focus();
-    tell({ kind: "drawn", height: view.height() + window.outerHeight - window.innerHeight });
   }
 
   return {
@@ -68,7 +69,9 @@ export function createDialogLayer(say: (box: number, message: FromDialog) => voi
         view.element.close();
         view.element.remove();
       }
-      if (views.size > 0 || !layer.isConnected) return;
+      const top = boxes.at(-1);
+      if (top) return say(top.id, { kind: "drawn" });
+      if (!layer.isConnected) return;
       layer.remove();
       afterwards?.();
     },

@@ -34,16 +34,22 @@ export function drawMessage(box: DrawnMessage, tell: (message: FromDialog) => vo
       else if (focused < 0) standard.click();
     } else if (event.key in PAGES)
       scroller.scrollBy({ top: PAGES[event.key]! * scroller.clientHeight * 0.9 });
-    else if (event.key in STEPS && focused >= 0) {
+    else if (event.key in STEPS) {
       event.preventDefault();
       buttons.at((focused + STEPS[event.key]!) % buttons.length)!.focus();
     }
   });
 
+  const fit = () => {
+    const missing = text.offsetHeight + 1 - scroller.clientHeight;
+    if (missing !== 0) tell({ kind: "fit", missing });
+  };
+  // Once more after each change: how much of a window its frame takes shows only then.
+  if (box.alone) new ResizeObserver(fit).observe(scroller);
+
   return {
     element,
     focus: () => standard.focus(),
-    height: () => element.offsetHeight - scroller.clientHeight + text.offsetHeight + 1,
     hear(message: ToDialog) {
       if (message.kind === "answer") buttons.find((button) => button.textContent === message.answer)?.click();
     },

@@ -1,0 +1,75 @@
+/** The browser's pages that belong to the host itself: one draws each window, one works behind the scenes. */
+import { setTimeout } from "node:timers/promises";
+import type { Parameters, Session } from "./devtools.ts";
+import { ORIGIN } from "./messages.ts";
+import { type Origin, WINDOW_PATH } from "./origin.ts";
+
+interface Paused {
+  requestId: string;
+  request: { url: string; headers: Record<string, string> };
+  resourceType: string;
+}
+
+/** Answers every request to the app's origin. A page that goes elsewhere stays where it is, and `goesTo` hears of it. */
+export async function serveOrigin(
+  session: Session,
+  origin: Origin,
+  goesTo: (url: string) => void,
+): Promise<void> {
+  const answer = async ({ requestId, request, resourceType }: Paused) => {
+    if (!request.url.startsWith(`${ORIGIN}/`)) {
+      if (resourceType === "Document") goesTo(request.url);
+      return session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    }
+    const { status, headers, body } = await origin.answer(
+      request.url,
+      request.headers.Range ?? request.headers.range,
+    );
+    return session.send("Fetch.fulfillRequest", {
+      requestId,
+      responseCode: status,
+      responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
+      body: Buffer.from(body).toString("base64"),
+    });
+  };
+  // The page may have gone on while its answer was made.
+  session.on("Fetch.requestPaused", (request) => void answer(request).catch(() => {}));
+  const documents = { urlPattern: "*", resourceType: "Document" };
+  await session.send("Fetch.enable", { patterns: [{ urlPattern: `${ORIGIN}/*` }, documents] });
+}
+
+/** Opens the host's own page and answers its frame. */
+export async function openOwnPage(session: Session, name: string): Promise<string> {
+  const { frameId } = await session.send("Page.navigate", { url: `${ORIGIN}${WINDOW_PATH}?${name}` });
+  while (!(await isThere(session))) await setTimeout(2);
+  return frameId;
+}
+
+/** A browser page that was only just made loses events or still tells those of its first document, so it is asked. */
+async function isThere(session: Session): Promise<boolean> {
+  const expression = `location.origin === "${ORIGIN}" && document.readyState !== "loading"`;
+  try {
+    return (await session.send("Runtime.evaluate", { expression })).result.value;
+  } catch (error) {
+    // The question met the first document as it went.
+    if (/navigated/.test(String(error))) return false;
+    throw error;
+  }
+}
+
+/** Runs a script as if the person had just touched the page, and answers its value. */
+export async function runScript(
+  session: Session,
+  expression: string,
+  context: Parameters = {},
+): Promise<unknown> {
+  const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
+    ...context,
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+  });
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  return result.value;
+}
