@@ -3,6 +3,8 @@
  * this, only the objects that the bridge script exposes.
  */
 export interface PageTransport {
+  /** What kind of page this is. */
+  readonly kind: string;
   /** The texts the page was made with. They stay the same over reloads. */
   readonly startArguments: readonly string[];
   readonly os: "darwin" | "win32" | "linux";

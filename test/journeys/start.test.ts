@@ -99,7 +99,8 @@ test("the app opens its window, and a second start only brings the first forward
   if (platform() === "linux") assert.equal(openPorts(home), 1);
   assert.deepEqual(await once(start(), "exit"), [0, null]);
   assert.equal(first.exitCode, null);
-  assert.match(readFileSync(join(home, "logs/backend.log"), "utf8"), /Another start/);
+  const log = () => readFileSync(join(home, "logs/backend.log"), "utf8");
+  await until(() => log().includes("Another start"), "the first hears of the second");
 
   first.kill("SIGTERM");
   assert.deepEqual(await once(first, "exit"), [0, null]);

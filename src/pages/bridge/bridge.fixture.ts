@@ -10,6 +10,7 @@ export function fakeTransport(options: Partial<PageTransport> & { answers?: Reco
   const listeners = new Set<{ channel: string; callback: (payload: unknown) => void }>();
 
   const transport: PageTransport = {
+    kind: "dashboard",
     startArguments: [],
     os: "darwin",
     expose(name, value) {

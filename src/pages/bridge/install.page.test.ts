@@ -5,12 +5,9 @@ import { install as installDashboard } from "./dashboard-bridge.ts";
 import { install as installOnboarding } from "./onboarding-bridge.ts";
 import { install as installSmallWindow } from "./small-windows-bridge.ts";
 
-function objectsOf(install: InstallBridge, file: string): string[] {
-  const before = location.href;
-  const { transport, exposed } = fakeTransport();
-  history.replaceState(null, "", file);
+function objectsOf(install: InstallBridge, kind: string): string[] {
+  const { transport, exposed } = fakeTransport({ kind });
   install(transport);
-  history.replaceState(null, "", before);
   return Object.keys(exposed).sort();
 }
 
@@ -25,14 +22,14 @@ test("every page has its own objects, whatever it was started with", () => {
     "zpVoice",
     "zpWindowsDictation",
   ];
-  const cases: [file: string, install: InstallBridge, objects: string[]][] = [
-    ["/dashboard/dashboard.html", installDashboard, dashboard],
-    ["/onboarding/onboarding.html", installOnboarding, ["zp", "zpBackend"]],
-    ["/menubar/menubar.html", installSmallWindow, ["zpBackend", "zpMenu"]],
-    ["/meeting-pill/meeting-pill.html", installSmallWindow, ["zpMeetingPill"]],
-    ["/critical-battery.html", installSmallWindow, ["zpCriticalBattery"]],
+  const cases: [kind: string, install: InstallBridge, objects: string[]][] = [
+    ["dashboard", installDashboard, dashboard],
+    ["onboarding", installOnboarding, ["zp", "zpBackend"]],
+    ["menubar", installSmallWindow, ["zpBackend", "zpMenu"]],
+    ["meeting-pill", installSmallWindow, ["zpMeetingPill"]],
+    ["critical-battery", installSmallWindow, ["zpCriticalBattery"]],
   ];
-  for (const [file, install, objects] of cases) assert.deepEqual(objectsOf(install, file), objects, file);
+  for (const [kind, install, objects] of cases) assert.deepEqual(objectsOf(install, kind), objects, kind);
 });
 
 test("an object that can't be exposed costs the dashboard no other", () => {

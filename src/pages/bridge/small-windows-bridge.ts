@@ -9,7 +9,7 @@ import { followAppTheme, followTone } from "./theme-bootstrap.ts";
 
 type Piece = (transport: PageTransport) => void;
 
-/** What each small window's page has besides the app theme, by the name of the page's file. */
+/** What each small window's page has besides the app theme, by its kind. */
 const pieces: Record<string, Piece[]> = {
   menubar: [reportErrors, clicksIn("menubar"), followTone, has(zpBackend, {}), has(zpMenu, {})],
   "meeting-pill": [has(zpMeetingPill, {})],
@@ -17,8 +17,7 @@ const pieces: Record<string, Piece[]> = {
 };
 
 export const install: InstallBridge = (transport) => {
-  const page = location.pathname.replace(/^.*\/|\.html$/g, "");
-  runEach([followAppTheme, ...(pieces[page] ?? [])].map((piece) => () => piece(transport)));
+  runEach([followAppTheme, ...(pieces[transport.kind] ?? [])].map((piece) => () => piece(transport)));
 };
 
 function clicksIn(surface: string): Piece {

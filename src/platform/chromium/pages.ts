@@ -282,7 +282,7 @@ export class AppPage implements Page {
 
   #source(): string {
     const { startArguments = [], bridgeScript } = this.#options;
-    const facts = JSON.stringify({ startArguments, os: this.#host.os });
+    const facts = JSON.stringify({ kind: this.kind, startArguments, os: this.#host.os });
     return `if (self.name === ${JSON.stringify(frameName(this.id))} && self.${BINDING} && location.origin === ${JSON.stringify(ORIGIN)}) (() => {
 ${this.#host.transportScript}
 ${bridgeScript ?? "const bridge = {}"}

@@ -8,6 +8,7 @@ import { holdFileEvents } from "./file-paths.ts";
 import { type KeyWatch, watchKeys } from "./keys.ts";
 
 export interface PageFacts {
+  kind: string;
   startArguments: readonly string[];
   os: Os;
 }
@@ -36,8 +37,7 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   keepFilesFromOpening();
 
   const transport: PageTransport = {
-    startArguments: facts.startArguments,
-    os: facts.os,
+    ...facts,
     expose(name, value) {
       Object.defineProperty(window, name, { value, enumerable: true });
     },
