@@ -42,6 +42,8 @@ const PERMISSIONS = [
 ];
 
 const QUICK_DEATH_MS = 10_000;
+/** An app that opens no window at its start needs none of the browser's either. */
+const SPARE_WINDOW_MS = 1000;
 
 /** The display of a computer without one. */
 const NO_DISPLAY: Display = {
@@ -77,22 +79,45 @@ export function createBrowserHost(
 
   async function start(): Promise<void> {
     const started = performance.now();
-    // The window the browser opens with is the quickest to have, so the first that the app needs gets it.
-    const name = onScreen ? blankPage() : "";
-    spareWindow = onScreen ? pageAt(name) : null;
-    browser = startBrowser(options, onScreen ? { url: name, width: 1040, height: 720 } : undefined);
-    void browser.ended.then(({ exitCode }) => restart(exitCode, started));
+    // The window the browser opens with is the quickest to have, so the first that the app needs gets it. And without
+    // any, the browser makes no unseen pages either.
+    const name = blankPage();
+    const window = onScreen ? pageAt(name) : null;
+    const mine = startBrowser(options, onScreen ? { url: name, width: 1040, height: 720 } : undefined);
+    spareWindow = window;
+    browser = mine;
     control().on("Target.targetCreated", ({ targetInfo }) => meet(targetInfo));
     control().on("Target.targetInfoChanged", ({ targetInfo }) => meet(targetInfo));
-    control().on(
-      "Target.targetDestroyed",
-      ({ targetId }) => ours.delete(targetId) && onPageClosed.emit(targetId),
-    );
+    control().on("Target.targetDestroyed", ({ targetId }) => {
+      if (ours.delete(targetId)) onPageClosed.emit(targetId);
+    });
     await control().send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
     await control().send("Browser.grantPermissions", { permissions: PERMISSIONS });
     serve();
     if (onScreen) displays = await (await service).displays();
     version = (await control().send("Browser.getVersion")).product;
+    setTimeout(() => {
+      if (!window || spareWindow !== window) return;
+      spareWindow = null;
+      void window.then(closePage);
+    }, SPARE_WINDOW_MS).unref();
+    void mine.ended.then(({ exitCode }) => restart(exitCode, performance.now() - started));
+  }
+
+  async function restart(exitCode: number, livedMs: number): Promise<void> {
+    ours.clear();
+    // A browser that can't live must not be started in a circle.
+    quickDeaths = livedMs < QUICK_DEATH_MS ? quickDeaths + 1 : 0;
+    while (!closing) {
+      log(`The browser ended (${exitCode}) and starts again.`);
+      await new Promise((resolve) => setTimeout(resolve, Math.min(quickDeaths, 10) * 500));
+      try {
+        await start();
+        return onRestarted.emit(exitCode);
+      } catch {
+        quickDeaths++;
+      }
+    }
   }
 
   function changeDisplays(next: Display[]): void {
@@ -126,17 +151,6 @@ export function createBrowserHost(
       if (notice.kind === "displays") void made.displays().then(changeDisplays, () => {});
     });
     return made;
-  }
-
-  async function restart(exitCode: number, started: number): Promise<void> {
-    if (closing) return;
-    log(`The browser ended (${exitCode}) and starts again.`);
-    ours.clear();
-    // A browser that can't live must not be started in a circle.
-    quickDeaths = performance.now() - started < QUICK_DEATH_MS ? quickDeaths + 1 : 0;
-    await new Promise((resolve) => setTimeout(resolve, Math.min(quickDeaths, 10) * 500));
-    await start();
-    onRestarted.emit(exitCode);
   }
 
   function meet({ targetId, url, openerId }: { targetId: string; url: string; openerId?: string }): void {
@@ -186,7 +200,10 @@ export function createBrowserHost(
   }
 
   return {
-    start,
+    start: () =>
+      start().catch((cause) => {
+        throw new Error(`The browser could not start: ${options.program}`, { cause });
+      }),
     version: () => version,
     displays: () => displays,
     service: () => service,

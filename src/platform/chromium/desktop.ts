@@ -163,7 +163,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     window.focusMoved(isFocused || (await surface.hasFocus()));
     const { bounds } = await surface.session.send("Browser.getWindowForTarget");
     const { left: x, top: y, width, height, windowState } = bounds;
-    window.boundsMoved({ x, y, width, height }, windowState === "maximized");
+    // A window that the app has hidden is a minimised one to the browser.
+    if (!window.isVisible()) return;
+    window.stateMoved(windowState);
+    if (windowState !== "minimized") window.boundsMoved({ x, y, width, height });
   }
 
   // ------------------------------------------------------------------------------------------------------ keys

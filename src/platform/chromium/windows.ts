@@ -14,10 +14,12 @@ import type { DrawnWindow } from "./messages.ts";
 import type { AppPage } from "./pages.ts";
 import type { Surface } from "./surface.ts";
 
+export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
+
 /** What the browser can do with a window's place on the screen. */
 export interface Place {
   setBounds(bounds: Partial<Rect>): void;
-  setState(state: "normal" | "minimized" | "maximized" | "fullscreen"): void;
+  setState(state: WindowState): void;
   front(): void;
 }
 
@@ -307,12 +309,21 @@ export class HostWindow implements AppWindow {
   }
 
   /** The window is elsewhere now, by the app's wish or by the person's hand. */
-  boundsMoved(next: Rect, maximized = false): void {
+  boundsMoved(next: Rect): void {
     const old = this.#bounds;
-    this.#maximized = maximized;
     this.#bounds = next;
     if (old.width !== next.width || old.height !== next.height) this.#signals.resize.emit();
     if (old.x !== next.x || old.y !== next.y) this.#signals.move.emit();
+  }
+
+  /** The person made the window small, large or usual. */
+  stateMoved(state: WindowState): void {
+    const [wasMinimized, wasFullScreen] = [this.#minimized, this.#fullScreen];
+    this.#minimized = state === "minimized";
+    this.#fullScreen = state === "fullscreen";
+    if (!this.#minimized) this.#maximized = state === "maximized";
+    if (wasMinimized !== this.#minimized) this.#signals[wasMinimized ? "restore" : "minimize"].emit();
+    if (wasFullScreen !== this.#fullScreen) this.#signals.fullScreen.emit(this.#fullScreen);
   }
 
   setFullScreen(on: boolean): void {
