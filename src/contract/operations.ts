@@ -39,6 +39,8 @@ export interface Request<Args extends unknown[], Reply, Sent extends unknown[]> 
 export interface Notice<Args extends unknown[], Sent extends unknown[]> extends Named {
   readonly kind: "notice";
   readonly send: (...args: Args) => Sent;
+  /** Cuts one call that is too long for a notice into several. */
+  readonly cut?: (...args: Args) => Args[];
 }
 
 /** Something the main process tells pages. `Heard` is what a page's callback receives. */
@@ -94,6 +96,14 @@ export function packedNotice<Args extends unknown[], Sent>(
   pack: (...args: Args) => Sent,
 ): Notice<Args, [payload: Sent]> {
   return { ...unnamed, kind: "notice", send: (...args) => [pack(...args)] };
+}
+
+/** A notice whose call is sent in as many pieces as `cut` makes of it. */
+export function inPieces<Args extends unknown[], Sent extends unknown[]>(
+  whole: Notice<Args, Sent>,
+  cut: (...args: Args) => Args[],
+): Notice<Args, Sent> {
+  return { ...whole, cut };
 }
 
 /** `push<ChatEvent>()`: the callback receives the payload; subscribing returns the function that ends it. */

@@ -1,5 +1,6 @@
+import { terminalInputPieces } from "../rules/terminal-input.ts";
 import type { Answer } from "./answers.ts";
-import { packedNotice, push, request } from "./operations.ts";
+import { inPieces, packedNotice, push, request } from "./operations.ts";
 import type { DevServerList, DevServerState } from "./records/preview.ts";
 import type {
   AgentTerminal,
@@ -19,8 +20,9 @@ export const agentTerminals = {
   /** Oldest first. */
   listTerminals: request<[], { ok: true; terminals: AgentTerminal[] }>(),
   attachTerminal: request<[id: string], Answer<{ terminal: AgentTerminal; chunks: TerminalChunk[] }>>(),
-  /** One notice carries only so much text, so a long one is sent in the pieces of `terminalInputPieces`. */
-  writeTerminal: packedNotice(packInput),
+  writeTerminal: inPieces(packedNotice(packInput), (id, data) =>
+    terminalInputPieces(data).map((piece): [string, string] => [id, piece]),
+  ),
   resizeTerminal: packedNotice(packSize),
   closeTerminal: request<[id: string], { ok: true }>(),
   onTerminalData: push<{ id: string } & TerminalChunk>(),

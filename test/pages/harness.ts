@@ -71,7 +71,7 @@ export async function until(holds: () => unknown, what = String(holds), withinMs
 
 /** The part of `node:assert/strict` that page tests need, with its meaning. */
 export const assert = {
-  ok(value: unknown, message = `${show(value)} is not true`): asserts value {
+  ok(value: unknown, message = `${show(value)} is not true`) {
     if (!value) throw new Error(message);
   },
   equal(actual: unknown, expected: unknown, message = "") {

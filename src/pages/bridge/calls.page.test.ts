@@ -10,6 +10,7 @@ import {
   push,
   request,
 } from "../../contract/operations.ts";
+import { zpAgent } from "../../contract/zp-agent.ts";
 import { fakeTransport, pageErrors } from "./bridge.fixture.ts";
 import { exposeObject } from "./calls.ts";
 
@@ -47,6 +48,16 @@ test("calls travel under the contract's names, in the form it gives them", async
     ["radio.find", { name: "jazz", limit: 5 }],
     ["radio.tune", 98.5],
   ]);
+});
+
+test("a long paste into a terminal arrives whole, in several notices", () => {
+  const { transport, exposed, sent } = fakeTransport();
+  exposeObject(transport, zpAgent, { modes: [], defaultMode: "", legacyModes: {}, filePath: () => "" });
+  const paste = "0123456789".repeat(15_000);
+  (exposed.zpAgent as PageObject<typeof zpAgent.members>).writeTerminal("t1", paste);
+  assert.equal(sent.length, 3);
+  const typed = sent.map(([, message]) => (message as { id: string; data: string }).data);
+  assert.ok(typed.join("") === paste);
 });
 
 test("a page can change nothing of its object", () => {

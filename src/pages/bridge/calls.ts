@@ -47,7 +47,9 @@ function pageMember(transport: PageTransport, member: Member, given: unknown): u
       return async (...args: unknown[]) => transport.request(member.name, member.send(...args));
     case "notice":
       return (...args: unknown[]) => {
-        transport.notice(member.name, member.send(...args));
+        for (const piece of member.cut?.(...args) ?? [args]) {
+          transport.notice(member.name, member.send(...piece));
+        }
       };
     case "push": {
       const subscribe = (callback: (...heard: unknown[]) => void) =>
