@@ -99,6 +99,12 @@ test("the dictation key is only switched on where dictation is allowed", async (
       answer: done,
     },
     {
+      call: "POST /api/%61ctive",
+      gate: signedOut,
+      sent: [["POST", off, { reason: "signed_out" }]],
+      answer: done,
+    },
+    {
       call: "DELETE /api/active",
       gate: signedOut,
       sent: [["DELETE", "/api/active", undefined]],

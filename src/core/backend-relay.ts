@@ -52,7 +52,7 @@ export function createBackendRelay(parts: BackendRelayParts): BackendRelay {
       const stored = await parts.dictationStore?.(method, path, body);
       if (stored) return stored;
 
-      if (address.pathname === "/api/active") {
+      if (address.route === "/api/active") {
         if (method === "POST") return await switchDictationKey(address, body, timeoutMs);
         if (method === "GET") {
           const gate = await parts.dictationGate();
@@ -64,7 +64,7 @@ export function createBackendRelay(parts: BackendRelayParts): BackendRelay {
       }
 
       const result = await parts.request(method, path, body, timeoutMs);
-      if (result.status === 200 && address.pathname.startsWith("/api/agent-nudge")) {
+      if (result.status === 200 && address.route.startsWith("/api/agent-nudge")) {
         parts.keepNotificationSwitches(switchesIn(result.data));
       }
       return result;
@@ -73,9 +73,13 @@ export function createBackendRelay(parts: BackendRelayParts): BackendRelay {
     }
   };
 
-  async function switchDictationKey(address: URL, body: unknown, timeoutMs?: number): Promise<BackendResult> {
+  async function switchDictationKey(
+    address: { query: URLSearchParams },
+    body: unknown,
+    timeoutMs?: number,
+  ): Promise<BackendResult> {
     const gate = await parts.dictationGate();
-    const asked = address.searchParams.get("active") ?? "true";
+    const asked = address.query.get("active") ?? "true";
     const on = gate.allowed && !off.includes(asked.trim().toLowerCase());
     const sent = on ? body : { ...fieldsOf(body), reason: gate.reason };
     const result = await parts.request("POST", `/api/active?active=${on}`, sent, timeoutMs);
@@ -83,11 +87,21 @@ export function createBackendRelay(parts: BackendRelayParts): BackendRelay {
   }
 }
 
-/** The path with its dots resolved, or null when it leads out of "/api/": "/api/../x" begins well and ends elsewhere. */
-function apiAddress(path: string): URL | null {
-  if (!path.startsWith("/api/")) return null;
-  const address = URL.parse(path, "http://backend");
-  return address?.pathname.startsWith("/api/") ? address : null;
+/**
+ * The route as the backend will read it, or null when it leads out of "/api/": "/api/../x" begins well and ends
+ * elsewhere, and "/api/%61ctive" is another way to write a route with a gate.
+ */
+function apiAddress(path: string): { route: string; query: URLSearchParams } | null {
+  const address = path.startsWith("/api/") ? URL.parse(path, "http://backend") : null;
+  if (!address) return null;
+  try {
+    const route = decodeURIComponent(address.pathname);
+    return route.startsWith("/api/") && !route.includes("/../")
+      ? { route, query: address.searchParams }
+      : null;
+  } catch {
+    return null;
+  }
 }
 
 function switchesIn(data: unknown): NotificationSwitches {
