@@ -19,7 +19,7 @@ running.then(
       console.log("Tamsel runs already. Its window comes forward.");
       process.exit(0);
     }
-    if (!app.isOnScreen) console.log("There is no display, so Tamsel runs without a window. Ctrl+C ends it.");
+    if (!app.isOnScreen) console.log("Tamsel runs without a window. Ctrl+C ends it.");
     for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => app.desktop.app.quit());
   },
   (error) => {
