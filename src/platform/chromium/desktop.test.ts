@@ -161,6 +161,17 @@ test("a page whose process died, and every page after the browser died, can be l
   assert.deepEqual(deaths, ["crashed", "killed"]);
 });
 
+test("a window that is loaded anew from outside has its pages again, and nowhere to go back to", async () => {
+  const page = await openPage();
+  await page.debugger.attach("1.3");
+  const back = loaded(page);
+  await page.debugger.send("Page.reload");
+  await back;
+  assert.equal(await page.run("app.ask('here')"), "here");
+  const { entries } = (await page.debugger.send("Page.getNavigationHistory")) as { entries: unknown[] };
+  assert.equal(entries.length, 1);
+});
+
 test("keys of the menu and keys that are watched for reach the app before the page", async () => {
   const page = await openPage();
   const person = await personAt(page);

@@ -142,8 +142,11 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     surface.onMessage.listen((context, text) => owner(context.frame)?.hear(text));
     surface.onConsole.listen((context, message) => owner(context.frame)?.reportConsole(message));
     surface.onLink.listen(openLink);
-    surface.onCrash.listen(() => {
-      for (const page of window.pages) page.crash("crashed", 1);
+    surface.onLost.listen((how) => {
+      for (const page of window.pages) {
+        if (how === "crashed") page.crash("crashed", 1);
+        else page.startAgain();
+      }
       window.draw();
     });
     surface.onWindow.listen((message) => {

@@ -241,7 +241,7 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
     },
     enter(window, surface) {
       surfaces.set(window, surface);
-      surface.onCrash.listen(() => forgetDrawn(window));
+      surface.onLost.listen(() => forgetDrawn(window));
       surface.onRestarted.listen(() => draw(window));
       draw(window);
     },

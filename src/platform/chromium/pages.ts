@@ -149,6 +149,13 @@ export class AppPage implements Page {
     this.#tellKeys();
   }
 
+  /** The window loads all its pages again. */
+  startAgain(): void {
+    if (this.#state !== "loaded") return;
+    this.#forgetDocument();
+    this.#state = "loading";
+  }
+
   crash(reason: PageGoneReason, exitCode: number): void {
     if (this.#state === "destroyed" || this.#state === "waiting") return;
     this.#forgetDocument();

@@ -40,7 +40,8 @@ export interface Surface {
   readonly onWindow: Signal<[message: FromWindow]>;
   /** A page wanted to go to another site, in its own place or in a new window. */
   readonly onLink: Signal<[url: string]>;
-  readonly onCrash: Signal<[status: string]>;
+  /** All frames are gone: the process died, or somebody loaded this page anew. It comes back by itself. */
+  readonly onLost: Signal<[how: "crashed" | "reloaded"]>;
   /** After a crash: the script that draws the window runs again and knows nothing but the picture. */
   readonly onRestarted: Signal;
 }
@@ -57,11 +58,12 @@ export async function openSurface(
     onFrame: new Signal<[string, string, string]>(),
     onWindow: new Signal<[FromWindow]>(),
     onLink: new Signal<[string]>(),
-    onCrash: new Signal<[string]>(),
+    onLost: new Signal<["crashed" | "reloaded"]>(),
     onRestarted: new Signal(),
   };
   let topFrame = "";
   let script = "";
+  let loading = true;
   let picture: DrawnWindow | null = null;
 
   session.on("Runtime.executionContextCreated", ({ context }) => {
@@ -87,21 +89,25 @@ export async function openSurface(
     else signals.onConsole.emit(context, consoleMessage(call));
   });
   session.on("Page.frameNavigated", ({ frame }) => {
+    if (frame.id === topFrame && !loading) void startAgain("reloaded");
     if (frame.parentId === topFrame) signals.onFrame.emit(frame.id, frame.name ?? "", frame.url);
   });
   session.on("Page.windowOpen", ({ url }) => signals.onLink.emit(url));
-  session.on("Inspector.targetCrashed", () => {
+  session.on("Inspector.targetCrashed", () => void startAgain("crashed"));
+
+  async function startAgain(how: "crashed" | "reloaded"): Promise<void> {
+    loading = true;
     contexts.clear();
-    signals.onCrash.emit("crashed");
-    load().then(
-      () => {
-        if (picture) draw(picture);
-        signals.onRestarted.emit();
-      },
+    signals.onLost.emit(how);
+    try {
+      await load();
+    } catch {
       // The browser itself is ending, and the window opens anew when it is back.
-      () => {},
-    );
-  });
+      return;
+    }
+    if (picture) draw(picture);
+    signals.onRestarted.emit();
+  }
 
   async function load(): Promise<void> {
     topFrame = await openOwnPage(session, String(id));
@@ -114,6 +120,9 @@ export async function openSurface(
       expression: `(() => {${windowScript}; return script.start((message) => ${BINDING}(JSON.stringify(message)))})()`,
     });
     script = result.objectId;
+    // Nothing lies behind this page that a person could go back to.
+    await session.send("Page.resetNavigationHistory");
+    loading = false;
   }
 
   function tell(message: ToWindow): void {

@@ -4,6 +4,7 @@ import type { Os } from "../../desktop.ts";
 import type { InstallBridge, PageTransport } from "../../page-transport.ts";
 import { BINDING, type FromPage, GREETING, type ToPage } from "../messages.ts";
 import { base64 } from "./base64.ts";
+import { dropBrowserHabits } from "./browser-habits.ts";
 import { holdFileEvents } from "./file-paths.ts";
 import { type KeyWatch, watchKeys } from "./keys.ts";
 
@@ -34,7 +35,7 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   window.addEventListener("focus", () => say({ kind: "focus", on: true }));
   window.addEventListener("blur", () => say({ kind: "focus", on: false }));
   window.addEventListener("load", () => say({ kind: "loaded" }));
-  keepFilesFromOpening();
+  dropBrowserHabits(window);
 
   const transport: PageTransport = {
     ...facts,
@@ -116,17 +117,4 @@ function changeStyles(sheets: Map<string, CSSStyleSheet>, key: string, css: stri
   sheet.replaceSync(css);
   sheets.set(key, sheet);
   document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
-}
-
-/** A file dropped where nobody wants it would otherwise replace the page. */
-function keepFilesFromOpening(): void {
-  const refuse = (event: DragEvent) => {
-    if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
-    event.preventDefault();
-    event.dataTransfer.dropEffect = "none";
-  };
-  for (const type of ["dragover", "drop"] as const) {
-    // Added anew on the event's way down, it comes after every listener of the page on the way up.
-    window.addEventListener(type, () => window.addEventListener(type, refuse, { once: true }), true);
-  }
 }

@@ -4,6 +4,7 @@
  */
 import type { KeyPattern } from "../../desktop.ts";
 import { type DrawnView, type DrawnWindow, type FromWindow, frameName, type ToWindow } from "../messages.ts";
+import { dropBrowserHabits } from "./browser-habits.ts";
 import { createDialogLayer } from "./dialogs.ts";
 import { watchKeys } from "./keys.ts";
 
@@ -32,6 +33,7 @@ export function start(say: (message: FromWindow) => void): { hear(message: ToWin
   });
   window.addEventListener("blur", () => say({ kind: "focus", on: document.hasFocus() }));
   window.addEventListener("resize", () => say({ kind: "resize" }));
+  dropBrowserHabits(window);
 
   /** The keyboard belongs to the page on top, unless another that a person still sees has it. */
   function focusTop(): void {
