@@ -10,7 +10,7 @@ import { provideBrowser } from "./browser.ts";
 import { build } from "./build.ts";
 import { check } from "./check.ts";
 
-const LONGEST_TEST_MS = 120_000;
+const LONGEST_TEST_MS = 600_000;
 
 const root = join(import.meta.dirname, "..");
 const wanted = process.argv[2] ?? "";

@@ -2,9 +2,9 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { hostOs } from "../src/base/system.ts";
 import { operations } from "../src/contract/index.ts";
 import { startApp } from "../src/core/app.ts";
-import { hostOs } from "../src/core/data-dir.ts";
 import { BUILD, build } from "./build.ts";
 
 await build();

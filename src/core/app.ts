@@ -1,6 +1,8 @@
 /** Puts the app together: every object is made once, in order, and handed to those that need it. */
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { createPageRegistry, messageOf, type PageRegistry } from "../base/page-registry.ts";
+import type { Environment } from "../base/system.ts";
 import { zpWindowsDictation } from "../contract/small-objects.ts";
 import { type ChromiumDesktop, createChromiumDesktop } from "../platform/chromium/desktop.ts";
 import { findBrowser } from "../platform/chromium/find-browser.ts";
@@ -8,13 +10,12 @@ import type { Os } from "../platform/desktop.ts";
 import { buildApplicationMenu } from "./application-menu.ts";
 import { createBackendLog } from "./backend-log.ts";
 import { registerClipboardOperations } from "./clipboard-operations.ts";
-import { type Environment, resolveUserDataDir } from "./data-dir.ts";
+import { resolveUserDataDir } from "./data-dir.ts";
 import { createLocalSocketPath } from "./local-socket-path.ts";
 import { resolveLogPaths } from "./log-paths.ts";
 import { createMainWindow, type MainWindow } from "./main-window.ts";
 import { registerMeetingLinks } from "./meeting-links.ts";
 import { registerPageOperations } from "./page-operations.ts";
-import { createPageRegistry, messageOf, type PageRegistry } from "./page-registry.ts";
 import { type PageError, registerPageReports } from "./page-reports.ts";
 import { noUpdates, registerUpdateOperations } from "./update-operations.ts";
 import { registerWindowOperations } from "./window-operations.ts";

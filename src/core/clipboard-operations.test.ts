@@ -3,8 +3,8 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
+import { callsFrom } from "../base/page-calls.fixture.ts";
 import { registerClipboardOperations } from "./clipboard-operations.ts";
-import { callsFrom } from "./page-calls.fixture.ts";
 
 test("a diagram takes along the fonts that are there", async (t) => {
   const fontFolder = await mkdtemp(join(tmpdir(), "fonts-"));

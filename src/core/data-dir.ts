@@ -1,8 +1,7 @@
 import { existsSync, renameSync } from "node:fs";
 import path from "node:path";
+import { type Environment, hostOs, pathsOf } from "../base/system.ts";
 import type { Os } from "../platform/desktop.ts";
-
-export type Environment = Readonly<Record<string, string | undefined>>;
 
 /** The computer a folder rule works for; whatever is left out is this process's own. */
 export interface Surroundings {
@@ -78,16 +77,6 @@ export function appDataPath(
   const base = appSupportDir(home, { os, env });
   const inProduct = (name: string) => pathsOf(os).join(base, name, ...segments);
   return [PRODUCT, ...EARLIER_PRODUCTS].map(inProduct).find(existsSync) ?? inProduct(PRODUCT);
-}
-
-/** The system this process runs on. For defaults and the program's start; a rule is given its `Os`. */
-export function hostOs(): Os {
-  if (process.platform === "darwin" || process.platform === "win32") return process.platform;
-  return "linux";
-}
-
-export function pathsOf(os: Os): path.PlatformPath {
-  return os === "win32" ? path.win32 : path.posix;
 }
 
 /** The value of an XDG folder variable. A relative one counts as unset, as every program on Linux treats it. */

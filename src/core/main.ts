@@ -1,7 +1,7 @@
 /** The app's main process. */
 import { readFileSync } from "node:fs";
+import { hostOs } from "../base/system.ts";
 import { startApp } from "./app.ts";
-import { hostOs } from "./data-dir.ts";
 
 /** The build stands in one folder, with this file at its top. */
 const buildFolder = import.meta.dirname;

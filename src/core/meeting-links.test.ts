@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import { callsFrom } from "../base/page-calls.fixture.ts";
 import { registerMeetingLinks } from "./meeting-links.ts";
-import { callsFrom } from "./page-calls.fixture.ts";
 
 test("only a secure address of the meeting host is opened", async () => {
   const opened: string[] = [];

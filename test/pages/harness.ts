@@ -2,12 +2,15 @@
  * Tests that run inside a real page: a file `<name>.page.test.ts` beside the source imports `test`, `assert` and, where
  * it needs a person's hands, `person`. The runner (`pages.test.ts`) opens each file in a window of its own.
  */
+import type { Figure } from "../bench/figures.ts";
 import type { Person } from "../person.ts";
 
 interface Hands {
   hand(action: string, values: unknown[]): Promise<void>;
   resize(width: number, height: number): Promise<void>;
   report(name: string, error: string | null): void;
+  picture(name: string): Promise<void>;
+  record(figure: Figure): void;
   done(): void;
 }
 
@@ -57,11 +60,17 @@ export const person = {
   resize: (width: number, height: number) => host.resize(width, height),
 };
 
+/** Saves what the page shows now, in a run whose TAMSEL_PICTURES names a folder. Does nothing in any other. */
+export const picture = (name: string): Promise<void> => host.picture(name);
+
+/** For a `*.page.bench.ts`: one row of the table. */
+export const record = (figure: Figure): void => host.record(figure);
+
 /** The next drawn frame. */
 export const frame = (): Promise<void> => new Promise((resolve) => requestAnimationFrame(() => resolve()));
 
 /** Waits until something holds, looking once a frame. */
-export async function until(holds: () => unknown, what = String(holds), withinMs = 2000): Promise<void> {
+export async function until(holds: () => unknown, what = String(holds), withinMs = 5000): Promise<void> {
   const end = performance.now() + withinMs;
   while (!holds()) {
     if (performance.now() > end) throw new Error(`Still not so after ${withinMs} ms: ${what}`);

@@ -1,0 +1,39 @@
+/** Time as a collaborator, so that a test can turn it: see `test/clock.ts`. */
+export interface Clock {
+  now(): number;
+  after(ms: number, run: () => void): CancelTimer;
+  /** A repeating timer never keeps the process alive. */
+  every(ms: number, run: () => void): CancelTimer;
+}
+
+/** Harmless when the timer has run or was cancelled before. */
+export type CancelTimer = () => void;
+
+export const systemClock: Clock = {
+  now: () => Date.now(),
+  after(ms, run) {
+    const timer = setTimeout(run, ms);
+    return () => clearTimeout(timer);
+  },
+  every(ms, run) {
+    const timer = setInterval(run, ms).unref();
+    return () => clearInterval(timer);
+  },
+};
+
+export function sleep(clock: Clock, ms: number): Promise<void> {
+  return new Promise((resolve) => clock.after(ms, resolve));
+}
+
+/** What the work answers, or `late` when the time is up first. The work itself goes on. */
+export function within<Value, Late>(
+  clock: Clock,
+  ms: number,
+  work: Promise<Value>,
+  late: Late,
+): Promise<Value | Late> {
+  return new Promise((resolve, reject) => {
+    const cancel = clock.after(ms, () => resolve(late));
+    work.finally(cancel).then(resolve, reject);
+  });
+}

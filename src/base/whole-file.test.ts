@@ -1,0 +1,29 @@
+import assert from "node:assert/strict";
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { scratchFolder } from "../../test/folders.ts";
+import { readJsonFile, setAside, writeWhole } from "./whole-file.ts";
+
+test("an owner-only file loses the wider rights that it and a leftover had", (t) => {
+  const file = join(scratchFolder(t), "session.json");
+  for (const path of [file, `${file}.${process.pid}.tmp`]) writeFileSync(path, "old", { mode: 0o644 });
+  writeWhole(file, "new", { ownerOnly: true });
+  assert.equal(readFileSync(file, "utf8"), "new");
+  assert.equal(statSync(file).mode & 0o777, 0o600);
+});
+
+test("a write that fails leaves nothing behind", (t) => {
+  const folder = scratchFolder(t);
+  mkdirSync(join(folder, "taken"));
+  assert.throws(() => writeWhole(join(folder, "taken"), "text"));
+  assert.deepEqual(readdirSync(folder), ["taken"]);
+});
+
+test("a damaged file is told from a missing one, and keeps its content when it is set aside", (t) => {
+  const file = join(scratchFolder(t), "store.json");
+  writeFileSync(file, '{"half');
+  assert.equal(readJsonFile(file).state, "damaged");
+  assert.equal(readFileSync(setAside(file), "utf8"), '{"half');
+  assert.equal(readJsonFile(file).state, "missing");
+});

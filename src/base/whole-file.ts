@@ -1,0 +1,53 @@
+/** State files are written whole or not at all, and one that can't be read is never written over. */
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+
+export interface WriteOptions {
+  /** For accounts, keys and personal history: only their owner may read the file and the folders made for it. */
+  ownerOnly?: boolean;
+}
+
+/** Makes the folder when it is missing. Throws what the disk answers, and then the old file is as it was. */
+export function writeWhole(
+  file: string,
+  content: string | Uint8Array,
+  { ownerOnly }: WriteOptions = {},
+): void {
+  const temporary = `${file}.${process.pid}.tmp`;
+  mkdirSync(dirname(file), { recursive: true, mode: ownerOnly ? 0o700 : undefined });
+  try {
+    writeFileSync(temporary, content, { mode: ownerOnly ? 0o600 : undefined });
+    // A temporary file that a crash left behind keeps the rights it had.
+    if (ownerOnly) chmodSync(temporary, 0o600);
+    renameSync(temporary, file);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+export type JsonFile =
+  | { state: "read"; value: unknown }
+  | { state: "missing" }
+  /** It is there, and the disk refused it or it holds no JSON. */
+  | { state: "damaged"; error: unknown };
+
+export function readJsonFile(file: string): JsonFile {
+  try {
+    return { state: "read", value: JSON.parse(readFileSync(file, "utf8")) };
+  } catch (error) {
+    return codeOf(error) === "ENOENT" ? { state: "missing" } : { state: "damaged", error };
+  }
+}
+
+/** Moves a file that can't be read out of the way, under a dated name, which it answers. Throws when it can't. */
+export function setAside(file: string, now = Date.now()): string {
+  const aside = `${file}.damaged-${new Date(now).toISOString().replaceAll(/[:.]/g, "-")}`;
+  renameSync(file, aside);
+  return aside;
+}
+
+/** The system's name for a failure, such as "ENOENT"; empty for any other. */
+export function codeOf(error: unknown): string {
+  return error instanceof Error && "code" in error && typeof error.code === "string" ? error.code : "";
+}

@@ -1,0 +1,2 @@
+/** A test imports the sheets that its page would link. */
+declare module "*.css";
