@@ -1,4 +1,4 @@
-import { h } from "../shared/elements.ts";
+import { h } from "../../design/elements.ts";
 import { SCREENS, type Screen } from "./screens.ts";
 
 export interface Rail {
