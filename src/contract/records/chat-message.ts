@@ -47,6 +47,8 @@ export interface UserMessage extends Saved {
   suggested?: true;
   /** Added to the running turn, and read by the agent at this point. */
   joined?: true;
+  /** The id it was sent under, by which a sender that never got an answer can tell that it arrived. */
+  sendId?: string;
   origin?: TurnOrigin;
   scheduleId?: string;
   scheduleName?: string;

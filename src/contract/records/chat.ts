@@ -175,6 +175,8 @@ export interface NewChat extends Partial<ComposerSettings> {
 
 /** A message for a chat's agent. */
 export interface ChatWords extends ChatAddress {
+  /** The sender's own name for the message. The saved row carries it as `sendId`. */
+  id?: string;
   /** What the agent reads. */
   text: string;
   /** What the chat shows, when that is something else. */
