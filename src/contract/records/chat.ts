@@ -1,3 +1,4 @@
+import type { SavedKind } from "../../rules/agent-chat-category.ts";
 import type { ApprovalLevel, EffortLevel } from "./agents.ts";
 import type { Attachment, ChatMessage, TurnOrigin } from "./chat-message.ts";
 import type { TokenUsage } from "./usage.ts";
@@ -32,7 +33,7 @@ export interface ComposerSettings {
   approvalLevel: ApprovalLevel;
 }
 
-export type ChatCategory = "fix" | "design" | "build";
+export type ChatCategory = SavedKind;
 
 export interface ChatTotals {
   input: number;

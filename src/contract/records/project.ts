@@ -1,3 +1,5 @@
+export type { CompactSpace, Place } from "../../rules/agent-place.ts";
+
 /** A project as the Agents view keeps it. */
 export interface ProjectSpace {
   id: string;
@@ -40,27 +42,6 @@ export interface RepoFolder {
 
 /** What moving and deleting need of a project. */
 export type ProjectFolders = Pick<ProjectSpace, "id" | "path" | "workspaces">;
-
-/** The project list as the main process keeps it: ids made safe, folders as clean absolute paths. */
-export interface CompactSpace {
-  id: string;
-  path: string;
-  /** The project it is nested in; empty for a top-level one. */
-  parentId: string;
-  worktrees: { id: string; path: string }[];
-}
-
-/** Where a folder belongs. */
-export interface Place {
-  /** The project id; inside a row that and "/wt:" and the row id; elsewhere that and "/dir:" and the folder. */
-  key: string;
-  projectId: string;
-  /** The top-level project above it, whose cookie store `partition` names. */
-  rootId: string;
-  partition: string;
-  /** The row that holds the folder, or empty. */
-  worktreeId: string;
-}
 
 /** Where a new agent session runs, and with what. */
 export interface PreparedSession {

@@ -1,0 +1,109 @@
+/** The kind of work a chat is, which chooses its face in every list. */
+
+/** The kinds that a chat's first message decides, once, and that are saved with it. */
+export type SavedKind = "fix" | "design" | "build";
+/** "plan" is never saved: it follows the chat's mode. */
+export type ChatKind = SavedKind | "plan";
+
+export interface CategoryInfo {
+  readonly id: ChatKind;
+  readonly label: string;
+  readonly icon: string;
+}
+
+const BUILDER: CategoryInfo = { id: "build", label: "Builder", icon: "hammer" };
+
+export const CATEGORIES: readonly CategoryInfo[] = [
+  { id: "fix", label: "Bug fix", icon: "bug" },
+  { id: "design", label: "Designer", icon: "palette" },
+  BUILDER,
+  { id: "plan", label: "Planner", icon: "planner" },
+];
+
+const READ_CHARS = 2000;
+
+const FIX_WORDS = wholeWords([
+  "fix(?:es|ed|ing)?",
+  "bug(?:s|gy)?",
+  "debug(?:s|ged|ging)?",
+  "\\w*errors?",
+  "crash(?:es|ed|ing)?",
+  "broken",
+  "fail(?:s|ed|ing|ures?)?",
+  "regressions?",
+  "exceptions?",
+  "traceback",
+  "stack ?trace",
+  "not working",
+  "(?:does|do|did|is|are|was)(?:n['’]t| not) work(?:s|ing)?",
+  "(?:won['’]t|can['’]t|cannot) work",
+  "glitch(?:es|y)?",
+  "freez(?:es?|ing)",
+  "frozen",
+  "hangs",
+  "stuck",
+]);
+
+const DESIGN_WORDS = wholeWords([
+  "design(?:s|ers?|ed|ing)?",
+  "redesign(?:ed|ing)?",
+  "u[ix]",
+  "colou?rs?",
+  "icons?",
+  "layouts?",
+  "(?:re-?)?styl(?:e[sd]?|ing)",
+  "css",
+  "fonts?",
+  "typography",
+  "themes?",
+  "spacing",
+  "padding",
+  "margins?",
+  "animat(?:ions?|e)",
+  "mock-?ups?",
+  "figma",
+  "logos?",
+  "buttons?",
+  "visual(?:s|ly)?",
+  "pixels?",
+  "align(?:ed|ment)?",
+  "responsive",
+  "dark mode",
+  "look and feel",
+  "landing page",
+  "screens?",
+]);
+
+export function chatCategory(chat?: { mode?: string; category?: string; title?: string } | null): ChatKind {
+  const mode = chat?.mode?.trim().toLowerCase();
+  // "research" is what older releases called the Planner.
+  if (mode === "planner" || mode === "research") return "plan";
+  return savedCategory(chat?.category) || classify(chat?.title);
+}
+
+/** The kind a piece of text asks for. */
+export function classify(text?: string | null): SavedKind {
+  const start = (text ?? "").slice(0, READ_CHARS);
+  const fixes = start.match(FIX_WORDS)?.length ?? 0;
+  const designs = start.match(DESIGN_WORDS)?.length ?? 0;
+  if (designs > fixes) return "design";
+  return fixes > 0 ? "fix" : "build";
+}
+
+/** What a chat file holds as its kind; empty when that is none of the saved ones. */
+export function savedCategory(value: unknown): SavedKind | "" {
+  const id = typeof value === "string" ? value.trim().toLowerCase() : "";
+  return isCategory(id) && id !== "plan" ? id : "";
+}
+
+export function categoryInfo(id: unknown): CategoryInfo {
+  return CATEGORIES.find((entry) => entry.id === id) ?? BUILDER;
+}
+
+export function isCategory(id: unknown): id is ChatKind {
+  return CATEGORIES.some((entry) => entry.id === id);
+}
+
+function wholeWords(forms: string[]): RegExp {
+  return new RegExp(`\\b(?:${forms.join("|")})\\b`, "gi");
+}
