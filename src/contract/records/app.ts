@@ -1,5 +1,6 @@
 /** What the app itself tells its pages: what is turned on, what the system allows, who is signed in. */
 
+import type { AppTheme, Tone } from "../../rules/agent-appearance.ts";
 import type { Refusal } from "../answers.ts";
 
 export type Platform = "darwin" | "win32" | "linux";
@@ -29,9 +30,7 @@ export interface AppFeatures {
   dictationUnavailableReason: string;
 }
 
-export type AppTheme = "tamsel" | "light" | "ubuntu" | "green";
-
-export type Tone = "light" | "dark";
+export type { AppTheme, Tone };
 
 /** Light from sunrise to sunset, both "HH:MM" of the same day, and a dark theme for the night. */
 export interface ThemeSchedule {

@@ -2,7 +2,7 @@
  * Installs everything that pages may call. It runs once, before any page loads, because a page calls its operations
  * as soon as it can.
  */
-import type { PageRegistry } from "../base/page-registry.ts";
+import type { PageRegistry } from "../../base/page-registry.ts";
 
 export type RegisterOperations = (registry: PageRegistry) => void;
 

@@ -3,9 +3,9 @@
  * switched on for a person who may dictate, and the notification switches are remembered for the main process.
  */
 
-import { messageOf, type PageRegistry } from "../base/page-registry.ts";
-import type { BackendResult } from "../contract/records/backend.ts";
-import { zpBackend } from "../contract/small-objects.ts";
+import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
+import type { BackendResult } from "../../contract/records/backend.ts";
+import { zpBackend } from "../../contract/small-objects.ts";
 
 export interface DictationGate {
   allowed: boolean;

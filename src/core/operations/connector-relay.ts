@@ -1,7 +1,7 @@
-import { messageOf, type PageRegistry } from "../base/page-registry.ts";
-import type { Answer } from "../contract/answers.ts";
-import { type ConnectorFacts, zpConnectors } from "../contract/small-objects.ts";
-import type { Sender } from "../platform/desktop.ts";
+import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
+import type { Answer } from "../../contract/answers.ts";
+import { type ConnectorFacts, zpConnectors } from "../../contract/small-objects.ts";
+import type { Sender } from "../../platform/desktop.ts";
 
 export interface ConnectorsPart {
   handle(sender: Sender, action: string, payload: Record<string, unknown>): Promise<Answer<ConnectorFacts>>;

@@ -1,10 +1,10 @@
 /** What the menu-bar popover, the "Meeting detected" card and the critical-battery popup ask for. */
 
-import type { PageRegistry } from "../base/page-registry.ts";
-import type { Answer } from "../contract/answers.ts";
-import type { DashboardView } from "../contract/records/app.ts";
-import type { BackendRefusal, BackendResult, MeetingSighting } from "../contract/records/backend.ts";
-import { zpCriticalBattery, zpMeetingPill, zpMenu } from "../contract/small-windows.ts";
+import type { PageRegistry } from "../../base/page-registry.ts";
+import type { Answer } from "../../contract/answers.ts";
+import type { DashboardView } from "../../contract/records/app.ts";
+import type { BackendRefusal, BackendResult, MeetingSighting } from "../../contract/records/backend.ts";
+import { zpCriticalBattery, zpMeetingPill, zpMenu } from "../../contract/small-windows.ts";
 
 export interface PopoverParts {
   hide(): void;

@@ -1,8 +1,8 @@
 /** The app's one main window and the dashboard pane in it. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { AppWindow, Desktop, Page, Point, Size } from "../platform/desktop.ts";
-import { installRendererRecovery } from "./renderer-recovery.ts";
+import type { AppWindow, Desktop, Page, Point, Size } from "../../platform/desktop.ts";
+import { installRendererRecovery } from "../errors/renderer-recovery.ts";
 
 const MIN_WIDTH = 720;
 const MIN_HEIGHT = 440;

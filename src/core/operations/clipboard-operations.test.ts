@@ -3,7 +3,7 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
-import { callsFrom } from "../base/page-calls.fixture.ts";
+import { callsFrom } from "../../base/page-calls.fixture.ts";
 import { registerClipboardOperations } from "./clipboard-operations.ts";
 
 test("a diagram takes along the fonts that are there", async (t) => {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { callsFrom } from "../base/page-calls.fixture.ts";
-import type { UpdateInfo } from "../contract/records/app.ts";
+import { callsFrom } from "../../base/page-calls.fixture.ts";
+import type { UpdateInfo } from "../../contract/records/app.ts";
 import { registerUpdateOperations } from "./update-operations.ts";
 
 const release = (version: string): UpdateInfo => ({

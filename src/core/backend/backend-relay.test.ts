@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import type { BackendResult } from "../contract/records/backend.ts";
+import type { BackendResult } from "../../contract/records/backend.ts";
 import {
   type BackendRelayParts,
   createBackendRelay,

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import nodeFs from "node:fs";
 import { homedir } from "node:os";
-import { hostOs, pathsOf } from "../base/system.ts";
-import type { Os } from "../platform/desktop.ts";
+import { hostOs, pathsOf } from "../../base/system.ts";
+import type { Os } from "../../platform/desktop.ts";
 import { type Surroundings, xdgDir } from "./data-dir.ts";
 
 export const BACKEND_LOG_NAME = "backend.log";

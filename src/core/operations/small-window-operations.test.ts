@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { callsFrom } from "../base/page-calls.fixture.ts";
-import type { BackendResult } from "../contract/records/backend.ts";
+import { callsFrom } from "../../base/page-calls.fixture.ts";
+import type { BackendResult } from "../../contract/records/backend.ts";
 import { registerMeetingPromptOperations, registerPopoverOperations } from "./small-window-operations.ts";
 
 function makePrompt(answer: BackendResult, sighting = { id: "call-1", label: "Weekly", mic_key: "mic-7" }) {

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { callsFrom } from "../base/page-calls.fixture.ts";
+import { callsFrom } from "../../base/page-calls.fixture.ts";
 import { type PageError, registerPageReports } from "./page-reports.ts";
 
 test("an error report is complete, however little a page could say", () => {

@@ -2,10 +2,10 @@
 
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { messageOf, type PageRegistry } from "../base/page-registry.ts";
-import { zpAgent } from "../contract/zp-agent.ts";
-import { zpDash } from "../contract/zp-dash.ts";
-import type { Clipboard } from "../platform/desktop.ts";
+import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
+import { zpAgent } from "../../contract/zp-agent.ts";
+import { zpDash } from "../../contract/zp-dash.ts";
+import type { Clipboard } from "../../platform/desktop.ts";
 
 export interface ClipboardParts {
   clipboard: Clipboard;

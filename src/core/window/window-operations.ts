@@ -1,10 +1,10 @@
 /** What the dashboard may do with the window it lies in: its buttons, its glass, and moving it by the tab strip. */
 
-import type { PageRegistry } from "../base/page-registry.ts";
-import { zpAgent } from "../contract/zp-agent.ts";
-import type { WindowGlass } from "../contract/zp-agent-files.ts";
-import { zpDash } from "../contract/zp-dash.ts";
-import type { AppWindow, Point, Sender } from "../platform/desktop.ts";
+import type { PageRegistry } from "../../base/page-registry.ts";
+import { zpAgent } from "../../contract/zp-agent.ts";
+import type { WindowGlass } from "../../contract/zp-agent-files.ts";
+import { zpDash } from "../../contract/zp-dash.ts";
+import type { AppWindow, Point, Sender } from "../../platform/desktop.ts";
 
 export interface WindowParts {
   mainWindow(): AppWindow | null;

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { migrateLocalStore, type Store } from "../pages/shared/local-store-migration.ts";
+import { migrateLocalStore, type Store } from "../../pages/shared/local-store-migration.ts";
 
 const DONE = "tamsel_ls_migrated_v1";
 

@@ -1,4 +1,4 @@
-import type { AppWindow, Desktop, MenuItem, Page } from "../platform/desktop.ts";
+import type { AppWindow, Desktop, MenuItem, Page } from "../../platform/desktop.ts";
 
 const ZOOM_STEP = 0.5;
 const ZOOM_MIN = -8;

@@ -1,9 +1,9 @@
 /** What the bridge scripts report by themselves: errors of their pages, clicks, signs of life, and the theme query. */
 
-import type { PageRegistry } from "../base/page-registry.ts";
-import type { AppTheme } from "../contract/records/app.ts";
-import { type AppClick, pageActivity, pageReports } from "../contract/small-objects.ts";
-import type { Sender } from "../platform/desktop.ts";
+import type { PageRegistry } from "../../base/page-registry.ts";
+import type { AppTheme } from "../../contract/records/app.ts";
+import { type AppClick, pageActivity, pageReports } from "../../contract/small-objects.ts";
+import type { Sender } from "../../platform/desktop.ts";
 
 export interface PageReportParts {
   errors: { capture(error: PageError): unknown };

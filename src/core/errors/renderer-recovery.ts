@@ -1,5 +1,5 @@
 /** Brings a page back whose process died: after a short wait, and not for ever. */
-import type { Page, PageGoneReason } from "../platform/desktop.ts";
+import type { Page, PageGoneReason } from "../../platform/desktop.ts";
 
 /** A clean exit is a page that closed or went elsewhere. */
 const RELOAD_REASONS: readonly string[] = [

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import type { Page } from "../platform/desktop.ts";
-import { Signal } from "../platform/signal.ts";
+import type { Page } from "../../platform/desktop.ts";
+import { Signal } from "../../platform/signal.ts";
 import { installRendererRecovery } from "./renderer-recovery.ts";
 
 function dyingPage() {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { callsFrom } from "../base/page-calls.fixture.ts";
-import type { AppWindow } from "../platform/desktop.ts";
+import { callsFrom } from "../../base/page-calls.fixture.ts";
+import type { AppWindow } from "../../platform/desktop.ts";
 import { registerWindowOperations } from "./window-operations.ts";
 
 function makeWindow({ fullScreen = false, destroyed = false } = {}) {

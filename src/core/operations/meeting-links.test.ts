@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { callsFrom } from "../base/page-calls.fixture.ts";
+import { callsFrom } from "../../base/page-calls.fixture.ts";
 import { registerMeetingLinks } from "./meeting-links.ts";
 
 test("only a secure address of the meeting host is opened", async () => {

@@ -1,7 +1,7 @@
 import { existsSync, renameSync } from "node:fs";
 import path from "node:path";
-import { type Environment, hostOs, pathsOf } from "../base/system.ts";
-import type { Os } from "../platform/desktop.ts";
+import { type Environment, hostOs, pathsOf } from "../../base/system.ts";
+import type { Os } from "../../platform/desktop.ts";
 
 /** The computer a folder rule works for; whatever is left out is this process's own. */
 export interface Surroundings {

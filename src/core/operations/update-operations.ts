@@ -1,9 +1,9 @@
 /** The version that runs, the check for a newer one, and the "Update now" click. */
 
-import type { PageRegistry } from "../base/page-registry.ts";
-import type { Answer } from "../contract/answers.ts";
-import type { UpdateInfo, UpdateStage, UpdateStart } from "../contract/records/app.ts";
-import { zpDash } from "../contract/zp-dash.ts";
+import type { PageRegistry } from "../../base/page-registry.ts";
+import type { Answer } from "../../contract/answers.ts";
+import type { UpdateInfo, UpdateStage, UpdateStart } from "../../contract/records/app.ts";
+import { zpDash } from "../../contract/zp-dash.ts";
 
 export interface UpdateParts {
   version: string;

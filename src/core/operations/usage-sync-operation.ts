@@ -1,5 +1,5 @@
-import type { PageRegistry } from "../base/page-registry.ts";
-import { zpDash } from "../contract/zp-dash.ts";
+import type { PageRegistry } from "../../base/page-registry.ts";
+import { zpDash } from "../../contract/zp-dash.ts";
 
 /** The dashboard reads nothing from the answer but that the sync is over. */
 export function registerUsageSync(registry: PageRegistry, syncUsage: () => Promise<unknown>): void {

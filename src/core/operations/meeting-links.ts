@@ -1,8 +1,8 @@
 /** "Join" beside a calendar entry. The address comes from whoever sent the invitation. */
 
-import { messageOf, type PageRegistry } from "../base/page-registry.ts";
-import { zpDash } from "../contract/zp-dash.ts";
-import type { Shell } from "../platform/desktop.ts";
+import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
+import { zpDash } from "../../contract/zp-dash.ts";
+import type { Shell } from "../../platform/desktop.ts";
 
 export interface MeetingLinkParts {
   shell: Pick<Shell, "openExternal">;
