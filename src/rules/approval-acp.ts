@@ -1,0 +1,105 @@
+/** The `session/request_permission` request of the Agent Client Protocol: Grok, Kimi, OpenCode and Cursor. */
+import type { ApprovalCard } from "../contract/records/chat-message.ts";
+import { card, type Decision } from "./approval-card.ts";
+import { type Fields, fieldsOf, recordsOf, textOf } from "./loose-json.ts";
+
+export interface AcpReply {
+  outcome: { outcome: "selected"; optionId: string } | { outcome: "cancelled" };
+}
+
+/** These hold for one chat. Every other standing option writes a lasting rule to disk, so no answer picks one. */
+const SESSION_OPTIONS: readonly unknown[] = ["allow-edits-session", "approve_always"];
+
+/** As "Edit a file" these would be approved unknowingly. */
+const DRASTIC_TITLES = new Map([
+  ["delete", "Delete a file"],
+  ["move", "Move a file"],
+]);
+
+export function fromAcp(params: Fields, cli: string): ApprovalCard {
+  const call = fieldsOf(params.toolCall);
+  const input = fieldsOf(call.rawInput);
+  const kind = acpKind(call);
+  const said = saidIn(call).replace(/^Requesting approval to\s*/i, "");
+  const session = sessionOption(params);
+  return card({
+    kind,
+    title: kind === "edit" ? DRASTIC_TITLES.get(textOf(call.kind).toLowerCase()) : "",
+    detail: input.command || input.url || input.query || pathIn(input) || said || call.title,
+    note: kind === "other" ? call.title : "",
+    diffs: diffsIn(call),
+    canSession: session !== undefined,
+    sessionHint: session?.name,
+    denyEnds: cli === "grok",
+  });
+}
+
+export function acpReply(params: Fields, decision: Decision): AcpReply {
+  const option = optionFor(params, decision);
+  if (!option) return { outcome: { outcome: "cancelled" } };
+  return { outcome: { outcome: "selected", optionId: textOf(option.optionId) } };
+}
+
+/** The answer in a run where nobody is asked. Only full access says yes, and only for this once. */
+export function acpUnaskedReply(params: Fields, { fullAccess }: { fullAccess: boolean }): AcpReply {
+  return acpReply(params, fullAccess ? "allow" : "deny");
+}
+
+/** What `acpReply` really tells the CLI, which need not offer what the user chose. */
+export function acpDecisionSent(params: Fields, decision: Decision): Decision {
+  if (decision === "cancel") return decision;
+  if (!optionFor(params, decision)) return "deny";
+  return decision === "session" && !sessionOption(params) ? "allow" : decision;
+}
+
+function acpKind(call: Fields): ApprovalCard["kind"] {
+  const kind = textOf(call.kind).toLowerCase();
+  const title = textOf(call.title).toLowerCase();
+  const input = fieldsOf(call.rawInput);
+  if (kind === "execute" || /^(bash|shell|run|execute)\b/.test(title) || input.command) return "command";
+  if (kind === "fetch" || input.url) return "fetch";
+  if (kind === "search" && title.includes("web")) return "search";
+  if (DRASTIC_TITLES.has(kind)) return "edit";
+  if (kind !== "edit" && !pathIn(input)) return "other";
+  return /^(write|create)\b/.test(title) && !input.old_string ? "create" : "edit";
+}
+
+function pathIn(input: Fields): unknown {
+  return input.file_path || input.filePath || input.path;
+}
+
+function saidIn(call: Fields): string {
+  return recordsOf(call.content)
+    .filter((entry) => entry.type === "content")
+    .map((entry) => fieldsOf(entry.content))
+    .filter((content) => content.type === "text")
+    .map((content) => textOf(content.text))
+    .join("\n");
+}
+
+function diffsIn(call: Fields): Fields[] {
+  const given = recordsOf(call.content).filter((entry) => entry.type === "diff");
+  if (given.length > 0)
+    return given.map((diff) => ({ path: diff.path, old: diff.oldText, new: diff.newText }));
+  const input = fieldsOf(call.rawInput);
+  const text = input.new_string ?? input.content;
+  return text === undefined ? [] : [{ path: pathIn(input), old: input.old_string, new: text }];
+}
+
+function optionFor(params: Fields, decision: Decision): Fields | undefined {
+  const ofKind = (kind: string) => recordsOf(params.options).find((option) => option.kind === kind);
+  switch (decision) {
+    case "allow":
+      return ofKind("allow_once");
+    case "session":
+      return sessionOption(params) ?? ofKind("allow_once");
+    case "deny":
+      return ofKind("reject_once");
+    case "cancel":
+      return undefined;
+  }
+}
+
+function sessionOption(params: Fields): Fields | undefined {
+  return recordsOf(params.options).find((option) => SESSION_OPTIONS.includes(option.optionId));
+}
