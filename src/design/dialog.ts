@@ -1,0 +1,199 @@
+/** One modal dialog at a time: a sheet for input, or an alert to confirm something. */
+import { buttonSpinner, isBusy } from "./busy.ts";
+import { h } from "./elements.ts";
+import { type IconName, iconElement } from "./icons.ts";
+import { type Content, classNames, contentNode } from "./markup-text.ts";
+import { after, motionScale, reducedMotion, settle } from "./motion.ts";
+import { type Layer, openLayers } from "./open-layer.ts";
+import { tooltips } from "./tooltips.ts";
+
+export interface DialogAction {
+  label: string;
+  primary?: boolean;
+  danger?: boolean;
+  /** Return runs it. It is the safe choice, so never a dangerous one. */
+  default?: boolean;
+  /** Escape runs it. */
+  cancel?: boolean;
+  disabled?: boolean;
+  /** A result of exactly false keeps the dialog open. */
+  act?: (button: HTMLButtonElement, api: DialogApi) => unknown;
+  analyticsId?: string;
+}
+
+export type DialogButton = DialogAction | { spacer: true };
+
+export interface DialogOptions {
+  kind?: "sheet" | "alert";
+  title: string;
+  text?: string | undefined;
+  body?: Content | undefined;
+  buttons?: DialogButton[];
+  icon?: IconName | undefined;
+  onOpen?: (api: DialogApi) => unknown;
+  container?: HTMLElement;
+}
+
+export interface DialogApi {
+  el: HTMLElement;
+  scrim: HTMLElement;
+  /** In order, without the spacers. */
+  buttons: HTMLButtonElement[];
+  /** Closes this dialog, never one that has taken its place. */
+  close(): void;
+}
+
+/** The buttons that Return and Escape stand for. */
+type KeyButtons = Record<"default" | "cancel", HTMLButtonElement | undefined>;
+
+const CLOSING_MS = 220;
+const NUDGE_MS = 260;
+const FIRST_FOCUS_MS = 30;
+
+export const dialog = {
+  open,
+  close: (instant = false): void => openLayers.dialog?.close(instant),
+  isOpen: (): boolean => openLayers.dialog !== null,
+};
+
+function open(options: DialogOptions): DialogApi {
+  // Both give the focus back first, so that the opener is the control that started it all.
+  openLayers.menu?.close(true);
+  dialog.close(true);
+  tooltips.hide();
+
+  const { el, scrim, actions } = build(options);
+  const listening = new AbortController();
+  const { signal } = listening;
+  const layer = claimLayer(el, scrim, listening);
+  const buttons = [...actions.keys()];
+  const api: DialogApi = { el, scrim, buttons, close: () => layer.close() };
+  const marked = (mark: keyof KeyButtons) => buttons.find((button) => actions.get(button)?.[mark]);
+  const keyButtons = { default: marked("default"), cancel: marked("cancel") };
+
+  for (const [button, action] of actions)
+    button.addEventListener("click", () => run(button, action, api), { signal });
+  document.addEventListener("keydown", (event) => onKey(event, api, keyButtons), { capture: true, signal });
+  scrim.addEventListener("pointerdown", ({ target }) => target === scrim && nudge(el), { signal });
+
+  (options.container ?? document.body).append(scrim);
+  settle(scrim);
+  requestAnimationFrame(() => scrim.classList.toggle("is-on", !signal.aborted));
+  setTimeout(() => signal.aborted || focusFirst(api, keyButtons), FIRST_FOCUS_MS);
+  options.onOpen?.(api);
+  return api;
+}
+
+function claimLayer(element: HTMLElement, scrim: HTMLElement, listening: AbortController): Layer {
+  const opener = document.activeElement;
+  const layer: Layer = {
+    element,
+    close(instant) {
+      if (openLayers.dialog !== layer) return;
+      openLayers.dialog = null;
+      listening.abort();
+      if (instant) scrim.remove();
+      else {
+        element.classList.add("is-closing");
+        scrim.classList.remove("is-on");
+        after(CLOSING_MS, () => scrim.remove());
+      }
+      if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    },
+  };
+  openLayers.dialog = layer;
+  return layer;
+}
+
+async function run(button: HTMLButtonElement, { act }: DialogAction, api: DialogApi): Promise<void> {
+  if (isBusy(button)) return;
+  if (act && (await act(button, api)) === false) return;
+  api.close();
+}
+
+function onKey(event: KeyboardEvent, api: DialogApi, buttons: KeyButtons): void {
+  // A menu that was opened from inside the dialog lies on top, and the keys are its own.
+  if (openLayers.menu) return;
+  if (event.key === "Tab") {
+    cycleFocus(event, api.el);
+  } else if (event.key === "Escape") {
+    event.preventDefault();
+    if (buttons.cancel) buttons.cancel.click();
+    else api.close();
+  } else if (event.key === "Enter" && buttons.default && !keepsReturn(event)) {
+    event.preventDefault();
+    buttons.default.click();
+  }
+}
+
+function keepsReturn({ isComposing, target }: KeyboardEvent): boolean {
+  return isComposing || target instanceof HTMLTextAreaElement || target instanceof HTMLButtonElement;
+}
+
+function cycleFocus(event: KeyboardEvent, el: HTMLElement): void {
+  const stops = focusStops(el);
+  if (stops.length === 0) return;
+  event.preventDefault();
+  const at = stops.findIndex((stop) => stop.matches(":focus"));
+  const next = event.shiftKey ? Math.max(at, 0) - 1 : (at + 1) % stops.length;
+  stops.at(next)?.focus();
+}
+
+function focusFirst({ el, buttons }: DialogApi, keyButtons: KeyButtons): void {
+  const field = focusStops(el).find((stop) => stop.matches("input, textarea"));
+  const first = field ?? [keyButtons.default, ...buttons].find((button) => button && !button.disabled);
+  first?.focus({ preventScroll: true });
+}
+
+/** Without what is hidden or disabled: that takes no focus, and Tab would stick before it. */
+function focusStops(el: HTMLElement): HTMLElement[] {
+  return [...el.querySelectorAll<HTMLElement>("button, input, textarea, select, [tabindex]")].filter(
+    (one) =>
+      one.tabIndex >= 0 && !one.matches(":disabled") && one.checkVisibility({ visibilityProperty: true }),
+  );
+}
+
+function nudge(el: HTMLElement): void {
+  if (reducedMotion()) return;
+  el.animate(
+    { transform: ["scale(1)", "scale(1.015)", "scale(1)"] },
+    { duration: NUDGE_MS * motionScale(), easing: "cubic-bezier(0.22, 1, 0.36, 1)" },
+  );
+}
+
+function build({ kind, title, text, body, buttons = [], icon }: DialogOptions) {
+  const isAlert = kind === "alert";
+  const titleId = `t-dlg-${Date.now()}`;
+  const actions = new Map<HTMLButtonElement, DialogAction>();
+  const foot = h("div", { class: "t-dialog__foot" });
+  for (const button of buttons) {
+    if ("spacer" in button) foot.append(h("span", { class: "t-spacer" }));
+    else actions.set(foot.appendChild(actionButton(button)), button);
+  }
+  const el = h(
+    "div",
+    {
+      class: classNames("t-dialog", isAlert && "t-dialog--alert"),
+      role: isAlert ? "alertdialog" : "dialog",
+      "aria-modal": "true",
+      "aria-labelledby": titleId,
+      "aria-describedby": text ? `${titleId}-text` : null,
+    },
+    icon && h("div", { class: "t-dialog__icon" }, iconElement(icon, 24)),
+    h("h2", { class: "t-dialog__title", id: titleId }, title),
+    text && h("p", { class: "t-dialog__text", id: `${titleId}-text` }, text),
+    body && h("div", { class: "t-dialog__body" }, contentNode(body)),
+    foot,
+  );
+  return { el, actions, scrim: h("div", { class: classNames("t-scrim", isAlert && "t-scrim--center") }, el) };
+}
+
+function actionButton({ label, primary, danger, disabled, analyticsId }: DialogAction): HTMLButtonElement {
+  const classes = classNames("t-btn", primary && "t-btn--primary", danger && "t-btn--destructive");
+  return h(
+    "button",
+    { type: "button", class: classes, disabled, "data-analytics-id": analyticsId },
+    h("span", { class: "t-btn__label" }, label),
+    buttonSpinner(),
+  );
+}

@@ -1,0 +1,54 @@
+/** Each drawing is in a page once, in a hidden sprite; an icon only points at it. */
+import { iconPaths } from "./icon-paths.ts";
+import { classNames, parseElement } from "./markup-text.ts";
+
+export type IconName = keyof typeof iconPaths;
+
+export const iconNames = Object.keys(iconPaths) as readonly IconName[];
+
+export const isIconName = (name: string): name is IconName => Object.hasOwn(iconPaths, name);
+
+const SPRITE_ID = "t-icon-sprite";
+
+/** Sizes with a class are 12, 14, 16, 20, 24 and 28; for another, set `--isz` on the element. */
+export const iconElement = (name: IconName, size?: number, cls?: string): SVGSVGElement =>
+  parseElement(icon(name, size, cls));
+
+/** For a rule that must reach the shapes themselves, such as a check that draws itself. */
+export const inlineIconElement = (name: IconName, size?: number, cls?: string): SVGSVGElement =>
+  parseElement(inline(name, size, cls));
+
+export function icon(name: IconName, size = 16, cls = ""): string {
+  checkName(name);
+  sprite();
+  return `<svg class="${iconClasses(size, cls)}" aria-hidden="true"><use href="#t-i-${name}"/></svg>`;
+}
+
+export function inline(name: IconName, size = 16, cls = ""): string {
+  checkName(name);
+  return `<svg class="${iconClasses(size, cls)}" viewBox="0 0 20 20" aria-hidden="true">${iconPaths[name]}</svg>`;
+}
+
+export function sprite(page: Document | undefined = globalThis.document): void {
+  const host = page?.body ?? page?.documentElement;
+  if (!host || page.getElementById(SPRITE_ID)) return;
+  const symbols = iconNames.map(
+    (name) => `<symbol id="t-i-${name}" viewBox="0 0 20 20">${iconPaths[name]}</symbol>`,
+  );
+  const sheet = parseElement<SVGSVGElement>(
+    `<svg id="${SPRITE_ID}" aria-hidden="true"><defs>${symbols.join("")}</defs></svg>`,
+  );
+  // Not as an attribute in the markup, which a strict content policy refuses.
+  Object.assign(sheet.style, { position: "absolute", width: "0", height: "0", overflow: "hidden" });
+  host.prepend(sheet);
+}
+
+export const TamselIcons = Object.freeze({ icon, inline, sprite, names: iconNames, paths: iconPaths });
+
+function checkName(name: string): void {
+  if (!isIconName(name)) throw new Error(`TamselIcons: no icon named "${name}"`);
+}
+
+function iconClasses(size: number, cls: string): string {
+  return classNames("t-icon", Boolean(size) && size !== 16 && `t-icon--${size}`, cls);
+}

@@ -1,0 +1,29 @@
+/** The sheets read the same `data-motion` on the root, so timers here and animations there stay in step. */
+
+export const motionScale = (): number => (document.documentElement.dataset.motion === "slow" ? 5 : 1);
+
+export const reducedMotion = (): boolean =>
+  document.documentElement.dataset.motion === "reduced" ||
+  matchMedia("(prefers-reduced-motion: reduce)").matches;
+
+/** A timer that slow motion stretches. */
+export const after = (ms: number, run: () => void): number => window.setTimeout(run, ms * motionScale());
+
+export const wait = (ms: number): Promise<void> => new Promise((resolve) => after(ms, resolve));
+
+/** Plays again the animation that a class starts. */
+export function restart(element: Element, cls: string): void {
+  element.classList.remove(cls);
+  settle(element);
+  element.classList.add(cls);
+}
+
+/** Makes the browser take note of how the element looks now, so that the next change starts from there. */
+export function settle(element: Element): void {
+  element.getBoundingClientRect();
+}
+
+/** Runs on the frame after each change of size: inside the notice itself, a write could change the size again. */
+export function afterResize(element: Element, run: () => void): void {
+  new ResizeObserver(() => requestAnimationFrame(run)).observe(element);
+}

@@ -1,0 +1,98 @@
+/** A control asks for a tooltip with `data-tip`, and may add `data-kbd` and `data-tip-side`. */
+import { h } from "./elements.ts";
+import { settle } from "./motion.ts";
+import { openLayers } from "./open-layer.ts";
+import { fitsBelow, GAP, placeInWindow, sizeOf } from "./placement.ts";
+
+const DELAY_MS = 400;
+/** For this long after one tooltip, the next shows at once. */
+const WARM_MS = 600;
+const SIDE_GAP = 10;
+
+export const tooltips = createTooltips();
+
+function createTooltips() {
+  let tip: HTMLElement | undefined;
+  let target: Element | null = null;
+  let delayMs = DELAY_MS;
+  let pending: number | undefined;
+  let warmth: number | undefined;
+
+  /** Gives the function that stops the watching. */
+  function install({
+    scope = document,
+    delay = DELAY_MS,
+  }: {
+    scope?: Document | Element;
+    delay?: number;
+  } = {}) {
+    tip ??= h("div", { class: "t-tip", role: "tooltip" });
+    document.body.append(tip);
+    delayMs = delay;
+    const watching = new AbortController();
+    const { signal } = watching;
+    scope.addEventListener("pointerover", ({ target: under }) => pointAt(controlAt(under)), { signal });
+    const outline = scope instanceof Document ? scope.documentElement : scope;
+    outline.addEventListener("pointerleave", () => pointAt(null), { signal });
+    for (const type of ["pointerdown", "keydown", "scroll"])
+      document.addEventListener(type, hide, { capture: true, signal });
+    return () => watching.abort();
+  }
+
+  function hide(): void {
+    putAway();
+    cool();
+  }
+
+  function pointAt(control: Element | null): void {
+    if (control === target) return;
+    if (tip?.classList.contains("is-on")) {
+      cool();
+      warmth = window.setTimeout(cool, WARM_MS);
+    }
+    putAway();
+    if (!control) return;
+    target = control;
+    pending = window.setTimeout(() => tip && show(tip, control), warmth === undefined ? delayMs : 0);
+  }
+
+  function putAway(): void {
+    clearTimeout(pending);
+    tip?.classList.remove("is-on");
+    target = null;
+  }
+
+  function cool(): void {
+    clearTimeout(warmth);
+    warmth = undefined;
+  }
+
+  return { install, hide };
+}
+
+function controlAt(under: EventTarget | null): Element | null {
+  return under instanceof Element ? under.closest("[data-tip]") : null;
+}
+
+function show(tip: HTMLElement, control: Element): void {
+  const text = control.getAttribute("data-tip");
+  if (!text || !control.isConnected || openLayers.menu || openLayers.dialog) return;
+  const keys = control.getAttribute("data-kbd");
+  tip.replaceChildren(h("span", {}, text));
+  if (keys) tip.append(h("kbd", { class: "t-keycap" }, keys));
+  placeInWindow(tip, spotBeside(control, tip));
+  settle(tip);
+  tip.classList.add("is-on");
+}
+
+function spotBeside(control: Element, tip: HTMLElement): { left: number; top: number } {
+  const side = control.getAttribute("data-tip-side");
+  const box = control.getBoundingClientRect();
+  const { width, height } = sizeOf(tip);
+  const beside = side === "left" || side === "right";
+  const top = beside ? box.top + (box.height - height) / 2 : box.bottom + GAP;
+  const above = side === "top" || !fitsBelow(top, height);
+  let left = box.left + (box.width - width) / 2;
+  if (beside) left = side === "right" ? box.right + SIDE_GAP : box.left - width - SIDE_GAP;
+  return { left, top: above ? box.top - height - GAP : top };
+}
