@@ -1,6 +1,7 @@
-/** The agent CLIs the app runs, in the order every list shows them. */
-export const AGENT_CLIS = ["claude", "codex", "agy", "grok", "muse", "kimi", "opencode", "cursor"] as const;
-export type AgentCli = (typeof AGENT_CLIS)[number];
+import type { AgentCli } from "../../rules/agent-clis.ts";
+import type { EffortLevel } from "../../rules/effort-levels.ts";
+
+export type { AgentCli, EffortLevel };
 
 /** One login of one agent CLI. */
 export interface AgentProfile {
@@ -109,9 +110,6 @@ export interface EnvVariable {
   /** Always empty for a secret. */
   value: string;
 }
-
-export type EffortLevel =
-  "none" | "minimal" | "low" | "medium" | "high" | "xhigh" | "max" | "ultra" | "ultracode";
 
 export interface EffortLadder {
   /** Lowest first; empty for a model without an effort setting. */

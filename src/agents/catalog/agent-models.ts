@@ -1,0 +1,100 @@
+/**
+ * A chat stores only a choice id. What that model is called, how hard it can think and how fast it can run is looked
+ * up here each time, from the catalogue as it stands.
+ */
+import { type Clock, systemClock } from "../../base/clock.ts";
+import type { EffortLadder, ModelCatalog, ModelChoice } from "../../contract/records/agents.ts";
+import { perCli } from "../../rules/agent-clis.ts";
+import { type EffortLevel, nearestEffort } from "../../rules/effort-levels.ts";
+import { agyLevelsOf, agySlugAmong } from "./agy-slugs.ts";
+import { backupModelOf, CHEAP_MODEL } from "./built-in-models.ts";
+import { bareChoice } from "./choice-builders.ts";
+import { ladderOf } from "./effort-ladders.ts";
+import { type ServiceTier, serviceTierOf, speedArgs } from "./fast-mode.ts";
+import { createModelLists, type ModelLists } from "./model-lists.ts";
+
+export interface AgentModels extends ModelLists {
+  /** The same CLI's model for the app's own short passes. */
+  cheapChoiceFor(choiceId: string): string;
+  /** The model that Claude may fall back to; empty for none. */
+  claudeFallbackFor(choiceId: string): string;
+
+  /** Lowest first; empty for a model without an effort setting. */
+  effortLevelsFor(choiceId: string): EffortLevel[];
+  defaultEffortFor(choiceId: string): EffortLevel | "";
+  /** The rung that a run uses for a stored or wanted level. */
+  effortFor(choiceId: string, wanted?: string): EffortLevel | "";
+  isTopEffort(choiceId: string, effort: string): boolean;
+  /** The one slug that runs this agy model at this effort. */
+  agySlugFor(model: string, effort?: string): string;
+
+  fastFor(choiceId: string): { supported: boolean; note: string };
+  /** The command-line words for a run's speed. */
+  fastArgs(choiceId: string, fast: boolean, ultrafast?: boolean): string[];
+  codexServiceTier(choiceId: string, fast: boolean, ultrafast?: boolean): ServiceTier;
+
+  /** What the model menu is drawn from. */
+  pickerCatalog(installed: ModelCatalog["installed"]): ModelCatalog;
+}
+
+/** What a wish settles on when its id names no model at all. */
+const UNKNOWN_LADDER: EffortLadder = {
+  effortLevels: ["low", "medium", "high"],
+  defaultEffort: "high",
+  topEffort: "",
+};
+
+export function createAgentModels({ clock = systemClock }: { clock?: Clock } = {}): AgentModels {
+  const lists = createModelLists(clock);
+  const { findChoice } = lists;
+
+  function ladderFor(choice: ModelChoice): EffortLadder {
+    const slugs = choice.cli === "agy" && !choice.effortLevels ? lists.liveAgySlugs(choice.model) : [];
+    return ladderOf(slugs.length > 0 ? { ...choice, effortLevels: agyLevelsOf(slugs) } : choice);
+  }
+
+  function findLadder(choiceId: string): EffortLadder | null {
+    const choice = findChoice(choiceId);
+    return choice && ladderFor(choice);
+  }
+
+  return {
+    ...lists,
+
+    cheapChoiceFor(choiceId) {
+      const cli = findChoice(choiceId)?.cli;
+      return cli && CHEAP_MODEL[cli] ? `${cli}:${CHEAP_MODEL[cli]}` : choiceId;
+    },
+    claudeFallbackFor(choiceId) {
+      const choice = findChoice(choiceId);
+      return choice?.cli === "claude" ? backupModelOf(choice.model) : "";
+    },
+
+    effortLevelsFor: (choiceId) => findLadder(choiceId)?.effortLevels ?? [],
+    defaultEffortFor: (choiceId) => (findLadder(choiceId) ?? UNKNOWN_LADDER).defaultEffort,
+    effortFor(choiceId, wanted = "") {
+      const { effortLevels, defaultEffort } = findLadder(choiceId) ?? UNKNOWN_LADDER;
+      const wish = wanted.trim().toLowerCase();
+      return wish ? nearestEffort(wish, effortLevels) : defaultEffort;
+    },
+    isTopEffort: (choiceId, effort) => effort !== "" && effort === findLadder(choiceId)?.topEffort,
+    agySlugFor: (model, effort = "") => agySlugAmong(lists.liveAgySlugs(model), model, effort),
+
+    fastFor(choiceId) {
+      const choice = findChoice(choiceId);
+      return choice?.fast ? { supported: true, note: choice.fastNote ?? "" } : { supported: false, note: "" };
+    },
+    fastArgs: (choiceId, fast, ultrafast = false) => speedArgs(findChoice(choiceId), { fast, ultrafast }),
+    codexServiceTier: (choiceId, fast, ultrafast = false) =>
+      serviceTierOf(findChoice(choiceId), { fast, ultrafast }),
+
+    pickerCatalog: (installed) => ({
+      choices: lists
+        .listChoices()
+        .map((choice) => ({ ...choice, ...ladderFor(choice), available: Boolean(installed[choice.cli]) })),
+      effortByCli: perCli((cli) => ladderOf(bareChoice(cli, { model: "(unlisted)" }))),
+      installed,
+      checks: lists.cliCheckStatus(),
+    }),
+  };
+}

@@ -1,0 +1,64 @@
+/** Where each CLI was last found, kept so that the model menu has an answer before any shell has started. */
+import { join } from "node:path";
+import { pathsOf } from "../../base/system.ts";
+import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
+import { type AgentCli, CLI_FACTS, perCli } from "../../rules/agent-clis.ts";
+import { fieldsOf } from "../../rules/loose-json.ts";
+import type { AgentShell } from "../launch/index.ts";
+
+/** Each CLI's program; empty for one that wasn't found. */
+export type Installed = Record<AgentCli, string>;
+
+export interface InstalledClis {
+  /** The last look that found anything, in this run or an earlier one. */
+  known(): Installed | null;
+  /** Looks for these CLIs on the PATH that chats run with. The others keep their last answer. */
+  lookFor(clis: readonly AgentCli[]): Installed;
+}
+
+export function createInstalledClis(shell: AgentShell, dataDir: string): InstalledClis {
+  const file = join(dataDir, "agent-installed-clis.json");
+  let last: Installed | null = null;
+
+  function known(): Installed | null {
+    last ??= readSaved();
+    return last;
+  }
+
+  function readSaved(): Installed | null {
+    const read = readJsonFile(file);
+    const saved = fieldsOf(read.state === "read" && read.value);
+    const isPlace = (value: unknown) => typeof value === "string" && pathsOf(shell.os).isAbsolute(value);
+    if (!Object.values(saved).every((value) => value === "" || isPlace(value))) return null;
+    const installed = perCli((cli) => String(saved[cli] ?? ""));
+    return holdsAny(installed) ? installed : null;
+  }
+
+  function remember(installed: Installed): void {
+    const text = JSON.stringify(installed);
+    if (text === JSON.stringify(known())) return;
+    last = installed;
+    try {
+      writeWhole(file, text);
+    } catch {
+      // The next start then waits for a look of its own.
+    }
+  }
+
+  return {
+    known,
+    lookFor(clis) {
+      const before = known();
+      const installed = perCli((cli) =>
+        clis.includes(cli) ? shell.resolveExecutable(CLI_FACTS[cli].command) : (before?.[cli] ?? ""),
+      );
+      // A look that finds nothing more likely met a broken PATH than a computer without agents.
+      if (holdsAny(installed)) remember(installed);
+      return installed;
+    },
+  };
+}
+
+function holdsAny(installed: Installed): boolean {
+  return Object.values(installed).some(Boolean);
+}

@@ -1,0 +1,78 @@
+import type { Clock } from "../../base/clock.ts";
+import type { ModelCatalog, ModelChoice } from "../../contract/records/agents.ts";
+import { AGENT_CLIS, type AgentCli, splitChoiceId } from "../../rules/agent-clis.ts";
+import { cursorChoices } from "./agent-cursor-effort.ts";
+import { agyFamilyOf } from "./agy-slugs.ts";
+import { BUILT_IN_MODELS, type ModelRow } from "./built-in-models.ts";
+import { bareChoice, choiceOf } from "./choice-builders.ts";
+import { builtInOffers, type GovernedCli, type Offer } from "./offer-tables.ts";
+import { agyMembers, offeredAgy, offeredRows } from "./offered-rows.ts";
+
+/** The catalogue: each CLI's list in use, what is offered of it, and the choices that come of the two. */
+export interface ModelLists {
+  /**
+   * A model that has left the catalogue is rebuilt from its id, so that its chats still run: whether it works is the
+   * CLI's to say. Null for an id that names no CLI or no model. The copy shares its lists with the catalogue.
+   */
+  findChoice(choiceId: string): ModelChoice | null;
+  listChoices(): ModelChoice[];
+  /** The slugs of this model's family that agy itself has listed; none before it was asked. */
+  liveAgySlugs(model: string): string[];
+  /** Takes what a CLI listed in place of the list in use. An empty answer changes nothing, and answers false. */
+  useList(cli: AgentCli, rows: readonly ModelRow[]): boolean;
+  useOffer(cli: GovernedCli, offer: Offer): void;
+  /** Records that a CLI was asked for its list, and whether it answered with one. */
+  noteCliCheck(cli: AgentCli, ok: boolean): void;
+  cliCheckStatus(): ModelCatalog["checks"];
+}
+
+export function createModelLists(clock: Clock): ModelLists {
+  const listed: Partial<Record<AgentCli, readonly ModelRow[]>> = {};
+  const offers = builtInOffers();
+  const checks: ModelCatalog["checks"] = {};
+  let catalog = AGENT_CLIS.flatMap(choicesOf);
+
+  function choicesOf(cli: AgentCli): ModelChoice[] {
+    const rows = (listed[cli] ?? BUILT_IN_MODELS[cli]).filter((row) => !row.checkFirst);
+    if (cli === "cursor") return cursorChoices(rows);
+    const offered =
+      cli === "agy" ? offeredAgy(rows, offers.agy, "agy" in listed) : offeredRows(rows, offers[cli]);
+    return offered.map((row) => choiceOf(cli, row));
+  }
+
+  function rebuildCache(): void {
+    catalog = AGENT_CLIS.flatMap(choicesOf);
+  }
+
+  return {
+    findChoice(choiceId) {
+      const choice = catalog.find(({ id }) => id === choiceId);
+      return choice ? { ...choice } : unlistedChoice(choiceId);
+    },
+    listChoices: () => catalog.map((choice) => ({ ...choice })),
+    liveAgySlugs: (model) =>
+      agyMembers(agyFamilyOf(model), listed.agy ?? [], offers.agy).map((row) => row.model),
+
+    useList(cli, rows) {
+      if (rows.length === 0) return false;
+      listed[cli] = rows;
+      rebuildCache();
+      return true;
+    },
+    useOffer(cli, offer) {
+      offers[cli] = offer;
+      rebuildCache();
+    },
+
+    noteCliCheck(cli, ok) {
+      checks[cli] = { at: clock.now(), ok };
+    },
+    cliCheckStatus: () => structuredClone(checks),
+  };
+}
+
+function unlistedChoice(choiceId: string): ModelChoice | null {
+  const { cli, model } = splitChoiceId(choiceId) ?? {};
+  if (!cli || !model) return null;
+  return cli === "cursor" ? cursorChoices([{ model }])[0]! : bareChoice(cli, { model });
+}

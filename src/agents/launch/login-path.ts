@@ -1,0 +1,64 @@
+import { type Clock, within } from "../../base/clock.ts";
+import type { LaunchRules } from "./launch-rules.ts";
+
+/**
+ * The user's own PATH. An app that is started from the desktop inherits only the system's folders, and no agent CLI
+ * lives there. Asking a shell takes seconds, so it is done once, in the background.
+ */
+export interface LoginPath {
+  /** Never waits. Until the user's PATH has been read, it is the app's own with the install folders. */
+  loginPath(): string;
+  /** Waits for the first read, or with `fresh` for a new one, but not on a shell that hangs. Never rejects. */
+  warmLoginPath(options?: { fresh?: boolean }): Promise<string>;
+  /** Forgets the answer, and ends a shell that is still being asked. */
+  resetLoginPath(): void;
+}
+
+/** The read goes on after this, and serves whoever asks once it has answered. */
+const PATIENCE_MS = 10_000;
+
+export function createLoginPath(rules: LaunchRules, appPath: string, clock: Clock): LoginPath {
+  let answered = "";
+  let fallback: string | undefined;
+  let hasRead = false;
+  let reading: { settled: Promise<void>; stop: AbortController } | undefined;
+
+  function loginPath(): string {
+    if (answered) return answered;
+    fallback ??= rules.withAgentDirs(appPath);
+    return fallback;
+  }
+
+  function startReading() {
+    const stop = new AbortController();
+    const read = rules.resolveLoginPath(stop.signal).then((found) => {
+      if (stop.signal.aborted) return;
+      // Some login shells set the PATH anew, and would lose what the app was started with.
+      if (found) answered = rules.mergePath(found, appPath);
+      fallback = undefined;
+      hasRead = true;
+      reading = undefined;
+    });
+    return { settled: within(clock, PATIENCE_MS, read, undefined), stop };
+  }
+
+  return {
+    loginPath,
+
+    async warmLoginPath({ fresh = false } = {}) {
+      if (fresh || !hasRead) {
+        reading ??= startReading();
+        await reading.settled;
+      }
+      return loginPath();
+    },
+
+    resetLoginPath() {
+      reading?.stop.abort();
+      reading = undefined;
+      answered = "";
+      fallback = undefined;
+      hasRead = false;
+    },
+  };
+}

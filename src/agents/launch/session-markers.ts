@@ -1,0 +1,35 @@
+import type { Environment } from "../../base/system.ts";
+
+export type Variables = Record<string, string>;
+
+const SESSION_MARKERS = new Set([
+  "CLAUDECODE",
+  "CLAUDE_PID",
+  "CLAUDE_EFFORT",
+  "CODEX_SANDBOX",
+  "CODEX_SANDBOX_NETWORK_DISABLED",
+  // Each turn is given its own. An inherited one would open meetings to a chat that may no longer read them.
+  "TAMSEL_MEETINGS_DB",
+]);
+
+/**
+ * The app is often started from a terminal inside an agent's session. A CLI that finds that session's markers takes
+ * itself for a nested child and, for one, stops saving its transcript.
+ */
+export function stripInheritedAgentSession(env: Environment = {}): Variables {
+  return variablesOf(env, (name) => !isSessionMarker(name));
+}
+
+/** A copy with those variables that are set and wanted. */
+export function variablesOf(env: Environment, isWanted: (name: string) => boolean): Variables {
+  return Object.fromEntries(
+    Object.entries(env).filter(
+      (entry): entry is [string, string] => entry[1] !== undefined && isWanted(entry[0]),
+    ),
+  );
+}
+
+function isSessionMarker(name: string): boolean {
+  const isUsersOwnSetting = name === "CLAUDE_CODE_GIT_BASH_PATH";
+  return SESSION_MARKERS.has(name) || (name.startsWith("CLAUDE_CODE_") && !isUsersOwnSetting);
+}

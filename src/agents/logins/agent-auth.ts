@@ -1,0 +1,61 @@
+/**
+ * Which agent CLIs are installed, and which of their logins are signed in. A CLI without a terminal can't ask for a
+ * sign-in; it just fails. No credential file is ever opened here.
+ */
+import { runProgram } from "../../base/run-program.ts";
+import type { AgentProfile, AgentStatus, LoginStatus } from "../../contract/records/agents.ts";
+import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../rules/agent-clis.ts";
+import { type AgentShell, type Variables, verifyLauncher } from "../launch/index.ts";
+import type { ProfileStore } from "./agent-profiles.ts";
+import { type SignInState, STATUS_QUESTIONS, UNDETERMINED } from "./status-answers.ts";
+
+const STATUS_LIMITS = { timeoutMs: 20_000, maxBytes: 1024 * 1024 };
+
+/** One process at a time: this runs while the app starts, beside whatever the user is waiting for. */
+export async function describeAll(shell: AgentShell, store: ProfileStore): Promise<AgentStatus[]> {
+  const agents: AgentStatus[] = [];
+  for (const cli of AGENT_CLIS) {
+    const { label } = CLI_FACTS[cli];
+    const { installed, path } = await locate(shell, cli);
+    const profiles: LoginStatus[] = [];
+    for (const profile of installed ? store.list(cli) : [])
+      profiles.push(await describe(shell, store, profile));
+    const note = installed ? "" : `You need to install ${label} first.`;
+    agents.push({ id: cli, label, installed, path, canLogin: true, canLogout: true, profiles, note });
+  }
+  return agents;
+}
+
+async function locate(shell: AgentShell, cli: AgentCli): Promise<{ installed: boolean; path: string }> {
+  const launcher = shell.launcherFor(CLI_FACTS[cli].command);
+  const path = launcher.resolved;
+  if (cli !== "cursor" || !path) return { installed: path !== "", path };
+  if (launcher.error) return { installed: false, path: "" };
+  return { installed: (await verifyLauncher(launcher, shell.runEnv())).ok, path };
+}
+
+async function describe(shell: AgentShell, store: ProfileStore, profile: AgentProfile): Promise<LoginStatus> {
+  const { cli, id, label, dir } = profile;
+  const { loggedIn, account, method } = await statusFor(shell, cli, store.envFor(cli, id));
+  if (account && account !== profile.account) store.setAccount(cli, id, account);
+  return {
+    id,
+    label,
+    dir,
+    account: account || profile.account,
+    loggedIn,
+    method,
+    active: id === store.activeId(cli),
+  };
+}
+
+async function statusFor(shell: AgentShell, cli: AgentCli, login: Variables): Promise<SignInState> {
+  const question = STATUS_QUESTIONS[cli];
+  if ("args" in question) {
+    const launch = shell.launchFor(CLI_FACTS[cli].command, question.args, login);
+    return launch.ok ? question.read(await runProgram(launch, STATUS_LIMITS)) : UNDETERMINED;
+  }
+  if (shell.os === "win32") return UNDETERMINED;
+  const program = { ...shell.shellCommandFor(question.line, login), env: shell.runEnv(login) };
+  return question.read(await runProgram(program, STATUS_LIMITS));
+}

@@ -1,0 +1,3 @@
+export { accountFor } from "./agent-account.ts";
+export { DEFAULT_ID, ProfileStore, type ProfileStoreParts } from "./agent-profiles.ts";
+export { type LoginParts, registerLoginOperations } from "./login-operations.ts";

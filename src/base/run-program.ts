@@ -1,0 +1,104 @@
+/** One short run of an outside program, for what it prints. */
+import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { type Clock, systemClock } from "./clock.ts";
+import { stopChild } from "./process-group.ts";
+import { type Environment, hostOs } from "./system.ts";
+
+export interface Program {
+  command: string;
+  args: readonly string[];
+  env?: Environment;
+  cwd?: string;
+}
+
+export interface RunLimits {
+  /** 0 for a run that must never be stopped part way. */
+  timeoutMs: number;
+  /** For each of the two outputs. A program that prints more is stopped. */
+  maxBytes?: number;
+  /** The input is closed after it, or at once, so a program that asks a question doesn't wait for ever. */
+  input?: string;
+  signal?: AbortSignal;
+  clock?: Clock;
+}
+
+export interface RunResult {
+  ok: boolean;
+  /** 1 for a program that could not start or was stopped. */
+  code: number;
+  stdout: string;
+  stderr: string;
+}
+
+export type RunProgram = (program: Program, limits: RunLimits) => Promise<RunResult>;
+
+const DEFAULT_MAX_BYTES = 4 * 1024 * 1024;
+/** A helper that the program left running may keep the outputs open long after the program has ended. */
+const DRAIN_MS = 500;
+
+/** Never rejects. A run that passes a limit is ended with all it started, and answers what it had printed. */
+export const runProgram: RunProgram = async ({ command, args, env, cwd }, limits) => {
+  try {
+    // In a session of its own, an interactive shell can't take over the terminal the app was started from.
+    const child = spawn(command, args, { env, cwd, detached: hostOs() !== "win32", windowsHide: true });
+    return await outcomeOf(child, limits);
+  } catch (error) {
+    return failedRun(error instanceof Error ? error.message : String(error));
+  }
+};
+
+export function failedRun(reason: string): RunResult {
+  return { ok: false, code: 1, stdout: "", stderr: reason };
+}
+
+function outcomeOf(
+  child: ChildProcessWithoutNullStreams,
+  { timeoutMs, maxBytes = DEFAULT_MAX_BYTES, input, signal, clock = systemClock }: RunLimits,
+): Promise<RunResult> {
+  const { promise, resolve, reject } = Promise.withResolvers<RunResult>();
+  child.on("error", reject);
+  if (child.pid === undefined) return promise;
+
+  const stdout = collect(child.stdout, maxBytes, stop);
+  const stderr = collect(child.stderr, maxBytes, stop);
+  let cancelTimer = timeoutMs > 0 ? clock.after(timeoutMs, stop) : () => {};
+  let finished = false;
+
+  function finish(code: number | null): void {
+    finished = true;
+    cancelTimer();
+    signal?.removeEventListener("abort", stop);
+    child.stdout.destroy();
+    child.stderr.destroy();
+    resolve({ ok: code === 0, code: code ?? 1, stdout: stdout(), stderr: stderr() });
+  }
+
+  function stop(): void {
+    if (finished) return;
+    stopChild(child, "SIGKILL");
+    finish(null);
+  }
+
+  child.on("exit", (code) => {
+    if (finished) return;
+    cancelTimer();
+    // After a stall, timers run before the pipes are read: those get one more turn.
+    cancelTimer = clock.after(DRAIN_MS, () => setImmediate(finish, code));
+  });
+  child.on("close", finish);
+  child.stdin.on("error", () => {}).end(input);
+  if (signal?.aborted) stop();
+  else signal?.addEventListener("abort", stop);
+  return promise;
+}
+
+function collect(stream: NodeJS.ReadableStream, maxBytes: number, onTooMuch: () => void): () => string {
+  const pieces: Buffer[] = [];
+  let size = 0;
+  stream.on("data", (piece: Buffer) => {
+    pieces.push(piece);
+    size += piece.length;
+    if (size > maxBytes) onTooMuch();
+  });
+  return () => Buffer.concat(pieces, Math.min(size, maxBytes)).toString();
+}
