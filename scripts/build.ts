@@ -45,6 +45,25 @@ const icon: BuildOptions = {
   loader: { ".svg": "copy" },
 };
 
+/** The faces that a diagram carries along when it is copied as a picture, and the licence of every face we ship. */
+const fonts: BuildOptions = {
+  ...shared,
+  absWorkingDir: join(SOURCE, "..", "node_modules"),
+  entryPoints: {
+    "Ubuntu-Regular": "@fontsource/ubuntu/files/ubuntu-latin-400-normal.woff2",
+    "Ubuntu-Medium": "@fontsource/ubuntu/files/ubuntu-latin-500-normal.woff2",
+    "Ubuntu-Bold": "@fontsource/ubuntu/files/ubuntu-latin-700-normal.woff2",
+    "UbuntuMono-Regular": "@fontsource/ubuntu-mono/files/ubuntu-mono-latin-400-normal.woff2",
+    "UbuntuMono-Bold": "@fontsource/ubuntu-mono/files/ubuntu-mono-latin-700-normal.woff2",
+    "LICENSE-Geist": "./@fontsource-variable/geist/LICENSE",
+    "LICENSE-GeistMono": "./@fontsource-variable/geist-mono/LICENSE",
+    "LICENSE-Ubuntu": "./@fontsource/ubuntu/LICENSE",
+    "LICENSE-UbuntuMono": "./@fontsource/ubuntu-mono/LICENSE",
+  },
+  outdir: join(BUILD, "fonts"),
+  loader: { ".woff2": "copy", "": "copy" },
+};
+
 /** Each folder with a `start.ts` is a page: that script, the sheet of the folder's name, and its HTML as it stands. */
 function pages(): BuildOptions {
   const folders = globSync("pages/*/start.ts", { cwd: SOURCE }).map(dirname);
@@ -67,6 +86,7 @@ function everything(): BuildOptions[] {
   return [
     main,
     icon,
+    fonts,
     pages(),
     script("script", "platform/chromium/page/transport.ts", "host"),
     script("script", "platform/chromium/page/window.ts", "host"),
@@ -76,6 +96,14 @@ function everything(): BuildOptions[] {
 
 export async function build(): Promise<void> {
   await Promise.all(everything().map((options) => bundle({ ...options, plugins: [place()] })));
+}
+
+/** The design library is no part of the app, so it is built only for who asks. It lands among the pages. */
+export async function buildLibrary(): Promise<void> {
+  const entryPoints = ["start.ts", "library.css", "library.html"].map((file) =>
+    join(SOURCE, "design/library", file),
+  );
+  await bundle({ ...pages(), entryPoints, outbase: join(SOURCE, "design"), plugins: [place()] });
 }
 
 /** Builds again after every change, and tells when that made a difference. */

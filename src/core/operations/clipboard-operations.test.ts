@@ -9,8 +9,8 @@ import { registerClipboardOperations } from "./clipboard-operations.ts";
 test("a diagram takes along the fonts that are there", async (t) => {
   const fontFolder = await mkdtemp(join(tmpdir(), "fonts-"));
   t.after(() => rm(fontFolder, { recursive: true }));
-  await writeFile(join(fontFolder, "UbuntuMono-Bold.ttf"), "bold");
-  await writeFile(join(fontFolder, "Ubuntu-Medium.ttf"), "medium");
+  await writeFile(join(fontFolder, "UbuntuMono-Bold.woff2"), "bold");
+  await writeFile(join(fontFolder, "Ubuntu-Medium.woff2"), "medium");
 
   const { request } = callsFrom("dashboard", (registry) =>
     registerClipboardOperations(registry, {

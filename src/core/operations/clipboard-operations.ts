@@ -14,11 +14,11 @@ export interface ClipboardParts {
 }
 
 const diagramFonts = [
-  { family: "Ubuntu", file: "Ubuntu-Regular.ttf", weight: "400" },
-  { family: "Ubuntu", file: "Ubuntu-Medium.ttf", weight: "500 600" },
-  { family: "Ubuntu", file: "Ubuntu-Bold.ttf", weight: "700" },
-  { family: "Ubuntu Mono", file: "UbuntuMono-Regular.ttf", weight: "400" },
-  { family: "Ubuntu Mono", file: "UbuntuMono-Bold.ttf", weight: "700" },
+  { family: "Ubuntu", file: "Ubuntu-Regular.woff2", weight: "400" },
+  { family: "Ubuntu", file: "Ubuntu-Medium.woff2", weight: "500 600" },
+  { family: "Ubuntu", file: "Ubuntu-Bold.woff2", weight: "700" },
+  { family: "Ubuntu Mono", file: "UbuntuMono-Regular.woff2", weight: "400" },
+  { family: "Ubuntu Mono", file: "UbuntuMono-Bold.woff2", weight: "700" },
 ];
 
 export function registerClipboardOperations(
