@@ -1,0 +1,91 @@
+import "./library.css";
+import { assert, frame, person, picture, test, until } from "../../../test/pages/harness.ts";
+import { THEMES } from "../../rules/agent-appearance.ts";
+import { dialog } from "../dialog.ts";
+import { installDesign } from "../ui.ts";
+import { contrastOf, TEXT_COLOURS } from "./contrast.ts";
+import { openLibrary } from "./library.ts";
+import { find, findAll } from "./section.ts";
+
+const { dataset } = document.documentElement;
+const selectedSection = () => find(document, 'nav [aria-selected="true"]').textContent;
+
+installDesign(window);
+
+async function openIn(theme: string) {
+  dataset.agentTheme = theme;
+  dataset.motion = "reduced";
+  const library = openLibrary(document.body.appendChild(document.createElement("div")));
+  await frame();
+  await document.fonts.ready;
+  await until(() => document.querySelector("[data-tip-auto]"));
+  return library;
+}
+
+for (const { id: theme, name } of THEMES) {
+  test(`${name}: all text keeps 4.5:1, and nothing overflows in a wide or a narrow window`, async () => {
+    await person.resize(1240, 900);
+    const library = await openIn(theme);
+    assert.deepEqual(
+      library.contrast().filter(({ ratio }) => ratio < 4.5),
+      [],
+    );
+    const syntax = ["key", "str", "num", "fn", "com"].map((kind) => `--syn-${kind}`);
+    const more = [
+      ...["--c-popover", "--c-composer", "--c-selected", "--c-bubble", "--c-rail"].map((bg) => ({
+        bg,
+        texts: [...TEXT_COLOURS, "--amber", "--ai"],
+      })),
+      { bg: "--code-bg", texts: syntax },
+    ];
+    assert.deepEqual(
+      more.flatMap(({ bg, texts }) =>
+        texts.filter((fg) => contrastOf(fg, bg) < 4.5).map((fg) => `${fg} on ${bg}`),
+      ),
+      [],
+    );
+    assert.deepEqual(library.layoutIssues(), []);
+    await picture(`${theme}-top`);
+    await person.resize(820, 700);
+    assert.deepEqual(library.layoutIssues(), []);
+  });
+}
+
+test("the checks notice faint text, a row too wide and a label too long", async () => {
+  const library = await openIn("tamsel");
+  find(document, "#lists .t-row").style.width = "600px";
+  find(document, "#demo-save").style.width = "40px";
+  assert.deepEqual(
+    library.layoutIssues().map((issue) => issue.slice(0, 29)),
+    ["row wider than its list: main", "label overflows: Save changes"],
+  );
+  document.body.style.cssText = "--t-3: #777777; --c-raised: #ffffff";
+  const { ratio } = library.contrast().find(({ fg, bg }) => fg === "--t-3" && bg === "--c-raised")!;
+  document.body.style.cssText = "";
+  assert.equal(ratio, 4.48);
+});
+
+test("the navigation follows the scroll, and a click on it scrolls", async () => {
+  const library = await openIn("tamsel");
+  library.scrollTo("notices");
+  await until(() => selectedSection() === "Notices");
+  find(document, "main").scrollTop = 1e6;
+  await until(() => selectedSection() === "Motion");
+  await person.click(findAll(document, "nav .t-row")[3]!);
+  assert.deepEqual(
+    [selectedSection(), Math.round(find(document, "#fields").getBoundingClientRect().top)],
+    ["Fields", 24],
+  );
+});
+
+test("the sample sheet takes only a proper name, and ends in a toast", async () => {
+  const library = await openIn("tamsel");
+  library.openSheet();
+  await until(() => document.activeElement?.id === "demo-project");
+  await person.type("my ");
+  assert.match(find(document, ".t-dialog .t-field-msg").textContent, /no spaces/);
+  assert.ok(find(document, ".t-dialog .t-btn--primary").matches(":disabled"));
+  for (const key of ["Backspace", "Enter"]) await person.press(key);
+  await until(() => !dialog.isOpen(), undefined, 30_000);
+  assert.equal(find(document, ".t-hud").textContent, "Created project");
+});
