@@ -1,0 +1,84 @@
+/** Finds or starts the process for a Claude chat's turn. The turn itself: `claude-kept-turn.ts`. */
+import type { Fields } from "../../../rules/loose-json.ts";
+import type { TurnResult } from "../agent-events.ts";
+import { HELD_SETTINGS_NOTE } from "../engine-constants.ts";
+import type { Owner, WarmClaudePool } from "../kept-process-pool.ts";
+import type { KeptWay, StartAhead } from "../kept-way.ts";
+import type { Turn } from "../turn.ts";
+import { stoppedBeforeStart } from "../turn-ending.ts";
+import type { TurnSetup } from "../turn-setup.ts";
+import { launchSignature, WarmEntry } from "../warm-entry.ts";
+import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
+import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
+
+export const CLAUDE_KEPT: KeptWay = { run: sendWarm, startAhead, startsTurn: claudeStartsTurn, adopts: true };
+
+async function sendWarm(turn: Turn, pool: WarmClaudePool): Promise<TurnResult> {
+  const { setup } = turn;
+  const owner = { sessionId: turn.sessionId(), chatId: setup.settings.warmKey };
+  if (turn.adopt) {
+    const reporting = pool.takeAdoptable(owner);
+    if (reporting) return new ClaudeKeptTurn(turn, reporting, pool).runWarm();
+    return { ok: false, nothing: true, error: "There is no background agent report to show." };
+  }
+
+  const signature = claudeSignature(setup);
+  const parked = pool.take(signature, owner);
+  if (parked && parked.signature !== signature) turn.emit({ kind: "note", text: HELD_SETTINGS_NOTE });
+  if (parked && parked.model !== setup.choice.model && !turn.stopped) await switchModel(turn, parked);
+  if (turn.stopped) {
+    if (parked) pool.give(parked);
+    return stoppedBeforeStart(turn);
+  }
+
+  const entry = parked?.process.usable ? parked : startWarmClaude(setup, signature, owner);
+  if (!entry) return { ok: false, error: "Tamsel could not start Claude." };
+  return new ClaudeKeptTurn(turn, entry, pool).runWarm();
+}
+
+function startAhead(setup: TurnSetup, pool: WarmClaudePool, owner: Owner): StartAhead {
+  const signature = claudeSignature(setup);
+  if (pool.has(signature, owner)) return { ok: true, reused: true };
+  const entry = startWarmClaude(setup, signature, owner);
+  if (!entry) return { ok: false, skipped: "start-failed" };
+  pool.give(entry);
+  return { ok: true, started: true };
+}
+
+/** Without the model, because a process that runs another is switched and not replaced. */
+function claudeSignature(setup: TurnSetup): string {
+  const { args } = setup.argv({ kept: true, sessionId: "" });
+  return launchSignature(setup.launch(args.with(args.indexOf("--model") + 1, "<model>")), setup.settings.cwd);
+}
+
+function startWarmClaude(
+  setup: TurnSetup,
+  signature: string,
+  { sessionId, chatId }: Owner,
+): WarmEntry | undefined {
+  const { services, choice, settings } = setup;
+  const launch = setup.launch(setup.argv({ kept: true, sessionId }).args);
+  try {
+    const entry = new WarmEntry(
+      services.start(choice.cli, launch, settings.cwd),
+      CLAUDE_DIALECT,
+      services.clock,
+    );
+    return Object.assign(entry, { signature, sessionId, warmKey: chatId, model: choice.model });
+  } catch (error) {
+    services.reportError("agent-start", error);
+    return undefined;
+  }
+}
+
+/** A process that does not confirm the switch is ended, and the turn gets a new one. */
+async function switchModel(turn: Turn, entry: WarmEntry): Promise<void> {
+  const { model } = turn.setup.choice;
+  turn.terminate = () => entry.process.kill();
+  // A report that it begins meanwhile is for the turn to read.
+  const keep = (record: Fields) => entry.pendingLines.push(record) > 0;
+  entry.holder = { onRecord: keep, onRequest: keep, onClose() {} };
+  const answer = await control(entry, { subtype: "set_model", model });
+  if (answer.ok) entry.model = model;
+  else entry.process.kill();
+}

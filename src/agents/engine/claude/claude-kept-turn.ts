@@ -1,0 +1,279 @@
+/**
+ * One chat turn on a kept Claude process.
+ *
+ * A `result` alone does not end it. Claude answers while background work still runs, and starts a turn of its own to
+ * report on each piece, or to answer a message that was added late. So the chat's turn ends on a result after which
+ * Claude owes nothing, or is released early when a watch will report on what is left.
+ *
+ * The process is parked only when it has nothing left that it could answer unseen. Otherwise it is ended, and the next
+ * message resumes the session in a new one.
+ */
+import type { CancelTimer } from "../../../base/clock.ts";
+import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../rules/loose-json.ts";
+import type { ReturnReason, TurnResult } from "../agent-events.ts";
+import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
+import type { WarmClaudePool } from "../kept-process-pool.ts";
+import type { Holder } from "../line-protocol.ts";
+import { startTimeLimit, type TimeLimit } from "../time-limit.ts";
+import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn.ts";
+import { type Ending, failedEnding, interruptedEnding, naturalEnding, turnResult } from "../turn-ending.ts";
+import { TurnReader } from "../turn-reader.ts";
+import type { WarmEntry } from "../warm-entry.ts";
+import type { BackgroundWork } from "./background-end.ts";
+import { asksToUseTool, claudeMessage, claudeStartsTurn, control } from "./claude-protocol.ts";
+import { claudeReader } from "./claude-reader.ts";
+import { ClaudeAsks } from "./claude-turn-asks.ts";
+import { UnreadJoins } from "./claude-turn-joins.ts";
+
+/** How long Stop waits for Claude to end an interrupted turn. It takes about 0.1 s. */
+const INTERRUPT_GRACE_MS = 3000;
+
+const UNANSWERED_MESSAGE = "Claude ended the turn without answering. Send your message again.";
+
+export class ClaudeKeptTurn implements Holder, LiveJoin {
+  readonly #turn: Turn;
+  readonly #entry: WarmEntry;
+  readonly #pool: WarmClaudePool;
+  readonly #reader: TurnReader;
+  readonly #work: BackgroundWork;
+  readonly #asks: ClaudeAsks;
+  readonly #joins: UnreadJoins;
+  readonly #limit: TimeLimit;
+  readonly #result = Promise.withResolvers<TurnResult>();
+
+  /** The tasks that Claude last listed as running. */
+  #background: Fields[] = [];
+  /** What is read now can be about this turn's message: it was written, or the turn has none. */
+  #asked = false;
+  /** The answer to that message has come, and not just a report of earlier work. */
+  #ownResultSeen = false;
+  /** Claude is between two turns of its own. */
+  #resting = false;
+  #answered = false;
+  #skippedEmpty = false;
+  #withdrawing?: Promise<void>;
+  #cancelQuiet?: CancelTimer;
+  #cancelGrace?: CancelTimer;
+
+  constructor(turn: Turn, entry: WarmEntry, pool: WarmClaudePool) {
+    const stream = claudeReader(turn.setup);
+    this.#turn = turn;
+    this.#entry = entry;
+    this.#pool = pool;
+    this.#work = stream.work;
+    this.#reader = new TurnReader(turn, stream);
+    this.#asks = new ClaudeAsks(turn, entry);
+    this.#joins = new UnreadJoins(turn, entry);
+    this.#limit = startTimeLimit(turn, entry.process, this.#reader);
+  }
+
+  runWarm(): Promise<TurnResult> {
+    const turn = this.#turn;
+    const entry = this.#entry;
+    turn.setup.settings.agentWatch?.attach(entry);
+    turn.terminate = () => this.#terminate();
+    entry.holder = this;
+
+    this.#asked = turn.adopt;
+    for (const record of entry.pendingLines.splice(0)) entry.deliver(record);
+    if (!this.#asked && !turn.stopped && !entry.send(claudeMessage(turn.setup.turnPrompt, turn.images))) {
+      this.#reader.protocolError = "Tamsel could not send the message to Claude.";
+      entry.process.kill();
+    }
+    this.#asked = true;
+    turn.liveJoin = this;
+    return this.#result.promise;
+  }
+
+  async join(message: JoinRequest): Promise<JoinAnswer> {
+    if (this.#turn.stopped || !this.#entry.process.usable) return { ok: false, reason: "no-turn" };
+    if (!this.#joins.add(message)) return { ok: false, reason: "closed" };
+    // Claude starts a turn for it at once, and that is what the quiet spell now waits for.
+    if (this.#resting) this.#reconsider();
+    return { ok: true };
+  }
+
+  async unjoin(id: string): Promise<UnjoinAnswer> {
+    if (!(await this.#joins.takeBack(id))) return { ok: false, reason: "read" };
+    this.#reconsider();
+    return { ok: true };
+  }
+
+  onRequest(request: Fields): boolean {
+    if (!asksToUseTool(request)) return false;
+    this.#asks.ask(request);
+    return true;
+  }
+
+  onRecord(record: Fields): void {
+    if (record.type === "control_cancel_request") {
+      this.#asks.withdraw(record.request_id);
+    } else if (this.#joins.isEcho(record)) {
+      this.#goesOn();
+      this.#joins.markRead(record);
+    } else if (record.type === "result") {
+      this.#onResult(record);
+    } else {
+      if (record.type === "assistant") this.#answered = true;
+      if (record.subtype === "background_tasks_changed") this.#background = recordsOf(record.tasks);
+      if (claudeStartsTurn(record)) this.#goesOn();
+      this.#reader.handleRecord(record);
+      this.#awaitWhatIsOwed();
+    }
+  }
+
+  onClose(): void {
+    const { protocolDone, protocolError } = this.#reader;
+    const silence = protocolDone ? "The agent stopped unexpectedly." : UNFINISHED_MESSAGE;
+    const failure = failedEnding(this.#turn, protocolError || this.#entry.process.exitError || silence);
+    this.#finish(interruptedEnding(this.#turn, this.#limit.struck) ?? failure, "closed");
+  }
+
+  #onResult(record: Fields): void {
+    // Claude's figure is the total of all turns of the process.
+    const total = Math.max(this.#entry.costTotal, numberOf(record.total_cost_usd));
+    const share = total - this.#entry.costTotal;
+    this.#entry.costTotal = total;
+
+    if (!this.#turn.stopped && !this.#answered && isEmptyClaudeResult(record)) {
+      this.#skippedEmpty = true;
+      this.#afterQuiet(() => this.#endTurn());
+      return;
+    }
+    if (!this.#turn.stopped) this.#reader.handleRecord({ ...record, total_cost_usd: share });
+    // Asked again, because a listener may have stopped the turn on the events just now.
+    if (this.#turn.stopped) {
+      this.#resting = true;
+      void this.#endStopped();
+      return;
+    }
+
+    // A report of earlier work can't stand in for the answer to a new message.
+    const isReport = fieldsOf(record.origin).kind === "task-notification" && !this.#turn.adopt;
+    this.#ownResultSeen ||= this.#asked && !isReport;
+    if (!this.#ownResultSeen) return;
+    this.#resting = true;
+    this.#reconsider();
+  }
+
+  /** Claude is at work again, so its last answer is still to come. */
+  #goesOn(): void {
+    this.#resting = false;
+    this.#stopQuiet();
+  }
+
+  /** Claude has answered, or the unread messages have changed since. */
+  #reconsider(): void {
+    if (!this.#waitsOnClaude) return;
+    this.#stopQuiet();
+    if (this.#joins.any || this.#hasBackgroundWork) this.#awaitWhatIsOwed();
+    else this.#endTurn();
+  }
+
+  #awaitWhatIsOwed(): void {
+    if (!this.#waitsOnClaude) return;
+    if (this.#releasable) {
+      const { protocolError: error } = this.#reader;
+      const result = turnResult(this.#turn, { agentsLeft: true, error });
+      this.#finish({ result, reports: [] }, "ended", { keep: true });
+    } else if (this.#cancelQuiet) {
+      return;
+    } else if (this.#joins.any) {
+      this.#afterQuiet(() => void this.#joins.withdraw("unread").then(() => this.#reconsider()));
+    } else if (this.#background.length === 0) {
+      // The list empties a moment before Claude starts the turn that reports the work. But it may never start it.
+      this.#afterQuiet(() => this.#endTurn());
+    }
+  }
+
+  get #waitsOnClaude(): boolean {
+    return this.#resting && !this.#turn.settled && !this.#turn.stopped && !this.#limit.struck;
+  }
+
+  get #hasBackgroundWork(): boolean {
+    return this.#background.length > 0 || this.#work.pendingTasks.size > 0;
+  }
+
+  get #releasable(): boolean {
+    const watch = this.#turn.setup.settings.agentWatch;
+    return !this.#joins.any && Boolean(watch?.releasable(this.#background, [...this.#work.pendingTasks]));
+  }
+
+  #afterQuiet(act: () => void): void {
+    const { services, settings } = this.#turn.setup;
+    this.#stopQuiet();
+    this.#cancelQuiet = services.clock.after(settings.warmQuietMs, () => {
+      this.#cancelQuiet = undefined;
+      if (!this.#limit.struck) act();
+    });
+  }
+
+  #stopQuiet(): void {
+    this.#cancelQuiet?.();
+    this.#cancelQuiet = undefined;
+  }
+
+  #endTurn(): void {
+    const unanswered = this.#skippedEmpty && !this.#answered ? { message: UNANSWERED_MESSAGE } : {};
+    const shortfall = { ...unanswered, ...this.#work.backgroundEnd("ended the turn") };
+    const ending = naturalEnding(this.#turn, shortfall, this.#reader.protocolError);
+    this.#finish(ending, "ended", { keep: !shortfall.message });
+  }
+
+  #terminate(): void {
+    const { process } = this.#entry;
+    this.#stopQuiet();
+    // An interrupt would stop the background work too, and leave Claude reports to make.
+    if (this.#hasBackgroundWork || !process.usable) {
+      process.kill();
+      return;
+    }
+    if (!this.#resting) this.#interrupt();
+    // An interrupt leaves an unread message in the queue, and Claude would answer it in a turn of its own.
+    this.#withdrawing = this.#joins.withdraw("stopped");
+    if (this.#resting) void this.#endStopped();
+  }
+
+  #interrupt(): void {
+    const kill = () => {
+      if (!this.#turn.settled) this.#entry.process.kill();
+    };
+    this.#cancelGrace = this.#turn.setup.services.clock.after(INTERRUPT_GRACE_MS, kill);
+    void control(this.#entry, { subtype: "interrupt" }).then((answer) => answer.ok || kill());
+  }
+
+  async #endStopped(): Promise<void> {
+    await this.#withdrawing;
+    const ending = { result: turnResult(this.#turn, { stopped: true }), reports: [] };
+    this.#finish(ending, "stopped", { keep: this.#resting && !this.#hasBackgroundWork });
+  }
+
+  #finish({ result, reports }: Ending, reason: ReturnReason, { keep = false } = {}): void {
+    const turn = this.#turn;
+    const entry = this.#entry;
+    if (turn.settled) return;
+    turn.settled = true;
+    entry.holder = undefined;
+    this.#stopQuiet();
+    this.#cancelGrace?.();
+    this.#limit.cancel();
+
+    for (const message of reports) this.#reader.reportError(message);
+    this.#asks.refuseAll();
+    this.#joins.returnAll(turn.stopped ? "stopped" : reason);
+    entry.sessionId = turn.sessionId();
+    entry.warmKey = turn.setup.settings.warmKey;
+    if (keep && !this.#joins.unsafe) this.#pool.give(entry);
+    else entry.process.kill();
+    turn.emit({ kind: "done" });
+    this.#result.resolve(result);
+  }
+}
+
+/**
+ * The answer to a turn that Claude never ran. After its process was ended with a background shell still running, a
+ * resumed Claude sends this first, and then starts the real turn.
+ */
+function isEmptyClaudeResult(result: Fields): boolean {
+  return !result.is_error && result.num_turns === 0 && !textOf(result.result).trim();
+}

@@ -1,0 +1,29 @@
+import type { Clock } from "../../base/clock.ts";
+import type { ReportError } from "../../base/reporting.ts";
+import type { AgentCli } from "../../rules/agent-clis.ts";
+import type { Fields } from "../../rules/loose-json.ts";
+import type { AgentShell, Launch } from "../launch/index.ts";
+import type { ProductTool } from "./agent-events.ts";
+import type { UserStops } from "./agent-user-stops.ts";
+import type { CliProcess } from "./cli-process.ts";
+import type { ExitingProcesses } from "./exiting-processes.ts";
+import type { WarmClaudePool } from "./kept-process-pool.ts";
+import type { Catalog } from "./turn-argv.ts";
+
+export type EngineShell = Pick<AgentShell, "os" | "home" | "warmLoginPath" | "launchFor" | "runEnv">;
+
+/** What all agents of the app share. */
+export interface EngineServices {
+  shell: EngineShell;
+  models: Catalog;
+  clock: Clock;
+  reportError: ReportError;
+  userStops: UserStops;
+  exiting: ExitingProcesses;
+  /** Undefined for a CLI that keeps no processes. */
+  poolOf(cli: AgentCli): WarmClaudePool | undefined;
+  /** Throws when the system refuses at once. */
+  start(cli: AgentCli, launch: Launch, cwd: string): CliProcess;
+  rememberSession(cli: AgentCli, sessionId: string): void;
+  toolRecords(cli: AgentCli, record: Fields): ProductTool[];
+}

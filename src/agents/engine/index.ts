@@ -1,0 +1,18 @@
+export type {
+  AgentEvent,
+  ApprovalOutcome,
+  ApprovalRequest,
+  EventOf,
+  ProductTool,
+  Resumable,
+  TurnResult,
+} from "./agent-events.ts";
+export type { HeadlessAgent, SendOptions } from "./agent-headless.ts";
+export type { AgentOptions } from "./agent-options.ts";
+export { readClaudeEvent } from "./claude/claude-stream-reader.ts";
+export { canRunChats } from "./cli-engines.ts";
+export { createEngine, type Engine, type EngineOptions } from "./engine.ts";
+export { CLAUDE_CHAT_ENV, contextWindowFor } from "./engine-constants.ts";
+export type { StartAhead } from "./kept-way.ts";
+export type { ImageBlock, JoinAnswer, JoinRequest, UnjoinAnswer } from "./turn.ts";
+export type { AgentWatch } from "./warm-entry.ts";

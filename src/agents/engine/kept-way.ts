@@ -1,0 +1,16 @@
+import type { TurnResult } from "./agent-events.ts";
+import type { Owner, PoolRules, WarmClaudePool } from "./kept-process-pool.ts";
+import type { Turn } from "./turn.ts";
+import type { TurnSetup } from "./turn-setup.ts";
+
+/** How one CLI runs a chat's turns on a process that is kept between them. */
+export interface KeptWay extends PoolRules {
+  run(turn: Turn, pool: WarmClaudePool): Promise<TurnResult>;
+  /** Starts the chat's process while the user still types. It sends the CLI nothing. */
+  startAhead?(setup: TurnSetup, pool: WarmClaudePool, owner: Owner): StartAhead;
+}
+
+export type StartAhead =
+  | { ok: true; started: true; reused?: undefined }
+  | { ok: true; reused: true; started?: undefined }
+  | { ok: false; skipped: "not-warm" | "busy" | "unknown-model" | "start-failed" };

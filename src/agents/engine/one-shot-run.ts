@@ -1,0 +1,110 @@
+/** A process that lives for one turn: it gets the prompt, prints its records and exits. */
+import type { Os } from "../../platform/desktop.ts";
+import type { TurnResult } from "./agent-events.ts";
+import type { CliProcess } from "./cli-process.ts";
+import { UNFINISHED_MESSAGE } from "./engine-constants.ts";
+import { removeMusePromptFile, writeMusePromptFile } from "./private-prompt-file.ts";
+import { startTimeLimit } from "./time-limit.ts";
+import type { Turn } from "./turn.ts";
+import {
+  type Ending,
+  failedEnding,
+  interruptedEnding,
+  naturalEnding,
+  stoppedBeforeStart,
+  turnResult,
+  untilStopped,
+} from "./turn-ending.ts";
+import { type StreamReader, TurnReader } from "./turn-reader.ts";
+
+/** Where one CLI departs from the plain form. */
+export interface OneShotRules {
+  /** When it must be handed its prompt in a file. */
+  promptInFile?(prompt: string, os: Os): boolean;
+  /** It holds its session for seconds after its closing record. The turn ends on the record, and the next one waits. */
+  lingers?: boolean;
+  /** It prints no closing record: a good exit after an answer or a finished step is its end. */
+  endsWithExit?: boolean;
+  /** It stops at a time limit of its own and reports success, with this sign on its error output. */
+  ownLimit?: { sign: RegExp; error: string; message(timeoutMs: number, partial: boolean): string };
+}
+
+export async function runOnce(turn: Turn, stream: StreamReader, rules: OneShotRules): Promise<TurnResult> {
+  const { services, settings, turnPrompt } = turn.setup;
+  if (rules.lingers) {
+    await untilStopped(turn, services.exiting.free(turn.sessionId(), settings.codexExitWaitMs));
+    if (turn.stopped) return stoppedBeforeStart(turn);
+  }
+  if (!rules.promptInFile?.(turnPrompt, services.shell.os)) return follow(turn, start(turn), stream, rules);
+
+  const file = writeMusePromptFile(turnPrompt);
+  if (!file) return { ok: false, error: "The message could not be handed to the agent." };
+  try {
+    return await follow(turn, start(turn, file), stream, rules);
+  } finally {
+    removeMusePromptFile(file);
+  }
+}
+
+function start({ setup, sessionId }: Turn, promptFile?: string): CliProcess {
+  const { services, choice, settings, turnPrompt } = setup;
+  const prompt = promptFile
+    ? `Read ${promptFile} and do what it asks. It holds the whole message.`
+    : turnPrompt;
+  const argv = setup.argv({ sessionId: sessionId(), prompt, promptFile });
+  const cli = services.start(choice.cli, setup.launch(argv.args), settings.cwd);
+  if (!argv.promptOnArgv && !argv.promptFile) cli.write(turnPrompt);
+  cli.endInput();
+  return cli;
+}
+
+function follow(turn: Turn, cli: CliProcess, stream: StreamReader, rules: OneShotRules): Promise<TurnResult> {
+  const { services, settings } = turn.setup;
+  const { promise, resolve } = Promise.withResolvers<TurnResult>();
+  const reader = new TurnReader(turn, stream);
+
+  const limit = startTimeLimit(turn, cli, reader);
+  turn.terminate = () => cli.kill();
+  cli.listen({
+    line(text) {
+      if (turn.settled) return;
+      reader.handleLine(text);
+      if (!rules.lingers || !reader.protocolDone || reader.protocolError || turn.stopped || limit.struck)
+        return;
+      services.exiting.add(turn.sessionId(), cli.closed);
+      settle({ result: turnResult(turn), reports: [] });
+    },
+    close() {
+      if (turn.settled) return;
+      const { result, reports } = interruptedEnding(turn, limit.struck) ?? endingAtExit();
+      settle({ result: { ...result, exitCode: cli.exitCode }, reports });
+    },
+  });
+  return promise;
+
+  function endingAtExit(): Ending {
+    // A CLI that exits before it has read its prompt breaks the pipe, and then its own words say more.
+    const inputError = cli.exitCode && cli.stderr.trim() ? "" : cli.inputFailure;
+    const protocolError = reader.protocolError || inputError;
+    const shortfall = stream.shortfall?.(cli.stderr) ?? {};
+    if (shortfall.message || protocolError) return naturalEnding(turn, shortfall, protocolError);
+
+    const { ownLimit } = rules;
+    if (ownLimit?.sign.test(cli.stderr)) {
+      const reports = [ownLimit.message(settings.timeoutMs, reader.sawText)];
+      return { result: turnResult(turn, { cut: true, error: ownLimit.error }), reports };
+    }
+    if (cli.exitError) return failedEnding(turn, cli.exitError);
+    const complete = reader.protocolDone || (rules.endsWithExit && (reader.sawText || reader.sawUsage));
+    const unfinished = { message: UNFINISHED_MESSAGE, resumable: "unfinished" } as const;
+    return naturalEnding(turn, complete ? shortfall : { ...shortfall, ...unfinished }, "");
+  }
+
+  function settle({ result, reports }: Ending): void {
+    turn.settled = true;
+    limit.cancel();
+    for (const message of reports) reader.reportError(message);
+    if (!cli.startFailure) turn.emit({ kind: "done" });
+    resolve(result);
+  }
+}

@@ -1,0 +1,176 @@
+/** The command line of each CLI. The order of the words matters to several of them. */
+import { agyPrintTimeout, leanClaudeArgs, modelFor } from "../catalog/index.ts";
+import { codexLeanWords, codexServerWords, tomlString } from "./codex/codex-config-servers.ts";
+import { TURN_TIMEOUT_MS } from "./engine-constants.ts";
+import type { ArgvBuilder, Run } from "./turn-argv.ts";
+import { claudeServerWords } from "./turn-mcp-servers.ts";
+
+/** A week: agy has no way to say "no limit", and without one it stops every turn after five minutes. */
+export const AGY_NO_CLOCK = "168h";
+
+export const claudeArgv: ArgvBuilder = (run) => ({
+  args: [
+    ...["-p", "--output-format", "stream-json", "--verbose", "--include-partial-messages"],
+    ...["--model", run.choice.model],
+    // A wake-up lives in the process, which is gone by the time it is due.
+    ...["--disallowedTools", "ScheduleWakeup"],
+    ...option("--effort", run.level),
+    ...option("--fallback-model", !run.lean && run.fallbackModel),
+    ...fastWords(run),
+    ...option("--append-system-prompt", run.standing),
+    "--forward-subagent-text",
+    // Connecting the user's own MCP servers would cost seconds at every start.
+    ...when(!run.lean, "--strict-mcp-config"),
+    ...claudeServerWords(run),
+    // The echo of a message is how the app learns that one added to a running turn was read.
+    ...when(run.kept, "--input-format", "stream-json", "--replay-user-messages"),
+    ...option("--resume", run.sessionId),
+    ...when(run.full, "--dangerously-skip-permissions"),
+    // Only a kept process has an input on which to be answered.
+    ...when(run.kept && run.asking, "--permission-prompt-tool", "stdio"),
+    ...when(run.kept && run.asking === "auto", "--permission-mode", "auto"),
+    ...when(run.planning, "--permission-mode", "plan"),
+    ...when(run.noTools, "--tools", ""),
+    ...(run.lean ? leanClaudeArgs(run.env, run.home) : []),
+    ...folderWords(run),
+  ],
+});
+
+export const codexArgv: ArgvBuilder = (run) => ({ args: run.kept ? codexAppServer(run) : codexExec(run) });
+
+export const agyArgv: ArgvBuilder = (run) => {
+  const { model } = run.choice;
+  const level = cliLevel(run);
+  const limit = run.timeoutMs === 0 ? AGY_NO_CLOCK : agyPrintTimeout(run.timeoutMs ?? TURN_TIMEOUT_MS);
+  return {
+    promptOnArgv: !run.kept,
+    args: [
+      // A bare "-p" would take the next word as its prompt.
+      ...(run.kept ? ["-p=", "--input-format", "stream-json"] : [`-p=${run.prompt ?? ""}`]),
+      ...["--output-format", "stream-json", "--model", run.models.agySlugFor(model, level) || model],
+      ...["--print-timeout", limit],
+      ...option("--effort", level),
+      ...option("--conversation", run.sessionId),
+      ...when(run.full, "--dangerously-skip-permissions"),
+      ...when(run.planning, "--mode", "plan"),
+      ...folderWords(run),
+    ],
+  };
+};
+
+export const grokArgv: ArgvBuilder = (run) => ({
+  promptFile: run.promptFile,
+  args: [
+    ...["--prompt-file", run.promptFile || "/dev/stdin"],
+    ...["--output-format", "streaming-json", "-m", run.choice.model],
+    ...option("--reasoning-effort", levelOrLowest(run)),
+    ...option("--rules", run.standing),
+    ...option("-r", run.sessionId),
+    // A tool that needs approval would end the whole turn, so the sandbox sets the limit.
+    "--always-approve",
+    ...when(!run.full, "--sandbox", run.planning ? "read-only" : "workspace"),
+    ...when(run.lean, "--no-subagents", "--no-plan"),
+  ],
+});
+
+export const museArgv: ArgvBuilder = (run) => ({
+  promptFile: run.promptFile,
+  args: [
+    ...["exec", "--json", "--model", run.choice.model],
+    ...option("--reasoning-effort", levelOrLowest(run)),
+    ...option("--session-id", run.sessionId),
+    // It can't ask here, and by default it would hold any tool that needs approval.
+    ...["--approval-mode", "never"],
+    ...when(run.planning, "--disable-write", "--disable-shell"),
+    ...when(run.full, "--disable-sandbox"),
+    ...when(run.lean, "--no-session-log", "--disable-reminders"),
+    ...option("--prompt-file", run.promptFile),
+  ],
+});
+
+export const kimiArgv: ArgvBuilder = (run) => ({
+  promptOnArgv: true,
+  args: [
+    ...["-p", run.prompt ?? "", "--output-format", "stream-json", "-m", run.choice.alias || run.choice.model],
+    ...option("-S", run.sessionId),
+    ...(run.planning ? ["--plan"] : [run.full ? "--auto" : "--yolo"]),
+    ...folderWords(run),
+  ],
+});
+
+export const opencodeArgv: ArgvBuilder = (run) => ({
+  args: [
+    ...["run", "--format", "json", "--model", run.choice.model],
+    ...option("--session", run.sessionId),
+    ...when(run.planning, "--agent", "plan"),
+    ...when(run.full, "--auto"),
+  ],
+});
+
+export const cursorArgv: ArgvBuilder = (run) => ({
+  args: [
+    // The effort is part of the model's id, so one that is no longer offered can't be left out quietly: this throws.
+    ...["--print", "--output-format", "stream-json", "--model", modelFor(run.choice, run.effort), "--trust"],
+    ...option("--resume", run.sessionId),
+    ...when(run.planning, "--mode", "plan"),
+    ...when(run.full, "--force"),
+    ...folderWords(run),
+  ],
+});
+
+function codexExec(run: Run): string[] {
+  const level = cliLevel(run);
+  return [
+    "exec",
+    ...option("resume", run.sessionId),
+    ...["--json", "-m", run.choice.model, "--skip-git-repo-check"],
+    ...when(level, "-c", `model_reasoning_effort="${level}"`),
+    ...fastWords(run),
+    ...codexLeanWords(run),
+    ...when(run.full, "--dangerously-bypass-approvals-and-sandbox"),
+    ...when(run.planning, "--sandbox", "read-only"),
+    ...codexServerWords(run),
+    ...folderWords(run),
+    "-",
+  ];
+}
+
+/** Only what holds for the process's life. Model, effort and speed go with each turn. */
+function codexAppServer(run: Run): string[] {
+  const roots = run.full || run.planning ? "" : run.extraDirs.map(tomlString).join(",");
+  return [
+    "app-server",
+    ...codexLeanWords(run),
+    ...["-c", `approval_policy="${run.asking ? "on-request" : "never"}"`],
+    ...when(run.asking, "-c", 'sandbox_mode="workspace-write"'),
+    ...when(run.full, "-c", 'sandbox_mode="danger-full-access"'),
+    ...when(run.planning, "-c", 'sandbox_mode="read-only"'),
+    ...when(roots, "-c", `sandbox_workspace_write.writable_roots=[${roots}]`),
+    ...codexServerWords(run),
+  ];
+}
+
+function cliLevel({ level, models, choice }: Run) {
+  return level ? models.effortFor(choice.id, level) : "";
+}
+
+/** For a CLI that has no cheaper model for the app's own passes. */
+function levelOrLowest(run: Run): string | undefined {
+  return cliLevel(run) || (run.lean ? run.models.effortLevelsFor(run.choice.id)[0] : "");
+}
+
+function fastWords({ models, choice, fast, ultrafast }: Run): string[] {
+  return models.fastArgs(choice.id, Boolean(fast), Boolean(ultrafast));
+}
+
+function folderWords({ extraDirs }: Run): string[] {
+  return extraDirs.flatMap((folder) => ["--add-dir", folder]);
+}
+
+function option(flag: string, value: string | false | undefined): string[] {
+  return value ? [flag, value] : [];
+}
+
+function when(condition: unknown, ...words: string[]): string[] {
+  return condition ? words : [];
+}

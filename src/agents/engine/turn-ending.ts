@@ -1,0 +1,69 @@
+/** The rules that make a result of what a turn has seen. */
+import type { Resumable, TurnResult } from "./agent-events.ts";
+import type { Turn } from "./turn.ts";
+
+/** What a turn left undone. Without a `message` its answer stands. */
+export interface Shortfall {
+  message?: string;
+  resumable?: Resumable;
+  agentsCut?: string[];
+  workCut?: boolean;
+  agentsStoppedByUser?: string[];
+}
+
+export interface Ending {
+  result: TurnResult;
+  /** To be said as errors before `done`. */
+  reports: string[];
+}
+
+/** Of a turn that ran. It is ok unless `outcome` says that it failed or was stopped. */
+export function turnResult(turn: Turn, outcome: Partial<TurnResult> = {}): TurnResult {
+  return {
+    ok: !outcome.error && !outcome.stopped,
+    stopped: false,
+    cut: false,
+    resumable: "",
+    agentsCut: [],
+    workCut: false,
+    agentsStoppedByUser: [],
+    sessionId: turn.sessionId(),
+    error: "",
+    ...outcome,
+  };
+}
+
+/** Stop and the time limit come before all else that happened. Undefined when neither struck. */
+export function interruptedEnding(turn: Turn, timedOut: boolean): Ending | undefined {
+  if (!turn.stopped && !timedOut) return undefined;
+  return { result: turnResult(turn, turn.stopped ? { stopped: true } : { error: "timeout" }), reports: [] };
+}
+
+/** Of a turn that came to its end by itself. */
+export function naturalEnding(turn: Turn, shortfall: Shortfall, protocolError: string): Ending {
+  const { message = "", resumable: why, ...work } = shortfall;
+  const resumable = why && !protocolError && turn.sessionId() ? why : "";
+  const error = message || protocolError;
+  const deferred = resumable && turn.setup.settings.deferIncomplete;
+  return {
+    result: turnResult(turn, { ...work, resumable, error }),
+    reports: error && !deferred ? [error] : [],
+  };
+}
+
+export function failedEnding(turn: Turn, error: string): Ending {
+  return { result: turnResult(turn, { error }), reports: [error] };
+}
+
+/** A wait before the turn begins, which Stop cuts short. */
+export function untilStopped(turn: Turn, wait: Promise<unknown>): Promise<unknown> {
+  const stop = Promise.withResolvers<void>();
+  turn.terminate = stop.resolve;
+  return Promise.race([wait, stop.promise]);
+}
+
+/** For a turn that Stop reached while it waited to begin. */
+export function stoppedBeforeStart(turn: Turn): TurnResult {
+  turn.emit({ kind: "done" });
+  return turnResult(turn, { stopped: true });
+}

@@ -1,0 +1,79 @@
+/** The half of a turn that all CLIs and all ways of running share: records in, events out, and what was seen. */
+import { type Fields, isFields, parseJson } from "../../rules/loose-json.ts";
+import type { AgentEvent } from "./agent-events.ts";
+import { UNNAMED_ERROR } from "./engine-constants.ts";
+import type { Turn } from "./turn.ts";
+import type { Shortfall } from "./turn-ending.ts";
+
+/** One CLI's format, for one turn. */
+export interface StreamReader {
+  read(record: Fields): AgentEvent[];
+  /** What the turn left undone, asked when its process has exited. */
+  shortfall?(stderr: string): Shortfall;
+}
+
+export class TurnReader {
+  /** The CLI said that the turn is over. */
+  protocolDone = false;
+  /** The latest error; empty while there was none. */
+  protocolError = "";
+  sawText = false;
+  sawUsage = false;
+
+  readonly #turn: Turn;
+  readonly #stream: StreamReader;
+  readonly #reported = new Set<string>();
+
+  constructor(turn: Turn, stream: StreamReader) {
+    this.#turn = turn;
+    this.#stream = stream;
+  }
+
+  /** Banners and broken lines are skipped. */
+  handleLine(text: string): void {
+    const record = parseJson(text);
+    if (isFields(record)) this.handleRecord(record);
+  }
+
+  handleRecord(record: Fields): void {
+    this.#turn.guard.observe(record);
+    this.#countTools(record);
+    for (const event of this.#stream.read(record)) {
+      if (this.#turn.settled) return;
+      this.#handle(event);
+    }
+  }
+
+  /** CLIs like to say an error twice, broken into lines in different places. */
+  reportError(given: string): void {
+    const message = given.trim() || UNNAMED_ERROR;
+    const words = message.replaceAll(/\s+/g, " ");
+    if (this.#reported.has(words)) return;
+    this.#reported.add(words);
+    this.#turn.emit({ kind: "error", message });
+  }
+
+  #handle(event: AgentEvent): void {
+    // The way that runs the turn decides when it is over, and says `done` itself.
+    if (event.kind === "done") {
+      this.protocolDone = true;
+    } else if (event.kind === "error") {
+      this.protocolError = event.message.trim() || UNNAMED_ERROR;
+      // What a CLI says about being stopped is no error.
+      if (!this.#turn.stopped) this.reportError(event.message);
+    } else {
+      this.sawText ||= event.kind === "text" && event.text.trim() !== "";
+      this.sawUsage ||= event.kind === "usage";
+      this.#turn.emit(event);
+    }
+  }
+
+  #countTools(record: Fields): void {
+    const { services, choice } = this.#turn.setup;
+    try {
+      for (const tool of services.toolRecords(choice.cli, record)) this.#turn.emitTool(tool);
+    } catch (error) {
+      services.reportError("product-tool", error);
+    }
+  }
+}

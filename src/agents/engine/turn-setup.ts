@@ -1,0 +1,56 @@
+import type { Environment } from "../../base/system.ts";
+import type { ModelChoice } from "../../contract/records/agents.ts";
+import { CLI_FACTS } from "../../rules/agent-clis.ts";
+import type { Launch } from "../launch/index.ts";
+import type { AgentSettings } from "./agent-options.ts";
+import type { EngineServices } from "./engine-services.ts";
+import { standingPrompt, type WorkStyle, withStanding } from "./standing-prompt.ts";
+import { type ArgvBuilder, type ArgvOptions, accessOf, buildTurnArgv, type TurnArgv } from "./turn-argv.ts";
+
+/** How one CLI is started, and told what holds for the whole conversation. */
+export interface StartRules {
+  argv: ArgvBuilder;
+  /** Under the run's own variables. */
+  env?: Environment;
+  /** Its command line carries the standing prompt on every run. The others get it with a session's first message. */
+  standingOnArgv?: boolean;
+  workStyle?: WorkStyle;
+}
+
+export interface SetupInput {
+  services: EngineServices;
+  settings: AgentSettings;
+  choice: ModelChoice;
+  standingSent: boolean;
+}
+
+/** A turn and a start ahead use the same setup, so that the process of the one fits the other. */
+export interface TurnSetup extends SetupInput {
+  turnPrompt: string;
+  /** These two throw a sentence for the user when the turn can't be started that way. */
+  argv(variant: Pick<ArgvOptions, "sessionId" | "kept" | "prompt" | "promptFile">): TurnArgv;
+  launch(args: readonly string[]): Launch;
+}
+
+export function turnSetup(prompt: string, rules: StartRules, input: SetupInput): TurnSetup {
+  const { settings, choice } = input;
+  const { shell, models } = input.services;
+  const own = { ...rules.env, ...settings.env };
+  const told = rules.standingOnArgv || input.standingSent;
+  const standing = told ? "" : standingPrompt(settings.mode, accessOf(settings).full, settings.modePaths);
+  const isChat = settings.mode && !settings.lean;
+
+  return {
+    ...input,
+    turnPrompt: withStanding(prompt, standing, isChat ? rules.workStyle : undefined),
+    argv(variant) {
+      const options = { ...settings, env: shell.runEnv(own), ...variant };
+      return buildTurnArgv(rules.argv, { choice, models, home: shell.home }, options);
+    },
+    launch(args) {
+      const launch = shell.launchFor(CLI_FACTS[choice.cli].command, args, own);
+      if (!launch.ok) throw new Error(launch.error.replace(/\.?$/, "."));
+      return launch;
+    },
+  };
+}
