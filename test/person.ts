@@ -6,6 +6,10 @@ export interface Person {
   /** "Enter", "Control+A", "Shift+Tab" */
   press(keys: string): Promise<void>;
   type(text: string): Promise<void>;
+  /** Through an input method: the text stands in the field, not yet finished. */
+  compose(text: string): Promise<void>;
+  /** Enter, as an input method takes it to finish that text. */
+  finishComposing(text: string): Promise<void>;
   click(at: { x: number; y: number }, options?: { button?: "left" | "right"; count?: number }): Promise<void>;
   move(to: { x: number; y: number }): Promise<void>;
   /** Presses the button, moves in small steps, lets go. */
@@ -98,6 +102,14 @@ export async function personAt(page: Page): Promise<Person> {
         await key(character === "\n" ? "Enter" : character, 0, "keyDown");
         await key(character === "\n" ? "Enter" : character, 0, "keyUp");
       }
+    },
+    async compose(text) {
+      await send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+    },
+    async finishComposing(text) {
+      await send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Enter", ...keyOf("Enter") });
+      await send("Input.insertText", { text });
+      await key("Enter", 0, "keyUp");
     },
     async click(at, { button = "left", count = 1 } = {}) {
       await mouse("mouseMoved", at);

@@ -48,6 +48,8 @@ function placeOf(place: Place): { x: number; y: number } {
 export const person = {
   press: (keys: string) => host.hand("press", [keys]),
   type: (text: string) => host.hand("type", [text]),
+  compose: (text: string) => host.hand("compose", [text]),
+  finishComposing: (text: string) => host.hand("finishComposing", [text]),
   click: (
     place: Place,
     ...options: Parameters<Person["click"]> extends [unknown, ...infer Rest] ? Rest : never

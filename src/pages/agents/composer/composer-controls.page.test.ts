@@ -1,0 +1,148 @@
+import { bridge, toastText } from "../../../../test/pages/agents/view.ts";
+import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
+import { redraw } from "../redraw.ts";
+import { state } from "../shell/state.ts";
+import { openChat } from "../sidebar/open-chat.ts";
+import { becomes, box, drawn, openComposer, openWelcome, sent, startTurn } from "./composer.fixture.ts";
+import { fillComposer } from "./take-composer.ts";
+
+const fill = (text: string) => fillComposer({ text, attachments: [], pastes: [] });
+
+test("the composer shows for a chat and under the welcome, and not otherwise", async () => {
+  await openWelcome();
+  assert.equal(drawn("#agentComposer").hidden, false);
+  await openWelcome({ stored: { tamsel_agents_welcome_done: "1" } });
+  assert.equal(drawn("#agentComposer").hidden, true);
+});
+
+test("the box grows with its text up to its cap, and shrinks again", async () => {
+  await openComposer();
+  const heightWith = (lines: number) => {
+    fill("line\n".repeat(lines));
+    return box().offsetHeight;
+  };
+  const [empty, some, many, emptied] = [0, 4, 60, 0].map(heightWith);
+  assert.deepEqual([some! > empty!, many, emptied], [true, 220, empty]);
+});
+
+test("the arrow is live for words or a file, and stands beside the square during a turn", async () => {
+  await openComposer();
+  const arrow = () => drawn("#agentSendBtn");
+  await person.type("  ");
+  assert.equal(arrow().disabled, true);
+  fillComposer({ text: "", attachments: [{ path: "/a.png", name: "a.png" }], pastes: [] });
+  assert.equal(arrow().disabled, false);
+
+  fill("go");
+  await person.click(arrow());
+  await becomes(sent, ["go"]);
+  await person.type("more");
+  assert.deepEqual([arrow().hidden, drawn("#agentStopBtn").hidden, box().value], [false, false, "more"]);
+});
+
+test("the empty box says what a message will do", async () => {
+  const cases = [
+    ["claude:opus", false, "Add to what the agent is doing"],
+    ["kimi:one", false, "Ask a question, or queue a message"],
+    ["kimi:one", true, "Steer the agent"],
+  ] as const;
+  for (const [coderChoiceId, sendNow, wanted] of cases) {
+    await openComposer({ coderChoiceId }, { switches: { sendNow } });
+    await startTurn();
+    assert.equal(box().placeholder, wanted);
+  }
+});
+
+/** Runs the steps, and then every timer they set, at once. */
+async function withTimersRunOut(steps: () => Promise<unknown>): Promise<void> {
+  const { setTimeout: realSet, clearTimeout: realClear } = window;
+  const timers = new Map<number, () => void>();
+  let last = 0;
+  Object.assign(window, {
+    setTimeout(run: () => void, ms: number) {
+      if (ms !== 400) return realSet(run, ms);
+      timers.set(--last, run);
+      return last;
+    },
+    clearTimeout: (timer: number) => timers.delete(timer) || realClear(timer),
+  });
+  await steps().finally(() => Object.assign(window, { setTimeout: realSet, clearTimeout: realClear }));
+  for (const run of timers.values()) run();
+}
+
+test("the first keys of a draft start the agent once, and only when that is of use", async () => {
+  const byCode = async () => {
+    fill("put here");
+    box().dispatchEvent(new Event("input"));
+  };
+  const cases: [what: string, model: string, steps: () => Promise<unknown>, starts: number][] = [
+    ["typed", "claude:opus", () => person.type("ten letters"), 1],
+    ["deleted again", "claude:opus", () => person.type("x").then(() => person.press("Backspace")), 0],
+    ["left for another chat", "claude:opus", () => person.type("x").then(() => openChat("b")), 0],
+    ["put there by code", "claude:opus", byCode, 0],
+    ["for an agent that keeps no process", "kimi:one", () => person.type("x"), 0],
+  ];
+  for (const [what, coderChoiceId, steps, starts] of cases) {
+    await openComposer({ coderChoiceId });
+    await withTimersRunOut(steps);
+    assert.equal(bridge.calls("chatPrewarm").length, starts, what);
+  }
+});
+
+test("what the mouse selects is copied, unless that is switched off; what the keys select never is", async () => {
+  await openComposer();
+  const copied = () => bridge.calls("copyText").map(([text]) => text?.trim());
+  const wordIn = (holder: Element) => {
+    const { x, y } = holder.getBoundingClientRect();
+    return person.click({ x: x + 12, y: y + 10 }, { count: 2 });
+  };
+  await person.type("basket");
+  await person.press("Control+A");
+  await person.press("End");
+  await wordIn(box());
+  await becomes(copied, ["basket"]);
+  await becomes(toastText, "Copied");
+
+  const answer = [...document.querySelectorAll("p")].find((line) =>
+    line.textContent.startsWith("It prices"),
+  )!;
+  state.selectionCopy = false;
+  await person.click(answer, { count: 3 });
+  await frame();
+  assert.equal(copied().length, 1);
+  state.selectionCopy = true;
+  await person.click(answer, { count: 3 });
+  await until(() => copied().at(-1) === "It prices each row apart.");
+});
+
+test("the main process is told whether the box has the caret", async () => {
+  await openComposer();
+  const told = () => bridge.calls("setComposerFocus").at(-1)?.[0];
+  box().blur();
+  assert.equal(told(), false);
+  box().focus();
+  assert.equal(told(), true);
+  window.dispatchEvent(new Event("blur"));
+  assert.equal(told(), false);
+  window.dispatchEvent(new Event("focus"));
+  assert.equal(told(), true);
+});
+
+test("the microphone, where it is offered, starts one dictation and follows the backend", async () => {
+  await openComposer();
+  const microphone = () => drawn("#agentDictateBtn");
+  assert.equal(microphone().hidden, true);
+  state.composer.offers.dictation = true;
+  redraw.composer();
+  bridge.answer("startDictation", () => ({ ok: false, error: "Finish the current dictation first." }));
+  const letThrough = bridge.hold("startDictation");
+  await person.click(microphone());
+  assert.deepEqual([microphone().ariaLabel, document.activeElement], ["Starting dictation...", box()]);
+  letThrough();
+  await becomes(toastText, "Finish the current dictation first.");
+
+  bridge.push("onEvent", { type: "state", state: "locked" });
+  assert.equal(microphone().disabled, true);
+  bridge.push("onEvent", { type: "backend_offline" });
+  assert.deepEqual([microphone().disabled, microphone().ariaLabel], [false, "Dictate"]);
+});

@@ -1,0 +1,52 @@
+/** The keys of the message box, and Escape, which stops an answer from anywhere in the view. */
+import { popupIsOpen } from "../shell/dialogs.ts";
+import { viewIsShown } from "../shell/frame.ts";
+import { state } from "../shell/state.ts";
+import { part } from "./composer-elements.ts";
+import { roleState } from "./composer-settings.ts";
+import { isAnswering, processesToStop, queueFor } from "./send-state.ts";
+import { setEffort } from "./settings-changes.ts";
+import { steerTo, stopAnswering } from "./stop-answering.ts";
+import { submitComposer } from "./submit-composer.ts";
+
+/** The code of a key that an input method took. The Enter that ends a composition can come with only this sign. */
+const INPUT_METHOD_KEY = 229;
+
+export function onComposerKey(event: KeyboardEvent): void {
+  if (belongsToInputMethod(event)) return;
+  if (event.key === "Enter" && !event.shiftKey) {
+    event.preventDefault();
+    submitComposer();
+  } else if (event.key === "Tab" && event.shiftKey && !hasCommandKey(event)) stepEffort(event);
+}
+
+export function stopOnEscape(event: KeyboardEvent): void {
+  const plain = !event.repeat && !event.shiftKey && !hasCommandKey(event) && !belongsToInputMethod(event);
+  if (event.key !== "Escape" || !plain || event.defaultPrevented || !viewIsShown() || popupIsOpen()) return;
+  const chatId = state.activeChatId;
+  if (!chatId) return;
+
+  // Outside the composer Escape closes things, and must not end a server by accident.
+  const stopsProcesses = processesToStop(chatId) && part("agentComposer").contains(document.activeElement);
+  if (!isAnswering(chatId) && !stopsProcesses) return;
+  event.preventDefault();
+  const next = isAnswering(chatId) && queueFor(chatId).find((message) => !message.parked);
+  void (next ? steerTo(chatId, next) : stopAnswering(chatId));
+}
+
+/** With no levels to step through, the key keeps its usual effect. */
+function stepEffort(event: KeyboardEvent): void {
+  const { levels, effort } = roleState("agent");
+  const next = effort && levels[(levels.indexOf(effort) + 1) % levels.length];
+  if (!next || levels.length < 2) return;
+  event.preventDefault();
+  setEffort("agent", next);
+}
+
+function belongsToInputMethod(event: KeyboardEvent): boolean {
+  return event.isComposing || event.keyCode === INPUT_METHOD_KEY;
+}
+
+function hasCommandKey(event: KeyboardEvent): boolean {
+  return event.metaKey || event.ctrlKey || event.altKey;
+}

@@ -1,0 +1,40 @@
+/** What the composer does once for the whole page. */
+import { redraw } from "../redraw.ts";
+import { state } from "../shell/state.ts";
+import { restoreDraft } from "../sidebar/message-box.ts";
+import { bindDictationState } from "./composer-dictation.ts";
+import { bindComposerFocusWindow } from "./composer-focus.ts";
+import { stopOnEscape } from "./composer-keys.ts";
+import { refreshLogins } from "./composer-logins.ts";
+import { noteArrival } from "./hand-over.ts";
+import { bindModelCatalogRefresh, loadModelCatalog } from "./model-catalog.ts";
+import { followModelPrefs } from "./new-chat-defaults.ts";
+import { PROCESS_POLL_MS, refreshChatProcesses } from "./process-poll.ts";
+import { loadQueues } from "./queue-store.ts";
+
+export function bindComposerWindow(): void {
+  // On the window, so that whatever else has a use for Escape comes first.
+  window.addEventListener("keydown", stopOnEscape);
+  setInterval(refreshChatProcesses, PROCESS_POLL_MS);
+  window.addEventListener("focus", refreshChatProcesses);
+  window.zpAgent.onChatEvent(noteArrival);
+  window.zpAgent.onLoginChanged(refreshLogins);
+  window.addEventListener("tamsel:model-prefs-changed", () => {
+    followModelPrefs();
+    redraw.composer();
+  });
+  bindModelCatalogRefresh();
+  bindComposerFocusWindow();
+  bindDictationState();
+}
+
+/** Brings back the words that were not sent when the page last ended. */
+export function loadComposerStores(): void {
+  loadQueues();
+  restoreDraft(state.draftChatId);
+}
+
+export async function loadModels(): Promise<void> {
+  await loadModelCatalog();
+  void refreshLogins();
+}

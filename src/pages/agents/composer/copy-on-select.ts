@@ -1,0 +1,26 @@
+/** Text selected with the mouse is copied. The keyboard never copies: it selects what is to be deleted or typed over. */
+import { copyText } from "../../shared/clipboard.ts";
+import { flashNote } from "../shell/notes.ts";
+import { state } from "../shell/state.ts";
+
+export function copyOnSelectInList(list: HTMLElement): void {
+  list.addEventListener("mouseup", ({ target }) => {
+    // Folding something open must not copy the old selection again.
+    if ((target as Element).closest("button, summary")) return;
+    const selection = getSelection();
+    if (selection && list.contains(selection.anchorNode) && list.contains(selection.focusNode))
+      copySelected(selection.toString());
+  });
+}
+
+export function copyOnSelectInBox(box: HTMLTextAreaElement): void {
+  const copy = () => copySelected(box.value.slice(box.selectionStart, box.selectionEnd));
+  box.addEventListener("mousedown", ({ button }) => {
+    // A selecting drag often ends beyond the box's edge, and a click drops the old selection only after its release.
+    if (button === 0) window.addEventListener("mouseup", () => setTimeout(copy), { once: true });
+  });
+}
+
+async function copySelected(text: string): Promise<void> {
+  if (state.selectionCopy && text.trim() && (await copyText(text))) flashNote("Copied");
+}

@@ -1,0 +1,31 @@
+/** The grey words in the empty box say what a message sent now will do. */
+import { state } from "../shell/state.ts";
+import { activeChatBody, activeChatRecord } from "../sidebar/selection.ts";
+import { waitingApprovals } from "../turns/approval-answer.ts";
+import { canJoinLive } from "./join-turn.ts";
+import { isAnswering, isJobWaiting } from "./send-state.ts";
+import { composerBox } from "./take-composer.ts";
+
+export function syncComposerPlaceholder(): void {
+  const chatId = state.activeChatId ?? "";
+  const text = isAnswering(chatId) ? whileAnswering(chatId) : whileIdle(chatId);
+  const box = composerBox();
+  if (box.placeholder !== text) box.placeholder = text;
+}
+
+function whileAnswering(chatId: string): string {
+  const chat = activeChatRecord();
+  if (waitingApprovals(activeChatBody()).length) return "Answer above, or type here to deny with your words";
+  if (isJobWaiting(chatId)) return "A job is running. Send a message any time";
+  if (chat && canJoinLive(chat)) return "Add to what the agent is doing";
+  return state.sendNow ? "Steer the agent" : "Ask a question, or queue a message";
+}
+
+function whileIdle(chatId: string): string {
+  const jobs = state.processesByChat.get(chatId)?.jobs ?? [];
+  if (jobs.some((job) => !job.ready)) return "A job is running. Tamsel will report when it ends";
+  if (jobs.length) return "A server is up. Send a message, or press stop to end it";
+  if (state.backgroundWaitByChat.has(chatId))
+    return "The agent will continue on its own. Send a message any time";
+  return "Ask to make changes";
+}

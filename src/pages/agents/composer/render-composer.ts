@@ -1,0 +1,26 @@
+import { welcomeWanted } from "../conversation/welcome-state.ts";
+import { paneSlots } from "../shell/panes.ts";
+import { state } from "../shell/state.ts";
+import { paintDictateButton } from "./composer-dictation.ts";
+import { part } from "./composer-elements.ts";
+import { renderApproval, renderMode } from "./mode-controls.ts";
+import { renderModelChips } from "./model-chips.ts";
+import { renderQueue } from "./queue-rows.ts";
+import { syncSendButton } from "./send-button.ts";
+
+/** Draws the composer and the queue of the pane being drawn. */
+export function renderComposer(): void {
+  const isFocusedPane = (paneSlots.paneCtx ?? paneSlots.focusedPane) === paneSlots.focusedPane;
+  // The welcome's starters put their words into the box, and the first message makes the chat.
+  part("agentComposer").hidden = !state.activeChatId && !(isFocusedPane && welcomeWanted());
+  renderModelChips();
+  renderMode();
+  renderApproval();
+  paintDictateButton();
+  syncSendButton();
+  renderQueue();
+  if (!isFocusedPane) return;
+
+  if (state.activeChatId) state.composer.newChat = null;
+  state.composer.modelMenu?.refresh();
+}

@@ -1,0 +1,63 @@
+/** What Enter does with the box: runs a command, answers the agent's waiting request, or sends a message. */
+import type { ApprovalRow } from "../../../contract/records/chat-message.ts";
+import { flashNote } from "../shell/notes.ts";
+import { state } from "../shell/state.ts";
+import { draftOf, forgetDraft } from "../sidebar/message-box.ts";
+import { activeChatBody } from "../sidebar/selection.ts";
+import { answerApproval, waitingApprovals } from "../turns/approval-answer.ts";
+import { openModelList } from "./model-menu.ts";
+import { resolveMode } from "./output-mode.ts";
+import { sendMessage } from "./send-message.ts";
+import { setMode } from "./settings-changes.ts";
+import { clearComposerText, readComposer } from "./take-composer.ts";
+
+const MODEL_COMMAND = /^\/models?$/i;
+const MODE_COMMAND = /^\/(build|planner|concise|research|gojo)$/i;
+
+export function submitComposer(): void {
+  const text = readComposer().text.trim();
+  const command = commandIn(text);
+  const chat = activeChatBody();
+  const requests = waitingApprovals(chat);
+  if (command) {
+    clearComposerText();
+    command();
+  } else if (chat && text && requests.length) void denyWithWords(chat, requests, text);
+  else void sendMessage();
+}
+
+/** The words stay in the box until the agent has them: as the reason, or else as a message. */
+async function denyWithWords(chat: { id: string }, requests: ApprovalRow[], words: string): Promise<void> {
+  const { preparing } = state.composer;
+  if (preparing.has(chat.id)) return;
+  preparing.add(chat.id);
+  const taken = await Promise.all(requests.map((request) => answerApproval(chat, request, "deny", words)));
+  preparing.delete(chat.id);
+
+  const { text, attachments, pastes } = draftOf(chat.id);
+  if (taken.includes(false) || text.trim() !== words) return;
+  const saidItAll =
+    requests.every(({ reasonReaches }) => reasonReaches) && !attachments.length && !pastes.length;
+  if (saidItAll) forgetDraft(chat.id);
+  else if (state.activeChatId === chat.id) await sendMessage();
+}
+
+function commandIn(text: string): (() => void) | undefined {
+  if (MODEL_COMMAND.test(text)) return openModelList;
+  if (MODE_COMMAND.test(text)) return () => switchMode(text.slice(1).toLowerCase());
+  return undefined;
+}
+
+function switchMode(word: string): void {
+  if (!state.modePicker) {
+    flashNote("Modes are off. Turn on the Build and Planner switch in Settings > Agents.");
+    return;
+  }
+  const { id, label } = resolveMode(word);
+  setMode(id);
+  flashNote(
+    word === id
+      ? `Switched to ${label} mode`
+      : `/${word} is now part of ${label} mode. Switched to ${label}.`,
+  );
+}

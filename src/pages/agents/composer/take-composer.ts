@@ -1,0 +1,60 @@
+/** What the composer holds: reading it, taking it as a message, and putting a message back. */
+import { redraw } from "../redraw.ts";
+import { element } from "../shell/frame.ts";
+import { type ComposerMessage, type Draft, state } from "../shell/state.ts";
+import { focusComposer, saveDraft } from "../sidebar/message-box.ts";
+import { composeMessage, paragraphs } from "./composer-message.ts";
+import { composerSettings } from "./composer-settings.ts";
+import { removeQueued } from "./queue.ts";
+
+export function composerBox(): HTMLTextAreaElement {
+  return element<HTMLTextAreaElement>("agentComposerInput")!;
+}
+
+export function readComposer(): Draft {
+  return { text: composerBox().value, attachments: state.attachments, pastes: state.pastes };
+}
+
+export function composerIsEmpty(): boolean {
+  const { text, attachments, pastes } = readComposer();
+  return !/\S/.test(text) && !attachments.length && !pastes.length;
+}
+
+export function fillComposer({ text, attachments, pastes }: Draft): void {
+  composerBox().value = text;
+  state.attachments = attachments;
+  state.pastes = pastes;
+  saveDraft();
+  redraw.composer();
+}
+
+export function clearComposerText(): void {
+  fillComposer({ ...readComposer(), text: "" });
+}
+
+/** Empties the composer into a message. Nothing is taken when it holds nothing that can be sent yet. */
+export function takeComposer(note = ""): ComposerMessage | undefined {
+  const message = composeMessage(readComposer(), composerSettings(), note);
+  if (!message) return undefined;
+
+  const chatId = state.activeChatId ?? "";
+  const taken = state.takenSuggestion;
+  const wordsAlone = !message.attachments.length && !message.pastes.length;
+  message.suggested = wordsAlone && taken?.chatId === chatId && taken.text === message.text;
+  state.takenSuggestion = null;
+  state.suggestions.delete(chatId);
+  fillComposer({ text: "", attachments: [], pastes: [] });
+  return message;
+}
+
+/** Moves a waiting message into the composer, after what is there already. */
+export function editQueued(chatId: string, message: ComposerMessage): void {
+  if (!removeQueued(chatId, message)) return;
+  const { text, attachments, pastes } = readComposer();
+  fillComposer({
+    text: paragraphs(text.trim(), message.text),
+    attachments: [...attachments, ...message.attachments],
+    pastes: [...pastes, ...message.pastes],
+  });
+  focusComposer();
+}
