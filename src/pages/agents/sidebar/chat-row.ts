@@ -1,0 +1,134 @@
+/** One chat as a line of the sidebar. */
+import {
+  agentIconElement,
+  agentRowLabel,
+  setAgentIconState,
+  TamselAgentIcon,
+} from "../../../design/agent-icon.ts";
+import { h } from "../../../design/elements.ts";
+import { chatCategory } from "../../../rules/agent-chat-category.ts";
+import { shownName } from "../../../rules/agent-chat-name.ts";
+import { type ChatDotState, chatDotLabel } from "../../../rules/agent-chat-status.ts";
+import { type ChatRow, state } from "../shell/state.ts";
+import { chatStatus, dotFacts } from "./chat-activity.ts";
+import { toggleBookmark } from "./chat-changes.ts";
+import { chatMenu, deleteChat } from "./chat-menu.ts";
+import { beginChatRename } from "./chat-rename.ts";
+import { setName } from "./fit-names.ts";
+import { type Line, part } from "./lines.ts";
+import { findChat } from "./listed-chats.ts";
+import { setActiveChat } from "./open-chat.ts";
+import { labelButton, rowButton } from "./row-button.ts";
+
+type ChatLook = ReturnType<typeof lookOf>;
+
+interface RowOptions {
+  /** Spoken with the row, in a list whose headings don't say where the chat runs. */
+  location?: string;
+  /** False in a list whose pill marks something else. */
+  marksOpenChat?: boolean;
+}
+
+export function chatLine(chat: ChatRow, { location = "", marksOpenChat = true }: RowOptions): Line<ChatLook> {
+  const isSelected = marksOpenChat && chat.id === state.activeChatId;
+  return {
+    key: chat.id,
+    isSelected,
+    look: () => lookOf(chat, location, isSelected),
+    make: () => makeRow(chat.id),
+    paint: paintRow,
+  };
+}
+
+function lookOf(chat: ChatRow, location: string, isSelected: boolean) {
+  const status = chatStatus(chat);
+  return {
+    name: shownName(chat),
+    kind: chatCategory(chat),
+    status,
+    statusLabel: chatDotLabel(status, chat, dotFacts(chat)),
+    when: rowWhen(chat, status),
+    tooltip: `${chatSubtitle(chat)}\n${chat.cwd}`.trim(),
+    location,
+    bookmarked: chat.bookmarked,
+    isSelected,
+  };
+}
+
+function chatSubtitle(chat: ChatRow): string {
+  const model = state.modelChoices.find(({ id }) => id === chat.coderChoiceId);
+  return [model?.label, chat.branchSlug].filter(Boolean).join("  ") || "chat";
+}
+
+function rowWhen(chat: ChatRow, status: ChatDotState): string {
+  if (status === "waiting") return "Needs you";
+  const at = chat.lastAt || chat.updatedAt;
+  if (!at) return "";
+  const minutes = Math.floor((Date.now() - at) / 60_000);
+  if (minutes < 1) return "now";
+  if (minutes < 60) return `${minutes}m`;
+  const hours = Math.floor(minutes / 60);
+  return hours < 24 ? `${hours}h` : `${Math.floor(hours / 24)}d`;
+}
+
+function makeRow(id: string): HTMLElement {
+  // Each reading of the lists makes new records, and the row outlives them.
+  const withChat =
+    <Values extends unknown[]>(act: (chat: ChatRow, ...values: Values) => unknown) =>
+    (...values: Values) => {
+      const chat = findChat(id);
+      if (chat) act(chat, ...values);
+    };
+  const rename = withChat((chat) => beginChatRename(button, chat));
+
+  const button = h(
+    "button",
+    {
+      type: "button",
+      class: "agent-nav-item agent-list-item",
+      "data-row": true,
+      "data-chat-id": id,
+      click: () => setActiveChat(id),
+    },
+    agentIconElement(null, { id }),
+    h("span", { class: "agent-nav-name agent-item-title" }),
+    h("span", { class: "agent-nav-meta agent-item-when" }),
+  );
+  const actions = [
+    rowButton("agent-row-delete", "trash", withChat(deleteChat)),
+    rowButton("agent-row-star", "star", withChat(toggleBookmark)),
+  ];
+  // Tab stops once a chat. The Right arrow reaches these.
+  for (const action of actions) action.tabIndex = -1;
+  const contextmenu = withChat((chat, event: MouseEvent) => {
+    if (!(event.target instanceof HTMLInputElement)) chatMenu(chat, event, rename);
+  });
+  return h("div", { class: "agent-nav-line agent-list-row", contextmenu }, button, ...actions);
+}
+
+function paintRow(row: HTMLElement, look: ChatLook): void {
+  const { name, kind, status, bookmarked } = look;
+  const button = part(row, ".agent-list-item");
+  button.classList.toggle("active", look.isSelected);
+  button.classList.toggle("is-unread", status === "unread");
+  button.ariaCurrent = look.isSelected ? "true" : null;
+  button.ariaLabel = [agentRowLabel(name, kind, status), look.location].filter(Boolean).join(", ");
+  button.title = look.tooltip;
+
+  const face = part(row, ".t-agent-icon");
+  setAgentIconState(face, status);
+  face.dataset.type = TamselAgentIcon.type(kind);
+  face.title = `${TamselAgentIcon.label(kind)}. ${look.statusLabel}`;
+  setName(part(row, ".agent-item-title"), name);
+  const when = part(row, ".agent-item-when");
+  when.textContent = look.when;
+  when.classList.toggle("is-waiting", status === "waiting");
+
+  labelButton(part(row, ".agent-row-delete"), `Delete ${name}`);
+  const star = labelButton(
+    part(row, ".agent-row-star"),
+    `${bookmarked ? "Remove bookmark from" : "Bookmark"} ${name}`,
+  );
+  star.classList.toggle("is-on", bookmarked);
+  star.ariaPressed = String(bookmarked);
+}

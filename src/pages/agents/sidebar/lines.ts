@@ -1,0 +1,69 @@
+/**
+ * The sidebar's lists are drawn at every turn's start and end, and mostly nothing in them changed. So a line keeps its
+ * element for as long as it is drawn: the focus stays, a face goes on blinking, and a click never lands on a stranger.
+ */
+
+/** A line's look is worked out only when it is drawn, which most lines of a long list never are. */
+export interface Line<Look = unknown> {
+  key: string;
+  /** Drawn even when it is scrolled out of sight. */
+  isSelected?: boolean;
+  /** All that the line shows, as plain data. */
+  look(): Look;
+  /** Runs once, so its handlers must look up what may change. */
+  make(): HTMLElement;
+  /** Runs whenever the look is another. */
+  paint(element: HTMLElement, look: Look): void;
+}
+
+/** Makes the holder's children these lines, in order. Answers whether any of them is new or looks different. */
+export function placeLines(holder: HTMLElement, lines: Line[]): boolean {
+  const before = [...holder.children] as HTMLElement[];
+  const unused = new Map(before.map((element) => [element.dataset.key, element]));
+  const focused = focusedLine(holder);
+  let painted = false;
+
+  const elements = lines.map((line) => {
+    const element = unused.get(line.key) ?? line.make();
+    unused.delete(line.key);
+    painted = repaint(element, line) || painted;
+    return element;
+  });
+
+  for (const element of unused.values()) element.remove();
+  let next = holder.firstElementChild;
+  for (const element of elements) {
+    // An element that is moved loses the focus, so the others move round that one.
+    if (element === next || element === focused) next = element.nextElementSibling;
+    else holder.insertBefore(element, next);
+  }
+
+  if (focused && !focused.isConnected) nearestRow(before, focused)?.focus({ preventScroll: true });
+  return painted;
+}
+
+export function focusedLine(holder: HTMLElement): HTMLElement | undefined {
+  return ([...holder.children] as HTMLElement[]).find((element) => element.contains(document.activeElement));
+}
+
+/** A part that the element was made with. */
+export function part(element: Element, selector: string): HTMLElement {
+  return element.querySelector<HTMLElement>(selector)!;
+}
+
+function repaint(element: HTMLElement, line: Line): boolean {
+  const look = line.look();
+  const signature = JSON.stringify(look);
+  if (element.dataset.look === signature) return false;
+  Object.assign(element.dataset, { key: line.key, look: signature });
+  line.paint(element, look);
+  return true;
+}
+
+/** Of the rows that are still there, the next after a line that went; else the last before it. */
+function nearestRow(before: HTMLElement[], gone: HTMLElement): HTMLElement | undefined {
+  const index = before.indexOf(gone);
+  return [...before.slice(index + 1), ...before.slice(0, index).reverse()]
+    .filter((element) => element.isConnected)
+    .flatMap((element) => element.querySelector<HTMLElement>("[data-row]") ?? [])[0];
+}

@@ -1,0 +1,72 @@
+/** The left bar as a whole. Its dividers and the minimising of its Agents section are bound by the view's shell. */
+import { h } from "../../../design/elements.ts";
+import { iconElement } from "../../../design/icons.ts";
+import { redraw } from "../redraw.ts";
+import { element, viewIsShown } from "../shell/frame.ts";
+import { state } from "../shell/state.ts";
+import { buildAgentsSection, renderSessions } from "./agents-list.ts";
+import { startDefaultAgent } from "./new-agent.ts";
+import { buildProjectsSection, renderSpaces } from "./projects-list.ts";
+
+/** The rows say how many minutes ago a chat spoke. */
+const CLOCK_TICK_MS = 30_000;
+
+export function buildSidebar(): HTMLElement {
+  return h(
+    "nav",
+    { class: "agent-nav-pane", "aria-label": "Projects and agents" },
+    h(
+      "div",
+      { class: "agent-new-row" },
+      h(
+        "button",
+        {
+          id: "agentNewAgentBtn",
+          type: "button",
+          class: "agent-nav-item",
+          "data-tip": "New agent in Default",
+          click: startDefaultAgent,
+        },
+        h("span", { class: "agent-place-mark" }, iconElement("compose")),
+        "New agent",
+      ),
+    ),
+    buildProjectsSection(),
+    h("div", {
+      id: "agentPaneRule",
+      role: "separator",
+      tabindex: 0,
+      "aria-orientation": "horizontal",
+      "aria-label": "Resize the projects list",
+      "data-tip": "Drag to resize. Double-click to reset.",
+    }),
+    buildAgentsSection(),
+    h(
+      "button",
+      {
+        id: "agentBar",
+        type: "button",
+        hidden: true,
+        "aria-expanded": "false",
+        "aria-label": "Show Agents",
+        "data-tip": "Show Agents",
+      },
+      "Agents",
+      h("span", { id: "agentBarMeta" }),
+      iconElement("chevron-down", 14),
+    ),
+  );
+}
+
+export function bindSidebar(): void {
+  setInterval(() => viewIsShown() && redraw.lists(), CLOCK_TICK_MS);
+}
+
+export function renderSidebar(): void {
+  const newAgent = element("agentNewAgentBtn")!;
+  newAgent.parentElement!.hidden = !state.newButton;
+  // Not `disabled`, which would drop the keyboard's focus.
+  newAgent.ariaDisabled = String(state.sidebar.startingDefaultAgent);
+  renderSpaces();
+  renderSessions();
+}
