@@ -27,11 +27,12 @@ export function sanitizeText(value: unknown, options?: { streaming?: boolean }):
   if (!streaming && !needsCleaning(text)) return text;
 
   let fence = "";
-  const lines = text.split("\n").map((line) => {
+  const lines = text.split("\n").map((line, index, all) => {
     const wasOpen = fence;
     fence = fenceAfter(fence, line);
     if (wasOpen || fence) return line;
-    const clean = outsideCodeSpans(line, streaming);
+    // A line that has ended is final. Holding back its colon would move the words when they are saved.
+    const clean = outsideCodeSpans(line, streaming && index === all.length - 1);
     return LONE_MARKER.test(clean) ? "" : clean;
   });
   return lines.join("\n");

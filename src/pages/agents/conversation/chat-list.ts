@@ -1,0 +1,55 @@
+import type { ListedChat } from "../../../contract/records/chat.ts";
+import { redraw } from "../redraw.ts";
+import { type ChatRow, state } from "../shell/state.ts";
+import { chatsForSpace, findChat } from "../sidebar/listed-chats.ts";
+import { setActiveChatId } from "../sidebar/selection.ts";
+import { chatToResume } from "../sidebar/tab-memory.ts";
+import { loadChat } from "./chat-loading.ts";
+import { pruneSplitPanes } from "./chat-panes.ts";
+import { endWelcomeForExistingChats } from "./welcome-state.ts";
+
+/** Reads the chat lists of all projects at once. A project whose list can't be read keeps the rows it had. */
+export async function refreshChats(): Promise<void> {
+  const { listReads } = state.conversation;
+  const number = ++listReads.begun;
+  const listedBefore = new Set(state.chats.map(({ id }) => id));
+  const asked = state.spaces.filter(({ path }) => path);
+  const lists = new Map(
+    await Promise.all(asked.map(async ({ id, path }) => [id, await readList(path)] as const)),
+  );
+  if (number < listReads.taken) return;
+  listReads.taken = number;
+
+  state.chatListErrors = state.spaces.filter(({ id }) => lists.get(id) === null);
+  state.chats = state.spaces
+    .flatMap(({ id }) => rowsOf(id, lists.get(id), listedBefore))
+    .sort((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0));
+  endWelcomeForExistingChats();
+  pruneSplitPanes();
+  replaceLostChat();
+  redraw.lists();
+}
+
+async function readList(repoPath: string): Promise<ListedChat[] | null> {
+  const answer = await window.zpAgent.chatList({ repoPath }).catch(() => null);
+  return answer?.ok ? answer.chats : null;
+}
+
+function rowsOf(
+  spaceId: string,
+  read: ListedChat[] | null | undefined,
+  listedBefore: Set<string>,
+): ChatRow[] {
+  const held = chatsForSpace(spaceId);
+  if (!read) return held;
+  const madeMeanwhile = held.filter(({ id }) => !listedBefore.has(id) && !read.some((row) => row.id === id));
+  return [...madeMeanwhile, ...read.map((row) => ({ ...row, spaceId }))];
+}
+
+function replaceLostChat(): void {
+  if (!state.activeChatId || findChat(state.activeChatId)) return;
+  const chatId = chatToResume(state.activeSpaceId)?.id ?? null;
+  setActiveChatId(chatId);
+  redraw.all();
+  if (chatId && !state.chatById.has(chatId)) void loadChat(chatId);
+}

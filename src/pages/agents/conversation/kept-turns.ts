@@ -1,0 +1,50 @@
+/** A chat's messages are replaced when they change, never edited, so a turn of the same objects looks the same. */
+import type { OpenedChat } from "../../../contract/records/chat.ts";
+import type { Turn } from "../../../rules/turns.ts";
+import { state } from "../shell/state.ts";
+import { KeptRows, sameItems } from "../turns/kept-rows.ts";
+import { renderTurn } from "../turns/render-turn.ts";
+
+export interface DrawnTurn {
+  turn: Turn;
+  running: boolean;
+  waiting: boolean;
+  nodes: HTMLElement[];
+  rows: KeptRows;
+}
+
+/** Draws the turns that are not in `drawn` as they are now. One that changed still keeps the rows that did not. */
+export function drawTurns(turns: Turn[], chat: OpenedChat, drawn: DrawnTurn[]): DrawnTurn[] {
+  const live = state.streamingByChat.get(chat.id);
+  const idle = !live && !state.answering.has(chat.id);
+  const earlier = new Map(drawn.map((entry) => [firstId(entry.turn), entry]));
+
+  return turns.map((turn) => {
+    const newest = turn === turns.at(-1);
+    const running = newest && !idle && !turn.meta;
+    const waiting = newest && idle && state.backgroundWaitByChat.has(chat.id);
+    const kept = earlier.get(firstId(turn));
+    earlier.delete(firstId(turn));
+    if (kept && !running && !kept.running && kept.waiting === waiting && sameTurn(kept.turn, turn))
+      return kept;
+
+    const rows = new KeptRows(kept?.rows);
+    const nodes = renderTurn(turn, { chat, rows, running, waiting, live: running ? live : undefined });
+    return { turn, running, waiting, nodes, rows };
+  });
+}
+
+function firstId({ user, items, meta }: Turn): string | undefined {
+  return (user ?? items[0] ?? meta)?.id;
+}
+
+function sameTurn(one: Turn, other: Turn): boolean {
+  return (
+    one.user === other.user && sameItems(one.items, other.items) && sameItems(closings(one), closings(other))
+  );
+}
+
+/** The closing message of a merged turn is a new copy at every cut; those of its stretches are not. */
+function closings(turn: Turn) {
+  return (turn.segments ?? [turn]).map(({ meta }) => meta);
+}

@@ -1,0 +1,20 @@
+import { redraw } from "../redraw.ts";
+import type { PaneView } from "./pane-view.ts";
+
+/** The least time between two paints of one pane's words. */
+const PAINT_GAP_MS = 50;
+
+/** A text that is slow to draw is painted less often, so that it never takes more than this share of the time. */
+const MOST_BUSY = 0.25;
+
+/** Paints the note being written, and asks for another paint while words still wait to be let out. */
+export function paintLiveReply(view: PaneView): void {
+  const note = view.liveNote;
+  if (!note) return;
+  const started = performance.now();
+  const moreWaits = note.paint();
+  // Reading the height lays the new words out, which is most of what they cost.
+  void view.column.offsetHeight;
+  view.nextStreamPaint = started + Math.max(PAINT_GAP_MS, (performance.now() - started) / MOST_BUSY);
+  if (moreWaits) redraw.words(note.live.chatId);
+}

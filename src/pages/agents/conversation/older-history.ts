@@ -1,0 +1,63 @@
+import { h } from "../../../design/elements.ts";
+import { spinnerElement } from "../../../design/markup.ts";
+import { redraw } from "../redraw.ts";
+import { flashNote } from "../shell/notes.ts";
+import type { Pane } from "../shell/panes.ts";
+import { state } from "../shell/state.ts";
+import { addressOf } from "../sidebar/listed-chats.ts";
+import { PAGE_EXCHANGES } from "./chat-loading.ts";
+
+/** How near the top the view has to come for the earlier page to be read. */
+const OLDER_HISTORY_EDGE = 80;
+
+/** The strip above the oldest exchange held. It is as tall at rest as with its spinner, so nothing under it shifts. */
+export function olderHistorySlot(chatId: string): HTMLElement {
+  const slot = h("div", { class: "agent-older-history", role: "status", "data-older-history": chatId });
+  showOlderLoading(slot, state.conversation.olderLoads.has(chatId));
+  return slot;
+}
+
+/** A conversation too short to scroll is at its top too. A hidden one is nowhere. */
+export function loadOlderAtTop(owner: Pane): void {
+  const { clientHeight, scrollTop } = owner.view.scroller;
+  if (clientHeight && scrollTop < OLDER_HISTORY_EDGE) void loadOlderMessages(owner);
+}
+
+/** Reads the exchanges before those held. The draw that follows keeps the reader's line where it is. */
+export async function loadOlderMessages(owner: Pane): Promise<void> {
+  const { olderLoads } = state.conversation;
+  const address = addressOf(owner.shownChatId ?? "");
+  const body = address && state.chatById.get(address.chatId);
+  if (!address || !body?.historyBefore || olderLoads.has(body.id)) return;
+
+  setLoading(owner, body.id, true);
+  const answer = await window.zpAgent
+    .chatOpen({ ...address, exchangeLimit: PAGE_EXCHANGES, beforeMessageId: body.historyBefore })
+    .catch(() => null);
+  setLoading(owner, body.id, false);
+
+  // The chat was read again or rewound meanwhile, and what that removed must not come back.
+  if (state.chatById.get(body.id) !== body) return;
+  if (!answer?.ok) {
+    if (owner.shownChatId === body.id)
+      flashNote(answer?.error || "Could not load earlier messages.", "error");
+    return;
+  }
+  const held = new Set(body.messages.map(({ id }) => id));
+  body.messages = [...answer.chat.messages.filter(({ id }) => !held.has(id)), ...body.messages];
+  body.historyBefore = answer.chat.historyBefore;
+  redraw.chatLive(body.id);
+}
+
+function setLoading(owner: Pane, chatId: string, loading: boolean): void {
+  state.conversation.olderLoads[loading ? "add" : "delete"](chatId);
+  const slot = owner.view.column.firstElementChild;
+  if (slot instanceof HTMLElement && slot.dataset.olderHistory === chatId) showOlderLoading(slot, loading);
+}
+
+function showOlderLoading(slot: HTMLElement, loading: boolean): void {
+  slot.classList.toggle("is-loading", loading);
+  slot.ariaBusy = loading ? "true" : null;
+  slot.ariaLabel = loading ? "Loading earlier messages" : null;
+  slot.replaceChildren(...(loading ? [spinnerElement("sm")] : []));
+}

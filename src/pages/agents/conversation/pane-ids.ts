@@ -1,0 +1,19 @@
+/** Every pane has the same parts under the same ids. Only the focused one wears them; the others put them aside. */
+
+/** Made from a message's id, so no two panes can have the same: a chat is never shown twice. */
+const OWN_ID = /^agent(?:Turn|Row|State)-/;
+
+export function demoteIds(root: HTMLElement): void {
+  for (const part of root.querySelectorAll<HTMLElement>("[id]")) {
+    if (OWN_ID.test(part.id)) continue;
+    part.dataset.paneId = part.id;
+    part.removeAttribute("id");
+  }
+}
+
+export function promoteIds(root: HTMLElement): void {
+  for (const part of root.querySelectorAll<HTMLElement>("[data-pane-id]")) {
+    part.id = part.dataset.paneId!;
+    delete part.dataset.paneId;
+  }
+}

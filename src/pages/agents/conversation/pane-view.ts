@@ -1,0 +1,79 @@
+import type { KeptRows } from "../turns/kept-rows.ts";
+import type { DrawnTurn } from "./kept-turns.ts";
+import type { LiveNote } from "./live-note.ts";
+
+/** One pane's conversation: its parts, what is drawn in them, and where the reader is. */
+export interface PaneView {
+  scroller: HTMLElement;
+  /** The list of messages. */
+  column: HTMLElement;
+  /** The layer over the conversation that says what is missing. */
+  empty: HTMLElement;
+  jumpButton: HTMLElement;
+
+  /** The turns of the last draw. */
+  turnDom: DrawnTurn[];
+  /** What stands above and below the turns. */
+  edgeRows: KeptRows | undefined;
+  liveNote: LiveNote | null;
+  /** Streamed words are not painted again before this time. */
+  nextStreamPaint: number;
+
+  /** The view goes with the newest line. */
+  following: boolean;
+  /** Where the view is known to be. A scroll event that finds it there is only the echo of our own move. */
+  selfScrollTop: number;
+  /** The scroller's size as last seen, and the conversation's height at our last move. */
+  scrollSize: string;
+  scrollHeight: number;
+  followObserver: ResizeObserver | null;
+
+  /** The next frame of the glide under way. */
+  glide: { frame: number; timed: boolean } | null;
+  hold: Hold | null;
+  shrink: Animation | null;
+  turnFold: TurnFold | null;
+}
+
+/** Keeps the view still between the end of a stopped turn and the arrival of the message it was stopped for. */
+export interface Hold {
+  chatId: string;
+  top: number;
+  height: number;
+  landed: boolean;
+  timer: number;
+  /** Made for a message that is sent past a job wait. */
+  jobHandoff?: boolean;
+}
+
+/** A finished turn's work on its way into the Activity line. */
+export interface TurnFold {
+  shell: HTMLElement;
+  answer: HTMLElement;
+  /** Where on screen the answer is held. */
+  answerTop: number;
+  animations: Animation[];
+}
+
+export function createPaneView(root: HTMLElement): PaneView {
+  const part = (id: string) => root.querySelector<HTMLElement>(`#${id}`)!;
+  return {
+    scroller: part("agentChatScroll"),
+    column: part("agentChatMessages"),
+    empty: part("agentEmptyState"),
+    jumpButton: part("agentJumpLatest"),
+    turnDom: [],
+    edgeRows: undefined,
+    liveNote: null,
+    nextStreamPaint: 0,
+    following: true,
+    selfScrollTop: 0,
+    scrollSize: "",
+    scrollHeight: 0,
+    followObserver: null,
+    glide: null,
+    hold: null,
+    shrink: null,
+    turnFold: null,
+  };
+}

@@ -1,0 +1,39 @@
+/** A row makes its entrance once. Drawn again meanwhile, it goes on from where it had got to. */
+import { motionScale, reducedMotion } from "../../../design/motion.ts";
+import type { Entrance } from "../shell/live-turn.ts";
+import { state } from "../shell/state.ts";
+
+/** Longer than any entrance, so one under way is never forgotten. */
+export const RISE_KEEP_MS = 1500;
+
+export const EASE_OUT = "cubic-bezier(0, 0, 0.2, 1)";
+
+const RISE_MS = 150;
+const REPLY_RISE_MS = 300;
+const FADE_MS = 200;
+
+/** For a message that landed live. One that was read from the chat is drawn still. */
+export function riseIn(row: HTMLElement, messageId: string): HTMLElement {
+  const { risingSince } = state.conversation;
+  const now = performance.now();
+  if (state.arriving.delete(messageId)) risingSince.set(messageId, now);
+  for (const [id, at] of risingSince) if (now - at > RISE_KEEP_MS) risingSince.delete(id);
+  const at = risingSince.get(messageId);
+  if (at !== undefined) enter(row, now - at, RISE_MS);
+  return row;
+}
+
+/** One entrance runs across a reply's streamed words, every redraw, and the saved text that replaces them. */
+export function replyRiseIn(row: HTMLElement, arrival: Entrance | undefined): void {
+  if (!arrival) return;
+  arrival.at ??= performance.now();
+  enter(row, performance.now() - arrival.at, REPLY_RISE_MS);
+}
+
+function enter(row: HTMLElement, elapsed: number, length: number): void {
+  const still = reducedMotion();
+  const duration = (still ? FADE_MS : length) * motionScale();
+  if (elapsed >= duration) return;
+  const from = { opacity: 0, translate: still ? "none" : "0 8px", offset: 0 };
+  row.animate([from], { duration, delay: -elapsed, easing: EASE_OUT });
+}

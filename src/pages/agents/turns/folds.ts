@@ -1,0 +1,45 @@
+import { h } from "../../../design/elements.ts";
+import { iconElement } from "../../../design/icons.ts";
+import { state } from "../shell/state.ts";
+
+/** Bubbles up from whatever the reader has just opened or shut. */
+export const FOLD_TOGGLED = "agent-fold-toggled";
+
+interface Fold {
+  /** Under which the reader's choice outlasts a redraw. */
+  key: string;
+  className: string;
+  summary: (Node | string)[];
+  /** Built at the first opening: a long chat has hundreds of folds, and most stay shut. */
+  body?: () => Node;
+  openAtFirst?: boolean;
+}
+
+/** A line that opens in place. */
+export function fold({ key, className, summary, body, openAtFirst = false }: Fold): HTMLDetailsElement {
+  const head = h("summary", { click: toggle }, ...summary, foldChevron());
+  const details = h("details", { class: `agent-fold ${className}` }, head);
+  setOpen(state.toolGroupOpen.get(key) ?? openAtFirst);
+  return details;
+
+  function setOpen(open: boolean): void {
+    if (open && body && !head.nextSibling) details.append(body());
+    details.open = open;
+  }
+
+  // By hand, because the browser's own event comes late and can't tell the reader from the drawing.
+  function toggle(event: Event): void {
+    event.preventDefault();
+    setOpen(!details.open);
+    state.toolGroupOpen.set(key, details.open);
+    announceToggle(details);
+  }
+}
+
+export function announceToggle(row: HTMLElement): void {
+  row.dispatchEvent(new Event(FOLD_TOGGLED, { bubbles: true }));
+}
+
+export function foldChevron(): Element {
+  return iconElement("chevron-right", 12, "agent-fold-chevron");
+}

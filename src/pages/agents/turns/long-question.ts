@@ -1,0 +1,52 @@
+/** A long message of the person's is clipped to what fits the pane, and opens in place. */
+import { h } from "../../../design/elements.ts";
+import { state } from "../shell/state.ts";
+import { announceToggle } from "./folds.ts";
+
+/** More than the tallest clipped bubble shows. The rest of a pasted log is laid out only when it is asked for. */
+const CLIPPED_CHARS = 12_000;
+const SPOKEN_CHARS = 80;
+
+const QUESTION_BUTTON = {
+  more: { label: "View more", spoken: "Show all of question" },
+  less: { label: "View less", spoken: "Show less of question" },
+};
+
+/** The text, and the button under it that stays hidden until `fitQuestionPreviews` finds it needed. */
+export function questionText(text: string, key: string): HTMLElement[] {
+  const { questionOpen } = state.conversation;
+  const words = h("div", { class: "agent-question", dir: "auto" });
+  const button = h("button", { type: "button", class: "agent-question-more", hidden: true, click: toggle });
+  show(questionOpen.has(key));
+  return [words, button];
+
+  function show(open: boolean): void {
+    const { label, spoken } = QUESTION_BUTTON[open ? "less" : "more"];
+    words.textContent = open ? text : text.slice(0, CLIPPED_CHARS);
+    words.classList.toggle("is-open", open);
+    button.textContent = label;
+    button.ariaLabel = `${spoken}: ${text.slice(0, SPOKEN_CHARS)}`;
+    button.ariaExpanded = String(open);
+  }
+
+  function toggle(): void {
+    const open = !questionOpen.delete(key);
+    if (open) questionOpen.add(key);
+    show(open);
+    if (!open) words.parentElement?.scrollIntoView({ block: "nearest" });
+    announceToggle(words);
+  }
+}
+
+export function fitQuestionPreviews(column: HTMLElement): void {
+  const texts = [...column.querySelectorAll(":scope > .agent-msg-user-row .agent-question")];
+  // All are measured before any is changed, so the page lays out once.
+  const needed = texts.map(
+    (text) =>
+      text.classList.contains("is-open") ||
+      text.scrollHeight > text.clientHeight + 1 ||
+      text.textContent.length >= CLIPPED_CHARS,
+  );
+  for (const [index, text] of texts.entries())
+    text.nextElementSibling?.toggleAttribute("hidden", !needed[index]);
+}

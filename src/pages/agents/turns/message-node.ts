@@ -1,0 +1,45 @@
+import type { OpenedChat } from "../../../contract/records/chat.ts";
+import { h } from "../../../design/elements.ts";
+import { iconElement } from "../../../design/icons.ts";
+import { isReport } from "../../../rules/turns.ts";
+import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../shell/live-turn.ts";
+import { approvalNode } from "./approval-node.ts";
+import { closingLine } from "./closing-line.ts";
+import { replyRiseIn } from "./entrances.ts";
+import { helperRow } from "./helper-row.ts";
+import { renderMarkdown } from "./markdown/blocks.ts";
+import { planRow } from "./plan-row.ts";
+import { fadeSavedWords } from "./stream-fade.ts";
+import { thinkingRow } from "./thinking-row.ts";
+import { toolRow } from "./tool-row.ts";
+import { reportLine, userRow } from "./user-row.ts";
+
+/** A fresh element for one saved message. A kind that has no look of its own is drawn as the agent's text. */
+export function messageNode(message: ShownMessage, chat: OpenedChat): HTMLElement {
+  if (message.role === "user") return isReport(message) ? reportLine(message) : userRow(message, chat);
+  switch (message.kind) {
+    case "approval":
+      return approvalNode(message, chat);
+    case "meta":
+      return closingLine(message);
+    case "tool":
+      return toolRow(message);
+    case "thinking":
+      return thinkingRow(message, chat.id);
+    case "agent":
+      return helperRow(message, chat.id);
+    case "plan":
+      return planRow(message.plan);
+    case "error":
+      return h("div", { class: "agent-msg-error" }, iconElement("warning"), h("p", {}, message.text));
+    default:
+      return answerNode(message);
+  }
+}
+
+function answerNode(message: ShownMessage): HTMLElement {
+  const block = h("div", { class: "agent-msg-text" }, renderMarkdown(message.text));
+  fadeSavedWords(block, message[STREAM_FADE]);
+  replyRiseIn(block, message[REPLY_ARRIVAL]);
+  return block;
+}

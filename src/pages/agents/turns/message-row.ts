@@ -1,0 +1,33 @@
+import type { OpenedChat } from "../../../contract/records/chat.ts";
+import type { ChatMessage } from "../../../contract/records/chat-message.ts";
+import { isAgentText } from "../../../rules/turn-answer.ts";
+import type { LiveTurn } from "../shell/live-turn.ts";
+import { riseIn } from "./entrances.ts";
+import type { KeptRows } from "./kept-rows.ts";
+import { messageNode } from "./message-node.ts";
+
+/** What one turn is drawn with. */
+export interface TurnDrawing {
+  chat: OpenedChat;
+  rows: KeptRows;
+  running?: boolean;
+  /** The streamed words of the running turn. */
+  live?: LiveTurn;
+  /** The agent goes on when the work it left running reports back, so a last note doesn't mean that it stopped. */
+  waiting?: boolean;
+}
+
+/** The row of a saved message: the one from the turn's last draw, unless the message changed. */
+export function messageRow(message: ChatMessage, { chat, rows, running }: TurnDrawing): HTMLElement {
+  // A card can be answered only while its turn runs.
+  const sources = [sourceOf(message), message.kind === "approval" && running];
+  return rows.keep(message.id, sources, () => {
+    const row = messageNode(message, chat);
+    return running || message.role === "user" ? riseIn(row, message.id) : row;
+  });
+}
+
+/** The parts of a text are new records each time it is split, so they are known by their words. */
+export function sourceOf(message: ChatMessage): unknown {
+  return isAgentText(message) ? message.text : message;
+}

@@ -1,0 +1,99 @@
+/** While a turn runs it is a timeline. Once it is finished, its work folds into one line and the answer stands alone. */
+import type { ChatMessage } from "../../../contract/records/chat-message.ts";
+import { h } from "../../../design/elements.ts";
+import { isLeakedBlock } from "../../../rules/response-parts.ts";
+import { isAgentText, turnAnswer } from "../../../rules/turn-answer.ts";
+import { turnInOrder, visibleTurnItems } from "../../../rules/turn-order.ts";
+import type { Turn } from "../../../rules/turns.ts";
+import { state } from "../shell/state.ts";
+import { messageRow, sourceOf, type TurnDrawing } from "./message-row.ts";
+import { timelineRows } from "./timeline.ts";
+import { appendTurnFooter } from "./turn-footer.ts";
+import { workFold } from "./work-fold.ts";
+
+const LAST_NOTE_NOTICE = "This is the agent's last note. It stopped before writing a final answer.";
+const NO_ANSWER_NOTICE = "No final answer was returned. Open Activity to read what it did.";
+
+/** What the agent did between two messages of the person's. */
+interface Stretch {
+  opener: ChatMessage | null;
+  parts: ChatMessage[];
+}
+
+export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
+  const segments = turn.segments ?? [turn];
+  // The agent went on from every segment but the last, so none of those has stopped.
+  const continued = { chat: drawing.chat, rows: drawing.rows, waiting: true };
+  const rows = segments.flatMap((segment) =>
+    segmentRows(segment, segment === segments.at(-1) ? drawing : continued),
+  );
+  if (!turn.meta) return rows;
+
+  const footer = h("div", { class: "agent-turn-footer" });
+  appendTurnFooter(footer, turn, drawing.chat);
+  return [...rows, footer];
+}
+
+function segmentRows(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
+  const parts = visibleTurnItems(turnInOrder(withoutPlanUpkeep(turn.items)));
+  if (drawing.running)
+    return [...(turn.user ? [messageRow(turn.user, drawing)] : []), ...timelineRows(parts, drawing)];
+
+  const stretches: Stretch[] = [{ opener: turn.user, parts: [] }];
+  for (const part of parts) {
+    if (part.role === "user") stretches.push({ opener: part, parts: [] });
+    else stretches.at(-1)?.parts.push(part);
+  }
+  return stretches.flatMap((stretch) => [
+    ...(stretch.opener ? [messageRow(stretch.opener, drawing)] : []),
+    ...stretchRows(stretch, turn, drawing, stretch === stretches.at(-1) && turn.meta !== null),
+  ]);
+}
+
+/** Only the newest state of a plan is drawn, and none of the calls that merely kept it. */
+function withoutPlanUpkeep(items: ChatMessage[]): ChatMessage[] {
+  const plan = items.findLast((item) => item.kind === "plan" && item.plan?.steps);
+  return items.filter((item) =>
+    item.kind === "plan" ? item === plan : !(item.kind === "tool" && item.planCall),
+  );
+}
+
+function stretchRows(
+  { opener, parts }: Stretch,
+  turn: Turn,
+  drawing: TurnDrawing,
+  closesTurn: boolean,
+): HTMLElement[] {
+  const { answer, work, shown } = turnAnswer(parts);
+  const unanswered = closesTurn && !answer.length;
+  const notes = unanswered ? work.filter(isAgentText) : [];
+  const lastNote = notes.findLast((note) => !isLeakedBlock(note));
+  const folded = work.filter((item) => item !== lastNote);
+  const notice = (words: string) => (drawing.waiting ? [] : [h("p", { class: "agent-turn-notice" }, words)]);
+  const shownRow = (message: ChatMessage) => {
+    const row = messageRow(message, drawing);
+    row.classList.remove("agent-note", "is-newest");
+    row.classList.toggle("agent-turn-answer", isAgentText(message));
+    return row;
+  };
+
+  return [
+    ...(folded.length ? [activityRow(folded, (opener ?? parts[0])!.id, turn, drawing)] : []),
+    ...(lastNote ? [shownRow(lastNote), ...notice(LAST_NOTE_NOTICE)] : []),
+    ...shown.map(shownRow),
+    ...(notes.length && !lastNote ? notice(NO_ANSWER_NOTICE) : []),
+  ];
+}
+
+function activityRow(
+  work: ChatMessage[],
+  openerId: string,
+  { meta }: Turn,
+  { chat, rows }: TurnDrawing,
+): HTMLElement {
+  const key = `${chat.id}:work:${openerId}`;
+  const openAtFirst = meta !== null && state.steeredTurns.has(meta.id);
+  return rows.keep(key, [openAtFirst, ...work.map(sourceOf)], () =>
+    workFold(work, chat, { key, openAtFirst }),
+  );
+}

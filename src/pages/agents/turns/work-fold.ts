@@ -1,0 +1,21 @@
+import type { OpenedChat } from "../../../contract/records/chat.ts";
+import type { ChatMessage } from "../../../contract/records/chat-message.ts";
+import { h } from "../../../design/elements.ts";
+import { fold } from "./folds.ts";
+import { KeptRows } from "./kept-rows.ts";
+import { timelineRows } from "./timeline.ts";
+
+/** A finished turn's work as one line, which opens on the timeline that was watched while it ran. */
+export function workFold(
+  work: ChatMessage[],
+  chat: OpenedChat,
+  look: { key: string; openAtFirst: boolean },
+): HTMLElement {
+  const tools = work.filter(({ kind }) => kind === "tool").length;
+  return fold({
+    ...look,
+    className: "agent-turn-work",
+    summary: [tools ? `Activity · ${tools} ${tools === 1 ? "tool" : "tools"}` : "Activity"],
+    body: () => h("div", { class: "agent-fold-body" }, ...timelineRows(work, { chat, rows: new KeptRows() })),
+  });
+}
