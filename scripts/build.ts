@@ -37,6 +37,11 @@ const script = (name: string, file: string, folder: string): BuildOptions => ({
   sourcemap: false,
 });
 
+const hostScripts = [
+  script("script", "platform/chromium/page/transport.ts", "host"),
+  script("script", "platform/chromium/page/window.ts", "host"),
+];
+
 /** The window's icon, which the host shows before any page is there. */
 const icon: BuildOptions = {
   ...shared,
@@ -88,14 +93,13 @@ function everything(): BuildOptions[] {
     icon,
     fonts,
     pages(),
-    script("script", "platform/chromium/page/transport.ts", "host"),
-    script("script", "platform/chromium/page/window.ts", "host"),
+    ...hostScripts,
     ...bridges.map((file) => script("bridge", file, "bridges")),
   ];
 }
 
 export async function build(): Promise<void> {
-  await Promise.all(everything().map((options) => bundle({ ...options, plugins: [place()] })));
+  await buildAll(everything());
 }
 
 /** The design library is no part of the app, so it is built only for who asks. It lands among the pages. */
@@ -103,13 +107,17 @@ export async function buildLibrary(): Promise<void> {
   const entryPoints = ["start.ts", "library.css", "library.html"].map((file) =>
     join(SOURCE, "design/library", file),
   );
-  await bundle({ ...pages(), entryPoints, outbase: join(SOURCE, "design"), plugins: [place()] });
+  await buildAll([{ ...pages(), entryPoints, outbase: join(SOURCE, "design") }, icon, ...hostScripts]);
 }
 
 /** Builds again after every change, and tells when that made a difference. */
 export async function watch(changed: () => void): Promise<void> {
   for (const options of everything())
     await (await context({ ...options, plugins: [place(changed)] })).watch();
+}
+
+async function buildAll(tasks: BuildOptions[]): Promise<void> {
+  await Promise.all(tasks.map((options) => bundle({ ...options, plugins: [place()] })));
 }
 
 function place(changed = () => {}): Plugin {

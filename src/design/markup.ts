@@ -15,7 +15,7 @@ export const ringElement = (fraction?: number, cls?: string): SVGSVGElement =>
 
 export function spinner(size: SpinnerSize = "", cls = ""): string {
   const spokes = Array.from({ length: SPOKES }, (_, index) => {
-    const opacity = (0.22 + (0.78 * (index + 1)) / SPOKES).toFixed(2);
+    const opacity = (0.22 + 0.78 * ((index + 1) / SPOKES)).toFixed(2);
     const turn = (index * 360) / SPOKES;
     return `<line x1="10" y1="2.6" x2="10" y2="6.2" transform="rotate(${turn} 10 10)" opacity="${opacity}"/>`;
   });

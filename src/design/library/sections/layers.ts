@@ -143,7 +143,7 @@ export const badges: Section = {
         badge("On device", "ai"),
         badge("Beta", "outline"),
         '<span class="t-separator t-separator--vertical"></span>',
-        '<span class="t-avatar t-avatar--sm">NO</span><span class="t-avatar">NO</span><span class="t-avatar t-avatar--lg">NO</span>',
+        '<span class="t-avatar t-avatar--sm">AO</span><span class="t-avatar">AO</span><span class="t-avatar t-avatar--lg">AO</span>',
       )}
       <hr class="t-separator">
       ${pageAlert("", "info", "A new version is ready", "It is installed the next time you quit.")}
@@ -163,7 +163,7 @@ export const badges: Section = {
           )}</div>
         </div>`,
         `<div class="t-hover-card stack">
-          ${row('<span class="t-avatar">NO</span>', '<div><strong>Nadia Okafor</strong><div class="muted">Harbour team</div></div>')}
+          ${row('<span class="t-avatar">AO</span>', '<div><strong>Ada Okafor</strong><div class="muted">Harbour team</div></div>')}
           <span>Started this chat on Tuesday, in the worktree for the checkout.</span>
         </div>`,
       ),

@@ -26,7 +26,7 @@ const bar = (classes: string, id = "") =>
   `<div class="t-bar ${classes}" ${id && `id="${id}"`}><span class="t-bar__fill"></span></div>`;
 
 const titled = (title: string, markup: string) =>
-  `<div class="stack stack--wide">${caption(title)}${markup}</div>`;
+  `<div class="stack stack--wide titled">${caption(title)}${markup}</div>`;
 
 export const progress: Section = {
   id: "progress",

@@ -1,0 +1,31 @@
+/** Opens the design library in a window of the app's own desktop layer. It may run beside the app. */
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { stop } from "esbuild";
+import { hostOs } from "../src/base/system.ts";
+import { hasDisplay, openDesktop } from "../src/core/open-desktop.ts";
+import { provideBrowser } from "./browser.ts";
+import { BUILD, buildLibrary } from "./build.ts";
+
+await Promise.all([provideBrowser(), buildLibrary()]);
+await stop();
+
+const dataDir = mkdtempSync(join(tmpdir(), "tamsel-library-"));
+process.on("exit", () => rmSync(dataDir, { recursive: true, force: true }));
+
+const { env } = process;
+const os = hostOs();
+const { app, windows } = openDesktop(
+  { os, env, version: "0.0.0", buildFolder: BUILD },
+  dataDir,
+  console.error,
+);
+await app.whenReady();
+windows
+  .create({ title: "Tamsel Design library", width: 1240, height: 900, minWidth: 820, minHeight: 480 })
+  .addView(windows.createPage({ kind: "library", file: "library/library.html" }));
+
+windows.onAllClosed(() => app.quit());
+for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => app.quit());
+if (!hasDisplay({ os, env })) console.log("The library runs without a window. Ctrl+C ends it.");
