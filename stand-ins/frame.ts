@@ -7,13 +7,13 @@
  * - What it does is a scenario, the JSON file that TAMSEL_STAND_IN_SCENARIO names, with each program's steps:
  *   {"claude": [{"wait": "hello"}, {"print": {"type": "result"}}, {"end": 0}]}
  *   When the file changes, a stand-in that waits goes on with the first step it has there then. So a test can
- *   steer a program that runs.
+ *   steer a program that runs. An agent CLI also takes a script of whole turns: see `agent-cli/script.ts`.
  * - What it was given it adds to the file that TAMSEL_STAND_IN_LOG names, one JSON record a line.
  * - Tests use neither file themselves: `stage.ts` writes the one and reads the other.
  */
 import { createHash } from "node:crypto";
 import { EventEmitter, once } from "node:events";
-import { appendFileSync, readFileSync, watch } from "node:fs";
+import { appendFileSync, existsSync, readFileSync, watch, writeFileSync } from "node:fs";
 import { basename, dirname } from "node:path";
 import { createInterface } from "node:readline";
 
@@ -36,6 +36,9 @@ export interface Start {
 
 export type LogRecord = { program: string; pid: number } & ({ start: Start } | { input: string });
 
+/** In a scenario, beside the programs: how many the test has played so far. */
+export const TAKE = "#";
+
 const program = basename(process.argv[1] ?? "", ".ts");
 const scenarioFile = process.env.TAMSEL_STAND_IN_SCENARIO;
 
@@ -52,7 +55,7 @@ export function begin({ variables }: { variables: string[] }): string[] {
 
 /** Does what the scenario says, to its end. */
 export async function playScenario(): Promise<void> {
-  if (readSteps() === undefined) {
+  if (!Array.isArray(scenarioPart())) {
     console.error(`This is a stand-in for ${program}, and no scenario says what it does.`);
     process.exitCode = 1;
     return;
@@ -109,9 +112,40 @@ export async function playScenario(): Promise<void> {
   }
 }
 
-/** This program's part of the scenario, as text. */
 function readSteps(): string | undefined {
-  return scenarioFile && JSON.stringify(JSON.parse(readFileSync(scenarioFile, "utf8"))[program]);
+  return JSON.stringify(scenarioPart());
+}
+
+/** Whether a test runs this program, and not a person. */
+export function isStaged(): boolean {
+  return Boolean(scenarioFile);
+}
+
+/** This program's part of the scenario as it is now. */
+export function scenarioPart(): unknown {
+  return readScenario()[program];
+}
+
+/** True for only one of all the program's runs, until the test plays a new scenario. */
+export function claim(what: string): boolean {
+  try {
+    writeFileSync(`${scenarioFile}.${readScenario()[TAKE]}.${program}.${what}`, "", { flag: "wx" });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function isReleased(gate: string): boolean {
+  return existsSync(gateFile(scenarioFile ?? "", gate));
+}
+
+export function gateFile(scenario: string, gate: string): string {
+  return `${scenario}.gate-${encodeURIComponent(gate)}`;
+}
+
+function readScenario(): Record<string, unknown> {
+  return scenarioFile ? JSON.parse(readFileSync(scenarioFile, "utf8")) : {};
 }
 
 /** Stands for a secret in the log, so that a test can tell which one a program got. */
@@ -123,7 +157,7 @@ function isSecret(variable: string): boolean {
   return /key|token|secret|password|credential|auth/i.test(variable);
 }
 
-function log(record: { start: Start } | { input: string }): void {
+export function log(record: { start: Start } | { input: string }): void {
   const file = process.env.TAMSEL_STAND_IN_LOG;
   const entry: LogRecord = { program, pid: process.pid, ...record };
   if (file) appendFileSync(file, `${JSON.stringify(entry)}\n`);

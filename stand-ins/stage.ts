@@ -11,7 +11,8 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
-import type { LogRecord, Start, Step } from "./frame.ts";
+import type { AgentScript } from "./agent-cli/script.ts";
+import { gateFile, type LogRecord, type Start, type Step, TAKE } from "./frame.ts";
 import { makeLaunchers } from "./launchers.ts";
 
 /** One run of a program. */
@@ -22,8 +23,10 @@ export interface Call extends Start {
 export interface Stage {
   /** Lie over the process's own. HOME is a fresh folder, and stand-ins come before this computer's programs. */
   readonly env: Record<string, string>;
-  /** The steps of each program, by its name. Programs that run and wait go on with theirs. */
-  play(scenario: Record<string, Step[]>): void;
+  /** What each program does, by its name. Programs that run go on with theirs, and a script's turns begin anew. */
+  play(scenario: Record<string, Step[] | AgentScript>): void;
+  /** Lets every `until` of that name pass, from now on. */
+  release(gate: string): void;
   /** Every run of a program so far, oldest first. */
   calls(program: string): Call[];
   close(): void;
@@ -35,6 +38,7 @@ export function openStage(): Stage {
   const scenario = join(folder, "scenario.json");
   const log = join(folder, "log.jsonl");
   const launchers = makeLaunchers();
+  let takes = 0;
   mkdirSync(home);
   // A login shell sets PATH anew before it reads this.
   writeFileSync(join(home, ".profile"), `PATH='${launchers}':"$PATH"\n`);
@@ -49,9 +53,10 @@ export function openStage(): Stage {
       TAMSEL_STAND_IN_LOG: log,
     },
     play(steps) {
-      writeFileSync(`${scenario}.new`, JSON.stringify(steps));
+      writeFileSync(`${scenario}.new`, JSON.stringify({ ...steps, [TAKE]: ++takes }));
       renameSync(`${scenario}.new`, scenario);
     },
+    release: (gate) => writeFileSync(gateFile(scenario, gate), ""),
     calls(program) {
       const calls = new Map<number, Call>();
       for (const line of existsSync(log) ? readFileSync(log, "utf8").trimEnd().split("\n") : []) {

@@ -1,0 +1,210 @@
+/** One process of the Claude stand-in: its queue of messages, its turns, its control requests and its background agents. */
+import { randomUUID } from "node:crypto";
+import { createInterface } from "node:readline";
+import { text as readAll } from "node:stream/consumers";
+import { setTimeout } from "node:timers/promises";
+import { type Fields, fieldsOf, parseJson, recordsOf, textOf } from "../../src/rules/loose-json.ts";
+import { log } from "../frame.ts";
+import { actionsFor } from "./answers.ts";
+import { type ClaudeProcess, claudeVoice, type ToolCall } from "./claude-voice.ts";
+import { Failure, play, print } from "./player.ts";
+import { type Action, readScript } from "./script.ts";
+
+const BASE_TOKENS = 12_000;
+const COST_PER_TURN_USD = 0.01;
+
+/** A message of the app's, or the report on a background agent. */
+type Job = { message: Fields } | { report: string };
+
+export class ClaudeSession implements ClaudeProcess {
+  readonly #words: string[];
+  readonly #sessionId: string;
+  readonly #queue: Job[] = [];
+  readonly #tasks = new Set<Fields>();
+  readonly #asking = new Map<unknown, (answer: Fields) => void>();
+  readonly #allowedTools = new Set<string>();
+  #model: string;
+  #running?: AbortController;
+  #deaf = false;
+  #ids = 0;
+  #turns = 0;
+  #tokens = BASE_TOKENS;
+
+  constructor(words: string[]) {
+    this.#words = words;
+    this.#sessionId = this.#option("--resume") || randomUUID();
+    this.#model = this.#option("--model");
+  }
+
+  /** The process ends by itself once it has nothing left to do, and a kept one when its input does. */
+  async serve(): Promise<void> {
+    const delay = readScript()?.startDelayMs;
+    if (delay) await setTimeout(delay);
+    if (!this.#words.includes("--input-format")) {
+      const text = await readAll(process.stdin);
+      log({ input: text });
+      this.#enqueue({ message: { message: { content: [{ text }] } } });
+      return;
+    }
+    for await (const line of createInterface({ input: process.stdin })) {
+      log({ input: line });
+      this.#hear(fieldsOf(parseJson(line)));
+    }
+    if (this.#running || this.#tasks.size > 0) process.exit(0);
+  }
+
+  newId(prefix: string): string {
+    return `${prefix}_${process.pid}_${++this.#ids}`;
+  }
+
+  grow(text: string): object {
+    this.#tokens += Math.ceil(text.length / 4);
+    return { input_tokens: 4, cache_read_input_tokens: this.#tokens, output_tokens: 1 };
+  }
+
+  goDeaf(): void {
+    this.#deaf = true;
+  }
+
+  readJoins(): Action[] {
+    const joins = this.#queue.filter((job) => "message" in job && job.message.uuid);
+    for (const join of joins) this.#queue.splice(this.#queue.indexOf(join), 1);
+    return joins.flatMap((join) => this.#read(join));
+  }
+
+  async permit({ name, input, guarded }: ToolCall, insist: boolean, signal: AbortSignal): Promise<string> {
+    const mode = this.#option("--permission-mode");
+    const free = this.#words.includes("--dangerously-skip-permissions") || mode === "auto";
+    if (!insist && (!guarded || free || this.#allowedTools.has(name))) return "";
+    if (!insist && !this.#words.includes("--permission-prompt-tool"))
+      return `Permission to use ${name} was not granted.`;
+
+    const id = this.newId("request");
+    const suggestion = {
+      type: "addRules",
+      rules: [{ toolName: name }],
+      behavior: "allow",
+      destination: "localSettings",
+    };
+    const request = { subtype: "can_use_tool", tool_name: name, input, permission_suggestions: [suggestion] };
+    print({ type: "control_request", request_id: id, request });
+    const answer = await new Promise<Fields>((resolve, reject) => {
+      this.#asking.set(id, resolve);
+      signal.addEventListener("abort", () => {
+        if (this.#asking.delete(id)) print({ type: "control_cancel_request", request_id: id });
+        reject(signal.reason);
+      });
+    });
+    if (answer.updatedPermissions) this.#allowedTools.add(name);
+    return answer.behavior === "allow" ? "" : textOf(answer.message) || "Denied.";
+  }
+
+  inBackground(task: Fields, work: (signal: AbortSignal) => Promise<void>, end: Fields): void {
+    const list = () =>
+      print({ type: "system", subtype: "background_tasks_changed", tasks: [...this.#tasks] });
+    this.#tasks.add(task);
+    print({ type: "system", subtype: "task_started", ...task, is_backgrounded: true });
+    list();
+    // After the call's receipt, which the caller is about to print.
+    setImmediate(async () => {
+      await work(new AbortController().signal);
+      this.#tasks.delete(task);
+      list();
+      print({ type: "system", subtype: "task_notification", ...task, ...end });
+      if (end.status !== "stopped") this.#enqueue({ report: `${task.description} reports: ${end.summary}` });
+    });
+  }
+
+  #hear(record: Fields): void {
+    if (record.type === "user") {
+      this.#enqueue({ message: record });
+    } else if (record.type === "control_request") {
+      const answer = this.#control(fieldsOf(record.request));
+      const outcome = answer
+        ? { subtype: "success", response: answer }
+        : { subtype: "error", error: "Not now." };
+      if (!this.#deaf)
+        print({ type: "control_response", response: { ...outcome, request_id: record.request_id } });
+    } else if (record.type === "control_response") {
+      const { request_id: id, response } = fieldsOf(record.response);
+      this.#asking.get(id)?.(fieldsOf(response));
+      this.#asking.delete(id);
+    }
+  }
+
+  /** Undefined is a refusal. */
+  #control(request: Fields): object | undefined {
+    if (request.subtype === "interrupt") {
+      if (!this.#deaf) this.#running?.abort();
+      return {};
+    }
+    if (request.subtype === "cancel_async_message") {
+      const at = this.#queue.findIndex(
+        (job) => "message" in job && job.message.uuid === request.message_uuid,
+      );
+      if (at >= 0) this.#queue.splice(at, 1);
+      return { cancelled: at >= 0 };
+    }
+    if (request.subtype !== "set_model" || readScript()?.refuseModelSwitch) return undefined;
+    this.#model = textOf(request.model);
+    return {};
+  }
+
+  #enqueue(job: Job): void {
+    this.#queue.push(job);
+    if (!this.#running) void this.#work();
+  }
+
+  async #work(): Promise<void> {
+    for (let job = this.#queue.shift(); job; job = this.#queue.shift()) {
+      this.#running = new AbortController();
+      await this.#turn(job, this.#running.signal);
+    }
+    this.#running = undefined;
+  }
+
+  async #turn(job: Job, signal: AbortSignal): Promise<void> {
+    const known = this.#tokens;
+    const session = { session_id: this.#sessionId };
+    print({ type: "system", subtype: "init", ...session, model: this.#model });
+    const errors = await play(this.#read(job), claudeVoice(this, signal)).then(
+      () => [],
+      (error) => {
+        if (error instanceof Failure) return [error.message];
+        if (signal.aborted) return ["The request was interrupted."];
+        throw error;
+      },
+    );
+    const usage = { input_tokens: 4, cache_read_input_tokens: known, output_tokens: this.#tokens - known };
+    print({ type: "stream_event", event: { type: "message_delta", usage } });
+    print({
+      type: "result",
+      ...session,
+      is_error: errors.length > 0,
+      errors,
+      num_turns: 1,
+      usage,
+      modelUsage: { [this.#model]: { contextWindow: this.#model.includes("[1m]") ? 1_000_000 : 200_000 } },
+      total_cost_usd: ++this.#turns * COST_PER_TURN_USD,
+      ...("report" in job && { origin: { kind: "task-notification" } }),
+    });
+  }
+
+  #read(job: Job): Action[] {
+    if ("report" in job) return [{ say: job.report }];
+    const { message } = job;
+    if (this.#words.includes("--replay-user-messages")) print({ ...message, isReplay: true });
+    const read = {
+      text: textOf(recordsOf(fieldsOf(message.message).content).at(-1)?.text),
+      lean: this.#words.some((word) => word.includes("disableClaudeAiConnectors")),
+      joined: Boolean(message.uuid),
+      first: this.#turns === 0 && !this.#words.includes("--resume"),
+      readOnly: this.#option("--permission-mode") === "plan",
+    };
+    return actionsFor(read, "Claude Code");
+  }
+
+  #option(flag: string): string {
+    return this.#words.includes(flag) ? (this.#words[this.#words.indexOf(flag) + 1] ?? "") : "";
+  }
+}

@@ -1,0 +1,104 @@
+/** Plays a script's actions. How each is worded is up to the CLI's `Voice`. */
+import { spawn } from "node:child_process";
+import { mkdirSync, readFileSync, writeFileSync, writeSync } from "node:fs";
+import { dirname, resolve } from "node:path";
+import { setImmediate, setTimeout } from "node:timers/promises";
+import { type Action, type HelperAction, released, type ToolAction } from "./script.ts";
+
+export interface Voice {
+  /** Aborted by an interrupt. */
+  signal: AbortSignal;
+  fragment(channel: "text" | "thinking", piece: string): void;
+  block(channel: "text" | "thinking", whole: string): void;
+  /** Announces the call, asks when it has to, and does the work when allowed. False when it was denied. */
+  useTool(action: ToolAction, work: () => void): Promise<boolean>;
+  runHelper(action: HelperAction): Promise<void>;
+  retry(): void;
+  /** Says that the usage limit is reached, and answers the error that follows. */
+  limit(): string;
+  /** From here on it ignores interrupts. */
+  goDeaf(): void;
+  /** What the messages that were added meanwhile call for. */
+  readJoins(): Action[];
+}
+
+/** Ends a turn with the CLI's own error report. */
+export class Failure extends Error {}
+
+const FOR_GOOD_MS = 2 ** 31 - 1;
+const PIPES_HELD_MS = 8000;
+
+export async function play(actions: readonly Action[], voice: Voice): Promise<void> {
+  let rest = [...actions];
+  for (let action = rest.shift(); action; action = rest.shift()) {
+    rest = (await act(action, voice)) ?? rest;
+    // Lets what was written to the process meanwhile be read.
+    await setImmediate(undefined, { signal: voice.signal });
+    // As with a model, a message that comes during the last step is too late for this turn.
+    if (rest.length > 0) rest.push(...voice.readJoins());
+  }
+}
+
+/** Answers the actions that take the place of the rest, if any. */
+async function act(action: Action, voice: Voice): Promise<Action[] | undefined> {
+  const { signal } = voice;
+  if ("say" in action) await stream("text", action.say, action.paceMs, voice);
+  else if ("think" in action) await stream("thinking", action.think, action.paceMs, voice);
+  else if ("helper" in action) await voice.runHelper(action);
+  else if ("until" in action) await released(action.until, signal);
+  else if ("pause" in action) await setTimeout(action.pause, undefined, { signal });
+  else if ("hang" in action) await hang(action.hang, voice);
+  else if ("retry" in action) voice.retry();
+  else if ("fail" in action) throw new Failure(action.fail);
+  else if ("limit" in action) throw new Failure(voice.limit());
+  else if ("exit" in action) await exit(action);
+  else if ("print" in action) print(action.print);
+  else if (!(await voice.useTool(action, () => changeFile(action)))) return action.ifDenied?.slice();
+  return undefined;
+}
+
+export function print(output: object | string): void {
+  process.stdout.write(typeof output === "string" ? output : `${JSON.stringify(output)}\n`);
+}
+
+async function stream(channel: "text" | "thinking", text: string | string[], paceMs = 0, voice: Voice) {
+  const pieces = typeof text === "string" ? (text.match(/\s*\S+|\s+/g) ?? []) : text;
+  for (const piece of pieces) {
+    voice.fragment(channel, piece);
+    if (paceMs > 0) await setTimeout(paceMs, undefined, { signal: voice.signal });
+  }
+  voice.block(channel, pieces.join(""));
+}
+
+function hang(how: true | "deaf", voice: Voice): Promise<void> {
+  if (how === "deaf") {
+    process.on("SIGTERM", () => {});
+    voice.goDeaf();
+  }
+  return setTimeout(FOR_GOOD_MS, undefined, { signal: voice.signal });
+}
+
+async function exit({
+  exit: code,
+  stderr,
+  leavePipesOpen,
+}: Extract<Action, { exit: number }>): Promise<never> {
+  if (leavePipesOpen) {
+    spawn(process.execPath, ["-e", `setTimeout(() => {}, ${PIPES_HELD_MS})`], { stdio: "inherit" });
+  }
+  if (stderr) writeSync(2, `${stderr}\n`);
+  await new Promise((flushed) => process.stdout.write("", flushed));
+  process.exit(code);
+}
+
+function changeFile(action: ToolAction): void {
+  if ("write" in action) {
+    mkdirSync(dirname(resolve(action.write)), { recursive: true });
+    writeFileSync(action.write, action.content);
+  } else if ("edit" in action) {
+    writeFileSync(
+      action.edit,
+      readFileSync(action.edit, "utf8").replace(action.old, () => action.new),
+    );
+  }
+}

@@ -1,0 +1,88 @@
+/**
+ * What a test tells an agent CLI's stand-in to do, in words that hold for every CLI:
+ *
+ *   stage.play({ claude: { turns: [[{ run: "npm test" }, { until: "seen" }, { say: "All green." }]] } });
+ *   stage.release("seen");
+ *
+ * The script is read anew for every message, so it also reaches a process that was kept.
+ */
+import { setTimeout } from "node:timers/promises";
+import { claim, isReleased, scenarioPart } from "../frame.ts";
+
+export interface AgentScript {
+  /** One for each message, in order, whichever process or chat gets it. After the last, a message is only repeated back. */
+  turns?: Action[][];
+  /** For every message that holds the key. These come first, and use up no turn. */
+  replies?: Record<string, Action[]>;
+  /** For the app's own passes, such as naming a chat. They use up no turn, and without this get a fitting answer. */
+  lean?: Action[];
+  /** How long a process takes before it reads anything. */
+  startDelayMs?: number;
+  refuseModelSwitch?: boolean;
+}
+
+export type Action =
+  /** A text is streamed word by word, a list piece by piece. */
+  | { say: string | string[]; paceMs?: number }
+  | { think: string | string[]; paceMs?: number }
+  | ToolAction
+  | HelperAction
+  /** Waits for `stage.release` of that name. */
+  | { until: string }
+  | { pause: number }
+  /** Waits for Stop. When "deaf", not even an interrupt or the terminate signal ends it. */
+  | { hang: true | "deaf" }
+  /** The model is busy, and is asked again. */
+  | { retry: true }
+  /** These end the turn: with the CLI's own error report, and with a usage limit. */
+  | { fail: string }
+  | { limit: true }
+  /** The process exits. With `leavePipesOpen` a child of its own holds them for some seconds more. */
+  | { exit: number; stderr?: string; leavePipesOpen?: boolean }
+  /** A record, or any text, exactly as given: a text gets no line feed. */
+  | { print: object | string };
+
+/**
+ * A command is not really run; files are really written. At the level "ask" each of these asks for approval first,
+ * except a plain `tool`. With `ask` it does at every level.
+ */
+export type ToolAction = (
+  | { run: string; description?: string }
+  | { write: string; content: string }
+  | { edit: string; old: string; new: string }
+  | { tool: string; input: object }
+) & {
+  output?: string;
+  ask?: boolean;
+  /** Takes the place of the rest of the turn. */
+  ifDenied?: Action[];
+};
+
+/** A subagent. One in the background lets the turn go on, and is reported on in a turn of its own. */
+export interface HelperAction {
+  helper: string;
+  steps?: Action[];
+  answer?: string;
+  background?: boolean;
+  status?: "completed" | "failed" | "stopped";
+}
+
+const GATE_POLL_MS = 10;
+
+/** Undefined when nobody has scripted this program. */
+export function readScript(): AgentScript | undefined {
+  const part = scenarioPart();
+  return Array.isArray(part) ? undefined : (part as AgentScript | undefined);
+}
+
+export function replyTo(message: string, { replies = {} }: AgentScript): Action[] | undefined {
+  return Object.entries(replies).find(([key]) => message.includes(key))?.[1];
+}
+
+export function nextTurn({ turns = [] }: AgentScript): Action[] | undefined {
+  return turns.find((_, number) => claim(`turn-${number}`));
+}
+
+export async function released(gate: string, signal: AbortSignal): Promise<void> {
+  while (!isReleased(gate)) await setTimeout(GATE_POLL_MS, undefined, { signal });
+}
