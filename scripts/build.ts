@@ -21,7 +21,10 @@ const shared: BuildOptions = {
 
 const main: BuildOptions = {
   ...shared,
-  entryPoints: { main: join(SOURCE, "core/main.ts") },
+  entryPoints: {
+    main: join(SOURCE, "core/main.ts"),
+    "agent-chat-write-worker": join(SOURCE, "agents/chats/agent-chat-write-worker.ts"),
+  },
   outdir: BUILD,
   platform: "node",
   format: "esm",

@@ -87,6 +87,8 @@ export interface ChatRecord extends ChatFacts {
   sessionId: string;
   /** Every thread the chat has had, by the CLI, "|" and the login. */
   threads: Record<string, string>;
+  /** The login that thread lies in. It matters when the chat is pinned to none and the active one changes. */
+  threadLogin?: string;
   /** What each thread was told already, by the same key. */
   sentContext?: Record<string, ToldContext>;
   /** The last running total each thread reported, by thread id. */

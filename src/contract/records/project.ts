@@ -58,11 +58,11 @@ export interface PreparedSession {
   fullPermissions: boolean;
   coderCli: string;
   /** The command line that starts the agent in a terminal. */
-  coderCommand: string;
+  coderCommand?: string;
   env: Record<string, string>;
   /** The folder of the agent's commands. */
-  binDir: string;
-  hookPath: string;
+  binDir?: string;
+  hookPath?: string;
   /** Sentences for the user about what was done. */
   notes: string[];
 }

@@ -1,0 +1,150 @@
+/**
+ * Making, reading, changing, listing and deleting chats. The main process is their only writer and no operation
+ * yields, so none needs a lock. A record that is handed out is shared with the write queue: never edit one.
+ */
+import { existsSync, rm } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import type { Clock } from "../../base/clock.ts";
+import { readJsonFile } from "../../base/whole-file.ts";
+import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
+import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
+import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
+import { createChatIndex } from "./chat-index.ts";
+import { chatPath, chatsDir, INDEX_FILE, indexPath, projectOf, sanitizeId } from "./chat-paths.ts";
+import { type ChatWish, newChat, revivedChat, worktreeFields } from "./chat-record.ts";
+import type { ChatWriter } from "./chat-writer.ts";
+
+export interface ChatStoreOptions {
+  clock: Clock;
+  writer: ChatWriter;
+  /** The id of the login that runs a CLI for a chat that is pinned to `accountId`, or to none. */
+  loginFor(choiceId: string, accountId: string): string;
+  onSaveError(failure: SaveFailure): void;
+  onIndexRebuilt(repoPath: string): void;
+  /** A project is about to get its first chat. */
+  onFirstChat(repoPath: string): void;
+}
+
+export type ChatFiles = ReturnType<typeof createChatFiles>;
+
+export function createChatFiles(options: ChatStoreOptions) {
+  const { clock } = options;
+  const queue = new ChatPersistence({ clock, writer: options.writer, onError: options.onSaveError });
+  const index = createChatIndex({ queue, clock, onRebuilt: options.onIndexRebuilt });
+
+  function createChat(repoPath: string, wish: ChatWish): ChatRecord {
+    if (!existsSync(chatsDir(repoPath))) options.onFirstChat(repoPath);
+    const chat = newChat(wish, clock.now());
+    queue.write(chatPath({ repoPath, chatId: chat.id }), chat);
+    index.put(repoPath, chat);
+    return chat;
+  }
+
+  /** Null when it is missing or can't be read. */
+  function readChat(address: ChatAddress): ChatRecord | null {
+    if (!address.repoPath || isIndexName(address)) return null;
+    const chat = queue.read(chatPath(address), revivedChat);
+    // "../x" finds the file of "x". Under that second name it could run two turns at once.
+    return chat?.id === address.chatId ? chat : null;
+  }
+
+  /** Without reading it: this is asked every few seconds. */
+  function hasChat(address: ChatAddress): boolean {
+    const file = chatPath(address);
+    return existsSync(file) || queue.unsaved().includes(file);
+  }
+
+  /** Lists are ordered by when a chat was last talked to, so the app's own bookkeeping is `quiet`. */
+  function updateChat(address: ChatAddress, updates: Partial<ChatRecord>, { quiet = false } = {}) {
+    const fields = { ...updates, id: address.chatId, ...(!quiet && { updatedAt: clock.now() }) };
+    return changeChat(address, { fields });
+  }
+
+  function changeChat(address: ChatAddress, mutation: ChatMutation): ChatRecord | null {
+    const chat = changeUnlisted(address, mutation);
+    if (chat) index.put(address.repoPath, chat);
+    return chat;
+  }
+
+  /** For what changes many times in a turn: the chat's row in the index follows with its next other change. */
+  function changeUnlisted(address: ChatAddress, change: ChatMutation): ChatRecord | null {
+    const chat = readChat(address);
+    if (!chat) return null;
+    const mutation = { ...change, fields: { ...worktreeFields(chat), ...change.fields } };
+    const next = applyChatMutation(chat, mutation);
+    queue.change(chatPath(address), next, mutation);
+    return next;
+  }
+
+  function deleteChat(address: ChatAddress): void {
+    const { repoPath, chatId } = address;
+    // A damaged chat can be deleted too, but never by an id that is another file's name.
+    if (isIndexName(address) || (sanitizeId(chatId) !== chatId && !readChat(address))) return;
+    queue.write(chatPath(address), null);
+    index.remove(repoPath, chatId);
+    rm(join(chatsDir(repoPath), `${sanitizeId(chatId)}.changes`), { recursive: true, force: true }, () => {});
+  }
+
+  /** Takes back a new chat that could not be written. */
+  function discardChat(address: ChatAddress): void {
+    queue.drop(chatPath(address));
+    index.remove(address.repoPath, address.chatId);
+  }
+
+  /** Waits until the chat is on disk as it is now, and answers why when it can't be. */
+  async function flushChat(address: ChatAddress): Promise<SaveFailure | null> {
+    const file = chatPath(address);
+    const failures = await queue.flush([file, indexPath(address.repoPath)]);
+    // An index that lags behind is mended from the chats the next time it is read.
+    return failures.find((failure) => failure.file === file) ?? null;
+  }
+
+  /** Whether nothing of the project is left to write. Only then may its state folder be moved. */
+  async function flushProject(repoPath: string): Promise<boolean> {
+    const unsaved = () => queue.unsaved().filter((file) => dirname(file) === chatsDir(repoPath));
+    await queue.flush(unsaved());
+    return unsaved().length === 0;
+  }
+
+  /** Waits until nothing at all is left to write, and answers the first chat whose words can't be. */
+  async function flushWrites(): Promise<SaveFailure | null> {
+    for (let files = queue.unsaved(); files.length > 0; files = queue.unsaved()) {
+      const failures = await queue.flush(files);
+      const lost = failures.filter(({ file }) => holdsUnsavedWords(file));
+      for (const failure of failures) if (!lost.includes(failure)) queue.drop(failure.file);
+      if (lost[0]) return lost[0];
+    }
+    return null;
+  }
+
+  /** Not worth keeping the app open for: a read mark, an index, and the chats of a project that is gone. */
+  function holdsUnsavedWords(file: string): boolean {
+    if (!existsSync(projectOf(file)) || basename(file) === INDEX_FILE) return false;
+    const held = queue.read(file, revivedChat);
+    const onDisk = readJsonFile(file);
+    const saved = onDisk.state === "read" ? revivedChat(onDisk.value) : null;
+    return (
+      held !== null &&
+      (held.messages.at(-1)?.id !== saved?.messages.at(-1)?.id || held.notes !== saved?.notes)
+    );
+  }
+
+  return {
+    createChat,
+    readChat,
+    hasChat,
+    updateChat,
+    changeChat,
+    changeUnlisted,
+    deleteChat,
+    discardChat,
+    listChats: index.rowsOf,
+    flushChat,
+    flushProject,
+    flushWrites,
+  };
+}
+
+function isIndexName({ chatId }: ChatAddress): boolean {
+  return sanitizeId(chatId).toLowerCase() === "index";
+}

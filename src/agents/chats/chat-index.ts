@@ -1,0 +1,128 @@
+/**
+ * A project's index lets a list of hundreds of chats be drawn without opening one. It is only ever a summary of the
+ * chat files: whenever it is read from disk it is brought in line with them, so losing it loses nothing.
+ */
+import { readdirSync, rm, statSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { Clock } from "../../base/clock.ts";
+import type { ChatIndexRow, ChatRecord } from "../../contract/records/chat.ts";
+import { type Fields, fieldsOf, recordsOf } from "../../rules/loose-json.ts";
+import type { ChatPersistence } from "./agent-chat-persistence.ts";
+import { TEMPORARY_ENDING } from "./chat-file-write.ts";
+import { summarise } from "./chat-index-row.ts";
+import { chatFileName, INDEX_FILE, indexPath } from "./chat-paths.ts";
+import { revivedChat, worktreeFields } from "./chat-record.ts";
+
+/** No write takes this long, so a temporary file of that age is what a crash left. */
+const ABANDONED_AFTER_MS = 10 * 60_000;
+
+interface Index {
+  chats: ChatIndexRow[];
+}
+
+export interface ChatIndexOptions {
+  queue: ChatPersistence;
+  clock: Clock;
+  /** An index that could not be read was made anew. */
+  onRebuilt(repoPath: string): void;
+}
+
+export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
+  /** The values that are known to match their chats. Any other has just come from the disk. */
+  const checked = new WeakSet<Index>();
+
+  /** Newest first. */
+  function rowsOf(repoPath: string): ChatIndexRow[] {
+    const file = indexPath(repoPath);
+    const index = queue.read(file, revivedIndex);
+    if (index && checked.has(index)) return index.chats;
+
+    const writtenAt = modifiedAt(file);
+    const { rows, outdated } = matchedWithFiles(dirname(file), index?.chats ?? [], writtenAt);
+    const damaged = !index && writtenAt > 0;
+    if (damaged) onRebuilt(repoPath);
+    if (outdated || damaged) return save(repoPath, rows);
+    if (index) checked.add(index);
+    return rows;
+  }
+
+  function put(repoPath: string, chat: ChatRecord): void {
+    const rows = rowsOf(repoPath);
+    const at = rows.findIndex((row) => row.id === chat.id);
+    save(repoPath, at < 0 ? [...rows, summarise(chat)] : rows.with(at, summarise(chat)));
+  }
+
+  function remove(repoPath: string, chatId: string): void {
+    const rows = rowsOf(repoPath);
+    const others = rows.filter((row) => row.id !== chatId);
+    if (others.length < rows.length) save(repoPath, others);
+  }
+
+  function save(repoPath: string, rows: ChatIndexRow[]): ChatIndexRow[] {
+    const index = { chats: rows.toSorted((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0)) };
+    checked.add(index);
+    queue.write(indexPath(repoPath), index);
+    return index.chats;
+  }
+
+  /** Opens only the chats that the index lacks, or that were written after it. */
+  function matchedWithFiles(folder: string, listed: ChatIndexRow[], indexWrittenAt: number) {
+    const names = namesIn(folder);
+    sweep(folder, names);
+    const unsaved = new Set(queue.unsaved().filter((file) => dirname(file) === folder));
+    const rows = new Map(listed.map((row) => [join(folder, chatFileName(row.id)), row]));
+    const files = new Set([
+      ...names.filter((name) => name.endsWith(".json")).map((name) => join(folder, name)),
+      ...rows.keys(),
+      ...unsaved,
+    ]);
+    files.delete(join(folder, INDEX_FILE));
+
+    let outdated = false;
+    for (const file of files) {
+      const writtenAt = modifiedAt(file);
+      if (rows.has(file) && !unsaved.has(file) && writtenAt > 0 && writtenAt < indexWrittenAt) continue;
+      const chat = queue.read(file, revivedChat);
+      // A copy under another name would be listed twice and open as the original.
+      const isChat = chat && file === join(folder, chatFileName(chat.id));
+      if (isChat) rows.set(file, summarise(chat));
+      if (isChat || rows.delete(file)) outdated = true;
+    }
+    return { rows: [...rows.values()], outdated };
+  }
+
+  function sweep(folder: string, names: string[]): void {
+    for (const name of names.filter((name) => name.endsWith(TEMPORARY_ENDING))) {
+      const file = join(folder, name);
+      if (clock.now() - modifiedAt(file) > ABANDONED_AFTER_MS) rm(file, () => {});
+    }
+  }
+
+  return { rowsOf, put, remove };
+}
+
+function revivedIndex(stored: unknown): Index | null {
+  const { chats } = fieldsOf(stored);
+  if (!Array.isArray(chats)) return null;
+  const rows: Fields[] = recordsOf(chats)
+    .filter((row) => typeof row.id === "string")
+    .map((row) => ({ ...row, ...worktreeFields(row) }));
+  return { chats: rows as (Fields & ChatIndexRow)[] };
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+/** 0 when there is no such file. */
+function modifiedAt(file: string): number {
+  try {
+    return statSync(file).mtimeMs;
+  } catch {
+    return 0;
+  }
+}

@@ -1,0 +1,129 @@
+/** What a window does to saved chats outside a turn. */
+import { setImmediate } from "node:timers/promises";
+import type { Clock } from "../../base/clock.ts";
+import type { PageRegistry } from "../../base/page-registry.ts";
+import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
+import { zpAgent } from "../../contract/zp-agent.ts";
+import type { ChangedRow } from "../../contract/zp-agent-chats.ts";
+import { listOf, numberOf, textOf } from "../../rules/loose-json.ts";
+import type { ChatStore } from "./agent-chats.ts";
+import { addressOf, CHAT_GONE } from "./chat-address.ts";
+import { summarise } from "./chat-index-row.ts";
+import { AGENT_MAX_CHARS, cleanNotes } from "./chat-notes.ts";
+import { chatPage, renderedChat } from "./chat-pages.ts";
+import { createPropertiesSum } from "./chat-properties.ts";
+import { whyNotSaved } from "./save-failures.ts";
+import { nextSavedAnswers } from "./saved-answers.ts";
+
+const MAX_NAME_CHARS = 80;
+const MAX_SUMMED_CHATS = 2000;
+
+export interface ChatOperationParts {
+  chats: ChatStore;
+  clock: Clock;
+  /** When the chat's running turn began; 0 when it is idle. */
+  startedAt(chatId: string): number;
+}
+
+export function registerChatOperations(registry: PageRegistry, parts: ChatOperationParts): void {
+  const { chats, clock, startedAt } = parts;
+  const { members } = zpAgent;
+  const quietly = (payload: ChatAddress, updates: Partial<ChatRecord>) =>
+    chats.updateChat(addressOf(payload), updates, { quiet: true });
+
+  registry.handle(members.chatList, (_, payload) => {
+    const { repoPath } = addressOf(payload);
+    const rows = repoPath ? chats.listChats(repoPath) : [];
+    return {
+      ok: true,
+      chats: rows.map((row) => ({ ...row, activeStartedAt: startedAt(row.id), jobRunning: false })),
+    };
+  });
+
+  registry.handle(members.chatCreate, async (_, wish) => {
+    const { repoPath } = addressOf(wish);
+    if (!repoPath) return { ok: false, error: "No project selected" };
+    const chat = chats.createChat(repoPath, wish);
+    const address = { repoPath, chatId: chat.id };
+    // Better to hear of a folder that takes no chat now than after the first answer.
+    const failure = await chats.flushChat(address);
+    if (!failure) return { ok: true, chat };
+    chats.discardChat(address);
+    return { ok: false, error: whyNotSaved(failure) };
+  });
+
+  registry.handle(members.chatOpen, (_, payload) => {
+    const chat = chats.readChat(addressOf(payload));
+    if (!chat) return CHAT_GONE;
+    const opened = payload.exchangeLimit ? chatPage(chat, payload) : renderedChat(chat);
+    if (!opened)
+      return { ok: false, error: "This conversation changed. Reopen it to load earlier messages." };
+    return { ok: true, chat: opened };
+  });
+
+  registry.handle(members.chatRename, (_, payload) => {
+    const agentName = textOf(payload.agentName).trim().slice(0, MAX_NAME_CHARS);
+    if (!agentName) return { ok: false, error: "Give the agent a name." };
+    return changedRow(chats.updateChat(addressOf(payload), { agentName }));
+  });
+
+  registry.handle(members.chatBookmark, (_, payload) =>
+    changedRow(quietly(payload, { bookmarked: Boolean(payload.bookmarked) })),
+  );
+  registry.handle(members.chatPin, (_, payload) =>
+    changedRow(quietly(payload, { pinned: Boolean(payload.pinned) })),
+  );
+
+  registry.handle(members.chatMarkRead, (_, payload) => {
+    const chat = chats.readChat(addressOf(payload));
+    const readAt = numberOf(payload.at) || clock.now();
+    // A second window or a late call must never make a chat unread again.
+    return changedRow(readAt > numberOf(chat?.readAt) ? quietly(payload, { readAt }) : chat);
+  });
+
+  registry.handle(members.chatSetContext, (_, payload) => {
+    const contextChatIds = listOf(payload.contextChatIds).map(textOf).filter(Boolean);
+    return { ok: chats.updateChat(addressOf(payload), { contextChatIds }) !== null };
+  });
+
+  registry.handle(members.chatNotes, (_, payload) => {
+    const chat = chats.readChat(addressOf(payload));
+    return chat ? { ok: true, notes: chat.notes ?? "", max: AGENT_MAX_CHARS } : CHAT_GONE;
+  });
+
+  registry.handle(members.chatSetNotes, (_, payload) => {
+    const chat = chats.readChat(addressOf(payload));
+    if (!chat) return { ok: false, error: "That chat is gone, so the notes were not saved." };
+    const notes = cleanNotes(textOf(payload.notes));
+    if (notes !== (chat.notes ?? "")) quietly(payload, { notes, notesAt: clock.now() });
+    return { ok: true, hasNotes: notes.trim() !== "" };
+  });
+
+  registry.handle(members.chatSavedAnswer, (_, payload) => {
+    const chat = chats.readChat(addressOf(payload));
+    if (!chat) return CHAT_GONE;
+    const before = chat.savedAnswers ?? [];
+    const answer = nextSavedAnswers(before, payload, clock.now());
+    if (answer.ok && answer.savedAnswers !== before) quietly(payload, { savedAnswers: answer.savedAnswers });
+    return answer;
+  });
+
+  registry.handle(members.projectProperties, async (_, payload) => {
+    const { repoPath } = addressOf(payload);
+    if (!repoPath) return { ok: false, error: "This project has no folder." };
+    const chatIds = listOf(payload.chatIds).map(textOf).filter(Boolean).slice(0, MAX_SUMMED_CHATS);
+    const sum = createPropertiesSum();
+    for (const chatId of chatIds) {
+      const chat = chats.readChat({ repoPath, chatId });
+      if (chat) sum.add(chat);
+      // Reading a long chat takes milliseconds, and turns are streaming meanwhile.
+      await setImmediate();
+    }
+    const properties = sum.result();
+    return { ok: true, properties: { ...properties, unread: chatIds.length - properties.chats } };
+  });
+}
+
+function changedRow(chat: ChatRecord | null): ChangedRow {
+  return chat ? { ok: true, chat: summarise(chat) } : CHAT_GONE;
+}

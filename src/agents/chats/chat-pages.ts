@@ -1,0 +1,43 @@
+/** How much of a chat a window is handed. */
+import type { ChatRecord, OpenedChat } from "../../contract/records/chat.ts";
+import type { ChatMessage } from "../../contract/records/chat-message.ts";
+import type { PageOfChat } from "../../contract/zp-agent-chats.ts";
+import { sanitizeChat } from "../../rules/agent-output.ts";
+import { opensTurn } from "../../rules/turns.ts";
+
+export const MAX_RENDER_MESSAGES = 500;
+const USUAL_EXCHANGES = 5;
+const MAX_EXCHANGES = 50;
+
+/**
+ * A page begins at a message of the user's, so that answers, tools and costs stay with what they belong to. Null when
+ * it is to end before a message that the chat no longer has.
+ */
+export function chatPage(chat: ChatRecord, wish: PageOfChat): OpenedChat | null {
+  const { messages } = chat;
+  const indexOf = (id?: string) => (id ? messages.findLastIndex((message) => message.id === id) : -1);
+  const end = wish.beforeMessageId ? indexOf(wish.beforeMessageId) : messages.length;
+  if (end < 0) return null;
+
+  const from = indexOf(wish.fromMessageId);
+  const start = from >= 0 && from < end ? from : startOfExchanges(messages, end, wish.exchangeLimit);
+  return {
+    ...shown(chat, messages.slice(start, end)),
+    historyBefore: start > 0 ? messages[start]!.id : null,
+  };
+}
+
+/** The chat opened whole. Its file keeps everything; this bounds what a window has to draw. */
+export function renderedChat(chat: ChatRecord): ChatRecord {
+  return shown(chat, chat.messages.slice(-MAX_RENDER_MESSAGES));
+}
+
+function shown({ rewound: _, ...chat }: ChatRecord, messages: ChatMessage[]): ChatRecord {
+  return sanitizeChat({ ...chat, messages });
+}
+
+function startOfExchanges(messages: ChatMessage[], end: number, limit: number | undefined): number {
+  let left = Math.min(MAX_EXCHANGES, Math.max(1, Number(limit) || USUAL_EXCHANGES));
+  for (let at = end - 1; at > 0; at--) if (opensTurn(messages[at]!) && --left <= 0) return at;
+  return 0;
+}

@@ -1,0 +1,37 @@
+/** A project's chats are one JSON file each in its state folder, with an index beside them for the lists. */
+import { dirname, join } from "node:path";
+import type { ChatAddress } from "../../contract/records/chat.ts";
+import { projectDir } from "../../projects/index.ts";
+
+export const INDEX_FILE = "index.json";
+
+export function chatsDir(repoPath: string): string {
+  return projectDir(repoPath, "chats");
+}
+
+export function chatPath({ repoPath, chatId }: ChatAddress): string {
+  return join(chatsDir(repoPath), chatFileName(chatId));
+}
+
+export function chatFileName(chatId: string): string {
+  return `${sanitizeId(chatId)}.json`;
+}
+
+export function indexPath(repoPath: string): string {
+  return join(chatsDir(repoPath), INDEX_FILE);
+}
+
+/** The project folder of a chat's or an index's file. */
+export function projectOf(file: string): string {
+  return dirname(dirname(dirname(file)));
+}
+
+/** A file name for any id, one that can't leave the folder. */
+export function sanitizeId(chatId: string): string {
+  const name = chatId
+    .replaceAll(/[^\w.-]/g, "-")
+    .replaceAll(/\.{2,}/g, "-")
+    .replace(/^[.-]+/, "")
+    .slice(0, 120);
+  return name || "chat";
+}

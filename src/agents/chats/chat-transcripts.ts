@@ -1,0 +1,93 @@
+/** A chat as plain text: for an agent that takes it over, for one that reads it as context, and for people. */
+import type { ChatRecord } from "../../contract/records/chat.ts";
+import type { ChatMessage, ToolMessage } from "../../contract/records/chat-message.ts";
+import { rewriteChoices } from "../../rules/agent-choices.ts";
+import { sanitizeMessage } from "../../rules/agent-output.ts";
+
+const MAX_HANDOVER_MESSAGE_CHARS = 2000;
+const HANDOVER_SKIP_KINDS: readonly ChatMessage["kind"][] = ["thinking", "meta", "error", "compact"];
+const GAP = "[Some of the middle of this conversation is not shown.]";
+
+type Conversation = Pick<ChatRecord, "agentName" | "messages">;
+
+/** When it has to cut, it keeps the goal (the first request) and what the next turn carries on from (the end). */
+export function handoverTranscript(
+  chat: Conversation,
+  maxChars: number,
+): { text: string; complete: boolean } {
+  const told = spoken(chat).filter(({ kind, text }) => !HANDOVER_SKIP_KINDS.includes(kind) && text.trim());
+  const rows = told.map((message) => {
+    const text = message.text.trim();
+    const body =
+      text.length > MAX_HANDOVER_MESSAGE_CHARS ? `${text.slice(0, MAX_HANDOVER_MESSAGE_CHARS)} [...]` : text;
+    return message.kind === "tool" ? toolLine(message, body) : `${heading(chat, message)}\n\n${body}`;
+  });
+  const whole = rows.join("\n\n");
+  if (whole.length <= maxChars) return { text: whole, complete: true };
+
+  const request = told.findIndex(({ role }) => role === "user");
+  const first = Math.max(0, request);
+  const head = `${rows[first]}\n\n${GAP}\n\n`;
+  let room = maxChars - head.length;
+  let start = rows.length;
+  while (start - 1 > first && rows[start - 1]!.length + 2 <= room) room -= rows[--start]!.length + 2;
+  return { text: (head + rows.slice(start).join("\n\n")).trim(), complete: false };
+}
+
+/** Everything but the thinking. */
+export function exportChat(chat: ChatRecord): string {
+  const { title, agentName, totals } = chat;
+  const head = [
+    `Agent: ${agentName || "agent"}`,
+    `Started: ${new Date(chat.createdAt).toJSON()}`,
+    `Turns: ${totals.turns}  Tokens in ${totals.input}, out ${totals.output}`,
+  ];
+  const blocks = spoken(chat).flatMap((message) => {
+    if (message.kind === "thinking") return [];
+    if (message.kind === "tool") return toolLine(message, message.text).trimEnd();
+    return [heading(chat, message), rewriteChoices(message.text)];
+  });
+  return `${[`# ${title}`, head.join("\n"), ...blocks].join("\n\n")}\n`;
+}
+
+/** Of each turn the request, how many tools it took, and the last answer. */
+export function briefChat(chat: ChatRecord): string {
+  const blocks = [`# ${chat.title}`];
+  const tools = new Map<string, number>();
+  let answer: ChatMessage | undefined;
+
+  function endTurn(): void {
+    const used = [...tools].map(([name, count]) => `${name} x${count}`);
+    if (used.length > 0) blocks.push(`(Tools used: ${used.join(", ")})`);
+    if (answer) blocks.push(heading(chat, answer), rewriteChoices(answer.text.trim()));
+    tools.clear();
+    answer = undefined;
+  }
+
+  for (const message of spoken(chat)) {
+    if (message.kind === "tool") tools.set(toolName(message), (tools.get(toolName(message)) ?? 0) + 1);
+    if (message.kind !== "text") continue;
+    if (message.role === "user") endTurn();
+    if (!message.text.trim()) continue;
+    if (message.role === "user") blocks.push(heading(chat, message), message.text.trim());
+    else answer = message;
+  }
+  endTurn();
+  return blocks.join("\n\n");
+}
+
+function spoken({ messages }: Conversation): ChatMessage[] {
+  return messages.map(sanitizeMessage);
+}
+
+function heading({ agentName }: Conversation, { role }: ChatMessage): string {
+  return `## ${role === "user" ? "You" : agentName || "Agent"}`;
+}
+
+function toolLine(message: ToolMessage, detail: string): string {
+  return `- [tool] ${toolName(message)}: ${detail}`;
+}
+
+function toolName({ name }: ToolMessage): string {
+  return name || "tool";
+}

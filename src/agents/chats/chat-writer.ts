@@ -1,0 +1,50 @@
+/** The main thread's end of the writer thread. */
+import { extname, join } from "node:path";
+import { Worker } from "node:worker_threads";
+import { messageOf } from "../../base/page-registry.ts";
+import type { ChatWriteRequest, ChatWriteResult } from "./chat-file-write.ts";
+
+/** Carries out the requests in the order they were made. Never rejects. */
+export type ChatWriter = (request: ChatWriteRequest) => Promise<ChatWriteResult>;
+
+/** The code of a save that was lost with the thread, through no fault of the disk. */
+export const WRITER_DIED = "EWRITER";
+
+/** Beside this file when the sources run, beside the bundle and with its ending when that does. */
+const WORKER_FILE = join(import.meta.dirname, `agent-chat-write-worker${extname(import.meta.filename)}`);
+
+/** The thread starts with the first save, and again with the first one after it died. */
+export function createChatWriter(startWorker = () => new Worker(WORKER_FILE)): ChatWriter {
+  const unanswered: { file: string; answer(result: ChatWriteResult): void }[] = [];
+  let running: Worker | null = null;
+
+  function start(): Worker {
+    const worker = startWorker();
+    let cause = "";
+    worker.on("message", (result: ChatWriteResult) => {
+      unanswered.shift()?.answer(result);
+      if (unanswered.length === 0) worker.unref();
+    });
+    worker.on("error", (error) => {
+      cause = `: ${messageOf(error)}`;
+    });
+    worker.on("exit", (code) => {
+      running = null;
+      const error = `Chat writer exited (${code})${cause}`;
+      for (const { file, answer } of unanswered.splice(0)) answer({ file, error, code: WRITER_DIED });
+    });
+    return worker;
+  }
+
+  return (request) =>
+    new Promise((answer) => {
+      try {
+        running ??= start();
+        running.postMessage(request);
+        running.ref();
+        unanswered.push({ file: request.file, answer });
+      } catch (error) {
+        answer({ file: request.file, error: messageOf(error), code: WRITER_DIED });
+      }
+    });
+}

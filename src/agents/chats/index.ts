@@ -1,0 +1,16 @@
+export type { SaveFailure } from "./agent-chat-persistence.ts";
+export { type ChatStore, createChatStore } from "./agent-chats.ts";
+export { addressOf, CHAT_GONE } from "./chat-address.ts";
+export { addUsage, type Usage } from "./chat-context-figures.ts";
+export { summarise } from "./chat-index-row.ts";
+export type { MessageDraft } from "./chat-message-fields.ts";
+export { type Cut, lastTextMessage } from "./chat-messages.ts";
+export { notesTurn } from "./chat-notes.ts";
+export { registerChatOperations } from "./chat-operations.ts";
+export { renderedChat } from "./chat-pages.ts";
+export { chatPath } from "./chat-paths.ts";
+export { oneLine, titleFrom } from "./chat-titles.ts";
+export { briefChat, exportChat, handoverTranscript } from "./chat-transcripts.ts";
+export { type ChatWriter, createChatWriter } from "./chat-writer.ts";
+export { registerExportOperations } from "./export-operations.ts";
+export { whyNotSaved } from "./save-failures.ts";

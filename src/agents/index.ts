@@ -1,0 +1,149 @@
+/** Everything about running the user's agent CLIs as chats, put together for the app. */
+import { basename } from "node:path";
+import type { Clock } from "../base/clock.ts";
+import type { PageRegistry } from "../base/page-registry.ts";
+import type { Log, ReportError } from "../base/reporting.ts";
+import type { SecretStore } from "../base/secret-store.ts";
+import type { Environment } from "../base/system.ts";
+import type { ChatNews } from "../contract/records/chat-event.ts";
+import { zpAgent } from "../contract/zp-agent.ts";
+import type { AppWindow, Dialogs, OpenOptions, Os, Page, Shell } from "../platform/desktop.ts";
+import { createGit, registerProjectOperations, STATE_EXCLUDES } from "../projects/index.ts";
+import { cliOf } from "../rules/agent-clis.ts";
+import { createAgentModels, registerModelOperations } from "./catalog/index.ts";
+import {
+  type ChatWriter,
+  createChatStore,
+  createChatWriter,
+  registerChatOperations,
+  registerExportOperations,
+  whyNotSaved,
+} from "./chats/index.ts";
+import { createEngine } from "./engine/index.ts";
+import { createAgentShell } from "./launch/index.ts";
+import { accountFor, DEFAULT_ID, ProfileStore, registerLoginOperations } from "./logins/index.ts";
+import { type ChatEngine, createTurns, noAids, type TurnAids, type TurnSwitch } from "./turns/index.ts";
+import { EnvStore, registerVariableOperations } from "./variables/index.ts";
+
+export { modesArgument } from "./modes/index.ts";
+
+const NOT_SAVED = "A chat could not be saved. Its latest changes are still in memory.";
+const INDEX_REBUILT =
+  "A project's list of chats was damaged. Tamsel made it again from the chats themselves.";
+
+export interface AgentsOptions {
+  os: Os;
+  env: Environment;
+  home: string;
+  dataDir: string;
+  clock: Clock;
+  log: Log;
+  reportError: ReportError;
+  secrets: SecretStore;
+  registry: PageRegistry;
+  desktop: { dialog: Pick<Dialogs, "open" | "save">; shell: Pick<Shell, "reveal"> };
+  isOn(name: TurnSwitch): boolean;
+  mainWindow(): AppWindow | null;
+  /** Without one, pushes are dropped. Turns run and are saved all the same. */
+  dashboard(): Page | null;
+  aids?: TurnAids;
+  /** In the place of the agent CLIs and of the disk, for tests. */
+  standIns?: { engine?: ChatEngine; writer?: ChatWriter };
+}
+
+export interface Agents {
+  /** Those of projects too: finding git takes the user's PATH, which is known here. */
+  registerOperations(): void;
+  /** Returns at once. */
+  start(): void;
+  /** What a quit would stop. */
+  runningCounts(): { agents: number };
+  /** For good: no turn starts after it. Resolves when the stopped ones have saved their last rows. */
+  stopTurns(): Promise<void>;
+  /** Ends every agent process. May be called again. */
+  close(): Promise<void>;
+  /** Waits until nothing is left to write. Rejects with a sentence for the user; a later call tries again. */
+  flushChats(): Promise<void>;
+}
+
+export function createAgents(options: AgentsOptions): Agents {
+  const { os, env, home, dataDir, clock, log, reportError, registry, desktop, standIns } = options;
+  const shell = createAgentShell({ os, env, home, clock });
+  const profiles = new ProfileStore({ dir: dataDir, shell, clock, report: reportError });
+  const variables = new EnvStore({ dir: dataDir, secrets: options.secrets, report: reportError });
+  const models = createAgentModels({ clock });
+  const engine = createEngine({ shell, models, clock, reportError });
+  const git = createGit(shell);
+
+  function sendChatEvent(chatId: string, news: ChatNews): void {
+    const page = options.dashboard();
+    if (page) registry.push(page, zpAgent.members.onChatEvent, { chatId, ...news });
+  }
+
+  const chats = createChatStore({
+    clock,
+    writer: standIns?.writer ?? createChatWriter(),
+    loginFor: (choiceId, accountId) => profiles.get(cliOf(choiceId), accountId)?.id ?? DEFAULT_ID,
+    onFirstChat: (repoPath) => void git.ensureGitExcludes(repoPath, STATE_EXCLUDES),
+    onSaveError({ file, code, error }) {
+      log(`[chat-save] ${code || "error"}: ${error}`);
+      sendChatEvent(basename(file, ".json"), { kind: "save-error", text: NOT_SAVED });
+    },
+    onIndexRebuilt(repoPath) {
+      log(`[chat-save] index rebuilt in ${repoPath}`);
+      sendChatEvent("index", { kind: "save-error", text: INDEX_REBUILT });
+    },
+  });
+
+  const turns = createTurns({
+    chats,
+    engine: standIns?.engine ?? engine,
+    models,
+    profiles,
+    variables,
+    shell,
+    aids: options.aids ?? noAids,
+    clock,
+    log,
+    reportError,
+    isOn: options.isOn,
+    accountOf: (login) => accountFor(login, { env, home }),
+    sendChatEvent,
+    onLoginMoved(move) {
+      const page = options.dashboard();
+      if (page) registry.push(page, zpAgent.members.onLoginChanged, move);
+    },
+  });
+
+  function registerOperations(): void {
+    const choose = (question: OpenOptions) => desktop.dialog.open(options.mainWindow(), question);
+    registerProjectOperations(registry, { git, os, home, log, choose, flushProject: chats.flushProject });
+    registerLoginOperations(registry, { shell, profiles });
+    registerModelOperations(registry, { shell, models, dataDir });
+    registerVariableOperations(registry, { variables, choose });
+    registerChatOperations(registry, { chats, clock, startedAt: turns.startedAt });
+    registerExportOperations(registry, {
+      chats,
+      home,
+      summaryOf: turns.summaryOf,
+      chooseTarget: (question) => desktop.dialog.save(options.mainWindow(), question),
+      reveal: (path) => desktop.shell.reveal(path),
+    });
+    turns.registerOperations(registry);
+  }
+
+  return {
+    registerOperations,
+    start: () => void shell.warmLoginPath(),
+    runningCounts: () => ({ agents: turns.count() }),
+    stopTurns: turns.stopAll,
+    close() {
+      shell.resetLoginPath();
+      return engine.closeAll();
+    },
+    async flushChats() {
+      const failure = await chats.flushWrites();
+      if (failure) throw new Error(whyNotSaved(failure));
+    },
+  };
+}

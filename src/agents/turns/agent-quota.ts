@@ -1,0 +1,49 @@
+/** No CLI tells of a spent allowance or a busy service by its exit code, so both are recognised by their words. */
+
+export const QUOTA_MESSAGE = "This login has hit its usage limit.";
+
+const QUOTA_ERROR_PATTERNS = [
+  /rate[_\s-]?limit/i,
+  /\b429\b/,
+  /insufficient[_\s-]?quota/i,
+  /quota[_\s-]?exceeded/i,
+  /you have reached your .* limit/i,
+  /usage[_\s-]?limit[_\s-]?reached/i,
+  /usage credit limit reached/i,
+  /spend limit reached/i,
+  /you['’]?ve hit your\b[^.\n]*\b(?:limit|budget)/i,
+  /you hit your spend cap/i,
+  /you['’]?ve reached your\b[^.\n]*\busage limit/i,
+  /credit balance is too low/i,
+  /overloaded[_\s-]?error/i,
+  /resource[_\s-]?exhausted/i,
+  /too many requests/i,
+];
+
+const SPENT_WORDING =
+  /hit your|usage[_\s-]?limit|limit reached|quota|credit|spend|budget|exhausted|\bresets?\b|try again (?:at|in)\b/i;
+const BUSY_WORDING = /overloaded|\b529\b|\b429\b|too many requests/i;
+
+const PHRASE_STOPS = String.raw`\n.()·—–,;|`;
+const PHRASE = `[^${PHRASE_STOPS}]{1,40}?`;
+const PHRASE_END = String.raw`\s*(?:[${PHRASE_STOPS}]|$)`;
+const RESETS = new RegExp(String.raw`\bresets\s+(${PHRASE})${PHRASE_END}`, "i");
+const TRY_AGAIN = new RegExp(String.raw`\btry again\s+((?:at|in)\s+${PHRASE})${PHRASE_END}`, "i");
+
+export function isQuotaError(text: string): boolean {
+  return QUOTA_ERROR_PATTERNS.some((pattern) => pattern.test(text));
+}
+
+/** A busy service recovers by itself in a moment. A spent allowance doesn't. */
+export function isTransientLimit(text: string): boolean {
+  return isQuotaError(text) && BUSY_WORDING.test(text) && !SPENT_WORDING.test(text);
+}
+
+/** When the limit lifts, in the CLI's own words; empty when it didn't say. */
+export function quotaResetText(text: string): string {
+  return (RESETS.exec(text) ?? TRY_AGAIN.exec(text))?.[1]?.trim() ?? "";
+}
+
+export function quotaFriendlyText(text: string): string {
+  return isQuotaError(text) ? QUOTA_MESSAGE : text;
+}

@@ -1,0 +1,66 @@
+/** Starting a CLI takes seconds, so a chat's process is started while the user types, and the message finds it waiting. */
+import { messageOf } from "../../base/page-registry.ts";
+import type { ChatAddress, ChatRecord, ComposerSettings } from "../../contract/records/chat.ts";
+import { cliOf } from "../../rules/agent-clis.ts";
+import { chatTurnAgent } from "./turn-agent.ts";
+import { needsHandover } from "./turn-preamble.ts";
+import type { TurnServices } from "./turn-services.ts";
+import { chatTurnSettings, withMessageSettings } from "./turn-settings.ts";
+
+/** A process costs hundreds of megabytes: clearing the box and typing again must not start a second one. */
+const PREWARM_EVERY_MS = 60_000;
+const WARM_CLIS = ["claude", "codex", "agy"];
+
+type Wish = ChatAddress & { settings?: Partial<ComposerSettings> };
+
+/** Answers at once. `force` is for when the process that was last started is known to be gone. */
+export function prewarmChat(
+  services: TurnServices,
+  wish: Wish,
+  { force = false } = {},
+): { ok: true; starting: true } | { ok: false; skipped: string } {
+  const { runtimes, clock, log } = services;
+  const { repoPath, chatId } = wish;
+  const logSkipped = (reason: string) =>
+    log(`[agent-prewarm] skipped chat=${chatId || "-"} reason=${reason}`);
+  const skip = (skipped: string) => {
+    logSkipped(skipped);
+    return { ok: false, skipped } as const;
+  };
+
+  const saved = services.chats.readChat(wish);
+  if (!saved) return skip("no-chat");
+  const chat = withMessageSettings(services, saved, wish.settings);
+  const objection = notNow(services, chatId) || notThisChat(services, saved, chat);
+  if (objection) return skip(objection);
+
+  const settings = chatTurnSettings(services, chat);
+  const launch = JSON.stringify([settings, chat.sessionId]);
+  const last = runtimes.startedAhead.get(chatId);
+  if (!force && last?.launch === launch && clock.now() - last.at < PREWARM_EVERY_MS) return skip("throttled");
+  runtimes.startedAhead.set(chatId, { at: clock.now(), launch });
+
+  async function start(): Promise<void> {
+    await services.shell.warmLoginPath();
+    const meanwhile = notNow(services, chatId);
+    if (meanwhile) return logSkipped(meanwhile);
+    const outcome = await chatTurnAgent(services, repoPath, chat, settings).prewarm();
+    if (outcome.ok) log(`[agent-prewarm] ${"started" in outcome ? "started" : "reused"} chat=${chatId}`);
+    else logSkipped(outcome.skipped);
+  }
+  start().catch((error) => logSkipped(`failed ${messageOf(error).slice(0, 200)}`));
+  return { ok: true, starting: true };
+}
+
+function notNow({ runtimes }: TurnServices, chatId: string): string {
+  if (runtimes.isQuitting) return "quitting";
+  if (runtimes.isClosed(chatId)) return "closed";
+  return runtimes.isAnswering(chatId) ? "busy" : "";
+}
+
+function notThisChat({ chats }: TurnServices, saved: ChatRecord, asked: ChatRecord): string {
+  // Only a send moves a chat to another thread.
+  if (chats.currentKey(saved) !== chats.currentKey(asked)) return "thread-change";
+  if (!WARM_CLIS.includes(cliOf(asked.coderChoiceId))) return "not-warm";
+  return needsHandover(asked) ? "handover" : "";
+}

@@ -1,0 +1,21 @@
+import type { ChatWords } from "../../contract/records/chat.ts";
+import type { Attachment } from "../../contract/records/chat-message.ts";
+import { recordsOf, textOf } from "../../rules/loose-json.ts";
+
+export interface SentMessage {
+  /** What the agent reads, as it was typed. */
+  text: string;
+  /** What the chat shows. It may be empty when the message is only files. */
+  shown: string;
+  attachments: Attachment[];
+}
+
+export function sentMessage({ text, display, attachments }: ChatWords): SentMessage {
+  return {
+    text: textOf(text).trim(),
+    shown: textOf(display ?? text).trim(),
+    attachments: recordsOf(attachments)
+      .map(({ path, name }) => ({ path: textOf(path), name: textOf(name) }))
+      .filter(({ path }) => path),
+  };
+}

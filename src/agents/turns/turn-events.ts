@@ -1,0 +1,244 @@
+/** Turns what an agent emits into what the chat keeps and the window sees. Whole blocks are saved; fragments never. */
+import { sanitize as sanitizeEdit } from "../../rules/agent-edit-diff.ts";
+import { isSignOutLine, looksSignedOut } from "../../rules/agent-signed-out.ts";
+import { addUsage, type MessageDraft } from "../chats/index.ts";
+import type { AgentEvent, EventOf } from "../engine/index.ts";
+import { settleJoin } from "./agent-live-join.ts";
+import { isQuotaError, quotaFriendlyText } from "./agent-quota.ts";
+import { cliErrorLine } from "./agent-turn-log.ts";
+import { ApprovalRows } from "./approval-rows.ts";
+import { HelperRows } from "./helper-rows.ts";
+import type { Turn } from "./turn.ts";
+import { createEventMasker } from "./turn-masking.ts";
+import type { TurnServices } from "./turn-services.ts";
+
+/** What a turn's events have told, for its end. */
+export class Seen {
+  usage = addUsage();
+  /** How long the conversation was at the first and at the last request. */
+  contextFirst = 0;
+  contextLast = 0;
+  fastServed = false;
+  fastNotice = "";
+  /** The backup model that answered. */
+  fallback = "";
+  /** The first error that told of a usage limit, in the CLI's words. */
+  quotaText = "";
+  signedOut = false;
+  /** The chat has a row that says what went wrong. */
+  errorShown = false;
+}
+
+export class TurnEvents {
+  readonly seen = new Seen();
+  readonly #services: TurnServices;
+  readonly #turn: Turn;
+  readonly #mask: (event: AgentEvent) => AgentEvent;
+  readonly #helpers: HelperRows;
+  readonly #approvals: ApprovalRows;
+  /** By the id of their call. */
+  readonly #toolRows = new Map<string, string>();
+  readonly #limitsTold = new Set<EventOf<"rate-limit">["status"]>();
+  readonly #liveUsage: { input: number; output: number };
+  #threadId: string;
+  /** A CLI that reports every attempt leaves one row, not a dozen. */
+  #retryRow = "";
+  /** Words that read like a sign-out. They were only the agent's own if the turn goes on. */
+  #doubted: MessageDraft | null = null;
+
+  constructor(services: TurnServices, turn: Turn) {
+    const { input, output, cacheRead } = addUsage(turn.carried?.usage);
+    this.#services = services;
+    this.#turn = turn;
+    this.#mask = createEventMasker(turn.redact);
+    this.#helpers = new HelperRows(turn.rows, services.clock);
+    this.#approvals = new ApprovalRows(turn, services.log);
+    this.#liveUsage = { input: Math.max(0, input - cacheRead), output };
+    this.#threadId = turn.chat.sessionId;
+  }
+
+  /** Never throws: the engine calls it while it reads the CLI's output. */
+  handle(event: AgentEvent): void {
+    try {
+      this.#take(this.#mask(event));
+    } catch (error) {
+      this.#services.reportError("turn-event", error);
+    }
+  }
+
+  showCarriedUsage(): void {
+    if (this.#turn.carried) this.#turn.rows.tell({ kind: "usage-live", ...this.#liveUsage });
+  }
+
+  /** Gives every row that is still open its last state. */
+  finish({ ok, stopped }: { ok: boolean; stopped?: boolean }): void {
+    if (ok || stopped) this.#believeDoubted();
+    if (ok && this.#retryRow) this.#turn.rows.patch(this.#retryRow, { resolved: true });
+    this.#helpers.closeStranded();
+  }
+
+  #take(event: AgentEvent): void {
+    const { seen } = this;
+    const { rows } = this.#turn;
+    switch (event.kind) {
+      case "delta":
+      case "note":
+        if (event.text) rows.tell(event);
+        break;
+      case "job-wait":
+        rows.tell(event);
+        break;
+      case "text":
+      case "thinking":
+        this.#words(event);
+        break;
+      case "tool":
+        this.#tool(event);
+        break;
+      case "tool-edit":
+        this.#edit(event);
+        break;
+      case "agent-start":
+        this.#helpers.start(event);
+        break;
+      case "agent-task":
+      case "agent-delta":
+      case "agent-result":
+      case "tool-result":
+        this.#helpers.handle(event);
+        break;
+      case "approval":
+        this.#approvals.open(event);
+        break;
+      case "approval-closed":
+        this.#approvals.close(event);
+        break;
+      case "joined":
+      case "join-returned":
+        settleJoin(this.#services, this.#turn, event);
+        break;
+      case "error":
+      case "retry":
+        this.#trouble(event);
+        break;
+      case "rate-limit":
+        this.#limit(event);
+        break;
+      case "session":
+        this.#session(event);
+        break;
+      case "usage":
+      case "usage-live":
+        this.#usage(event);
+        break;
+      case "context":
+      case "context-window":
+        this.#context(event);
+        break;
+      case "speed":
+        seen.fastServed ||= event.speed === "fast";
+        break;
+      case "fast-notice":
+        seen.fastNotice = event.text;
+        break;
+      case "model-fallback":
+        seen.fallback = event.model;
+        break;
+    }
+  }
+
+  #words(event: EventOf<"text" | "thinking">): void {
+    const draft = { role: "assistant", ...event } as const;
+    if (event.kind === "text" && isSignOutLine(event.text)) {
+      if (this.#doubted?.text !== event.text) this.#believeDoubted();
+      this.#doubted = draft;
+      this.seen.signedOut = true;
+      return;
+    }
+    this.#believeDoubted();
+    this.#turn.rows.add(draft);
+  }
+
+  #believeDoubted(): void {
+    if (!this.#doubted) return;
+    this.#turn.rows.add(this.#doubted);
+    this.#doubted = null;
+    this.seen.signedOut = false;
+  }
+
+  #tool({ name, detail, edit, toolUseId }: EventOf<"tool">): void {
+    this.#believeDoubted();
+    const row = this.#turn.rows.add({ role: "assistant", kind: "tool", name, text: detail, edit });
+    if (row && toolUseId) this.#toolRows.set(toolUseId, row.id);
+  }
+
+  #edit(event: EventOf<"tool-edit">): void {
+    const row = this.#toolRows.get(event.toolUseId);
+    const edit = sanitizeEdit(event.edit);
+    if (row && edit) this.#turn.rows.patch(row, { edit });
+  }
+
+  /** The user never sees a CLI's own sign-in instructions or quota wording. The turn's end says what to do instead. */
+  #trouble(event: EventOf<"error" | "retry">): void {
+    const { seen } = this;
+    const { address, cli, rows } = this.#turn;
+    const line = cliErrorLine(event, { chatId: address.chatId, cli });
+    if (!line) return;
+    this.#services.log(line);
+    if (event.kind === "retry" && event.recovered) return;
+
+    seen.signedOut ||= looksSignedOut(event.message);
+    if (seen.signedOut) return;
+    if (isQuotaError(event.message)) seen.quotaText ||= event.message;
+
+    const text = quotaFriendlyText(event.message);
+    if (event.kind === "error") seen.errorShown = rows.addError(text) !== null;
+    else if (this.#retryRow) rows.patch(this.#retryRow, { text });
+    else this.#retryRow = rows.addError(text)?.id ?? "";
+  }
+
+  /** A limit that is reached is a row, and one that is near a note: each once a turn, the note once for each reset. */
+  #limit({ status, message, resetsAt }: EventOf<"rate-limit">): void {
+    const { chats } = this.#services;
+    const { address, rows } = this.#turn;
+    if (this.#limitsTold.has(status)) return;
+    this.#limitsTold.add(status);
+    if (status === "rejected") rows.addError(message);
+    else if (!resetsAt || resetsAt !== chats.readChat(address)?.limitNoteResetsAt) {
+      chats.updateChat(address, { limitNoteResetsAt: resetsAt }, { quiet: true });
+      rows.tell({ kind: "note", text: message });
+    }
+  }
+
+  #session({ sessionId }: EventOf<"session">): void {
+    this.#threadId = sessionId || this.#threadId;
+    this.#services.chats.setSession(this.#turn.address, this.#turn.threadKey, sessionId);
+  }
+
+  #usage(event: EventOf<"usage" | "usage-live">): void {
+    const { address, rows } = this.#turn;
+    if (event.kind === "usage") {
+      const own = event.threadTotal
+        ? this.#services.chats.takeTurnUsage(address, this.#threadId, event)
+        : event;
+      this.seen.usage = addUsage(this.seen.usage, own);
+      return;
+    }
+    this.#liveUsage.input += event.input;
+    this.#liveUsage.output += event.output;
+    rows.tell({ kind: "usage-live", ...this.#liveUsage });
+  }
+
+  #context(event: EventOf<"context" | "context-window">): void {
+    const { chats } = this.#services;
+    const { address, threadKey, rows } = this.#turn;
+    if (event.kind === "context" && event.tokens > 0) {
+      this.seen.contextFirst ||= event.tokens;
+      this.seen.contextLast = event.tokens;
+    }
+    const chat = chats.readChat(address);
+    // The figures of an agent that the user has switched away from say nothing about the new one.
+    const figures = chat && chats.currentKey(chat) === threadKey && chats.setContext(address, event);
+    if (figures) rows.tell({ kind: "context", ...figures });
+  }
+}

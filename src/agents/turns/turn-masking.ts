@@ -1,0 +1,41 @@
+/** Whatever an agent says is masked with the chat's secrets before it is saved, pushed, logged or answered. */
+import type { ChatRecord } from "../../contract/records/chat.ts";
+import type { AgentEvent } from "../engine/index.ts";
+import { chatScopes, type Redactor, redactor } from "../variables/index.ts";
+import type { TurnServices } from "./turn-services.ts";
+
+/** Words and ids that the app goes by. A secret that happens to be such a word must not spoil them. */
+const OWN_FIELDS: ReadonlySet<string> = new Set([
+  "kind",
+  "channel",
+  "phase",
+  "status",
+  "outcome",
+  "cli",
+  "cursorRequest",
+  "id",
+  "sessionId",
+  "requestId",
+  "toolUseId",
+  "agentId",
+]);
+
+export function chatRedactor({ variables }: TurnServices, repoPath: string, chat: ChatRecord): Redactor {
+  return redactor(variables.secretValues(chatScopes(repoPath, chat.worktreeId, chat.id)));
+}
+
+export function maskedDeep<Value>(value: Value, redact: Redactor): Value {
+  return redact.deep(value, OWN_FIELDS);
+}
+
+/** For the events of one turn, in their order. A fragment may come back shorter, or empty, and the next one longer. */
+export function createEventMasker(redact: Redactor): (event: AgentEvent) => AgentEvent {
+  const streams = { text: redact.stream(), thinking: redact.stream() };
+  return (event) => {
+    if (event.kind === "delta") return { ...event, text: streams[event.channel].push(event.text) };
+    if (event.kind === "joined" || event.kind === "join-returned") return event;
+    // The whole block holds what its stream held back.
+    if (event.kind === "text" || event.kind === "thinking") streams[event.kind].flush();
+    return maskedDeep(event, redact);
+  };
+}

@@ -1,0 +1,119 @@
+/** What a window asks about a chat's turns, and the changes to a chat that its processes must hear of. */
+import type { PageRegistry } from "../../base/page-registry.ts";
+import type { Answer } from "../../contract/answers.ts";
+import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
+import { zpAgent } from "../../contract/zp-agent.ts";
+import type { Shortened } from "../../contract/zp-agent-chats.ts";
+import { cliOf } from "../../rules/agent-clis.ts";
+import { addressOf, CHAT_GONE, type Cut, renderedChat, summarise } from "../chats/index.ts";
+import {
+  answerApproval,
+  closeChat,
+  forgetDeletedChat,
+  releaseProcesses,
+  reopenChat,
+  stopChat,
+} from "./agent-chat-processes.ts";
+import { cancelJoin, joinTurn } from "./agent-live-join.ts";
+import { prewarmChat } from "./prewarm.ts";
+import type { TurnServices } from "./turn-services.ts";
+import { switchModels } from "./turn-settings.ts";
+import { sendMessage } from "./turn-start.ts";
+
+/** agy takes these only when it starts. */
+const AGY_LAUNCH_SETTINGS = ["coderChoiceId", "effort", "mode", "fast"] as const;
+
+export function registerTurnOperations(registry: PageRegistry, services: TurnServices): void {
+  const { chats, runtimes, log } = services;
+  const { members } = zpAgent;
+
+  registry.handle(members.chatSend, (_, request) => sendMessage(services, request));
+  registry.handle(members.chatJoin, (_, request) =>
+    joinTurn(services, { ...request, ...addressOf(request) }),
+  );
+  registry.handle(members.chatJoinCancel, (_, request) => cancelJoin(services, request));
+  registry.handle(members.chatApproval, (_, answer) => answerApproval(services, answer));
+  registry.handle(members.chatPrewarm, (_, wish) => prewarmChat(services, { ...wish, ...addressOf(wish) }));
+  registry.handle(members.chatRunning, () => ({ ok: true, chatIds: runtimes.answering() }));
+
+  registry.handle(members.chatProcesses, (_, payload) => {
+    const address = addressOf(payload);
+    const busy = runtimes.isAnswering(address.chatId);
+    if (!busy && !chats.hasChat(address))
+      return { ok: false, error: "Could not check this chat's running processes." };
+    return { ok: true, busy, reviewing: false, jobs: [], background: [] };
+  });
+
+  registry.handle(members.chatStop, (_, payload) => {
+    const address = addressOf(payload);
+    if (!/^[\w-]+$/.test(address.chatId))
+      return { ok: false, error: "Could not stop this chat's processes. Try the stop button again." };
+    return { ok: true, ...(payload.closeTab ? closeChat : stopChat)(services, address) };
+  });
+
+  registry.handle(members.chatReopen, (_, { chatId }) => {
+    if (reopenChat(services, chatId)) log(`[agent-close] chat=${chatId} reopened before its work ended`);
+    return { ok: true };
+  });
+
+  // Only a turn that waits on jobs can be released, and none starts any.
+  registry.handle(members.chatRelease, () => ({ ok: false, released: false }));
+
+  registry.handle(members.chatSetModels, (_, payload) => {
+    const address = addressOf(payload);
+    const before = chats.readChat(address);
+    const chat = switchModels(services, address, payload);
+    if (!before || !chat) return CHAT_GONE;
+    if (
+      cliOf(chat.coderChoiceId) === "agy" &&
+      AGY_LAUNCH_SETTINGS.some((name) => before[name] !== chat[name])
+    )
+      prewarmChat(services, address);
+    return { ok: true, chat: summarise(chat) };
+  });
+
+  registry.handle(members.chatRewind, (_, payload) =>
+    shorten(services, addressOf(payload), (address) => chats.rewindTo(address, payload.messageId)),
+  );
+  registry.handle(members.chatDeleteExchange, (_, payload) =>
+    shorten(services, addressOf(payload), (address) => chats.deleteExchange(address, payload.messageId)),
+  );
+
+  registry.handle(members.chatDelete, async (_, payload) => {
+    const address = addressOf(payload);
+    forgetDeletedChat(services, address);
+    chats.deleteChat(address);
+    await chats.flushChat(address);
+    return { ok: true };
+  });
+}
+
+/** The agent must not remember what the chat no longer holds, so its next turn opens a thread from what is left. */
+function shorten(
+  services: TurnServices,
+  address: ChatAddress,
+  cutOut: (address: ChatAddress) => Cut | null,
+): Answer<Shortened> {
+  if (services.runtimes.isAnswering(address.chatId))
+    return { ok: false, error: "That agent is still answering. Stop it first." };
+  const cut = cutOut(address);
+  if (!cut) return { ok: false, error: "That message is gone." };
+
+  releaseProcesses(services, address);
+  services.aids.conversationCut(address);
+  const chat = services.chats.forgetThreads(address, {
+    handoverPending: true,
+    contextSeedPending: false,
+    contextSwapReady: false,
+    compactSummary: "",
+    ...(cut.chat.contextNoteThrough > cut.from && NO_NOTE),
+  });
+  return { ok: true, chat: renderedChat(chat ?? cut.chat), dropped: cut.dropped.length };
+}
+
+const NO_NOTE: Partial<ChatRecord> = {
+  contextNote: "",
+  contextNoteThrough: 0,
+  contextNoteAt: 0,
+  contextNoteBy: "",
+};

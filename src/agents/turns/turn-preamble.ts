@@ -1,0 +1,62 @@
+/** What the agent reads before the user's message. It is context, so none of it is saved with the user's row. */
+import type { ChatRecord } from "../../contract/records/chat.ts";
+import { briefChat, type ChatStore, chatPath, handoverTranscript, notesTurn } from "../chats/index.ts";
+
+const HANDOVER_CHARS = 24_000;
+const NOW = "---\n\nNow:\n";
+
+export interface Preamble {
+  text: string;
+  /** A thread that has never seen the conversation is given it. */
+  handsOver: boolean;
+  notes: ReturnType<typeof notesTurn>;
+}
+
+/** `chat` is the chat before the message was added. */
+export function turnPreamble(chats: ChatStore, repoPath: string, chat: ChatRecord): Preamble {
+  const handsOver = needsHandover(chat);
+  const notes = notesTurn(chat, chats.carriedContext(chat)?.notesAt);
+  const parts = [contextPreamble(chats, repoPath, chat), handsOver ? handover(chat) : "", notes.text];
+  return { text: parts.join(""), handsOver, notes };
+}
+
+export function needsHandover(chat: ChatRecord): boolean {
+  return !chat.sessionId && (chat.contextSeedPending || chat.handoverPending || chat.compactSummary !== "");
+}
+
+/** The earlier chats that the user picked. Only a first turn carries them; after it the thread has them. */
+function contextPreamble(chats: ChatStore, repoPath: string, chat: ChatRecord): string {
+  if (chat.messages.length > 0) return "";
+  const briefs = chat.contextChatIds.flatMap((chatId) => {
+    const earlier = chats.readChat({ repoPath, chatId });
+    if (!earlier?.messages.length) return [];
+    return `${briefChat(earlier)}\n\nFull chat with every step: ${chatPath({ repoPath, chatId })}`;
+  });
+  if (briefs.length === 0) return "";
+  const opening =
+    "Here are earlier sessions in this project, for context. They already happened;\ndo not redo the work in them.";
+  return `${opening}\n\n${briefs.join("\n\n---\n\n")}\n\n${NOW}`;
+}
+
+function handover(chat: ChatRecord): string {
+  const note = noteOf(chat);
+  const since = { agentName: chat.agentName, messages: chat.messages.slice(note?.through ?? 0) };
+  const { text } = handoverTranscript(since, HANDOVER_CHARS);
+  if (note) {
+    const opening =
+      "This conversation has been going for a while. These are your own working notes from earlier in it; carry on from them.";
+    const recent = text && `---\n\nThe most recent messages, word for word:\n\n${text}\n\n`;
+    return `${opening}\n\n${note.text}\n\n${recent}${NOW}`;
+  }
+  const opening =
+    "The conversation below already happened, with another agent, and you are picking it up. It is history, not a request: do not do the work in it again.";
+  return text && `${opening}\n\n${text}\n\n${NOW}`;
+}
+
+/** A note that covers more messages than the chat has would tell of some that are gone. */
+function noteOf(chat: ChatRecord): { text: string; through: number } | null {
+  const note = chat.contextNote.trim()
+    ? { text: chat.contextNote.trim(), through: chat.contextNoteThrough }
+    : { text: chat.compactSummary.trim(), through: chat.compactedAt };
+  return note.text && note.through <= chat.messages.length ? note : null;
+}

@@ -1,0 +1,50 @@
+import type { Clock } from "../../base/clock.ts";
+import type { Log, ReportError } from "../../base/reporting.ts";
+import type { AgentProfile, LoginMove } from "../../contract/records/agents.ts";
+import type { ChatNews } from "../../contract/records/chat-event.ts";
+import type { AgentModels } from "../catalog/index.ts";
+import type { ChatStore } from "../chats/index.ts";
+import type { AgentEvent, AgentOptions, Engine, HeadlessAgent } from "../engine/index.ts";
+import type { AgentShell } from "../launch/index.ts";
+import type { ProfileStore } from "../logins/index.ts";
+import type { EnvStore } from "../variables/index.ts";
+import type { ChatPasses } from "./chat-passes.ts";
+import type { ChatRuntimes } from "./chat-runtimes.ts";
+import type { TurnAids } from "./turn-aids.ts";
+
+/** As much of an agent as a chat needs. */
+export interface ChatAgent
+  extends Pick<HeadlessAgent, "send" | "stop" | "join" | "unjoin" | "answerApproval" | "prewarm"> {
+  on(name: "event", listener: (event: AgentEvent) => void): unknown;
+}
+
+export interface ChatEngine extends Pick<Engine, "stopSessions"> {
+  createAgent(options: AgentOptions): ChatAgent;
+}
+
+export type TurnSwitch = "agentModePicker" | "agentApprovalPicker" | "agentBackupModel";
+
+/** What the turns are given by the rest of the app. */
+export interface TurnParts {
+  chats: ChatStore;
+  engine: ChatEngine;
+  models: AgentModels;
+  profiles: ProfileStore;
+  variables: Pick<EnvStore, "resolve" | "secretValues">;
+  shell: Pick<AgentShell, "warmLoginPath" | "mergePath">;
+  aids: TurnAids;
+  clock: Clock;
+  log: Log;
+  reportError: ReportError;
+  isOn(name: TurnSwitch): boolean;
+  /** The address a login is signed in as; may be empty. */
+  accountOf(login: AgentProfile): string;
+  /** The one way a chat's live state leaves the main process. */
+  sendChatEvent(chatId: string, news: ChatNews): void;
+  onLoginMoved(move: LoginMove): void;
+}
+
+export interface TurnServices extends TurnParts {
+  runtimes: ChatRuntimes;
+  passes: ChatPasses;
+}

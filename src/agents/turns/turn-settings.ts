@@ -1,0 +1,71 @@
+/** How a chat's next turn runs. The send, the start-ahead and joining all ask here, so they can't disagree. */
+import type { ApprovalLevel, EffortLevel } from "../../contract/records/agents.ts";
+import type { ChatAddress, ChatRecord, ComposerSettings } from "../../contract/records/chat.ts";
+import { effectiveLevel } from "../../rules/agent-approvals.ts";
+import { cliOf } from "../../rules/agent-clis.ts";
+import { DEFAULT_MODE, resolveModeId } from "../modes/index.ts";
+import type { TurnServices } from "./turn-services.ts";
+
+/** All of it is fixed for as long as the turn runs. */
+export interface TurnSettings {
+  choiceId: string;
+  loginId: string;
+  mode: string;
+  approval: ApprovalLevel;
+  full: boolean;
+  effort: EffortLevel | "";
+  fast: boolean;
+  ultrafast: boolean;
+}
+
+type SentSettings = Partial<ComposerSettings> | undefined;
+
+export function chatTurnSettings({ chats, models, isOn }: TurnServices, chat: ChatRecord): TurnSettings {
+  const choiceId = chat.coderChoiceId;
+  const choice = models.findChoice(choiceId);
+  const approval = isOn("agentApprovalPicker") ? effectiveLevel(cliOf(choiceId), chat.approvalLevel) : "full";
+  return {
+    choiceId,
+    loginId: chats.threadLoginOf(chat),
+    mode: (isOn("agentModePicker") && resolveModeId(chat.mode)) || DEFAULT_MODE,
+    approval,
+    full: chat.fullPermissions && approval === "full",
+    effort: models.effortFor(choiceId, chat.effort),
+    // Asking for one paid speed never falls back to another.
+    fast: chat.fast && !chat.ultrafast && choice?.fast === true,
+    ultrafast: chat.ultrafast && choice?.ultrafast === true,
+  };
+}
+
+/** The chat as a message with these settings would run it. Nothing is saved. */
+export function withMessageSettings(
+  services: TurnServices,
+  chat: ChatRecord,
+  sent: SentSettings,
+): ChatRecord {
+  return { ...chat, ...services.chats.modelUpdates(chat, chosenIn(services, sent)) };
+}
+
+/**
+ * A message carries every setting, also those whose control is not shown. Those are no choice of the user's, and
+ * must not erase what the chat keeps for when the control is back.
+ */
+export function chosenIn({ isOn }: TurnServices, sent: SentSettings): Partial<ComposerSettings> {
+  const { mode, reviewerEffort, reviewerFast, reviewerUltrafast, ...always } = sent ?? {};
+  return {
+    ...always,
+    ...(isOn("agentModePicker") && { mode }),
+    ...(always.reviewerChoiceId !== "" && { reviewerEffort, reviewerFast, reviewerUltrafast }),
+  };
+}
+
+/** Saves a chat's settings. A turn that runs keeps those it began with. */
+export function switchModels({ chats, engine }: TurnServices, address: ChatAddress, sent: SentSettings) {
+  const before = chats.readChat(address);
+  const chat = chats.setModels(address, sent);
+  const cli = before && cliOf(before.coderChoiceId);
+  // The process of a thread that was left would hold its memory for minutes.
+  if (chat && cli && chats.currentKey(before) !== chats.currentKey(chat))
+    engine.stopSessions([before.sessionId, address.chatId], { cli, keepHeld: true });
+  return chat;
+}

@@ -1,0 +1,81 @@
+import { readFile } from "node:fs/promises";
+import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
+import type { Done, Refusal } from "../../contract/answers.ts";
+import { zpAgent } from "../../contract/zp-agent.ts";
+import type { Variables } from "../../contract/zp-agent-projects.ts";
+import type { OpenOptions } from "../../platform/desktop.ts";
+import { textOf } from "../../rules/loose-json.ts";
+import type { EnvStore } from "./agent-env.ts";
+import type { Scope } from "./env-scopes.ts";
+import { looksPlain } from "./variable-names.ts";
+
+const NO_PROJECT: Refusal = { ok: false, error: "No project open." };
+
+export interface VariableParts {
+  variables: EnvStore;
+  /** Shows the system's chooser over the main window. */
+  choose(options: OpenOptions): Promise<string[]>;
+}
+
+export function registerVariableOperations(
+  registry: PageRegistry,
+  { variables, choose }: VariableParts,
+): void {
+  const { members } = zpAgent;
+
+  function listedAfter(payload: Scope, change: (scope: Scope) => Done): Variables {
+    const scope = envScopeOf(payload);
+    if (!scope) return NO_PROJECT;
+    const answer = change(scope);
+    return answer.ok ? { ok: true, vars: variables.list(scope) } : answer;
+  }
+
+  registry.handle(members.envList, (_, payload) => listedAfter(payload, () => ({ ok: true })));
+
+  registry.handle(members.envSet, (_, payload) => {
+    const name = textOf(payload.name).trim();
+    const secret = payload.secret === undefined ? !looksPlain(name) : payload.secret !== false;
+    return listedAfter(payload, (scope) => variables.set(scope, name, textOf(payload.value), { secret }));
+  });
+
+  registry.handle(members.envSetSecret, (_, payload) =>
+    listedAfter(payload, (scope) =>
+      variables.setSecret(scope, textOf(payload.name), payload.secret !== false),
+    ),
+  );
+
+  registry.handle(members.envRemove, (_, payload) =>
+    listedAfter(payload, (scope) => variables.remove(scope, textOf(payload.name))),
+  );
+
+  registry.handle(members.envReveal, (_, payload) => {
+    const scope = envScopeOf(payload);
+    return scope ? { ok: true, value: variables.reveal(scope, textOf(payload.name)) } : NO_PROJECT;
+  });
+
+  // The file is read here, so that its secrets never pass through a page.
+  registry.handle(members.envImport, async (_, payload) => {
+    const scope = envScopeOf(payload);
+    if (!scope) return NO_PROJECT;
+    const [file] = await choose({
+      kind: "file",
+      title: "Load a .env file",
+      defaultPath: scope.repoPath,
+      showHidden: true,
+    });
+    if (!file) return { ok: false, canceled: true };
+    try {
+      const imported = variables.importDotenv(scope, await readFile(file, "utf8"));
+      return imported.ok ? { ...imported, vars: variables.list(scope) } : imported;
+    } catch (error) {
+      return { ok: false, error: messageOf(error) };
+    }
+  });
+}
+
+function envScopeOf(payload: Scope | undefined): Scope | null {
+  const repoPath = textOf(payload?.repoPath);
+  if (!repoPath) return null;
+  if (payload?.chatId) return { repoPath, chatId: textOf(payload.chatId) };
+  return { repoPath, worktreeId: textOf(payload?.worktreeId ?? payload?.workspaceId) };
+}

@@ -1,0 +1,82 @@
+/** Finding git, and the few things that the app asks of it about a folder. */
+import { appendFile, mkdir, readFile } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
+import { failedRun, type RunProgram, type RunResult, runProgram } from "../base/run-program.ts";
+import type { Environment } from "../base/system.ts";
+import type { Os } from "../platform/desktop.ts";
+
+const GIT_TIMEOUT_MS = 15_000;
+/** Searched also when the user's PATH could not be read, as often happens to an app started from the Finder. */
+const EXTRA_GIT_DIRS = ["/opt/homebrew/bin", "/usr/local/bin"];
+const EXCLUDES_HEADER = "# Added by Tamsel so its own files stay out of your diffs";
+
+/** Where the user's own programs are. */
+export interface UserPrograms {
+  readonly os: Os;
+  warmLoginPath(): Promise<string>;
+  /** Empty when the PATH has no such program. */
+  resolveExecutable(name: string, pathValue: string): string;
+  runEnv(): Environment;
+}
+
+export type Git = ReturnType<typeof createGit>;
+
+export function createGit(programs: UserPrograms, start: RunProgram = runProgram) {
+  /** Empty when there is none that runs. */
+  async function findGit(): Promise<string> {
+    const loginPath = await programs.warmLoginPath();
+    if (programs.os === "win32") return programs.resolveExecutable("git", loginPath);
+
+    // Without the developer tools a Mac's /usr/bin/git only opens the offer to install them.
+    const onMac = programs.os === "darwin";
+    const folders = [...loginPath.split(":"), ...EXTRA_GIT_DIRS].filter(
+      (folder) => folder && !(onMac && resolve(folder) === "/usr/bin"),
+    );
+    const found = programs.resolveExecutable("git", folders.join(":"));
+    if (found || !onMac) return found;
+
+    const tools = await start(
+      { command: "/usr/bin/xcode-select", args: ["-p"] },
+      { timeoutMs: GIT_TIMEOUT_MS },
+    );
+    const toolsFolder = tools.ok ? tools.stdout.trim() : "";
+    return toolsFolder && programs.resolveExecutable("git", `${toolsFolder}/usr/bin`);
+  }
+
+  async function run(folder: string, ...args: string[]): Promise<RunResult> {
+    const command = await findGit();
+    if (!command || !folder) return failedRun(command ? "No folder was named." : "Git was not found.");
+    return start({ command, args, cwd: folder, env: programs.runEnv() }, { timeoutMs: GIT_TIMEOUT_MS });
+  }
+
+  /** "HEAD" when it is detached; empty outside a repository and before the first commit. */
+  async function currentBranch(folder: string): Promise<string> {
+    const { ok, stdout } = await run(folder, "rev-parse", "--abbrev-ref", "HEAD");
+    return ok ? stdout.trim() : "";
+  }
+
+  /**
+   * Keeps the app's files out of the user's diffs through git's own list, never through `.gitignore`, which is the
+   * user's. False when the folder is in no repository or the list can't be written.
+   */
+  async function ensureGitExcludes(folder: string, patterns: readonly string[]): Promise<boolean> {
+    const common = await run(folder, "rev-parse", "--git-common-dir");
+    if (!common.ok) return false;
+    const file = resolve(folder, common.stdout.replace(/\r?\n$/, ""), "info", "exclude");
+    const text = await readFile(file, "utf8").catch(() => "");
+    const lines = text.split("\n").map((line) => line.trim());
+    const missing = patterns.filter((pattern) => !lines.includes(pattern));
+    if (missing.length === 0) return true;
+
+    const opening = text && !text.endsWith("\n") ? "\n" : "";
+    try {
+      await mkdir(dirname(file), { recursive: true });
+      await appendFile(file, `${opening}${[EXCLUDES_HEADER, ...missing].join("\n")}\n`);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  return { findGit, run, currentBranch, ensureGitExcludes };
+}

@@ -1,0 +1,41 @@
+/** Each project keeps the app's state for it in one folder of its own, so that the state travels with the project. */
+import { existsSync, renameSync } from "node:fs";
+import { join } from "node:path";
+import { messageOf } from "../base/page-registry.ts";
+import type { Log } from "../base/reporting.ts";
+
+export const NEW_DIR = ".tamsel";
+export const LEGACY_DIRS: readonly string[] = [".quenbar"];
+
+/** What git is told to leave out, so that the app's state never shows as somebody's work. */
+export const STATE_EXCLUDES = [NEW_DIR, ...LEGACY_DIRS].map((name) => `${name}/`);
+
+/** Creates nothing and remembers nothing: ask at the moment of use, and a migration is seen at once. */
+export function projectDir(repoPath: string, ...segments: string[]): string {
+  return join(repoPath, projectDirName(repoPath), ...segments);
+}
+
+export function projectDirName(repoPath: string): string {
+  return [NEW_DIR, ...LEGACY_DIRS].find((name) => existsSync(join(repoPath, name))) ?? NEW_DIR;
+}
+
+/**
+ * Gives an older state folder the current name, and answers the folder to use. It is renamed and never copied: half
+ * a copy of chats in use would be worse than trying again another time.
+ */
+export function migrateProjectDir(repoPath: string, log: Log, rename = renameSync): string {
+  const name = projectDirName(repoPath);
+  const current = join(repoPath, NEW_DIR);
+  if (name === NEW_DIR) return current;
+
+  const legacy = join(repoPath, name);
+  try {
+    rename(legacy, current);
+    log(`migrated project dir ${name} -> ${NEW_DIR} in ${repoPath}`);
+    return current;
+  } catch (error) {
+    if (existsSync(current)) return current;
+    log(`project dir migration deferred (${name}) in ${repoPath}: ${messageOf(error)}`);
+    return legacy;
+  }
+}

@@ -1,0 +1,45 @@
+import { statSync } from "node:fs";
+import { realpath } from "node:fs/promises";
+import { isAbsolute, relative, sep } from "node:path";
+import type { Answer } from "../contract/answers.ts";
+
+export const PROJECT_GONE = "That project folder is gone. Pick it again.";
+
+/**
+ * Whether a picked folder lies inside a project. Real paths are compared, so a link that leads out of the project
+ * can't put an agent outside it. No path is ever trimmed: a folder's name may end in a blank.
+ */
+export async function checkProjectFolder(
+  projectPath: string,
+  folderPath: string,
+  { projectName = "", allowProject = false } = {},
+): Promise<Answer<{ path: string; relative: string }>> {
+  const name = projectName.trim() || "this project";
+  if (!projectPath.trim()) return { ok: false, error: "This project has no folder yet." };
+  if (!folderPath.trim()) return { ok: false, error: "No folder was chosen." };
+  const project = await realFolder(projectPath);
+  if (!project) return { ok: false, error: "That project folder is gone." };
+  const folder = await realFolder(folderPath);
+  if (!folder) return { ok: false, error: "That folder could not be opened." };
+
+  const way = relative(project, folder);
+  if (!way && !allowProject)
+    return { ok: false, error: `That is ${name} itself. Use + on ${name} to start an agent there.` };
+  if (way.split(sep)[0] === ".." || isAbsolute(way))
+    return { ok: false, error: `Choose a folder inside ${name}.` };
+  return { ok: true, path: folderPath, relative: way };
+}
+
+/** Empty when there is no folder. */
+export async function realFolder(path: string): Promise<string> {
+  const real = await realpath(path).catch(() => "");
+  return isFolder(real) ? real : "";
+}
+
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}

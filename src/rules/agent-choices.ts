@@ -1,0 +1,64 @@
+/** An answer may offer replies in a "choices" fence, which the chat draws as buttons. */
+import { fenceAfter } from "./code-fences.ts";
+import { fieldsOf, listOf, parseJson, textOf } from "./loose-json.ts";
+
+export interface ChoiceOption {
+  title: string;
+  detail: string;
+  recommended?: true;
+}
+
+const MAX_CHOICES = 6;
+const OPENER = /^\s*`{3,}\s*choices\s*$/i;
+
+/** The options in a fence's body. Null when it has none, and is ordinary code. */
+export function parseChoices(source: string): ChoiceOption[] | null {
+  // Agents leave a comma after the last entry or forget the closing bracket, so then each entry is read alone.
+  const raw =
+    parseJson(source) ??
+    source.match(/\{[^{}]*/g)?.map((entry) => parseJson(`${entry.replace(/,\s*$/, "")}}`));
+  const entries = Array.isArray(raw) ? raw : listOf(fieldsOf(raw).choices ?? fieldsOf(raw).options);
+
+  const options: ChoiceOption[] = [];
+  for (const entry of entries) {
+    const fields = typeof entry === "string" ? { title: entry } : fieldsOf(entry);
+    const title = cleaned(fields.title || fields.label, 120);
+    if (!title || options.some((taken) => taken.title.toLowerCase() === title.toLowerCase())) continue;
+    const detail = cleaned(fields.detail || fields.description || fields.subtext || fields.sub, 240);
+    const recommended = fields.recommended === true && !options.some((taken) => taken.recommended);
+    options.push({ title, detail, ...(recommended && { recommended }) });
+  }
+  return options.length > 0 ? options.slice(0, MAX_CHOICES) : null;
+}
+
+/** For a text that is read and not clicked: each choices fence becomes a numbered list. */
+export function rewriteChoices(text: string): string {
+  if (!/```\s*choices/i.test(text)) return text;
+  const lines = text.split("\n");
+  const written: string[] = [];
+  for (let at = 0; at < lines.length; at++) {
+    const first = lines[at]!;
+    const fence = fenceAfter("", first);
+    let end = fence ? at + 1 : at;
+    while (fence && end < lines.length && fenceAfter(fence, lines[end]!)) end++;
+    const options = OPENER.test(first) ? parseChoices(lines.slice(at + 1, end).join("\n")) : null;
+    written.push(...(options?.map(listLine) ?? lines.slice(at, end + 1)));
+    at = end;
+  }
+  return written
+    .join("\n")
+    .replaceAll(/\n{3,}/g, "\n\n")
+    .trim();
+}
+
+function listLine({ title, detail, recommended }: ChoiceOption, index: number): string {
+  return `${index + 1}. ${title}${recommended ? " (recommended)" : ""}${detail && `: ${detail}`}`;
+}
+
+function cleaned(value: unknown, limit: number): string {
+  return textOf(value)
+    .replaceAll(/\*\*|`/g, "")
+    .replaceAll(/\s+/g, " ")
+    .trim()
+    .slice(0, limit);
+}
