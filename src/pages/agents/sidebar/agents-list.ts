@@ -61,7 +61,7 @@ function refreshWarning(): Notice | null {
   if (failed.length === 0) return null;
   return {
     text: `Could not refresh ${failed.map((space) => space.name).join(", ")}.`,
-    action: { label: "Retry", run: (button) => busy(button, () => refreshChats().then(redraw.lists)) },
+    action: { label: "Retry", run: (button) => busy(button, refreshChats) },
   };
 }
 

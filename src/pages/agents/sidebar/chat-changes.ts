@@ -10,7 +10,6 @@ import { type ChatRow, state } from "../shell/state.ts";
 import { addressOf, findChat, patchChat } from "./listed-chats.ts";
 import { answerOf } from "./main-answers.ts";
 import { forgetDraft } from "./message-box.ts";
-import { showActiveChat } from "./open-chat.ts";
 import { forgetClosedTab } from "./tab-memory.ts";
 
 export async function toggleBookmark(chat: ChatRow): Promise<void> {
@@ -33,15 +32,12 @@ export async function removeChat(chatId: string): Promise<void> {
   const address = addressOf(chatId);
   if (!address) return;
   const answer = await answerOf(window.zpAgent.chatDelete(address));
-  const shownId = state.activeChatId;
   // A list that can't be read again keeps its rows.
   if (answer.ok) state.chats = state.chats.filter((chat) => chat.id !== chatId);
   await refreshChats();
 
   if (!answer.ok && findChat(chatId)) flashNote(answer.error || "That chat could not be deleted.", "error");
   else forgetChat(chatId);
-  if (state.activeChatId === shownId) redraw.lists();
-  else await showActiveChat();
 }
 
 async function change<Fields extends Partial<ChatRow>>(
@@ -61,7 +57,6 @@ async function change<Fields extends Partial<ChatRow>>(
   flashNote(answer.error || failure, "error");
   // Mostly the chat was deleted from under its row.
   await refreshChats();
-  await showActiveChat();
   return false;
 }
 

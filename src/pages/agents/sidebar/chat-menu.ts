@@ -2,15 +2,15 @@
 import { dialog } from "../../../design/dialog.ts";
 import { menu } from "../../../design/menu.ts";
 import { shownName } from "../../../rules/agent-chat-name.ts";
+import type { Point } from "../../../rules/geometry.ts";
 import type { ChatRow } from "../shell/state.ts";
 import { removeChat, toggleBookmark, togglePin } from "./chat-changes.ts";
 
-export function chatMenu(chat: ChatRow, event: MouseEvent, onRename: () => void): void {
-  event.preventDefault();
+/** At the pointer, or for the keyboard under the chat's row. */
+export function chatMenu(chat: ChatRow, at: Point | HTMLElement, onRename: () => void): void {
   menu.open({
-    point: { x: event.clientX, y: event.clientY },
-    // The keyboard's menu key sends this event without a button.
-    keyboard: event.button !== 2,
+    point: at instanceof HTMLElement ? cornerUnder(at) : at,
+    keyboard: at instanceof HTMLElement,
     items: [
       { label: "Rename", act: onRename },
       { label: chat.bookmarked ? "Remove bookmark" : "Bookmark", act: () => toggleBookmark(chat) },
@@ -34,4 +34,9 @@ export function deleteChat(chat: ChatRow): void {
       { label: "Cancel", primary: true, default: true, cancel: true },
     ],
   });
+}
+
+function cornerUnder(row: HTMLElement): Point {
+  const { left, bottom } = row.getBoundingClientRect();
+  return { x: left, y: bottom };
 }

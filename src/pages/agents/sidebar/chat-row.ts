@@ -9,6 +9,7 @@ import { h } from "../../../design/elements.ts";
 import { chatCategory } from "../../../rules/agent-chat-category.ts";
 import { shownName } from "../../../rules/agent-chat-name.ts";
 import { type ChatDotState, chatDotLabel } from "../../../rules/agent-chat-status.ts";
+import type { Point } from "../../../rules/geometry.ts";
 import { type ChatRow, state } from "../shell/state.ts";
 import { chatStatus, dotFacts } from "./chat-activity.ts";
 import { toggleBookmark } from "./chat-changes.ts";
@@ -100,10 +101,26 @@ function makeRow(id: string): HTMLElement {
   ];
   // Tab stops once a chat. The Right arrow reaches these.
   for (const action of actions) action.tabIndex = -1;
-  const contextmenu = withChat((chat, event: MouseEvent) => {
-    if (!(event.target instanceof HTMLInputElement)) chatMenu(chat, event, rename);
+  const openMenu = withChat((chat, event: Event, at: Point | HTMLElement) => {
+    event.preventDefault();
+    chatMenu(chat, at, rename);
   });
-  return h("div", { class: "agent-nav-line agent-list-row", contextmenu }, button, ...actions);
+  return h(
+    "div",
+    {
+      class: "agent-nav-line agent-list-row",
+      contextmenu(event: MouseEvent) {
+        // The name's field keeps the menu for cutting and pasting.
+        if (!(event.target instanceof HTMLInputElement))
+          openMenu(event, { x: event.clientX, y: event.clientY });
+      },
+      keydown(event: KeyboardEvent) {
+        if (event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey)) openMenu(event, button);
+      },
+    },
+    button,
+    ...actions,
+  );
 }
 
 function paintRow(row: HTMLElement, look: ChatLook): void {

@@ -25,11 +25,8 @@ export function fitNames(list: HTMLElement, painted: boolean): void {
   }
 }
 
-/** For the length of a divider's drag. Answers the function that ends the hold. */
-export function holdFitting(): () => void {
-  state.sidebar.fittingHeld = true;
-  return () => {
-    state.sidebar.fittingHeld = false;
-    redraw.lists();
-  };
+/** For the length of a divider's drag. */
+export function holdFitting(held: boolean): void {
+  state.sidebar.fittingHeld = held;
+  if (!held) redraw.lists();
 }

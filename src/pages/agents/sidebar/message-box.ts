@@ -14,8 +14,8 @@ const DRAFT_KEY_PREFIX = "tamsel-composer-draft:";
 /** Keeps what is in the box with the chat it was written for. Cheap enough for every key press. */
 export function saveDraft(): void {
   const text = messageBox()?.value;
-  // Under the empty id stand the words for a chat not made yet.
   if (text === undefined) return;
+  // Under the empty id stand the words for a chat not made yet.
   setDraft(state.draftChatId, { text, attachments: [...state.attachments], pastes: [...state.pastes] });
 }
 
@@ -64,7 +64,8 @@ export function focusComposer(): void {
 
 /** Whether the caret may go back to the box now that a chat has answered, without taking it from other work. */
 export function cursorFreeAfterAnswer(chatId: string): boolean {
-  return chatId === state.activeChatId && viewIsShown() && !cursorIsTaken();
+  const isWalkingLists = document.querySelector(".agent-nav-pane :focus-visible") !== null;
+  return chatId === state.activeChatId && viewIsShown() && !cursorIsTaken() && !isWalkingLists;
 }
 
 function messageBox(): HTMLTextAreaElement | null {

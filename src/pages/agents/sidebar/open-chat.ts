@@ -1,7 +1,7 @@
 /** Going to a chat, a project or one of its rows, from wherever the person asked for it. */
 import { opensTurn } from "../../../rules/turns.ts";
 import { productEvent } from "../../shared/product-events.ts";
-import { loadChat } from "../conversation/chat-loading.ts";
+import { loadChat, PAGE_EXCHANGES } from "../conversation/chat-loading.ts";
 import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../shell/state.ts";
 import { chatWorktreeId } from "./listed-chats.ts";
@@ -18,9 +18,6 @@ import {
   tabsForSpace,
   worktreeToResume,
 } from "./tab-memory.ts";
-
-/** How much of a held chat is drawn when it is opened again. The rest pages in on scrolling. */
-const KEPT_EXCHANGES = 5;
 
 /** What a click on a chat does. */
 export async function setActiveChat(chatId: string): Promise<void> {
@@ -46,8 +43,6 @@ export async function openChat(chatId: string): Promise<void> {
 
 /** Another project opens at its top level, or with `resume` where it was left. The open one keeps its row. */
 export function setActiveSpace(spaceId: string | null, { resume = false } = {}): void {
-  // First, since it is what tells the row in which the open project is left.
-  rememberLastChat(activeChat());
   const rowThere = resume ? worktreeToResume(spaceId) : null;
   openPlace(spaceId, spaceId === state.activeSpaceId ? state.activeWorktreeId : rowThere);
 }
@@ -76,7 +71,7 @@ export function openPlace(spaceId: string | null, rowId: string | null): void {
 }
 
 /** Draws the view at once, since the message box is hidden while no chat is drawn, and then can't take the caret. */
-export function showActiveChat(): Promise<void> {
+function showActiveChat(): Promise<void> {
   const chatId = state.activeChatId;
   // A held chat is kept current by the pushes, and needs no read.
   const isHeld = chatId !== null && state.chatById.has(chatId);
@@ -98,12 +93,12 @@ function goToPlaceOf(chat: ChatRow): void {
   state.expandedSpaces.add(chat.spaceId);
 }
 
-/** Never past the turn that the person was reading when they left. */
+/** A long chat would be slow to draw, and pages in again. The turn that the person was reading stays. */
 function cutToLastExchanges(chatId: string): void {
   const body = state.chatById.get(chatId)!;
   const { messages } = body;
-  const oldestKept = messages.filter(opensTurn).at(-KEPT_EXCHANGES);
-  const readingId = state.readingSpots.get(chatId)?.fromId;
+  const oldestKept = messages.filter(opensTurn).at(-PAGE_EXCHANGES);
+  const readingId = state.conversation.readingSpots.get(chatId)?.fromId;
   const cut = oldestKept
     ? messages.findIndex((message) => message === oldestKept || message.id === readingId)
     : 0;
