@@ -1,0 +1,123 @@
+/** The Agents view, put together: built once, bound once, and then filled from the page's store and the disk. */
+import { h } from "../../design/elements.ts";
+import { bindComposer, bindComposerWindow, loadComposerStores, loadModels } from "./composer/index.ts";
+import { anyAnswering } from "./composer/send-state.ts";
+import { refreshChats } from "./conversation/chat-list.ts";
+import { loadChat } from "./conversation/chat-loading.ts";
+import { bindChatPane, buildChatPane, initSplit } from "./conversation/index.ts";
+import { draw } from "./drawing.ts";
+import { redraw } from "./redraw.ts";
+import { buildCrumb } from "./shell/crumb.ts";
+import { bindPaneResizers } from "./shell/dividers.ts";
+import { element, viewIsShown } from "./shell/frame.ts";
+import { bindKeys } from "./shell/keys.ts";
+import { bindNavListInsets } from "./shell/list-insets.ts";
+import { bindAgentsMinimise } from "./shell/minimise-agents.ts";
+import { pane } from "./shell/panes.ts";
+import { bindPushes } from "./shell/push-subscriptions.ts";
+import { state } from "./shell/state.ts";
+import { followSwitches, readSwitches } from "./shell/switches.ts";
+import { adoptRunningTurns } from "./shell/turn-events.ts";
+import { reportVisibleChats } from "./shell/visible-chats.ts";
+import { bindSidebar, buildSidebar, loadSidebarStores, settleWorkspace } from "./sidebar/index.ts";
+import { focusComposer } from "./sidebar/message-box.ts";
+import { setActiveChatId } from "./sidebar/selection.ts";
+import { chatToResume } from "./sidebar/tab-memory.ts";
+
+/** What the view asks of the page around it. */
+export interface ViewHost {
+  /** Makes the view the screen that is shown. */
+  show(): void;
+  /** Whether any chat is answering. */
+  setBusy(busy: boolean): void;
+}
+
+export function buildAgentsView(): HTMLElement {
+  return h(
+    "div",
+    { class: "agents-view" },
+    buildCrumb(),
+    h(
+      "div",
+      { id: "agentWorkspace", class: "agent-workspace" },
+      buildSidebar(),
+      h("div", {
+        id: "agentNavResizer",
+        role: "separator",
+        tabindex: 0,
+        "aria-orientation": "vertical",
+        "aria-label": "Resize the sidebar",
+        "data-tip": "Drag to resize. Double-click to reset.",
+      }),
+      h("div", { id: "agentSplit" }, buildChatPane()),
+    ),
+  );
+}
+
+/** For a view that is in the page. Answers the function that fills it, which never fails. */
+export function bindAgentsView(host: ViewHost): () => Promise<void> {
+  const workspace = element("agentWorkspace")!;
+  // First: later panes are copies of this one as it is before anything is drawn into it.
+  initSplit();
+  redraw.answerWith((asked) => {
+    draw(asked);
+    host.setBusy(anyAnswering());
+  });
+  const fitDividers = bindPaneResizers(workspace);
+  const restoreMinimised = bindAgentsMinimise(workspace);
+  bindNavListInsets(workspace.querySelector(".agent-nav-pane")!);
+  bindSidebar();
+  bindChatPane(pane());
+  bindComposer(pane());
+  bindComposerWindow();
+  bindKeys();
+  bindPushes(host.show);
+  followSwitches();
+  followVisibility(fitDividers);
+
+  return async () => {
+    fitDividers();
+    restoreMinimised();
+    await fill().catch(showFailure);
+  };
+}
+
+async function fill(): Promise<void> {
+  readSwitches();
+  loadSidebarStores();
+  loadComposerStores();
+  // It may take seconds, and nothing below waits for it.
+  const models = loadModels();
+  const repoPaths = state.spaces.map((space) => space.path);
+  if (repoPaths.length > 0) window.zpAgent.jobWatchScan({ repoPaths }).catch(() => {});
+  await settleWorkspace();
+  await refreshChats();
+  adoptRunningTurns();
+  // The person, or a notification, may have opened one meanwhile.
+  if (!state.activeChatId) setActiveChatId(chatToResume(state.activeSpaceId)?.id ?? null);
+  redraw.all();
+  redraw.now();
+  focusComposer();
+  await Promise.all([loadChat(state.activeChatId), models]);
+}
+
+function showFailure(error: unknown): void {
+  state.startFailure = `The agents view could not start.\n${error instanceof Error ? error.message : error}`;
+  redraw.all();
+  reportError(error);
+}
+
+function followVisibility(fitDividers: () => void): void {
+  let wasShown = viewIsShown();
+  new MutationObserver(() => {
+    if (viewIsShown() === wasShown) return;
+    wasShown = !wasShown;
+    // A hidden view measures nothing, so what depends on a size is done again.
+    if (wasShown) fitDividers();
+    redraw.all();
+    redraw.now();
+    focusComposer();
+  }).observe(document.body, { attributeFilter: ["class"] });
+  window.addEventListener("focus", reportVisibleChats);
+  window.addEventListener("blur", () => window.zpAgent.setVisibleChat(""));
+}

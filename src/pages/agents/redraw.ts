@@ -1,0 +1,67 @@
+/**
+ * Changing the view's state never draws: it asks here. What was asked is gathered, and answered once in the next frame,
+ * so that a burst of events costs one drawing and no file that changes state has to know one that draws.
+ */
+
+/** What was asked since the last frame. */
+export interface Asked {
+  all: boolean;
+  lists: boolean;
+  composer: boolean;
+  chats: Map<string, Set<ChatPart>>;
+}
+
+export type ChatPart = "whole" | "changed" | "words" | "working-line";
+
+const nothing = (): Asked => ({ all: false, lists: false, composer: false, chats: new Map() });
+
+function createRedraw() {
+  let asked = nothing();
+  let frame = 0;
+  let draw = (_asked: Asked) => {};
+
+  function ask(what: "all" | "lists" | "composer"): void {
+    asked[what] = true;
+    frame ||= requestAnimationFrame(now);
+  }
+
+  function askOfChat(chatId: string | null, part: ChatPart): void {
+    if (!chatId) return;
+    asked.chats.set(chatId, (asked.chats.get(chatId) ?? new Set<ChatPart>()).add(part));
+    frame ||= requestAnimationFrame(now);
+  }
+
+  function now(): void {
+    if (!frame) return;
+    cancelAnimationFrame(frame);
+    // What is asked while drawing belongs to the next frame.
+    const due = asked;
+    asked = nothing();
+    frame = 0;
+    draw(due);
+  }
+
+  return {
+    /** Everything, after a change of projects or of the chat on screen. */
+    all: () => ask("all"),
+    /** Both lists of the sidebar, the bar over the chat and the busy dot. */
+    lists: () => ask("lists"),
+    /** Of every pane: the queue, the pickers, the placeholder and the send button. */
+    composer: () => ask("composer"),
+    /** A chat's conversation anew, in the pane that shows it. A chat that nobody sees costs nothing. */
+    chat: (chatId: string | null) => askOfChat(chatId, "whole"),
+    /** The same, keeping every turn whose messages did not change. */
+    chatLive: (chatId: string | null) => askOfChat(chatId, "changed"),
+    /** The streamed words and thinking of its running turn. */
+    words: (chatId: string | null) => askOfChat(chatId, "words"),
+    workingLine: (chatId: string | null) => askOfChat(chatId, "working-line"),
+    /** Answers at once what was asked, for a caller whose next line needs the drawn result. */
+    now,
+    /** The start-up names who draws; a test names who watches. */
+    answerWith(drawer: (asked: Asked) => void): void {
+      draw = drawer;
+    },
+  };
+}
+
+export const redraw = createRedraw();

@@ -1,0 +1,60 @@
+/** The bar over the chat: its project, the branch it works on, and its name. */
+import { h } from "../../../design/elements.ts";
+import { iconElement } from "../../../design/icons.ts";
+import { shownName } from "../../../rules/agent-chat-name.ts";
+import { redraw } from "../redraw.ts";
+import { activeChat, activeSpace, activeWorktree } from "../sidebar/selection.ts";
+import { element } from "./frame.ts";
+import { state } from "./state.ts";
+
+const FOLDER_BRANCH_FRESH_MS = 5000;
+
+export function buildCrumb(): HTMLElement {
+  return h(
+    "header",
+    { class: "agent-crumb" },
+    h("span", { id: "agentCrumbProject" }),
+    h("span", { id: "agentCrumbSep", "aria-hidden": "true", hidden: true }, "›"),
+    h("h2", { id: "agentCrumbChat" }),
+    h(
+      "span",
+      { id: "agentCrumbBranch", hidden: true },
+      iconElement("branch", 14),
+      h("span", { id: "agentCrumbBranchName" }),
+    ),
+  );
+}
+
+export function renderCrumb(): void {
+  const chat = activeChat();
+  const row = activeWorktree();
+  const space = activeSpace();
+  const branch = folderBranchOf(chat?.cwd || row?.path || space?.path || "") || row?.branchSlug || "";
+  setText("agentCrumbProject", space?.name ?? "No project");
+  setText("agentCrumbChat", chat ? shownName(chat) : "");
+  setText("agentCrumbBranchName", branch);
+  element("agentCrumbSep")!.hidden = !chat;
+  element("agentCrumbBranch")!.hidden = !branch;
+  element("agentCrumbBranch")!.dataset.tip = `Branch: ${branch}`;
+}
+
+function setText(id: string, text: string): void {
+  const slot = element(id)!;
+  if (slot.textContent !== text) slot.textContent = text;
+}
+
+/** The last that Git said, and never a stored name: the person may have checked out another branch meanwhile. */
+function folderBranchOf(folder: string): string {
+  const known = state.folderBranches.get(folder);
+  const isStale = !known || (!known.asking && Date.now() - known.askedAt > FOLDER_BRANCH_FRESH_MS);
+  if (folder && isStale) void askBranch(folder, known?.branch ?? "");
+  return known?.branch ?? "";
+}
+
+async function askBranch(folder: string, before: string): Promise<void> {
+  state.folderBranches.set(folder, { branch: before, askedAt: Date.now(), asking: true });
+  const answer = await window.zpAgent.folderBranch({ folder }).catch(() => null);
+  const branch = answer?.ok ? answer.branch : "";
+  state.folderBranches.set(folder, { branch, askedAt: Date.now(), asking: false });
+  if (branch !== before) redraw.lists();
+}

@@ -1,0 +1,27 @@
+/** The keys that work from anywhere in the view. */
+import { focusComposer } from "../sidebar/message-box.ts";
+import { cursorIsTaken, dialogIsOpen } from "./dialogs.ts";
+import { viewIsShown } from "./frame.ts";
+import { createUntitledAgent } from "./new-chat.ts";
+
+export function bindKeys(): void {
+  document.addEventListener("keydown", (event) => {
+    if (event.defaultPrevented || !viewIsShown() || dialogIsOpen()) return;
+    if (event.metaKey || event.ctrlKey) runShortcut(event);
+    // The key is left alone: the browser delivers it to where the focus is by then.
+    else if (isStrayTyping(event)) focusComposer();
+  });
+}
+
+function runShortcut(event: KeyboardEvent): void {
+  const key = event.key.toLowerCase();
+  if (event.shiftKey || event.altKey || (key !== "t" && key !== "l")) return;
+  event.preventDefault();
+  if (key === "l") focusComposer();
+  else if (!event.repeat) void createUntitledAgent();
+}
+
+function isStrayTyping({ key, isComposing }: KeyboardEvent): boolean {
+  const types = (key.length === 1 && key !== " ") || key === "Dead" || key === "Process" || isComposing;
+  return types && !cursorIsTaken();
+}

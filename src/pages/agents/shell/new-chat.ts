@@ -1,0 +1,48 @@
+import type { ChatRecord } from "../../../contract/records/chat.ts";
+import { UNTITLED } from "../../../rules/agent-chat-name.ts";
+import { pickedModel } from "../composer/composer-settings.ts";
+import { refuseNewChat, startChat } from "../composer/start-chat.ts";
+import { activeChatRecord, activeSpace, currentTarget } from "../sidebar/selection.ts";
+import { flashNote } from "./notes.ts";
+
+/** What costs extra is chosen for one chat. The next doesn't inherit it from the one that happens to be on screen. */
+const NO_EXTRAS = {
+  reviewerChoiceId: "",
+  reviewerEffort: "",
+  fast: false,
+  ultrafast: false,
+  reviewerFast: false,
+  reviewerUltrafast: false,
+} as const;
+
+/** Makes a chat where the person stands and opens it, asking nothing: it gets its name from its work. */
+export async function createUntitledAgent(): Promise<ChatRecord | undefined> {
+  const space = activeSpace();
+  const target = currentTarget();
+  if (!space || !target) return refuse("Choose a project first.");
+  if (!space.path) return refuse("That project has no folder yet.");
+  if (refuseNewChat()) return undefined;
+
+  const coderChoiceId = pickedModel("agent");
+  const extras = activeChatRecord() ? NO_EXTRAS : {};
+  const { cwd } = target;
+  const session = await window.zpAgent
+    .prepareAgent({
+      repoPath: space.path,
+      agentName: UNTITLED,
+      useWorktree: false,
+      cwd,
+      coderChoiceId,
+      reviewerChoiceId: "",
+      fullPermissions: true,
+    })
+    .catch(() => null);
+  if (!session?.ok) return refuse(session?.error || "Could not set that up.");
+
+  const branchSlug = target.branchSlug || session.branchSlug;
+  return startChat({ agentName: UNTITLED, coderChoiceId, cwd, branchSlug, env: session.env, ...extras });
+}
+
+function refuse(why: string): undefined {
+  flashNote(why, "error");
+}

@@ -1,0 +1,33 @@
+/** How the main process and the page's other screens reach the view. */
+import { refreshChats } from "../conversation/chat-list.ts";
+import { findChat } from "../sidebar/listed-chats.ts";
+import { openChat } from "../sidebar/open-chat.ts";
+import { applyChatEvent } from "./chat-events.ts";
+import { flashNote } from "./notes.ts";
+import { state } from "./state.ts";
+
+declare global {
+  interface Window {
+    /** Brings a chat on screen, from any screen of the dashboard. */
+    tamselOpenAgentChat(chatId: string): Promise<void>;
+  }
+}
+
+export function bindPushes(showView: () => void): void {
+  async function bringOnScreen(chatId: string, whenGone: string): Promise<void> {
+    if (!chatId) return;
+    showView();
+    if (!findChat(chatId)) await refreshChats();
+    const chat = findChat(chatId);
+    if (!chat) return flashNote(whenGone, "error");
+    state.agentListView = "current";
+    state.forceScroll = chatId;
+    await openChat(chat.id);
+  }
+
+  window.tamselOpenAgentChat = (chatId) => bringOnScreen(chatId, "That chat is no longer available.");
+  window.zpAgent.onFocusChat(
+    ({ chatId }) => void bringOnScreen(chatId, "That agent is no longer available."),
+  );
+  window.zpAgent.onChatEvent(applyChatEvent);
+}

@@ -1,0 +1,20 @@
+/** Keys and words as this computer has them. Linux goes with Windows. */
+
+export function onMac(): boolean {
+  return window.zpDash.platform === "darwin";
+}
+
+/** The system's own command key, and not the other one: Command on a Mac, Ctrl elsewhere. */
+export function commandHeld(event: KeyboardEvent | MouseEvent): boolean {
+  return onMac() ? event.metaKey && !event.ctrlKey : event.ctrlKey && !event.metaKey;
+}
+
+const KEY_WORDS: Record<string, string> = { "⌘": "Ctrl+", "⌥": "Alt+", "⇧": "Shift+" };
+
+/** A text written for a Mac, as it reads here: "⌘T" is "Ctrl+T". */
+export function here(text: string): string {
+  if (onMac()) return text;
+  return text
+    .replaceAll(/[⌘⌥⇧]/g, (sign) => KEY_WORDS[sign]!)
+    .replaceAll(/\b(this|your) Mac\b/gi, "$1 computer");
+}

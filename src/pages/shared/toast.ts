@@ -1,0 +1,22 @@
+/** The page's one toast. A new one takes the place of the one on screen. */
+import { h } from "../../design/elements.ts";
+
+/** Without a kind it is a confirmation. */
+export type ToastKind = "error" | "quiet";
+
+const SHOWN_MS = { error: 5000, quiet: 1300, done: 2400 };
+
+/** Has to be in the page before its first text, or assistive technology misses that one. */
+export function buildToast(): HTMLElement {
+  return h("div", { id: "toast", class: "toast", role: "status", "aria-live": "polite" });
+}
+
+export function showToast(message: string, kind?: ToastKind): void {
+  const toast = document.getElementById("toast") ?? document.body.appendChild(buildToast());
+  const look = kind ?? "done";
+  toast.textContent = message;
+  toast.dataset.kind = look;
+  toast.classList.add("is-on");
+  clearTimeout(Number(toast.dataset.timer));
+  toast.dataset.timer = String(setTimeout(() => toast.classList.remove("is-on"), SHOWN_MS[look]));
+}

@@ -1,0 +1,241 @@
+/** The main process as a page test needs it: chats in memory, every answer open to change, every call on record. */
+import type { PageObject } from "../../../src/contract/operations.ts";
+import type {
+  AgentCli,
+  EffortLadder,
+  ListedModel,
+  ModelCatalog,
+} from "../../../src/contract/records/agents.ts";
+import type {
+  ChatAddress,
+  ChatRecord,
+  ChatSendRequest,
+  TurnOutcome,
+} from "../../../src/contract/records/chat.ts";
+import type { ChatNews } from "../../../src/contract/records/chat-event.ts";
+import type { ChatMessage } from "../../../src/contract/records/chat-message.ts";
+import { zpBackend } from "../../../src/contract/small-objects.ts";
+import { zpAgent } from "../../../src/contract/zp-agent.ts";
+import type { PageOfChat } from "../../../src/contract/zp-agent-chats.ts";
+import { zpDash } from "../../../src/contract/zp-dash.ts";
+import { inline } from "../../../src/design/icons.ts";
+import { chatRecord, closing, listed, said, user } from "./records.ts";
+
+type Calls = PageObject<typeof zpAgent.members> & Omit<PageObject<typeof zpDash.members>, "authStatus">;
+type Name = {
+  [Key in keyof Calls]: Calls[Key] extends (...values: never[]) => unknown ? Key : never;
+}[keyof Calls];
+type Values<Key extends Name> = Parameters<Calls[Key]>;
+type Reply<Key extends Name> = Awaited<ReturnType<Calls[Key]>>;
+type Answerer<Key extends Name> = (...values: Values<Key>) => Reply<Key> | Promise<Reply<Key>>;
+
+/** A turn that waits for the test to say what happens in it. */
+export interface ScriptedTurn {
+  /** Absent for a turn that the page didn't send. */
+  request?: ChatSendRequest;
+  stream(text: string, channel?: "text" | "thinking"): void;
+  save(message: ChatMessage): void;
+  /** Saves the answer, when there is one, and the closing row; then the turn is over. */
+  end(answer?: string, outcome?: TurnOutcome): void;
+}
+
+export const DEFAULT_FOLDER = "/home/ada/Documents/.tamsel/default";
+
+export class ScriptedBridge {
+  /** What is on disk, by chat id. */
+  readonly chats = new Map<string, ChatRecord & { repoPath: string }>();
+  /** The turns that run, by chat id. */
+  readonly turns = new Map<string, ScriptedTurn>();
+  #answers = new Map<string, (...values: never[]) => unknown>();
+  #calls: { name: string; values: unknown[] }[] = [];
+  readonly #listeners = new Map<string, Set<(...heard: unknown[]) => void>>();
+
+  /** Puts `zpAgent`, `zpDash` and `zpBackend` on the window. */
+  constructor() {
+    const given = { platform: "linux", modes: MODES, defaultMode: "build", legacyModes: {} };
+    for (const { objectName, members } of [zpAgent, zpDash, zpBackend]) {
+      const entries = Object.entries<{ kind: unknown }>(members as never).map(([name, { kind }]) => [
+        name,
+        kind === "given" ? given[name as keyof typeof given] : this.#member(name, kind),
+      ]);
+      Object.assign(window, { [objectName]: Object.fromEntries(entries) });
+    }
+    this.reset();
+  }
+
+  /** How an operation answers from now on. What the function throws, the call fails with. */
+  answer<Key extends Name>(name: Key, answerer: Answerer<Key>): void {
+    this.#answers.set(name, answerer as never);
+  }
+
+  /** Keeps an operation's calls waiting. The function that is answered lets them through, and all later ones. */
+  hold(name: Name): () => void {
+    const usual = this.#answers.get(name) ?? notAvailable;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#answers.set(name, (...values) => promise.then(() => usual(...values)));
+    return resolve;
+  }
+
+  /** The values of each call so far. */
+  calls<Key extends Name>(name: Key): Values<Key>[] {
+    return this.#calls.filter((call) => call.name === name).map((call) => call.values as Values<Key>);
+  }
+
+  /** `push("onFocusChat", { chatId })` */
+  push(subscription: string, ...heard: unknown[]): void {
+    for (const listener of this.#listeners.get(subscription) ?? []) listener(...structuredClone(heard));
+  }
+
+  tell(chatId: string, news: ChatNews): void {
+    this.push("onChatEvent", { chatId, ...news });
+  }
+
+  /** Begins a turn as a schedule or another window would. A send of the page does this by itself. */
+  begin(chatId: string, request?: ChatSendRequest, over = (_outcome: TurnOutcome) => {}): ScriptedTurn {
+    const chat = this.chats.get(chatId)!;
+    const save = (message: ChatMessage) => {
+      chat.messages.push(message);
+      chat.updatedAt = Date.now();
+      this.tell(chatId, { kind: "message", message });
+    };
+    const turn: ScriptedTurn = {
+      request,
+      save,
+      stream: (text, channel = "text") => this.tell(chatId, { kind: "delta", channel, text }),
+      end: (answer, outcome = { ok: true }) => {
+        if (answer) save(said(answer));
+        save(closing());
+        this.turns.delete(chatId);
+        this.tell(chatId, { kind: "turn-end", ok: outcome.ok });
+        this.tell(chatId, { kind: "activity", startedAt: 0 });
+        over(outcome);
+      },
+    };
+    if (request) save(user(request.display ?? request.text, { sendId: request.id }));
+    this.turns.set(chatId, turn);
+    this.tell(chatId, { kind: "activity", startedAt: Date.now() });
+    return turn;
+  }
+
+  /** Forgets the calls and the changed answers. The chats and the page's subscriptions stay. */
+  reset(): void {
+    this.#calls = [];
+    this.#answers = new Map();
+    const done = () => ({ ok: true }) as const;
+    const row = (chat: ChatRecord) =>
+      listed(chat, { activeStartedAt: this.turns.has(chat.id) ? Date.now() : 0 });
+    const change = ({ repoPath: _, chatId, ...fields }: ChatAddress) => {
+      const chat = this.chats.get(chatId);
+      return chat ? ({ ok: true, chat: row(Object.assign(chat, fields)) } as const) : GONE;
+    };
+
+    this.answer("chatList", ({ repoPath }) => ({
+      ok: true,
+      chats: [...this.chats.values()].filter((chat) => chat.repoPath === repoPath).map(row),
+    }));
+    this.answer("chatCreate", (wish) => {
+      const chat = { ...chatRecord(wish), repoPath: wish.repoPath };
+      this.chats.set(chat.id, chat);
+      return { ok: true, chat };
+    });
+    this.answer("chatOpen", ({ chatId, ...page }) => {
+      const chat = this.chats.get(chatId);
+      return chat ? pageOf(chat, page) : GONE;
+    });
+    this.answer("chatDelete", ({ chatId }) => (this.chats.delete(chatId) ? done() : GONE));
+    this.answer("chatSend", (request) => {
+      if (!this.chats.has(request.chatId)) return { ...GONE, refused: true };
+      if (this.turns.has(request.chatId))
+        return { ok: false, refused: true, busy: true, error: "That agent is still answering." };
+      Object.assign(this.chats.get(request.chatId)!, request.settings);
+      return new Promise((resolve) => this.begin(request.chatId, request, resolve));
+    });
+    this.answer("chatStop", ({ chatId }) => {
+      const turn = this.turns.get(chatId);
+      setTimeout(() => turn?.end("", { ok: false, stopped: true }));
+      return { ok: true, stopped: turn !== undefined };
+    });
+    this.answer("chatRunning", () => ({ ok: true, chatIds: [...this.turns.keys()] }));
+    this.answer("chatProcesses", ({ chatId }) => ({
+      ok: true,
+      busy: this.turns.has(chatId),
+      reviewing: false,
+      jobs: [],
+      background: [],
+    }));
+    this.answer("chatJoin", () => ({ ok: false, reason: "refused" }));
+    this.answer("chatPrewarm", () => ({ ok: true, starting: true }));
+    this.answer("chatMarkRead", ({ at = Date.now(), ...address }) =>
+      change({ ...address, ...{ readAt: at } }),
+    );
+    for (const name of ["chatSetModels", "chatRename", "chatBookmark", "chatPin"] as const)
+      this.answer(name, change);
+    for (const name of ["chatReopen", "chatApproval", "copyText"] as const) this.answer(name, done);
+    for (const name of ["listModels", "listSavedModels"] as const)
+      this.answer(name, () => ({ ok: true, ...CATALOG }));
+    this.answer("defaultProject", () => ({ ok: true, id: "default", name: "Default", path: DEFAULT_FOLDER }));
+    this.answer("prepareAgent", (wish) => ({ ok: true, ...wish, branchSlug: "untitled", env: {} }) as never);
+  }
+
+  #member(name: string, kind: unknown) {
+    if (kind === "push") {
+      const listeners = new Set<(...heard: unknown[]) => void>();
+      this.#listeners.set(name, listeners);
+      return (listener: (...heard: unknown[]) => void) => {
+        listeners.add(listener);
+        return () => void listeners.delete(listener);
+      };
+    }
+    // Copies both ways, as between two processes: a page that changed an answer must not change the disk.
+    return async (...given: unknown[]) => {
+      const values = structuredClone(given);
+      this.#calls.push({ name, values });
+      await Promise.resolve();
+      return structuredClone(await (this.#answers.get(name) ?? notAvailable)(...(values as never[])));
+    };
+  }
+}
+
+const GONE = { ok: false, error: "That chat is gone." } as const;
+const notAvailable = () => ({ ok: false, error: "This is not available yet." });
+
+function pageOf(
+  chat: ChatRecord,
+  { exchangeLimit, beforeMessageId, fromMessageId }: PageOfChat,
+): Reply<"chatOpen"> {
+  if (!exchangeLimit) return { ok: true, chat };
+  const indexOf = (id?: string) => chat.messages.findIndex((message) => message.id === id);
+  const end = beforeMessageId ? indexOf(beforeMessageId) : chat.messages.length;
+  if (end < 0) return { ok: false, error: "This conversation changed. Reopen it to load earlier messages." };
+  const openers = chat.messages.slice(0, end).filter((message) => message.role === "user" && !message.joined);
+  const usual = openers.length > exchangeLimit ? indexOf(openers.at(-exchangeLimit)!.id) : 0;
+  const start = indexOf(fromMessageId) < 0 ? usual : Math.min(usual, indexOf(fromMessageId));
+  const messages = chat.messages.slice(start, end);
+  return { ok: true, chat: { ...chat, messages, historyBefore: start > 0 ? messages[0]!.id : null } };
+}
+
+const MODES = [
+  { id: "build", label: "Build", description: "Makes the changes.", icon: inline("hammer") },
+  { id: "planner", label: "Planner", description: "Plans, and changes nothing.", icon: inline("planner") },
+];
+
+const LADDER: EffortLadder = {
+  effortLevels: ["low", "medium", "high", "max"],
+  defaultEffort: "high",
+  topEffort: "",
+};
+
+function model(cli: AgentCli, cliLabel: string, name: string, label: string): ListedModel {
+  return { id: `${cli}:${name}`, cli, cliLabel, model: name, label, available: true, ...LADDER };
+}
+
+export const CATALOG: ModelCatalog = {
+  choices: [
+    { ...model("claude", "Claude", "opus", "Opus"), fast: true },
+    model("claude", "Claude", "sonnet", "Sonnet"),
+    model("codex", "Codex", "gpt", "GPT"),
+  ],
+  effortByCli: { claude: LADDER, codex: LADDER } as ModelCatalog["effortByCli"],
+  installed: { claude: "/usr/bin/claude", codex: "/usr/bin/codex" },
+  checks: {},
+};

@@ -1,0 +1,83 @@
+/** The whole Agents view on a scripted bridge. It is built once a file, and starts anew for every test. */
+import "../../../src/pages/dashboard/dashboard.css";
+import type { ChatRecord } from "../../../src/contract/records/chat.ts";
+import type { ProjectSpace } from "../../../src/contract/records/project.ts";
+import { h } from "../../../src/design/elements.ts";
+import { installDesign } from "../../../src/design/ui.ts";
+import { bindAgentsView, buildAgentsView } from "../../../src/pages/agents/agent-dashboard.ts";
+import { redraw } from "../../../src/pages/agents/redraw.ts";
+import { AGENTS_MODE, element } from "../../../src/pages/agents/shell/frame.ts";
+import { type AgentsViewState, initialState, state } from "../../../src/pages/agents/shell/state.ts";
+import { openChat } from "../../../src/pages/agents/sidebar/open-chat.ts";
+import { type AppTheme, getTheme } from "../../../src/rules/agent-appearance.ts";
+import { frame } from "../harness.ts";
+import { ScriptedBridge } from "./bridge.ts";
+
+export interface Scene {
+  /** Beside the Default project, which the view makes itself. The first is the one that is open. */
+  projects?: ProjectSpace[];
+  /** Without a folder a chat lies in the first project. */
+  chats?: (ChatRecord & { repoPath?: string })[];
+  /** The chat to open. */
+  open?: string;
+  switches?: Partial<Pick<AgentsViewState, "sendNow" | "approvalPicker" | "modePicker" | "codeChanges">>;
+  /** More of the page's store. */
+  stored?: Record<string, string>;
+  /** Runs before the view starts. */
+  prepare?(bridge: ScriptedBridge): void;
+}
+
+// Test files run side by side at one address, and would share its lasting store. The other one is each window's own.
+Object.defineProperty(window, "localStorage", { value: sessionStorage });
+
+export const bridge = new ScriptedBridge();
+
+let built: { main: HTMLElement; fill(): Promise<void> } | undefined;
+
+export async function openAgentsView(scene: Scene = {}): Promise<{ bridge: ScriptedBridge }> {
+  const { projects = [], chats = [], stored = {} } = scene;
+  bridge.chats.clear();
+  bridge.turns.clear();
+  bridge.reset();
+  for (const chat of chats)
+    bridge.chats.set(chat.id, { repoPath: projects[0]!.path, ...structuredClone(chat) });
+  localStorage.clear();
+  localStorage.setItem("tamsel_agent_spaces", JSON.stringify(projects));
+  if (projects[0]) localStorage.setItem("tamsel_agent_active_space", projects[0].id);
+  for (const [key, text] of Object.entries(stored)) localStorage.setItem(key, text);
+  scene.prepare?.(bridge);
+  await reloadAgentsView(scene.switches);
+  if (scene.open) await openChat(scene.open);
+  await frame();
+  return { bridge };
+}
+
+/** Starts the view again on the same store and the same disk, as a page that loads again does. */
+export async function reloadAgentsView(switches: Scene["switches"] = {}): Promise<void> {
+  built ??= build();
+  document.body.replaceChildren(built.main);
+  document.body.classList.add(AGENTS_MODE);
+  Object.assign(state, initialState(), switches);
+  element<HTMLTextAreaElement>("agentComposerInput")!.value = "";
+  redraw.all();
+  redraw.now();
+  await built.fill();
+  redraw.now();
+}
+
+export function setTheme(theme: AppTheme): void {
+  Object.assign(document.documentElement.dataset, { agentTheme: theme, theme: getTheme(theme).tone });
+}
+
+/** What the page's toast said last. */
+export function toastText(): string {
+  return document.getElementById("toast")?.textContent ?? "";
+}
+
+function build() {
+  const main = h("main", {}, buildAgentsView());
+  document.body.append(main);
+  setTheme("tamsel");
+  installDesign(window);
+  return { main, fill: bindAgentsView({ show() {}, setBusy() {} }) };
+}
