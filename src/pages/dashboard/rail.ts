@@ -1,43 +1,51 @@
+/** The column of screens at the window's left edge. */
 import { h } from "../../design/elements.ts";
-import { SCREENS, type Screen } from "./screens.ts";
+import { iconElement } from "../../design/icons.ts";
+import { SCREEN_NAMES, SCREENS, type ScreenName } from "./screens.ts";
 
 export interface Rail {
   element: HTMLElement;
-  /** Marks the button of the screen that is shown. */
-  mark(screen: Screen): void;
+  /** Where the account button stands. */
+  foot: HTMLElement;
+  /** Marks the button of the screen that is shown. Also for when buttons above it came or went. */
+  mark(screen: ScreenName): void;
+  /** A dot on a screen's button, saying why; none for an empty text. */
+  setBadge(screen: ScreenName, why: string): void;
 }
 
-export function createRail(choose: (screen: Screen) => void): Rail {
-  const buttons = SCREENS.map((screen) =>
-    h(
-      "button",
-      {
-        type: "button",
-        class: "rail-button",
-        title: screen.title,
-        "aria-label": screen.title,
-        click: () => choose(screen),
-      },
-      icon(screen),
-    ),
-  );
+export function createRail(choose: (screen: ScreenName) => void): Rail {
+  const buttons = new Map<ScreenName, HTMLElement>();
+  for (const screen of SCREEN_NAMES) {
+    const { title, icon } = SCREENS[screen];
+    if (!icon) continue;
+    const props = { "data-view": screen, "data-tip": title, "data-tip-side": "right", "aria-label": title };
+    buttons.set(
+      screen,
+      h(
+        "button",
+        { type: "button", class: "rail-button", ...props, click: () => choose(screen) },
+        iconElement(icon, 20),
+      ),
+    );
+  }
+  const highlight = h("span", { class: "rail-highlight", "aria-hidden": "true" });
+  const foot = h("div", { class: "rail-foot" });
+
   return {
-    element: h("nav", { class: "rail", "aria-label": "Screens" }, ...buttons),
+    element: h("nav", { class: "rail", "aria-label": "Screens" }, highlight, ...buttons.values(), foot),
+    foot,
     mark(screen) {
-      buttons.forEach((button, index) => {
-        if (SCREENS[index] === screen) button.setAttribute("aria-current", "page");
-        else button.removeAttribute("aria-current");
-      });
+      for (const [name, button] of buttons) button.ariaCurrent = name === screen ? "page" : null;
+      const current = buttons.get(screen);
+      const isShown = current?.checkVisibility() === true;
+      if (isShown) highlight.style.translate = `0 ${current.offsetTop}px`;
+      highlight.classList.toggle("is-on", isShown);
+    },
+    setBadge(screen, why) {
+      const button = buttons.get(screen)!;
+      if (button.ariaDescription === (why || null)) return;
+      button.ariaDescription = why || null;
+      button.classList.toggle("has-badge", why !== "");
     },
   };
-}
-
-function icon(screen: Screen): Element {
-  const drawing = document.createElementNS("http://www.w3.org/2000/svg", "svg");
-  drawing.setAttribute("viewBox", "0 0 20 20");
-  drawing.setAttribute("aria-hidden", "true");
-  const line = document.createElementNS("http://www.w3.org/2000/svg", "path");
-  line.setAttribute("d", screen.icon);
-  drawing.append(line);
-  return drawing;
 }

@@ -1,27 +1,26 @@
-import { h } from "../../design/elements.ts";
+/** The dashboard page's entry. */
+import { installDesign } from "../../design/ui.ts";
+import { bindAgentsView, buildAgentsView } from "../agents/agent-dashboard.ts";
 import { migrateLocalStore } from "../shared/local-store-migration.ts";
-import { createRail } from "./rail.ts";
-import { SCREENS, type Screen } from "./screens.ts";
-
-/** Where a page that loads again in the same window finds the screen it was on. */
-const SCREEN_KEY = "tamsel-view";
+import { watchBackend } from "./backend-watch.ts";
+import { createFrame } from "./frame.ts";
 
 // Before anything reads the page's store: it may still lie under the keys of an earlier name.
 migrateLocalStore(window.localStorage, console.info);
+installDesign(window);
 
-const rail = createRail(show);
-const title = h("h1", {});
-const quiet = h("p", {});
-document.body.append(
-  h("header", { class: "title-bar" }, title),
-  rail.element,
-  h("main", { class: "screen" }, quiet),
-);
-show(SCREENS.find((screen) => screen.id === sessionStorage.getItem(SCREEN_KEY)) ?? SCREENS[0]!);
+const { zpDash } = window;
+const frame = createFrame({ agents: buildAgentsView() });
+zpDash.onShowView(frame.showView);
+zpDash.onDictionaryQuickAdd(() => frame.showView("dictionary"));
+zpDash.onAppFeaturesChanged(frame.applyAppFeatures);
+zpDash.getAppFeatures().then(frame.applyAppFeatures, () => {});
 
-function show(screen: Screen): void {
-  sessionStorage.setItem(SCREEN_KEY, screen.id);
-  rail.mark(screen);
-  title.textContent = screen.title;
-  quiet.textContent = "Nothing is here yet.";
-}
+const fillAgentsView = bindAgentsView({
+  show: () => frame.showView("agents"),
+  setBusy: (busy) => frame.rail.setBadge("agents", busy ? "Agents running" : ""),
+});
+void fillAgentsView();
+watchBackend();
+zpDash.syncUsageNow().catch(() => {});
+frame.restoreView();

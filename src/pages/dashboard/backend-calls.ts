@@ -1,0 +1,27 @@
+/** Reads and writes of the backend program, failing with a text that a screen can show. */
+import type { BackendResult } from "../../contract/records/backend.ts";
+
+export async function getJSON(path: string): Promise<unknown> {
+  const answer = await ask("GET", path);
+  if (answer?.status === 200) return answer.data;
+  throw new Error(failure(path, answer));
+}
+
+export async function apiSend(
+  method: "POST" | "PUT" | "PATCH" | "DELETE",
+  path: string,
+  body?: unknown,
+): Promise<unknown> {
+  const answer = await ask(method, path, body);
+  if (answer && answer.status >= 200 && answer.status < 300) return answer.data;
+  const { detail } = (answer?.data ?? {}) as { detail?: unknown };
+  throw new Error(typeof detail === "string" && detail ? detail : failure(path, answer));
+}
+
+function ask(method: string, path: string, body?: unknown): Promise<BackendResult | null> {
+  return window.zpBackend.request(method, path, body).catch(() => null);
+}
+
+function failure(path: string, answer: BackendResult | null): string {
+  return `${path} -> ${answer?.status || answer?.error || "no-backend"}`;
+}

@@ -1,0 +1,21 @@
+const MINUTE_S = 60;
+const HOUR_S = 3600;
+const DAY_S = 86_400;
+
+/** "just now", "5m ago", "yesterday", "Mar 5" */
+export function relTime(timestamp: string, now = Date.now()): string {
+  const then = new Date(timestamp);
+  if (Number.isNaN(then.getTime())) return "·";
+  const seconds = (now - then.getTime()) / 1000;
+  if (seconds < 45) return "just now";
+  if (seconds < HOUR_S) return `${Math.round(seconds / MINUTE_S)}m ago`;
+  if (seconds < DAY_S) return `${Math.round(seconds / HOUR_S)}h ago`;
+  if (seconds < 2 * DAY_S) return "yesterday";
+  if (seconds < 7 * DAY_S) return `${Math.round(seconds / DAY_S)}d ago`;
+  return then.toLocaleDateString("en-US", { month: "short", day: "numeric" });
+}
+
+/** 12345.6 is "12,346". */
+export function fmtInt(value: unknown): string {
+  return (Math.round(Number(value)) || 0).toLocaleString("en-US");
+}
