@@ -1,5 +1,5 @@
 /** What the user chose about models: each agent's default, what the picker leaves out, what a new chat starts with. */
-import { AGENT_CLIS, type AgentCli, isAgentCli } from "./agent-clis.ts";
+import { AGENT_CLIS, type AgentCli, cliOf, isAgentCli } from "./agent-clis.ts";
 import type { EffortLevel } from "./effort-levels.ts";
 import { fieldsOf, listOf, textOf } from "./loose-json.ts";
 
@@ -43,11 +43,6 @@ export interface Choice {
 export interface TextStore {
   getItem(key: string): string | null;
   setItem(key: string, text: string): void;
-}
-
-/** What stands before a choice id's first colon. */
-export function cliOf(choiceId: string): string {
-  return choiceId.slice(0, Math.max(choiceId.indexOf(":"), 0));
 }
 
 export function isAutoId(choiceId: string): boolean {
@@ -182,7 +177,7 @@ function cleanDefaults(stored: unknown): ModelPrefs["defaults"] {
 }
 
 function isCleanId(id: unknown): id is string {
-  return typeof id === "string" && isAgentCli(cliOf(id));
+  return typeof id === "string" && cliOf(id) !== "";
 }
 
 function distinct(list: unknown): unknown[] {

@@ -2,7 +2,7 @@
 import type { ApprovalLevel } from "../../../contract/records/agents.ts";
 import type { ChatAddress } from "../../../contract/records/chat.ts";
 import { LABELS, nameOf, normalizeLevel } from "../../../rules/agent-approvals.ts";
-import { cliOf } from "../../../rules/agent-model-prefs.ts";
+import { cliOf } from "../../../rules/agent-clis.ts";
 import { redraw } from "../redraw.ts";
 import { flashNote } from "../shell/notes.ts";
 import { readStored, writeStored } from "../shell/page-store.ts";

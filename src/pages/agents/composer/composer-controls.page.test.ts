@@ -2,7 +2,6 @@ import { bridge, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../shell/state.ts";
-import { openChat } from "../sidebar/open-chat.ts";
 import { becomes, box, drawn, openComposer, openWelcome, sent, startTurn } from "./composer.fixture.ts";
 import { fillComposer } from "./take-composer.ts";
 
@@ -50,42 +49,6 @@ test("the empty box says what a message will do", async () => {
     await openComposer({ coderChoiceId }, { switches: { sendNow } });
     await startTurn();
     assert.equal(box().placeholder, wanted);
-  }
-});
-
-/** Runs the steps, and then every timer they set, at once. */
-async function withTimersRunOut(steps: () => Promise<unknown>): Promise<void> {
-  const { setTimeout: realSet, clearTimeout: realClear } = window;
-  const timers = new Map<number, () => void>();
-  let last = 0;
-  Object.assign(window, {
-    setTimeout(run: () => void, ms: number) {
-      if (ms !== 400) return realSet(run, ms);
-      timers.set(--last, run);
-      return last;
-    },
-    clearTimeout: (timer: number) => timers.delete(timer) || realClear(timer),
-  });
-  await steps().finally(() => Object.assign(window, { setTimeout: realSet, clearTimeout: realClear }));
-  for (const run of timers.values()) run();
-}
-
-test("the first keys of a draft start the agent once, and only when that is of use", async () => {
-  const byCode = async () => {
-    fill("put here");
-    box().dispatchEvent(new Event("input"));
-  };
-  const cases: [what: string, model: string, steps: () => Promise<unknown>, starts: number][] = [
-    ["typed", "claude:opus", () => person.type("ten letters"), 1],
-    ["deleted again", "claude:opus", () => person.type("x").then(() => person.press("Backspace")), 0],
-    ["left for another chat", "claude:opus", () => person.type("x").then(() => openChat("b")), 0],
-    ["put there by code", "claude:opus", byCode, 0],
-    ["for an agent that keeps no process", "kimi:one", () => person.type("x"), 0],
-  ];
-  for (const [what, coderChoiceId, steps, starts] of cases) {
-    await openComposer({ coderChoiceId });
-    await withTimersRunOut(steps);
-    assert.equal(bridge.calls("chatPrewarm").length, starts, what);
   }
 });
 

@@ -16,7 +16,7 @@ export function bindComposerWindow(): void {
   // On the window, so that whatever else has a use for Escape comes first.
   window.addEventListener("keydown", stopOnEscape);
   setInterval(refreshChatProcesses, PROCESS_POLL_MS);
-  window.addEventListener("focus", refreshChatProcesses);
+  for (const event of ["focus", "tamsel:chat-shown"]) window.addEventListener(event, refreshChatProcesses);
   window.zpAgent.onChatEvent(noteArrival);
   window.zpAgent.onLoginChanged(refreshLogins);
   window.addEventListener("tamsel:model-prefs-changed", () => {

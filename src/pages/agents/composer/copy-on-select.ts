@@ -15,9 +15,15 @@ export function copyOnSelectInList(list: HTMLElement): void {
 
 export function copyOnSelectInBox(box: HTMLTextAreaElement): void {
   const copy = () => copySelected(box.value.slice(box.selectionStart, box.selectionEnd));
+  let pending: number | undefined;
+  // A click drops the old selection only after its release has been heard.
+  const released = () => {
+    pending = window.setTimeout(copy);
+  };
   box.addEventListener("mousedown", ({ button }) => {
-    // A selecting drag often ends beyond the box's edge, and a click drops the old selection only after its release.
-    if (button === 0) window.addEventListener("mouseup", () => setTimeout(copy), { once: true });
+    clearTimeout(pending);
+    // A selecting drag often ends beyond the box's edge.
+    if (button === 0) window.addEventListener("mouseup", released, { once: true });
   });
 }
 

@@ -166,6 +166,19 @@ test("so is a message that had joined the running turn", async () => {
   assert.deepEqual(places(), { box: "", queue: ["unread: Not sent yet"], chat: ["go", "read"] });
 });
 
+test("a joined message that was read while the page loaded doesn't wait as well", async () => {
+  await openComposer();
+  bridge.answer("chatJoin", () => ({ ok: true }));
+  bridge.begin("a");
+  await send("read");
+  await send("unread");
+  const [{ id }] = bridge.calls("chatJoin")[0]!;
+  bridge.chats.get("a")!.messages.push(user("read", { joined: true, sendId: id }));
+  await reloadAgentsView();
+  await poll();
+  assert.deepEqual(places(), { box: "", queue: ["unread: Sent"], chat: ["read"] });
+});
+
 test("words written before there is any chat outlast a restart too", async () => {
   await openWelcome();
   await person.type("my first");

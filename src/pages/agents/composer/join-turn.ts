@@ -1,6 +1,6 @@
 /** Adding a message to the turn that is running, and taking it out again. */
 import type { ProjectSpace } from "../../../contract/records/project.ts";
-import { cliOf } from "../../../rules/agent-model-prefs.ts";
+import { cliOf } from "../../../rules/agent-clis.ts";
 import { flashNote } from "../shell/notes.ts";
 import { type ComposerMessage, state } from "../shell/state.ts";
 import { handOver } from "./hand-over.ts";

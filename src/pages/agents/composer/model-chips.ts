@@ -1,6 +1,6 @@
 /** The two chips that say who answers the next message, and who reviews the answer. */
 import { agentMarkElement } from "../../../design/agent-marks.ts";
-import { cliOf } from "../../../rules/agent-model-prefs.ts";
+import { cliOf } from "../../../rules/agent-clis.ts";
 import { effortLabel, shortEffort } from "../../../rules/effort-levels.ts";
 import { state } from "../shell/state.ts";
 import { activeChatRecord } from "../sidebar/selection.ts";

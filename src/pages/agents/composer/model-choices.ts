@@ -1,8 +1,8 @@
 /** What the view's copy of the model catalogue says. */
 import type { EffortLadder, ListedModel } from "../../../contract/records/agents.ts";
 import type { ComposerSettings } from "../../../contract/records/chat.ts";
-import { splitChoiceId } from "../../../rules/agent-clis.ts";
-import { cliOf, type ModelPrefs, read, visibleChoices } from "../../../rules/agent-model-prefs.ts";
+import { cliOf } from "../../../rules/agent-clis.ts";
+import { type ModelPrefs, read, visibleChoices } from "../../../rules/agent-model-prefs.ts";
 import { readStored, writeStored } from "../shell/page-store.ts";
 import { state } from "../shell/state.ts";
 import type { Role } from "./composer-state.ts";
@@ -36,8 +36,8 @@ export function noAgentInstalled(): boolean {
 
 /** A model that left the catalogue keeps its CLI's ladder, because its runs still receive a level. */
 export function effortInfo(choiceId: string): EffortLadder {
-  const cli = splitChoiceId(choiceId)?.cli;
-  return state.effortLadders.get(choiceId) ?? (cli && state.effortByCli[cli]) ?? NO_LADDER;
+  const cli = cliOf(choiceId);
+  return state.effortLadders.get(choiceId) ?? (cli ? state.effortByCli[cli] : undefined) ?? NO_LADDER;
 }
 
 /** With Auto on, the saved model is only Auto's latest choice. Sent back, it would count as picked by hand. */

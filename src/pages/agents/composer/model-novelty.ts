@@ -2,7 +2,7 @@
  * Which models wear the New tag. Agents rename their models and change their ids, so a model is known by its name as
  * well: it is new only when neither its id nor its name has been listed on this computer before.
  */
-import { cliOf } from "../../../rules/agent-model-prefs.ts";
+import { cliOf } from "../../../rules/agent-clis.ts";
 import { fieldsOf, isFields, listOf } from "../../../rules/loose-json.ts";
 
 const NEW_FOR_MS = 14 * 24 * 60 * 60 * 1000;
@@ -36,7 +36,7 @@ export function noteSeenModels(
     // A tool's first list would otherwise be new from top to bottom.
     const undated = before.tools.includes(group.tool) ? now : 0;
     for (const { id, label } of group.models) {
-      const identity = nameKey(label) && `${cliOf(id) || group.tool}:${nameKey(label)}`;
+      const identity = nameKey(label) && `${cliOf(id)}:${nameKey(label)}`;
       const dates = [firstSeen[identity], ...datesByName(before, identity), dateById(before, id, identity)];
       const known = dates.filter((date) => date !== undefined);
       const since = known.length ? Math.min(...known) : undated;

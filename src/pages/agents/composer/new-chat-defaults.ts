@@ -1,6 +1,6 @@
 /** The settings of a chat not made yet: what the preferences start it with, and what the person picks for it. */
+import { cliOf } from "../../../rules/agent-clis.ts";
 import {
-  cliOf,
   FALLBACK_CHOICE_ID,
   isEnabled,
   type ModelPrefs,

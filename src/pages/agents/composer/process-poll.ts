@@ -7,7 +7,7 @@ import { releaseSteerHolds } from "../conversation/scroll-holds.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../shell/state.ts";
 import { spaceOfChat } from "../sidebar/listed-chats.ts";
-import { settleHandOvers, unconfirmed } from "./hand-over.ts";
+import { confirmArrivals, settleHandOvers, unconfirmed } from "./hand-over.ts";
 import { answerWithin } from "./late-answers.ts";
 import { nextQueued } from "./queue.ts";
 import { runTurns } from "./run-turns.ts";
@@ -57,6 +57,7 @@ async function readProcesses(chatId: string): Promise<void> {
   // The last report stays, and with it the person's way to stop.
   if (!report?.ok) return;
 
+  const isFirstReport = !state.processesByChat.has(chatId);
   keepReport(chatId, report);
   const sendingHere = state.sendsInFlight.has(chatId);
   const live = streamingFor(chatId);
@@ -64,6 +65,8 @@ async function readProcesses(chatId: string): Promise<void> {
     void endOrphanedTurn(chatId);
   if (!report.busy && !sendingHere && !isAnswering(chatId))
     await settleHandOvers(address, unconfirmed(chatId));
+  // A row may have been pushed while the page was loading.
+  else if (isFirstReport && !sendingHere) await confirmArrivals(address, unconfirmed(chatId));
   resumeSteeredQueue(chatId, report);
 }
 

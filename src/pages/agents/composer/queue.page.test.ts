@@ -1,6 +1,7 @@
 import { user } from "../../../../test/pages/agents/records.ts";
 import { bridge, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
+import { timedTest } from "../../../design/page.fixture.ts";
 import { state } from "../shell/state.ts";
 import { openChat } from "../sidebar/open-chat.ts";
 import {
@@ -33,6 +34,30 @@ async function turnWith(...waiting: string[]) {
 
 /** The stop is taken, but the turn ends only when the test says so. */
 const stopSlowly = () => bridge.answer("chatStop", () => ({ ok: true, stopped: true }));
+
+// These two come first, while no real timer of another test is running.
+timedTest("a stop that ends nothing gives the square back after ten seconds", async (pass) => {
+  await turnWith();
+  stopSlowly();
+  await person.click(drawn("#agentStopBtn"));
+  await pass(9999);
+  assert.equal(drawn("#agentStopBtn").disabled, true);
+  await pass(1);
+  assert.equal(drawn("#agentStopBtn").disabled, false);
+});
+
+timedTest("a process read that never answers holds up no queue for good", async (pass) => {
+  await openComposer({ coderChoiceId: "kimi:one" });
+  const turn = bridge.begin("a");
+  await send("one");
+  bridge.hold("chatProcesses");
+  turn.end("Done.");
+  await pass(0);
+  bridge.reset();
+  await pass(8000);
+  await refreshChatProcesses();
+  await runningTurn("one");
+});
 
 test("waiting messages go one by one, each with the settings it was written under", async () => {
   const turn = await turnWith("one");

@@ -1,13 +1,14 @@
 /** Makes a chat in the project on screen, with what the composer shows, and opens it. */
 import type { ChatRecord, NewChat } from "../../../contract/records/chat.ts";
 import type { ProjectSpace } from "../../../contract/records/project.ts";
-import { cliOf, isEnabled, newChatCoder } from "../../../rules/agent-model-prefs.ts";
+import { cliOf } from "../../../rules/agent-clis.ts";
+import { isEnabled, newChatCoder } from "../../../rules/agent-model-prefs.ts";
 import { flashNote } from "../shell/notes.ts";
 import { type ChatRow, state } from "../shell/state.ts";
 import { readLastModels } from "../sidebar/last-models.ts";
 import { draftOf, forgetDraft, saveDraft, setDraft } from "../sidebar/message-box.ts";
 import { openChat } from "../sidebar/open-chat.ts";
-import { activeSpace, currentTarget } from "../sidebar/selection.ts";
+import { activeSpace, activeWorktree, currentTarget } from "../sidebar/selection.ts";
 import { currentApprovalLevel } from "./approval-level.ts";
 import { composerSettings, currentEffort } from "./composer-settings.ts";
 import { modelPrefs, noAgentInstalled, pickerChoices } from "./model-choices.ts";
@@ -65,7 +66,7 @@ function newChatIn(space: ProjectSpace, options: Omit<NewChat, "repoPath">): New
     repoPath: space.path,
     cwd: target?.cwd,
     branchSlug: target?.branchSlug,
-    worktreeId: state.activeWorktreeId ?? "",
+    worktreeId: activeWorktree()?.id ?? "",
     agentName: "",
     fullPermissions: true,
     env: {},

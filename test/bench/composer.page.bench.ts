@@ -1,0 +1,77 @@
+import { box, PROJECT } from "../../src/pages/agents/composer/composer.fixture.ts";
+import { fillComposer } from "../../src/pages/agents/composer/take-composer.ts";
+import { focusComposer } from "../../src/pages/agents/sidebar/message-box.ts";
+import { chatRecord, exchange } from "../pages/agents/records.ts";
+import { openAgentsView } from "../pages/agents/view.ts";
+import { assert, frame, person, record, test } from "../pages/harness.ts";
+import { ms, percentile } from "./figures.ts";
+
+const DRAFT_CHARS = 20_000;
+const TYPED =
+  "and then the totals should be worked out once for the whole cart, not for each of its rows. ".repeat(2);
+const LIMIT_MS = 16;
+
+test("typing in a long draft while three chats stream", async () => {
+  const history = Array.from({ length: 5 }, () =>
+    exchange("Why?", "Because of **this** and `that`.\n\n".repeat(20)),
+  );
+  const chats = ["a", "b", "c"].map((id) => chatRecord({ id, messages: history.flat() }));
+  const { bridge } = await openAgentsView({ projects: [PROJECT], chats, open: "a" });
+  const paragraph = `${"The cart prices each of its rows apart. ".repeat(10)}\n\n`;
+  fillComposer({ text: paragraph.repeat(50).slice(0, DRAFT_CHARS), attachments: [], pastes: [] });
+  focusComposer();
+
+  const turns = chats.map(({ id }) => bridge.begin(id));
+  let pieces = 0;
+  const streaming = setInterval(() => {
+    const piece = ++pieces % 25 ? "some *more* words " : "\n\n";
+    for (const turn of turns) turn.stream(piece);
+  }, 20);
+  const times: number[] = [];
+  for (const key of TYPED) times.push(await timeOfKey(key));
+  clearInterval(streaming);
+
+  assert.equal(box().value.length, DRAFT_CHARS + TYPED.length);
+  const slow = percentile(times, 0.95);
+  record({
+    what: "A key in a 20,000-character draft, three chats streaming",
+    measured: ms(slow),
+    against: `at the 95th percentile, of ${LIMIT_MS} ms; median ${ms(percentile(times, 0.5))}`,
+    holds: slow < LIMIT_MS,
+  });
+});
+
+/** The page's work from the key to its last listener, and then on the whole frame that shows it, streaming included. */
+async function timeOfKey(key: string): Promise<number> {
+  const { promise, resolve } = Promise.withResolvers<number>();
+  let pressedAt = 0;
+  const pressed = () => {
+    pressedAt = performance.now();
+  };
+  const typed = async () => {
+    const handling = performance.now() - pressedAt;
+    const frameBegan = await frameWorkStart();
+    // A message is handled once the frame has been laid out and painted.
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => resolve(handling + performance.now() - frameBegan);
+    port2.postMessage(null);
+  };
+  window.addEventListener("keydown", pressed, { capture: true, once: true });
+  window.addEventListener("input", typed, { once: true });
+  await person.type(key);
+  return promise;
+}
+
+let frameBeganAt = 0;
+// Asked for a whole frame ahead, this comes before whatever else is to be drawn in a frame.
+void (async () => {
+  for (;;) {
+    await frame();
+    frameBeganAt = performance.now();
+  }
+})();
+
+async function frameWorkStart(): Promise<number> {
+  await frame();
+  return frameBeganAt;
+}
