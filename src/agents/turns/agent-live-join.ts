@@ -82,7 +82,7 @@ export function settleJoin(
   log(`[agent-join] chat=${turn.address.chatId} read`);
   const { shown, attachments } = message;
   turn.rows.add(
-    { role: "user", kind: "text", text: turn.redact(shown), attachments, joined: true },
+    { role: "user", kind: "text", text: turn.redact(shown), attachments, joined: true, sendId: event.id },
     event.id,
   );
 }

@@ -129,6 +129,7 @@ async function saveUserRow({ chats }: TurnServices, turn: Turn, request: ChatSen
     kind: "text",
     text: turn.redact(shown),
     attachments,
+    sendId: request.id,
     suggested: request.suggested === true || undefined,
     notesSent: turn.preamble.notes.sent || undefined,
     ...originOf(request),
