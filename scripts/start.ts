@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { stop } from "esbuild";
-import { addMissingPrograms } from "../stand-ins/launchers.ts";
+import { addMissingPrograms, provideBackend } from "../stand-ins/launchers.ts";
 import { provideBrowser } from "./browser.ts";
 import { BUILD, build } from "./build.ts";
 
@@ -14,6 +14,7 @@ await Promise.all([provideBrowser(), built]);
 // The bundler's own process would live as long as the app.
 await stop();
 
+provideBackend();
 const missing = addMissingPrograms(process.env);
 if (missing.length > 0) console.log(`Stand-ins play what this computer lacks: ${missing.join(", ")}`);
 

@@ -1,17 +1,18 @@
 /** The app as `npm start` opens it, with its pages loading anew after each change of their source. */
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import type { App } from "../src/core/app.ts";
 import { BUILD, watch } from "./build.ts";
 import "./start.ts";
 
-const main: { running: Promise<{ reloadPages(): void }> } = await import(
-  pathToFileURL(join(BUILD, "main.js")).href
-);
+const main: { running: Promise<App> } = await import(pathToFileURL(join(BUILD, "main.js")).href);
 const app = await main.running;
 
 // One change can touch several bundles, which end shortly after each other.
 let soon: NodeJS.Timeout | undefined;
 await watch(() => {
   clearTimeout(soon);
-  soon = setTimeout(() => app.reloadPages(), 50);
+  soon = setTimeout(() => {
+    for (const page of app.pages.all()) page.reload();
+  }, 50);
 });

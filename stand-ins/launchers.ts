@@ -12,6 +12,7 @@ import {
 } from "node:fs";
 import { basename, delimiter, dirname, join } from "node:path";
 import { BUILD } from "../scripts/build.ts";
+import { BACKEND_PROGRAM } from "./backend/scenario.ts";
 
 const isWindows = process.platform === "win32";
 const folder = join(BUILD, "stand-ins");
@@ -19,12 +20,20 @@ const programs = join(import.meta.dirname, "programs");
 
 /** The folder with a launcher for every stand-in. */
 export function makeLaunchers(): string {
-  for (const name of names()) {
-    const script = join(programs, `${name}.ts`);
-    if (isWindows) write(join(folder, `${name}.cmd`), `@"${process.execPath}" "${script}" %*\r\n`);
-    else write(join(folder, name), `#!/bin/sh\nexec '${process.execPath}' '${script}' "$@"\n`);
-  }
+  for (const name of names()) writeLauncher(join(folder, name), join(programs, `${name}.ts`));
   return folder;
+}
+
+/** The backend program is on no PATH: the app looks for it among its own resources. */
+export function provideBackend(): string {
+  const program = join(BUILD, "backend", BACKEND_PROGRAM);
+  writeLauncher(program, join(import.meta.dirname, "backend", `${BACKEND_PROGRAM}.ts`));
+  return program;
+}
+
+function writeLauncher(program: string, script: string): void {
+  if (isWindows) write(`${program}.cmd`, `@"${process.execPath}" "${script}" %*\r\n`);
+  else write(program, `#!/bin/sh\nexec '${process.execPath}' '${script}' "$@"\n`);
 }
 
 /**

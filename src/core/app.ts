@@ -1,154 +1,205 @@
 /** Puts the app together: every object is made once, in order, and handed to those that need it. */
-import { homedir } from "node:os";
 import { join } from "node:path";
-import { createPageRegistry, messageOf, type PageRegistry } from "../base/page-registry.ts";
-import type { Environment } from "../base/system.ts";
-import { zpWindowsDictation } from "../contract/small-objects.ts";
-import { type ChromiumDesktop, createChromiumDesktop } from "../platform/chromium/desktop.ts";
-import { findBrowser } from "../platform/chromium/find-browser.ts";
-import type { Os } from "../platform/desktop.ts";
-import { type PageError, registerPageReports } from "./errors/page-reports.ts";
+import { type Clock, systemClock } from "../base/clock.ts";
+import { createPageRegistry } from "../base/page-registry.ts";
+import { zpBackend } from "../contract/small-objects.ts";
+import { zpDash } from "../contract/zp-dash.ts";
+import type { ChromiumDesktop } from "../platform/chromium/desktop.ts";
+import { noAnalytics } from "./analytics/analytics.ts";
+import type { AppParts, Footing, Person } from "./app-parts.ts";
+import { backendLaunch } from "./backend/backend-launch.ts";
+import { type Backend, createBackend } from "./backend/index.ts";
+import { createErrorReports, reporterInLog } from "./errors/error-reports.ts";
+import { accountDiagnosticsOutbox, prepareAccountDb } from "./folders/account-folders.ts";
 import { createBackendLog } from "./folders/backend-log.ts";
 import { resolveUserDataDir } from "./folders/data-dir.ts";
-import { createLocalSocketPath } from "./folders/local-socket-path.ts";
 import { resolveLogPaths } from "./folders/log-paths.ts";
-import { buildApplicationMenu } from "./menu/application-menu.ts";
-import { registerClipboardOperations } from "./operations/clipboard-operations.ts";
-import { registerMeetingLinks } from "./operations/meeting-links.ts";
-import { registerPageOperations } from "./operations/page-operations.ts";
-import { noUpdates, registerUpdateOperations } from "./operations/update-operations.ts";
-import { createMainWindow, type MainWindow } from "./window/main-window.ts";
-import { registerWindowOperations } from "./window/window-operations.ts";
+import { withoutAccount } from "./gate/account.ts";
+import { currentAppFeatures } from "./gate/app-features.ts";
+import { noDictation } from "./gate/dictation.ts";
+import { dictationGateState } from "./gate/dictation-gate.ts";
+import { createLaunchGate } from "./gate/launch-gate.ts";
+import { installAppHooks } from "./lifecycle/app-hooks.ts";
+import { setupQuitHandler } from "./lifecycle/quit.ts";
+import { currentRunningCounts, quitSteps } from "./lifecycle/quit-steps.ts";
+import { startupSteps } from "./lifecycle/startup.ts";
+import { runSteps } from "./lifecycle/steps.ts";
+import { createThemeSchedule } from "./looks/theme-schedule.ts";
+import { createThemeStore } from "./looks/theme-store.ts";
+import { createChatSwitchKeys } from "./menu/chat-switch-keys.ts";
+import { createDictionaryShortcut } from "./menu/dictionary-shortcut.ts";
+import { type DesktopOptions, hasDisplay, openDesktop } from "./open-desktop.ts";
+import { createFlagFiles } from "./settings/flag-files.ts";
+import { createSettingsStore } from "./settings/settings-store.ts";
+import { trackAppPages } from "./window/app-pages.ts";
+import { createMainWindow } from "./window/main-window.ts";
+import { createPaneRouter } from "./window/open-dashboard.ts";
+import { onboardingArgs } from "./window/pane-arguments.ts";
 
-export interface AppOptions {
-  os: Os;
-  env: Environment;
-  version: string;
-  /** The folder with the built pages and scripts. */
-  buildFolder: string;
-  /** False only records what would leave the app, for tests. */
-  outside?: boolean;
+export interface AppOptions extends DesktopOptions {
+  home: string;
+  clock?: Clock;
 }
 
-export interface App {
+export interface App extends AppParts {
   readonly desktop: ChromiumDesktop;
-  readonly registry: PageRegistry;
-  readonly mainWindow: MainWindow;
   /** False on a computer without a display. */
   readonly isOnScreen: boolean;
-  /** Loads every page again, after its files changed. */
-  reloadPages(): void;
 }
-
-const APP_THEME = "tamsel";
-const MEET_HOST = "meet.google.com";
-
-/** The window's colour before and behind its page, the same as the page's own, so that nothing flashes. */
-const WINDOW_COLOUR = "#141110";
 
 /** Null when the app already runs: that copy has been asked to show itself. */
 export async function startApp(options: AppOptions): Promise<App | null> {
-  const { os, env, version, buildFolder } = options;
-  const dataDir = resolveUserDataDir(homedir(), { os, env, log: (line) => console.log(`[tamsel] ${line}`) });
-  const log = createBackendLog({ dir: resolveLogPaths({ isPackaged: false, os, env }).dir });
-  const desktop = createDesktop(options, dataDir, log);
+  const footing = layFooting(options);
+  const { desktop, errors } = footing;
   if (!(await desktop.app.requestSingleInstanceLock())) return null;
 
-  let quitting = false;
-  desktop.app.onBeforeQuit(() => {
-    quitting = true;
+  // The browser takes longest, so the app is put together while it starts.
+  const isReady = desktop.app.whenReady();
+  const parts = assemble(footing, meetPerson(footing));
+  installAppHooks(parts);
+  await isReady;
+
+  await runSteps("startup", startupSteps(parts), errors.reportError);
+  return { ...parts, desktop, isOnScreen: hasDisplay(options) };
+}
+
+function layFooting(options: AppOptions): Footing & { desktop: ChromiumDesktop } {
+  const { os, env, home, clock = systemClock } = options;
+  const dataDir = resolveUserDataDir(home, { os, env, log: (line) => console.log(`[tamsel] ${line}`) });
+  const logDir = resolveLogPaths({ isPackaged: false, os, env, homeDir: home }).dir;
+  const log = createBackendLog({ dir: logDir });
+  const errors = createErrorReports(reporterInLog(log));
+  const desktop = openDesktop(options, dataDir, log);
+  const registry = createPageRegistry({ log });
+  return {
+    desktop,
+    env,
+    clock,
+    home,
+    dataDir,
+    logDir,
+    log,
+    errors,
+    registry,
+    pages: trackAppPages(desktop.app, registry),
+    settings: createSettingsStore(dataDir, errors.reportError),
+    flags: createFlagFiles({ dataDir, clock, reportError: errors.reportError }),
+    isQuietLaunch: env.TAMSEL_QUIET_LAUNCH === "1",
+    timers: [],
+  };
+}
+
+function meetPerson({ desktop, flags }: Footing): Person {
+  const account = withoutAccount;
+  // Without an account there is no sign-in, and so nothing to set up.
+  if (!flags.isOnboarded()) flags.markOnboarded({ dictation: false });
+  const dictation = noDictation;
+  const features = () => currentAppFeatures({ os: desktop.app.os, account, dictation, flags });
+  return {
+    account,
+    analytics: noAnalytics,
+    dictation,
+    features,
+    dictationGate: () => dictationGateState({ account, flags, dictationChosen: () => features().dictation }),
+  };
+}
+
+function assemble(footing: Footing, person: Person): AppParts {
+  const shared = { ...footing, ...person };
+  const { desktop, env, flags, pages, dictation } = shared;
+  const operationsRegistered = Promise.withResolvers<void>();
+
+  const quit = setupQuitHandler({
+    ...desktop,
+    ...shared,
+    reportError: shared.errors.reportError,
+    mainWindow: () => mainWindow.window(),
+    runningCounts: () => currentRunningCounts(parts),
+    steps: () => quitSteps(parts),
+    flushChats: async () => {},
+    stopBackend: () => backend.stopBackend(),
+  });
+
+  const theme = createThemeStore(shared.settings);
+  const themeSchedule = createThemeSchedule({
+    ...shared,
+    theme,
+    publish: (schedule) => pages.push(zpDash.members.onThemeScheduleChanged, schedule),
   });
 
   const mainWindow = createMainWindow({
-    desktop,
-    bridgesFolder: join(buildFolder, "bridges"),
-    themeArguments: () => ["--zp-theme=dark", `--zp-agent-theme=${APP_THEME}`],
-    windowColour: WINDOW_COLOUR,
-    isQuitting: () => quitting,
-    log,
+    ...shared,
+    theme,
+    bridgesFolder: join(desktop.app.resourcesPath, "bridges"),
+    paneArguments: (name) =>
+      name === "dashboard" ? [] : onboardingArgs(flags.isOnboarded(), dictation.support(), env),
   });
-
-  const registry = createPageRegistry({ log });
-  registerPageOperations({
-    registry,
-    operations: [
-      () => os === "win32" || registry.notOnThisComputer(zpWindowsDictation.members.request),
-      () => registerWindowOperations(registry, { mainWindow: mainWindow.window, glass: noGlass }),
-      () =>
-        registerPageReports(registry, {
-          errors: pageErrorsIn(log),
-          analytics: null,
-          appTheme: () => APP_THEME,
-        }),
-      () =>
-        registerClipboardOperations(registry, {
-          clipboard: desktop.clipboard,
-          fontFolder: join(buildFolder, "fonts"),
-        }),
-      () =>
-        registerMeetingLinks(registry, { shell: desktop.shell, meetHost: env.TAMSEL_MEET_HOST || MEET_HOST }),
-      () => registerUpdateOperations(registry, { version, updater: noUpdates }),
-    ],
-    reportError: (source, error) => log(`[tamsel] ${source} failed: ${messageOf(error)}`),
-    ready: () => desktop.bridge.setReceiver(registry.receiver),
-  });
-
-  desktop.app.onSecondInstance(() => {
-    log("[tamsel] Another start asked for the window.");
-    mainWindow.openDashboard();
-  });
-  desktop.app.onActivate(mainWindow.openDashboard);
-
-  await desktop.app.whenReady();
-  desktop.menu.setApplication(buildApplicationMenu(desktop));
-  mainWindow.openDashboard();
-  return {
-    desktop,
-    registry,
+  const router = createPaneRouter({
+    ...shared,
     mainWindow,
-    isOnScreen: hasDisplay(os, env),
-    reloadPages: () => mainWindow.dashboard()?.reload(),
-  };
-}
-
-function createDesktop(options: AppOptions, dataDir: string, log: (line: string) => void): ChromiumDesktop {
-  const { os, env, version, buildFolder, outside = true } = options;
-  const program = findBrowser({ os, env });
-  if (!program)
-    throw new Error("Tamsel needs a Chromium-family browser. Install one, or name it in TAMSEL_BROWSER.");
-  return createChromiumDesktop({
-    os,
-    browser: {
-      program,
-      profile: join(dataDir, "browser"),
-      display: hasDisplay(os, env),
-      devToolsPort: Number(env.TAMSEL_DEVTOOLS_PORT) || undefined,
-      isRoot: process.getuid?.() === 0,
-    },
-    pagesFolder: join(buildFolder, "pages"),
-    scriptsFolder: join(buildFolder, "host"),
-    version,
-    isPackaged: false,
-    resourcesPath: buildFolder,
-    instanceSocket: createLocalSocketPath({ dataDir, os })("instance.sock"),
-    outside,
-    log,
+    windowIpcReady: operationsRegistered.promise,
+    isClosing: quit.isClosing,
   });
-}
+  const chatSwitch = createChatSwitchKeys({
+    ...shared,
+    os: desktop.app.os,
+    windows: desktop.windows,
+    mainWindow,
+  });
+  const dictionaryShortcut = createDictionaryShortcut({
+    ...shared,
+    shortcuts: desktop.shortcuts,
+    pressed: () => dictation.quickAdd?.(),
+    isQuitting: quit.isQuitting,
+  });
 
-/** A Mac and a Windows computer always have one; elsewhere the session says so. */
-function hasDisplay(os: Os, env: Environment): boolean {
-  return env.TAMSEL_HEADLESS !== "1" && (os !== "linux" || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY));
-}
+  const backend = hostBackend({ ...shared, router, quit });
+  const gate = createLaunchGate({ ...shared, backend, router });
 
-/** A browser's window has no glass to look through. */
-const noGlass = { apply: () => ({ ok: false, mode: "solid", level: 0, vibrancy: false }) as const };
-
-/** The log names the fault and its place, never the message: that may hold the person's words. */
-function pageErrorsIn(log: (line: string) => void) {
-  return {
-    capture({ source, name, details }: PageError) {
-      log(`[pages] ${source} ${name} at ${details.filename ?? details.url}:${details.line ?? "?"}`);
-    },
+  const parts: AppParts = {
+    ...shared,
+    theme,
+    themeSchedule,
+    mainWindow,
+    router,
+    chatSwitch,
+    dictionaryShortcut,
+    backend,
+    gate,
+    quit,
+    letPagesIn: operationsRegistered.resolve,
   };
+  return parts;
+}
+
+function hostBackend(parts: Footing & Person & Pick<AppParts, "quit" | "router">): Backend {
+  const { desktop, env, dataDir, errors, account, flags, features } = parts;
+  const dbPath = () => prepareAccountDb(dataDir, account.currentUser(), errors.reportError);
+  const dictationKeycode = () => parts.settings.currentDictationHotkey().keycode;
+  return createBackend({
+    ...parts,
+    notifications: desktop.notifications,
+    downloadPage: env.TAMSEL_DOWNLOAD_PAGE,
+    openDashboard: parts.router.openDashboard,
+    launch: () =>
+      backendLaunch({
+        ...parts,
+        app: desktop.app,
+        dbPath: dbPath(),
+        diagnosticsDir: accountDiagnosticsOutbox(dataDir, account.currentUser()),
+        deviceId: account.deviceId(),
+        keycode: dictationKeycode(),
+        agyProgram: "",
+        isOnboarded: flags.isOnboarded(),
+        dictationChosen: features().dictation,
+      }),
+    dbPath,
+    dictationKeycode,
+    isOnboarded: flags.isOnboarded,
+    dictationChosen: () => features().dictation,
+    offersMeetings: () => features().meetings && features().dictation,
+    tellPages: (event) => parts.pages.push(zpBackend.members.onEvent, event),
+    isQuitting: parts.quit.isQuitting,
+    isAccountBeingDeleted: () => account.isBeingDeleted(),
+  });
 }

@@ -1,14 +1,21 @@
 /** The app's main process. */
 import { readFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { hostOs } from "../base/system.ts";
 import { startApp } from "./app.ts";
+import { surviveStrayErrors } from "./errors/process-errors.ts";
+import { copyLegacyVariables } from "./lifecycle/legacy-variables.ts";
 
 /** The build stands in one folder, with this file at its top. */
 const buildFolder = import.meta.dirname;
 
+// Before anything reads a variable. Every child process inherits the result.
+copyLegacyVariables(process.env);
+
 export const running = startApp({
   os: hostOs(),
   env: process.env,
+  home: homedir(),
   version: JSON.parse(readFileSync(`${buildFolder}/../package.json`, "utf8")).version,
   buildFolder,
 });
@@ -20,7 +27,9 @@ running.then(
       process.exit(0);
     }
     if (!app.isOnScreen) console.log("Tamsel runs without a window. Ctrl+C ends it.");
-    for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => app.desktop.app.quit());
+    surviveStrayErrors(process, app.errors);
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
+      process.on(signal, app.quit.quitWithoutAsking);
   },
   (error) => {
     console.error(error instanceof Error ? error.message : error);

@@ -1,26 +1,16 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { BUILD } from "../../scripts/build.ts";
-import { hostOs } from "../../src/base/system.ts";
-import { startApp } from "../../src/core/app.ts";
 import type { Page } from "../../src/platform/desktop.ts";
+import { withApp } from "../app.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
 
 const CALLS = 500;
 
 export async function measure(): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), "tamsel-bench-"));
-  const env = { ...process.env, ZP_USER_DATA_DIR: folder, TAMSEL_LOG_DIR: folder, TAMSEL_HEADLESS: "1" };
-  const app = (await startApp({ os: hostOs(), env, version: "0", buildFolder: BUILD, outside: false }))!;
-  const page = app.mainWindow.dashboard()!;
-  if (page.isLoading()) await new Promise<void>((resolve) => page.onLoaded(resolve));
-  // The first calls compete with all that a browser does in its first second.
-  await bridgeCalls(page);
-  const bridge = percentile(await bridgeCalls(page), 0.5);
-  const bare = percentile(await bareCalls(page), 0.5);
-  await app.desktop.close();
-  rmSync(folder, { recursive: true, force: true });
+  const { bridge, bare } = await withApp(async ({ dashboard }) => {
+    const page = await dashboard();
+    // The first calls compete with all that a browser does in its first second.
+    await bridgeCalls(page);
+    return { bridge: percentile(await bridgeCalls(page), 0.5), bare: percentile(await bareCalls(page), 0.5) };
+  });
   return [
     {
       what: "bridge call there and back",

@@ -1,66 +1,87 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { after, before, test } from "node:test";
-import { BUILD, build } from "../../scripts/build.ts";
-import { type App, startApp } from "../../src/core/app.ts";
+import { test } from "node:test";
 import type { Page } from "../../src/platform/desktop.ts";
+import { APP_VERSION, openApp } from "../app.ts";
 import { personAt } from "../person.ts";
+import { until } from "../until.ts";
 
-const home = mkdtempSync(join(tmpdir(), "tamsel-journey-"));
-const env = {
-  ...process.env,
-  ZP_USER_DATA_DIR: home,
-  TAMSEL_LOG_DIR: join(home, "logs"),
-  TAMSEL_HEADLESS: "1",
-};
+const shows = (page: Page, screen: string) =>
+  until(
+    () => page.run(`document.querySelector('.rail [aria-current=page]')?.dataset.view === "${screen}"`),
+    screen,
+  );
+const themeOf = (page: Page) => page.run("document.documentElement.dataset.agentTheme");
 
-async function open(): Promise<App> {
-  const app = await startApp({ os: "linux", env, version: "1.2.3", buildFolder: BUILD, outside: false });
-  return app!;
-}
-
-async function dashboard(app: App): Promise<Page> {
-  const page = app.mainWindow.dashboard()!;
-  if (page.isLoading()) await new Promise<void>((resolve) => page.onLoaded(resolve));
-  return page;
-}
-
-before(async () => {
-  if (!process.env.TAMSEL_BUILT) await build();
-});
-after(() => rmSync(home, { recursive: true, force: true }));
-
-test("a person looks around, closes the window, comes back, and finds what the page kept after a restart", async () => {
-  let app = await open();
-  let page = await dashboard(app);
-  const title = "document.querySelector('h1').textContent";
-  const person = await personAt(page);
-  await person.press("Tab");
-  await person.press("Tab");
-  await person.press("Enter");
-  assert.equal(await page.run(title), "Agents");
-  assert.equal(await page.run("zpDash.getVersion()"), "1.2.3");
-  assert.deepEqual(await page.run("zpAgent.chatRunning()"), {
-    ok: false,
-    error: "This is not available yet.",
-  });
+test("a person looks around, closes the window, comes back, and finds what the page kept after a restart", async (t) => {
+  const { app, computer, dashboard, quit } = await openApp(t);
+  let page = await dashboard();
+  await shows(page, "today");
+  await page.run("document.querySelector('.rail [data-view=agents]').focus()");
+  await (await personAt(page)).press("Enter");
+  await shows(page, "agents");
+  assert.equal(await page.run("zpDash.getVersion()"), APP_VERSION);
 
   page.reload();
-  await dashboard(app);
-  assert.equal(await page.run(title), "Agents", "a page that loads again stays where it was");
+  await shows(await dashboard(), "agents");
   await page.run("localStorage.setItem('tamsel_kept', 'yes')");
 
+  await until(() => app.backend.status.current() === "ready");
   app.mainWindow.window()!.close();
-  assert.equal(page.isDestroyed(), true);
-  app.mainWindow.openDashboard();
-  page = await dashboard(app);
-  assert.equal(await page.run(title), "Home", "a new window starts at home");
-  await app.desktop.close();
+  assert.deepEqual([page.isDestroyed(), app.mainWindow.activePane(), app.pages.all()], [true, null, []]);
+  assert.equal((await app.backend.probeBackendHealth()).up, true, "the app lives on without a window");
 
-  app = await open();
-  page = await dashboard(app);
+  await app.router.openDashboard("scheduler", { userAsked: true });
+  await shows(await dashboard(), "scheduler");
+  assert.equal(app.mainWindow.window()!.isVisible(), true);
+  assert.equal(await quit(), 0);
+
+  page = await (await computer.open()).dashboard();
   assert.equal(await page.run("localStorage.getItem('tamsel_kept')"), "yes");
-  await app.desktop.close();
+  assert.doesNotMatch(computer.log(), /\[(error|fatal)\]/);
+});
+
+test("a theme that the person picks dresses the page at once, and the next launch from its first paint", async (t) => {
+  const { computer, dashboard, quit } = await openApp(t);
+  const page = await dashboard();
+  assert.equal(await page.run("zpDash.setAgentTheme('light', { manual: true })"), "light");
+  await until(async () => (await themeOf(page)) === "light");
+  assert.equal(await page.run("document.documentElement.dataset.theme"), "light");
+  await quit();
+
+  assert.equal(JSON.parse(readFileSync(join(computer.dataDir, "settings.json"), "utf8")).agentTheme, "light");
+  assert.equal(await themeOf(await (await computer.open()).dashboard()), "light");
+});
+
+test("the menu's keys zoom the page, and hold the chat switcher open until the modifier is let go", async (t) => {
+  const page = await (await openApp(t)).dashboard();
+  const person = await personAt(page);
+  const command = process.platform === "darwin" ? "Meta" : "Control";
+
+  await person.press(`${command}+=`);
+  await until(() => page.zoomLevel() === 0.5);
+  await person.press(`${command}+0`);
+  await until(() => page.zoomLevel() === 0);
+
+  await page.run("window.heard = []; zpDash.onChatSwitch((kind) => heard.push(kind))");
+  await person.press(`${command}+\``);
+  await until(() => page.run("heard.includes('step')"));
+  // A release that came before the watch began is made up for by the next key.
+  await person.press("a");
+  await until(() => page.run("heard.join() === 'step,release'"));
+});
+
+test("a page reaches the backend, and hears of its death and its return", async (t) => {
+  const { app, dashboard } = await openApp(t);
+  const page = await dashboard();
+  await until(() => app.backend.status.current() === "ready");
+  assert.deepEqual(await page.run("zpBackend.request('GET', '/api/permissions')"), {
+    status: 200,
+    data: { accessibility: true },
+  });
+
+  await page.run("window.heard = []; zpBackend.onEvent((event) => heard.push(event.type))");
+  process.kill(app.backend.child()!.pid!, "SIGKILL");
+  await until(() => page.run("heard.join().endsWith('backend_recovering,backend_ready')"));
 });

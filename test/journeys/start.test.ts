@@ -1,38 +1,69 @@
-import assert from "node:assert/strict";
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
-import { once } from "node:events";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from "node:fs";
-import { createServer } from "node:net";
-import { platform, tmpdir } from "node:os";
-import { join } from "node:path";
-import { after, before, beforeEach, test } from "node:test";
-import { BUILD, build } from "../../scripts/build.ts";
-
 /** These journeys end processes the hard way, so the app runs on its own, as `npm start` runs it. */
-let home: string;
-const running: ChildProcess[] = [];
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, readdirSync, readFileSync, readlinkSync } from "node:fs";
+import { createServer } from "node:net";
+import { platform } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { type Computer, newComputer } from "../app.ts";
+import { until } from "../until.ts";
 
-before(async () => {
-  if (!process.env.TAMSEL_BUILT) await build();
-});
-beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), "tamsel-journey-"));
-});
-after(() => {
-  for (const child of running) child.kill("SIGKILL");
+test("the app opens its window, a second start only brings it forward, and a quit leaves nothing behind", async (t) => {
+  const computer = await newComputer(t);
+  const port = await freePort();
+  const first = computer.spawn({ TAMSEL_DEVTOOLS_PORT: String(port) });
+  const window = await until(
+    async () => (await pagesAt(port)).find((page) => page.title === "Tamsel"),
+    "the window",
+  );
+  assert.match(window.url, /^https:/);
+  if (platform() === "linux") assert.equal(openPorts(computer.dataDir), 1);
+
+  assert.deepEqual(await once(computer.spawn(), "exit"), [0, null]);
+  await until(() => /reason=second-instance userAsked=true .* plan=activate/.test(computer.log()));
+  const backend = await backendOf(computer);
+  assert.equal(computer.backend.starts().length, 1);
+
+  first.kill("SIGTERM");
+  assert.deepEqual(await once(first, "exit"), [0, null]);
+  assert.match(computer.log(), /stopping what runs.*chats are saved.*backend exit .*reason="app shutdown"/s);
+  assert.deepEqual([browsersOf(computer.dataDir), isRunning(backend)], [[], false]);
 });
 
-function start(extra: Record<string, string> = {}): ChildProcess {
-  const env = {
-    ...process.env,
-    ZP_USER_DATA_DIR: home,
-    TAMSEL_LOG_DIR: join(home, "logs"),
-    TAMSEL_HEADLESS: "1",
-    ...extra,
-  };
-  const child = spawn(process.execPath, [join(BUILD, "main.js")], { env, stdio: "ignore" });
-  running.push(child);
-  return child;
+test("an app that is killed leaves neither browser nor backend behind, and its next start isn't held up", async (t) => {
+  const computer = await newComputer(t);
+  const { dataDir } = computer;
+  const first = computer.spawn();
+  const backend = await backendOf(computer);
+  first.kill("SIGKILL");
+  await until(() => browsersOf(dataDir).length === 0 && !isRunning(backend), "the end of both");
+  assert.ok(existsSync(join(dataDir, "instance.sock")));
+
+  computer.spawn();
+  await until(() => computer.log().match(/reason=launch/g)?.length === 2, "the window, again");
+  await until(() => browsersOf(dataDir).some((line) => line.includes("--type=renderer")));
+  if (platform() === "linux") assert.equal(openPorts(dataDir), 0, "no port without the setting");
+});
+
+test("a variable of the earlier product's name works, and a quiet launch never takes the front", async (t) => {
+  const computer = await newComputer(t);
+  computer.spawn({ QUENBAR_QUIET_LAUNCH: "1" });
+  const presented = await until(() => computer.log().match(/\[present\] reason=launch.*/));
+  assert.match(presented[0], /userAsked=false .* plan=show-inactive/);
+});
+
+/** The backend's process id, once the window is asked for and the backend has said its first word. */
+async function backendOf(computer: Computer): Promise<number> {
+  await until(() => computer.log().includes("reason=launch"), "the window");
+  return Number((await until(() => computer.log().match(/\[backend\] \[pid=(\d+)\]/), "the backend"))[1]);
+}
+
+/** A process that nobody has buried yet doesn't count. */
+function isRunning(pid: number): boolean {
+  const rows = execFileSync("ps", ["-Ao", "pid=,stat="], { encoding: "utf8" });
+  return new RegExp(`^ *${pid} +[^Z ]`, "m").test(rows);
 }
 
 async function freePort(): Promise<number> {
@@ -43,30 +74,17 @@ async function freePort(): Promise<number> {
   return port;
 }
 
-async function until<Found>(look: () => Promise<Found> | Found, what: string): Promise<NonNullable<Found>> {
-  for (
-    const end = Date.now() + 15_000;
-    Date.now() < end;
-    await new Promise((resolve) => setTimeout(resolve, 25))
-  ) {
-    const found = await Promise.resolve()
-      .then(look)
-      .catch(() => null);
-    if (found) return found;
-  }
-  throw new Error(`It never happened: ${what}`);
-}
-
 /** What a browser-automation client sees on the port. */
 async function pagesAt(port: number): Promise<{ title: string; url: string }[]> {
   return (await (await fetch(`http://127.0.0.1:${port}/json`)).json()) as { title: string; url: string }[];
 }
 
 /** The processes of the browser that draws this app, each line its id and its arguments. */
-const browsersOf = (folder: string) =>
-  execFileSync("ps", ["-Ao", "pid=,args="], { encoding: "utf8" })
+function browsersOf(folder: string): string[] {
+  return execFileSync("ps", ["-Ao", "pid=,args="], { encoding: "utf8" })
     .split("\n")
     .filter((line) => line.includes(`--user-data-dir=${folder}`));
+}
 
 /** How many TCP ports those processes listen on. */
 function openPorts(folder: string): number {
@@ -87,39 +105,3 @@ function openPorts(folder: string): number {
   });
   return new Set(held.filter((socket) => listening.has(socket))).size;
 }
-
-test("the app opens its window, and a second start only brings the first forward", async () => {
-  const port = await freePort();
-  const first = start({ TAMSEL_DEVTOOLS_PORT: String(port) });
-  const window = await until(
-    async () => (await pagesAt(port)).find((page) => page.title === "Tamsel"),
-    "the window",
-  );
-  assert.match(window.url, /^https:/);
-  if (platform() === "linux") assert.equal(openPorts(home), 1);
-  assert.deepEqual(await once(start(), "exit"), [0, null]);
-  assert.equal(first.exitCode, null);
-  const log = () => readFileSync(join(home, "logs/backend.log"), "utf8");
-  await until(() => log().includes("Another start"), "the first hears of the second");
-
-  first.kill("SIGTERM");
-  assert.deepEqual(await once(first, "exit"), [0, null]);
-  assert.deepEqual(browsersOf(home), []);
-  rmSync(home, { recursive: true });
-});
-
-test("an app that is killed leaves no browser behind, and its next start isn't held up", async () => {
-  const port = await freePort();
-  const first = start({ TAMSEL_DEVTOOLS_PORT: String(port) });
-  await until(async () => (await pagesAt(port)).length > 0, "the window");
-  first.kill("SIGKILL");
-  await until(() => browsersOf(home).length === 0, "the browser's end");
-  assert.ok(existsSync(join(home, "instance.sock")));
-
-  const second = start();
-  await until(() => browsersOf(home).some((line) => line.includes("--type=renderer")), "the browser, again");
-  if (platform() === "linux") assert.equal(openPorts(home), 0, "no port without the setting");
-  second.kill("SIGTERM");
-  await once(second, "exit");
-  rmSync(home, { recursive: true });
-});

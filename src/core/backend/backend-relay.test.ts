@@ -1,22 +1,18 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { BackendResult } from "../../contract/records/backend.ts";
-import {
-  type BackendRelayParts,
-  createBackendRelay,
-  type DictationGate,
-  type NotificationSwitches,
-} from "./backend-relay.ts";
+import type { DictationGate } from "../gate/dictation-gate.ts";
+import { type BackendRelayParts, createBackendRelay, type NotificationSwitches } from "./backend-relay.ts";
 
-const open = { allowed: true, reason: "paused" };
-const signedOut = { allowed: false, reason: "signed_out" };
-const onboarding = { allowed: false, reason: "onboarding" };
+const open = { allowed: true, reason: "paused" } as const;
+const signedOut = { allowed: false, reason: "signed_out" } as const;
+const onboarding = { allowed: false, reason: "onboarding" } as const;
 const inactive: BackendResult = { status: 200, data: { active: false } };
 const done: BackendResult = { status: 200, data: { done: true } };
 const down: BackendResult = { status: 0, error: "backend not available" };
 
 interface Answers {
-  gate?: DictationGate;
+  gate?: Pick<DictationGate, "allowed" | "reason">;
   backend?: BackendResult;
 }
 
@@ -67,7 +63,7 @@ test("the dictation key is only switched on where dictation is allowed", async (
   const cases: {
     call: string;
     body?: unknown;
-    gate?: DictationGate;
+    gate?: Pick<DictationGate, "allowed" | "reason">;
     backend?: BackendResult;
     sent: unknown[][];
     paused?: string[];

@@ -6,12 +6,9 @@
 import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
 import type { BackendResult } from "../../contract/records/backend.ts";
 import { zpBackend } from "../../contract/small-objects.ts";
-
-export interface DictationGate {
-  allowed: boolean;
-  /** Why dictation is off, when it is. */
-  reason: string;
-}
+import { fieldsOf } from "../../rules/loose-json.ts";
+import type { DictationGate, PauseReason } from "../gate/dictation-gate.ts";
+import type { BackendRequester } from "./backend-rpc.ts";
 
 export interface NotificationSwitches {
   enabled?: boolean;
@@ -20,14 +17,13 @@ export interface NotificationSwitches {
 }
 
 export interface BackendRelayParts {
-  /** Never rejects. Without a time-out its own applies. */
-  request(method: string, path: string, body: unknown, timeoutMs?: number): Promise<BackendResult>;
+  request: BackendRequester;
   /** Windows only: answers the routes of the local dictation store, and null for any other. */
   dictationStore?(method: string, path: string, body: unknown): Promise<BackendResult | null>;
-  dictationGate(): Promise<DictationGate>;
+  dictationGate(): Promise<Pick<DictationGate, "allowed" | "reason">>;
   /** Tells the backend to ignore the dictation key. Never rejects. */
-  pauseDictationKey(reason: string): Promise<unknown>;
-  keepNotificationSwitches(switches: NotificationSwitches): void;
+  pauseDictationKey(reason: PauseReason): Promise<unknown>;
+  keepNotificationSwitches?(switches: NotificationSwitches): void;
 }
 
 export function registerBackendRelay(registry: PageRegistry, parts: BackendRelayParts): void {
@@ -65,7 +61,7 @@ export function createBackendRelay(parts: BackendRelayParts): BackendRelay {
 
       const result = await parts.request(method, path, body, timeoutMs);
       if (result.status === 200 && address.route.startsWith("/api/agent-nudge")) {
-        parts.keepNotificationSwitches(switchesIn(result.data));
+        parts.keepNotificationSwitches?.(switchesIn(result.data));
       }
       return result;
     } catch (error) {
@@ -108,8 +104,4 @@ function switchesIn(data: unknown): NotificationSwitches {
   const { enabled, popup, sound } = fieldsOf(data);
   const given = Object.entries({ enabled, popup, sound }).filter(([, value]) => typeof value === "boolean");
   return Object.fromEntries(given);
-}
-
-function fieldsOf(value: unknown): Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value) ? { ...value } : {};
 }

@@ -1,14 +1,15 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { callsFrom } from "../../base/page-calls.fixture.ts";
-import { type PageError, registerPageReports } from "./page-reports.ts";
+import type { ErrorReport } from "./error-reports.ts";
+import { registerPageReports } from "./page-reports.ts";
 
 test("an error report is complete, however little a page could say", () => {
-  const captured: PageError[] = [];
+  const captured: ErrorReport[] = [];
   const { notice } = callsFrom("overlay", (registry) =>
     registerPageReports(registry, {
       errors: { capture: (error) => captured.push(error) },
-      analytics: null,
+      analytics: { trackClick() {} },
       appTheme: () => "tamsel",
     }),
   );

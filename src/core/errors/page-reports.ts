@@ -4,25 +4,17 @@ import type { PageRegistry } from "../../base/page-registry.ts";
 import type { AppTheme } from "../../contract/records/app.ts";
 import { type AppClick, pageActivity, pageReports } from "../../contract/small-objects.ts";
 import type { Sender } from "../../platform/desktop.ts";
+import { fieldsOf } from "../../rules/loose-json.ts";
+import type { ErrorReport, ErrorReports } from "./error-reports.ts";
 
 export interface PageReportParts {
-  errors: { capture(error: PageError): unknown };
-  /** Null while nobody counts. */
+  errors: Pick<ErrorReports, "capture">;
   analytics: {
     /** Somebody is at work: keeps the analytics session open. */
-    countInteraction(): void;
+    countInteraction?(): void;
     trackClick(click: AppClick): void;
-  } | null;
+  };
   appTheme(): AppTheme;
-}
-
-export interface PageError {
-  source: "renderer-window" | "renderer-unhandled-rejection";
-  severity: "error";
-  name: string;
-  message: string;
-  stack: string;
-  details: Record<string, unknown>;
 }
 
 export function registerPageReports(registry: PageRegistry, parts: PageReportParts): void {
@@ -30,16 +22,15 @@ export function registerPageReports(registry: PageRegistry, parts: PageReportPar
     parts.errors.capture(pageError(sender, report));
   });
   registry.onNotice(pageReports.members.click, (_sender, click) => {
-    parts.analytics?.countInteraction();
-    parts.analytics?.trackClick(click);
+    parts.analytics.countInteraction?.();
+    parts.analytics.trackClick(click);
   });
-  registry.onNotice(pageActivity.members.ping, () => parts.analytics?.countInteraction());
+  registry.onNotice(pageActivity.members.ping, () => parts.analytics.countInteraction?.());
   registry.handle(pageReports.members.appTheme, () => parts.appTheme());
 }
 
-function pageError(sender: Sender, report: unknown): PageError {
-  const { kind, name, message, reason, stack, filename, line, column }: Record<string, unknown> =
-    typeof report === "object" && report !== null ? { ...report } : {};
+function pageError(sender: Sender, report: unknown): ErrorReport {
+  const { kind, name, message, reason, stack, filename, line, column } = fieldsOf(report);
   const isRejection = kind === "unhandledrejection";
   const text = String(message || reason || "Renderer error");
   return {

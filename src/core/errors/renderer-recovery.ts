@@ -1,87 +1,64 @@
 /** Brings a page back whose process died: after a short wait, and not for ever. */
+import type { Clock } from "../../base/clock.ts";
+import { messageOf } from "../../base/page-registry.ts";
+import type { Log } from "../../base/reporting.ts";
 import type { Page, PageGoneReason } from "../../platform/desktop.ts";
+import type { ErrorReports } from "./error-reports.ts";
 
 /** A clean exit is a page that closed or went elsewhere. */
-const RELOAD_REASONS: readonly string[] = [
+const RELOAD_REASONS: readonly PageGoneReason[] = [
   "killed",
   "crashed",
   "oom",
   "abnormal-exit",
   "launch-failed",
   "integrity-failure",
-] satisfies PageGoneReason[];
+];
 
+/** The wait before each reload that a page gets within `WINDOW_MS`. */
 const DELAYS_MS = [500, 2000, 2000];
-const MAX_ATTEMPTS = 3;
 const WINDOW_MS = 120_000;
 
 export interface RecoveryParts {
-  /** What the logs call the page. */
-  name: string;
-  reload(why: { reason: string; attempt: number }): void;
+  clock: Clock;
+  errors: Pick<ErrorReports, "reportError">;
+  log: Log;
   isQuitting(): boolean;
-  log(line: string): void;
-  /** The page is on its way back. */
-  notify?(name: string, reason: string): void;
-  /** The page keeps dying and stays blank. */
-  gaveUp?(name: string, reason: string): void;
-  setTimeout?: (run: () => void, delay: number) => unknown;
-  now?(): number;
 }
 
-export interface Recovery {
-  pending: boolean;
-  /** When each reload was decided. */
-  readonly history: number[];
-}
-
-export function shouldRecover({ reason }: { reason: string }, quitting: boolean): boolean {
-  return !quitting && RELOAD_REASONS.includes(reason);
-}
-
-/** How long to wait before the next reload; null when there have been enough. */
-export function recoveryDelayMs(history: readonly number[], now: number): number | null {
-  const recent = recentReloads(history, now);
-  return recent < MAX_ATTEMPTS ? DELAYS_MS[recent]! : null;
-}
-
-/** Weak, so it says nothing about a page that is gone. */
-const installed = new WeakSet<Page>();
-
-/** Null when the page already has it. */
-export function installRendererRecovery(page: Page, parts: RecoveryParts): Recovery | null {
-  if (installed.has(page)) return null;
-  installed.add(page);
-  const { name, isQuitting, log, now = Date.now, setTimeout: later = setTimeout } = parts;
-  const recovery: Recovery = { pending: false, history: [] };
+/** Once for each page. The person is shown nothing: a page that came back is a line in the log. */
+export function installRendererRecovery(page: Page, { clock, errors, log, isQuitting }: RecoveryParts): void {
+  const name = page.kind;
+  let reloads: number[] = [];
+  let isPending = false;
 
   page.onGone(({ reason, exitCode }) => {
     const head = `[recover] ${name} page process gone reason=${reason} exit=${exitCode}`;
-    if (!shouldRecover({ reason }, isQuitting())) return log(`${head} -> left alone`);
-    if (recovery.pending) return log(`${head} -> reload already pending`);
-    const delay = recoveryDelayMs(recovery.history, now());
-    if (delay === null) {
-      log(`${head} -> gave up after ${MAX_ATTEMPTS} attempts`);
-      parts.gaveUp?.(name, reason);
-      return;
-    }
-    recovery.history.push(now());
-    recovery.pending = true;
-    const attempt = recentReloads(recovery.history, now());
-    log(`${head} attempt=${attempt} -> reload in ${delay} ms`);
-    later(() => {
-      recovery.pending = false;
-      if (isQuitting()) return;
-      try {
-        parts.reload({ reason, attempt });
-        parts.notify?.(name, reason);
-      } catch (error) {
-        log(`[recover] ${name} reload failed: ${(error as Error).message}`);
-      }
-    }, delay);
-  });
-  return recovery;
-}
+    if (isQuitting() || !RELOAD_REASONS.includes(reason)) return log(`${head} -> left alone`);
+    if (isPending) return log(`${head} -> reload already pending`);
 
-const recentReloads = (history: readonly number[], now: number) =>
-  history.filter((time) => now - time < WINDOW_MS).length;
+    reloads = reloads.filter((time) => clock.now() - time < WINDOW_MS);
+    const delay = DELAYS_MS[reloads.length];
+    if (delay === undefined) {
+      log(`${head} -> gave up after ${DELAYS_MS.length} attempts`);
+      const error = new Error(`Renderer kept exiting (${reason}); gave up reloading ${name}`);
+      return errors.reportError("renderer-process", error, { surface: name, reason }, "fatal");
+    }
+
+    reloads.push(clock.now());
+    isPending = true;
+    log(`${head} attempt=${reloads.length} -> reload in ${delay} ms`);
+    clock.after(delay, () => reload(reason));
+  });
+
+  function reload(reason: PageGoneReason): void {
+    isPending = false;
+    if (isQuitting() || page.isDestroyed()) return;
+    try {
+      page.reload();
+      log(`[recover] ${name} page back after ${reason}`);
+    } catch (error) {
+      log(`[recover] ${name} reload failed: ${messageOf(error)}`);
+    }
+  }
+}

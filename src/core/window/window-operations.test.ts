@@ -18,7 +18,8 @@ function makeWindow({ fullScreen = false, destroyed = false } = {}) {
   const calls = callsFrom("dashboard", (registry) =>
     registerWindowOperations(registry, {
       mainWindow: () => window,
-      glass: { apply: (_sender, wish) => ({ ...wish, ok: true, vibrancy: true }) },
+      glass: { apply: () => ({ mode: "frosted", level: 1, ok: true, vibrancy: true }) },
+      alignButtons() {},
     }),
   );
   return { state, ...calls };

@@ -2,21 +2,20 @@
 
 import type { PageRegistry } from "../../base/page-registry.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
-import type { WindowGlass } from "../../contract/zp-agent-files.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
-import type { AppWindow, Point, Sender } from "../../platform/desktop.ts";
+import type { AppWindow, Point } from "../../platform/desktop.ts";
+import { type AgentWindowGlass, NO_GLASS } from "../looks/agent-window-glass.ts";
 
 export interface WindowParts {
   mainWindow(): AppWindow | null;
-  glass: {
-    /** Never fails: a wish it can't carry out is answered with `ok` false. */
-    apply(sender: Sender, wish: WindowGlass): GlassAnswer | Promise<GlassAnswer>;
-  };
+  glass: Pick<AgentWindowGlass, "apply">;
+  alignButtons(center: unknown): void;
 }
 
-export type GlassAnswer = WindowGlass & { ok: boolean; vibrancy: boolean };
-
-export function registerWindowOperations(registry: PageRegistry, { mainWindow, glass }: WindowParts): void {
+export function registerWindowOperations(
+  registry: PageRegistry,
+  { mainWindow, glass, alignButtons }: WindowParts,
+): void {
   const openWindow = () => {
     const window = mainWindow();
     return window && !window.isDestroyed() ? window : null;
@@ -36,10 +35,10 @@ export function registerWindowOperations(registry: PageRegistry, { mainWindow, g
     return window !== null;
   });
 
-  const noGlass: GlassAnswer = { ok: false, mode: "solid", level: 0, vibrancy: false };
-  registry.handle(zpAgent.members.setWindowVibrancy, (sender, wish) => glass.apply(sender, wish), {
-    refused: noGlass,
+  registry.handle(zpAgent.members.setWindowVibrancy, (_sender, wish) => glass.apply(wish), {
+    refused: NO_GLASS,
   });
+  registry.onNotice(zpDash.members.alignWindowButtons, (_sender, center) => alignButtons(center));
 
   registerWindowDrag(registry, openWindow);
 }

@@ -2,13 +2,13 @@
 
 import { pageReports } from "../../contract/small-objects.ts";
 import type { PageTransport } from "../../platform/page-transport.ts";
+import { analyticsToken } from "../../rules/analytics-token.ts";
 import { pageObject } from "./calls.ts";
 import { quietly } from "./start-up.ts";
 
 const CONTROL = "a, button, input, select, textarea, [role=button], [role=tab], [role=radio], [data-view]";
 const CONTEXT = ':is(.view, .screen, [role=dialog], form)[id]:not([id=""])';
 const NAMES = ["data-analytics-id", "data-view", "data-action", "data-tab", "data-hptab"];
-const LONGEST = 64;
 
 export function reportClicks(transport: PageTransport, surface: string, page: Window = window): void {
   const reports = pageObject(transport, pageReports, {});
@@ -28,9 +28,9 @@ export function describeClick(clicked: Element) {
   const control = clicked.closest(CONTROL);
   const target = control ?? clicked;
   return {
-    control: safe(nameOf(target)),
-    element: safe(tagOf(target)),
-    context: safe(clicked.closest(CONTEXT)?.getAttribute("id") ?? "global"),
+    control: analyticsToken(nameOf(target)),
+    element: analyticsToken(tagOf(target)),
+    context: analyticsToken(clicked.closest(CONTEXT)?.getAttribute("id") ?? "global"),
     interactive: control !== null,
   };
 }
@@ -45,8 +45,4 @@ function nameOf(target: Element): string {
 
 function tagOf(target: Element): string {
   return target.tagName.toLowerCase();
-}
-
-function safe(text: string): string {
-  return text.replace(/[^A-Za-z0-9_.:-]/g, "_").slice(0, LONGEST);
 }

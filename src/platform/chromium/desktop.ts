@@ -41,6 +41,8 @@ export interface ChromiumOptions {
   /** False only records what would leave the app (links, files handed to other programs), for tests. */
   outside: boolean;
   log?(line: string): void;
+  /** Called in place of ending this process, for an app that runs inside a test. */
+  exitProcess?(code: number): void;
 }
 
 export interface ChromiumDesktop extends Desktop {

@@ -1,0 +1,68 @@
+import type { CancelTimer, Clock } from "../base/clock.ts";
+import type { PageRegistry } from "../base/page-registry.ts";
+import type { Log } from "../base/reporting.ts";
+import type { Environment } from "../base/system.ts";
+import type { AppFeatures } from "../contract/records/app.ts";
+import type { Desktop } from "../platform/desktop.ts";
+import type { Analytics } from "./analytics/analytics.ts";
+import type { Backend } from "./backend/index.ts";
+import type { ErrorReports } from "./errors/error-reports.ts";
+import type { Account } from "./gate/account.ts";
+import type { Dictation } from "./gate/dictation.ts";
+import type { DictationGate } from "./gate/dictation-gate.ts";
+import type { LaunchGate } from "./gate/launch-gate.ts";
+import type { Quit } from "./lifecycle/quit.ts";
+import type { ThemeScheduler } from "./looks/theme-schedule.ts";
+import type { ThemeStore } from "./looks/theme-store.ts";
+import type { ChatSwitchKeys } from "./menu/chat-switch-keys.ts";
+import type { DictionaryShortcutKeeper } from "./menu/dictionary-shortcut.ts";
+import type { FlagFiles } from "./settings/flag-files.ts";
+import type { SettingsStore } from "./settings/settings-store.ts";
+import type { AppPages } from "./window/app-pages.ts";
+import type { MainWindow } from "./window/main-window.ts";
+import type { PaneRouter } from "./window/open-dashboard.ts";
+
+/** What everything else stands on. */
+export interface Footing {
+  readonly desktop: Desktop;
+  readonly env: Environment;
+  readonly clock: Clock;
+  readonly home: string;
+  readonly dataDir: string;
+  /** Empty when no folder takes logs. */
+  readonly logDir: string;
+  readonly log: Log;
+  readonly errors: ErrorReports;
+  readonly registry: PageRegistry;
+  readonly pages: AppPages;
+  readonly settings: SettingsStore;
+  readonly flags: FlagFiles;
+  /** A copy started only to check a change: it has no Dock tile and never takes the front. */
+  readonly isQuietLaunch: boolean;
+  /** Timers that run until the app quits. */
+  readonly timers: CancelTimer[];
+}
+
+/** Who the person is, and what is turned on for them. */
+export interface Person {
+  readonly account: Account;
+  readonly analytics: Analytics;
+  readonly dictation: Dictation;
+  features(): AppFeatures;
+  dictationGate(): Promise<DictationGate>;
+}
+
+/** Every long-lived object of the main process. `app.ts` makes them; start-up, quit and the operations use them. */
+export interface AppParts extends Footing, Person {
+  readonly theme: ThemeStore;
+  readonly themeSchedule: ThemeScheduler;
+  readonly mainWindow: MainWindow;
+  readonly router: PaneRouter;
+  readonly chatSwitch: ChatSwitchKeys;
+  readonly dictionaryShortcut: DictionaryShortcutKeeper;
+  readonly backend: Backend;
+  readonly gate: LaunchGate;
+  readonly quit: Quit;
+  /** The page operations are registered: windows may open. */
+  letPagesIn(): void;
+}

@@ -1,0 +1,28 @@
+/** What is turned on for this person on this computer. Worked out anew for every question. */
+import type { AppFeatures } from "../../contract/records/app.ts";
+import type { Os } from "../../platform/desktop.ts";
+import type { FlagFiles } from "../settings/flag-files.ts";
+import type { Account } from "./account.ts";
+import type { Dictation } from "./dictation.ts";
+
+export interface FeatureFacts {
+  os: Os;
+  account: Pick<Account, "features">;
+  dictation: Pick<Dictation, "support">;
+  flags: Pick<FlagFiles, "onboardedFlow" | "onboardedWithDictation">;
+}
+
+export function currentAppFeatures({ os, account, dictation, flags }: FeatureFacts): AppFeatures {
+  const support = dictation.support();
+  const granted = account.features();
+  // The first onboarding showed Meetings to everyone whose chip could run them, and they keep it.
+  const keepsMeetings = flags.onboardedFlow() === 1 && (support.supported || support.reason !== "chip");
+  const features = {
+    meetings: os !== "win32" && (keepsMeetings || (support.supported && granted?.meetings === true)),
+    dictation: support.supported && flags.onboardedWithDictation(),
+    dictationOffered: support.supported,
+    dictationUnavailableReason: support.supported ? "" : support.message,
+  };
+  // The voice agent sees the screen and works apps through the Mac's backend program.
+  return os === "win32" ? features : { ...features, wren: os === "darwin" && granted?.wren === true };
+}

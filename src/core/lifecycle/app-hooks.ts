@@ -1,0 +1,49 @@
+/** What follows from what, for the app's whole life. Closing the last window is not here: nothing follows from it. */
+import { pageReports, zpBackend } from "../../contract/small-objects.ts";
+import { zpDash } from "../../contract/zp-dash.ts";
+import { getTheme } from "../../rules/agent-appearance.ts";
+import { recordUsableAnalyticsLaunch } from "../analytics/launch-analytics.ts";
+import type { AppParts } from "../app-parts.ts";
+import { attachPageDiagnostics } from "../errors/page-diagnostics.ts";
+import { installRendererRecovery } from "../errors/renderer-recovery.ts";
+
+export function installAppHooks(parts: AppParts): void {
+  const { desktop, registry, pages, mainWindow, router, quit, themeSchedule } = parts;
+  const { app } = desktop;
+
+  app.onSecondInstance(() => router.openDashboard(undefined, { userAsked: true, reason: "second-instance" }));
+  app.onActivate(() => {
+    if (parts.gate.launchWindowPending()) return;
+    void router.openDashboard(undefined, { userAsked: true, reason: "dock-activate" });
+  });
+
+  app.onPageCreated((page) => {
+    attachPageDiagnostics(page, parts.errors, quit.isClosing);
+    if (page.isAppPage) installRendererRecovery(page, { ...parts, isQuitting: quit.isClosing });
+  });
+
+  const stopWaitingForFirstPane = mainWindow.onPaneLoaded(() => {
+    stopWaitingForFirstPane();
+    recordUsableAnalyticsLaunch({ ...parts, app });
+  });
+  mainWindow.onPaneLoaded((name, page) => {
+    if (name === "dashboard") registry.push(page, zpBackend.members.onEvent, parts.backend.status.snapshot());
+  });
+
+  parts.account.onFeaturesChanged(() => pages.push(zpDash.members.onAppFeaturesChanged, parts.features()));
+
+  app.onActivate(themeSchedule.tick);
+  desktop.power.on("resume", themeSchedule.tick);
+  parts.theme.onChange((theme) => {
+    const { tone } = getTheme(theme);
+    app.setTone(tone);
+    pages.push(pageReports.members.toneChanged, tone);
+    pages.push(pageReports.members.appThemeChanged, theme);
+    parts.analytics.track("setting_changed", {
+      setting_key: "theme",
+      value_enum: theme,
+      trigger: "user",
+      entry_point: "dashboard",
+    });
+  });
+}

@@ -1,0 +1,73 @@
+/** The system-wide key that adds a selection to the Dictionary. */
+import type { CancelTimer, Clock } from "../../base/clock.ts";
+import type { DictionaryShortcut } from "../../contract/records/app.ts";
+import type { Shortcuts } from "../../platform/desktop.ts";
+import type { SettingsStore } from "../settings/settings-store.ts";
+
+const DEFAULT_ACCELERATOR = "Control+Option+D";
+/** A recording that Settings never ends must not cost the person the shortcut. */
+const CAPTURE_LIMIT_MS = 15_000;
+
+const SYMBOLS: Record<string, string> = { Command: "⌘", Control: "⌃", Option: "⌥", Shift: "⇧" };
+
+export interface DictionaryShortcutParts {
+  clock: Clock;
+  shortcuts: Shortcuts;
+  settings: Pick<SettingsStore, "readSettings">;
+  pressed(): void;
+  isQuitting(): boolean;
+}
+
+export interface DictionaryShortcutKeeper {
+  state(): DictionaryShortcut;
+  /** Takes the stored key from the system, in place of any that is held. */
+  resume(): DictionaryShortcut;
+  /** Gives the key up while Settings records a new one. */
+  suspend(): DictionaryShortcut;
+  unregister(): void;
+}
+
+export function createDictionaryShortcut(parts: DictionaryShortcutParts): DictionaryShortcutKeeper {
+  let registered: string | null = null;
+  let cancelResume: CancelTimer | undefined;
+
+  /** Empty when the person has turned it off. */
+  function stored(): string {
+    const { dictionaryShortcut } = parts.settings.readSettings();
+    return typeof dictionaryShortcut === "string" ? dictionaryShortcut : DEFAULT_ACCELERATOR;
+  }
+
+  function state(): DictionaryShortcut {
+    const accelerator = stored();
+    const keys = accelerator.split("+").map((key) => SYMBOLS[key] ?? key);
+    return {
+      accelerator,
+      display: keys.join("") || "Off",
+      enabled: accelerator !== "",
+      registered: accelerator === "" || accelerator === registered,
+    };
+  }
+
+  function resume(): DictionaryShortcut {
+    unregister();
+    const accelerator = stored();
+    if (accelerator && !parts.isQuitting() && parts.shortcuts.register(accelerator, parts.pressed)) {
+      registered = accelerator;
+    }
+    return state();
+  }
+
+  function suspend(): DictionaryShortcut {
+    unregister();
+    cancelResume = parts.clock.after(CAPTURE_LIMIT_MS, resume);
+    return state();
+  }
+
+  function unregister(): void {
+    cancelResume?.();
+    if (registered) parts.shortcuts.unregister(registered);
+    registered = null;
+  }
+
+  return { state, resume, suspend, unregister };
+}

@@ -1,0 +1,53 @@
+/** Everything that pages may call. Each entry is registered by itself, so one that fails costs only its own. */
+import { join } from "node:path";
+import { zpWindowsDictation } from "../../contract/small-objects.ts";
+import { zpDash } from "../../contract/zp-dash.ts";
+import { trackAppClick } from "../analytics/click-analytics.ts";
+import type { AppParts } from "../app-parts.ts";
+import { registerBackendRelay } from "../backend/backend-relay.ts";
+import { registerPageReports } from "../errors/page-reports.ts";
+import { registerThemeOperations } from "../looks/theme-operations.ts";
+import { registerChatNavigationCapture } from "../menu/chat-navigation-capture.ts";
+import { registerWindowOperations } from "../window/window-operations.ts";
+import { registerClipboardOperations } from "./clipboard-operations.ts";
+import { registerMeetingLinks } from "./meeting-links.ts";
+import type { RegisterOperations } from "./page-operations.ts";
+import { noUpdates, registerUpdateOperations } from "./update-operations.ts";
+import { registerUsageSync } from "./usage-sync-operation.ts";
+
+const MEET_HOST = "meet.google.com";
+
+export function appOperations(parts: AppParts): RegisterOperations[] {
+  const { desktop, env, clock, mainWindow, backend } = parts;
+  const { os, version, resourcesPath } = desktop.app;
+
+  return [
+    (registry) => os === "win32" || registry.notOnThisComputer(zpWindowsDictation.members.request),
+    (registry) =>
+      registerPageReports(registry, {
+        errors: parts.errors,
+        analytics: { trackClick: (click) => trackAppClick(parts.analytics, click) },
+        appTheme: parts.theme.get,
+      }),
+    (registry) =>
+      registerBackendRelay(registry, {
+        request: backend.backendRequest,
+        dictationGate: parts.dictationGate,
+        pauseDictationKey: (reason) => backend.setBackendActive(false, reason),
+      }),
+    (registry) => registerWindowOperations(registry, { ...mainWindow, mainWindow: mainWindow.window }),
+    (registry) => registerThemeOperations(registry, parts.themeSchedule),
+    (registry) => registry.handle(zpDash.members.getAppFeatures, parts.features),
+    (registry) => registry.onNotice(zpDash.members.chatSwitchDone, parts.chatSwitch.chatSwitchDone),
+    (registry) => registerChatNavigationCapture(registry, { clock, windows: desktop.windows }),
+    (registry) => registerUsageSync(registry, parts.gate.syncAndGate),
+    (registry) =>
+      registerClipboardOperations(registry, {
+        clipboard: desktop.clipboard,
+        fontFolder: join(resourcesPath, "fonts"),
+      }),
+    (registry) =>
+      registerMeetingLinks(registry, { shell: desktop.shell, meetHost: env.TAMSEL_MEET_HOST || MEET_HOST }),
+    (registry) => registerUpdateOperations(registry, { version, updater: noUpdates }),
+  ];
+}

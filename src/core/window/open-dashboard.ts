@@ -1,0 +1,83 @@
+/** Decides on which pane a wish to see the app ends. */
+import type { PageRegistry } from "../../base/page-registry.ts";
+import type { DashboardView } from "../../contract/records/app.ts";
+import { zpDash } from "../../contract/zp-dash.ts";
+import { zp } from "../../contract/zp-onboarding.ts";
+import type { Analytics } from "../analytics/analytics.ts";
+import type { Account } from "../gate/account.ts";
+import type { Dictation } from "../gate/dictation.ts";
+import type { FlagFiles } from "../settings/flag-files.ts";
+import { consumePermissionIdentityReview } from "../settings/permission-review.ts";
+import type { SettingsStore } from "../settings/settings-store.ts";
+import type { MainWindow } from "./main-window.ts";
+import type { PresentOptions } from "./window-presentation.ts";
+
+export interface PaneRouterParts {
+  mainWindow: Pick<MainWindow, "attachPane" | "pane" | "presentMainWindow">;
+  registry: Pick<PageRegistry, "push">;
+  account: Pick<Account, "isSignedIn">;
+  dictation: Pick<Dictation, "support" | "unfinishedSetup">;
+  flags: Pick<FlagFiles, "onboardedFlow">;
+  settings: SettingsStore;
+  analytics: Analytics;
+  /** A page calls its operations as soon as it loads, so none is made before they are registered. */
+  windowIpcReady: Promise<void>;
+  isClosing(): boolean;
+}
+
+export interface PaneRouter {
+  /** Shows sign-in or onboarding instead to someone who is not that far. False when the app is on its way out. */
+  openDashboard(view?: DashboardView, how?: PresentOptions): Promise<boolean>;
+  /** `updateMode` pins the pane to the speech model's one-time update. */
+  createOnboarding(how?: PresentOptions & { updateMode?: boolean }): void;
+  isUpdateMode(): boolean;
+}
+
+export function createPaneRouter(parts: PaneRouterParts): PaneRouter {
+  const { mainWindow, registry, dictation } = parts;
+  let isUpdateMode = false;
+
+  async function openDashboard(view?: DashboardView, options?: PresentOptions): Promise<boolean> {
+    await parts.windowIpcReady;
+    const lack = await whatIsLacking();
+    // Asked last: the app may have begun to quit during either wait.
+    if (parts.isClosing()) return false;
+
+    const how = { reason: "dashboard", ...options };
+    if (lack) createOnboarding({ ...how, updateMode: lack === "speech-model" });
+    else showDashboard(view, how);
+    return true;
+  }
+
+  async function whatIsLacking() {
+    if (!(await parts.account.isSignedIn())) return "sign-in";
+    const flow = parts.flags.onboardedFlow();
+    if (flow === 0) return "onboarding";
+    // Since the second flow dictation is optional, and never stands between the person and the app.
+    return flow === 1 && dictation.support().supported ? dictation.unfinishedSetup() : null;
+  }
+
+  function showDashboard(asked: DashboardView | undefined, how: PresentOptions): void {
+    isUpdateMode = false;
+    parts.analytics.track("app_opened");
+    const page = mainWindow.attachPane("dashboard");
+    const view = asked ?? (consumePermissionIdentityReview(parts.settings) ? "settings" : undefined);
+    if (view) registry.push(page, zpDash.members.onShowView, view);
+    mainWindow.presentMainWindow(how);
+  }
+
+  function createOnboarding({
+    updateMode = false,
+    ...how
+  }: PresentOptions & { updateMode?: boolean } = {}): void {
+    if (parts.isClosing()) return;
+    isUpdateMode = updateMode;
+    // A new pane asks for the mode itself, before its first paint.
+    const existing = mainWindow.pane("onboarding");
+    mainWindow.attachPane("onboarding");
+    mainWindow.presentMainWindow({ reason: "onboarding", ...how });
+    if (existing && updateMode) registry.push(existing, zp.members.onUpdateMode);
+  }
+
+  return { openDashboard, createOnboarding, isUpdateMode: () => isUpdateMode };
+}

@@ -1,0 +1,54 @@
+/** How the backend's stand-in misbehaves. Without a scenario it is a healthy backend with nothing to report. */
+import { readFileSync, watch } from "node:fs";
+import { dirname } from "node:path";
+import type { BackendEvent, BackendResult } from "../../src/contract/records/backend.ts";
+
+export const BACKEND_PROGRAM = "zenpod-backend";
+
+/** The variable that names the scenario's file. */
+export const BACKEND_SCENARIO = "TAMSEL_STAND_IN_BACKEND";
+
+export interface BackendScenario {
+  /** 0 stops the heartbeat. */
+  heartbeatMs?: number;
+  /** Ends with this code or by this signal, that long after it has read the scenario. */
+  end?: ({ code: number } | { signal: NodeJS.Signals }) & { afterMs?: number };
+  ignoreTerminate?: boolean;
+  /** How late every answer comes. */
+  answerAfterMs?: number | "never";
+  /** Answers in place of the usual ones, by route: "GET /api/health". */
+  answers?: Record<string, BackendResult | "never">;
+  /** Blank and garbled lines come before every message, and the message itself in two pieces. */
+  garbage?: boolean;
+  /** Sent once, when the scenario is read. */
+  events?: BackendEvent[];
+}
+
+/** Answers the way to the scenario as it is now. `changed` hears the first one and each later one. */
+export function followScenario(changed: (scenario: BackendScenario) => void): () => BackendScenario {
+  const file = process.env[BACKEND_SCENARIO];
+  let text: string | undefined;
+  let scenario: BackendScenario = {};
+
+  function current(): BackendScenario {
+    const now = read(file);
+    if (now === text) return scenario;
+    text = now;
+    scenario = JSON.parse(now);
+    changed(scenario);
+    return scenario;
+  }
+
+  // The folder and not the file: a file that is replaced takes its watcher along.
+  if (file) watch(dirname(file), current);
+  current();
+  return current;
+}
+
+function read(file: string | undefined): string {
+  try {
+    return file ? readFileSync(file, "utf8") : "{}";
+  } catch {
+    return "{}";
+  }
+}

@@ -1,0 +1,31 @@
+/** A test's side of the backend's stand-in. */
+import { dirname, join } from "node:path";
+import { writeWhole } from "../../src/base/whole-file.ts";
+import type { Call, Stage } from "../stage.ts";
+import { BACKEND_PROGRAM, BACKEND_SCENARIO, type BackendScenario } from "./scenario.ts";
+
+export interface BackendStage {
+  /** The stage's variables, and the one that names the scenario. */
+  readonly env: Record<string, string>;
+  /** For the backend that runs and every later one. */
+  play(scenario: BackendScenario): void;
+  starts(): Call[];
+  /** What the latest backend was asked, each as "POST /api/hotkey/start". */
+  requests(): string[];
+}
+
+export function stageBackend(stage: Stage): BackendStage {
+  const file = join(dirname(stage.env.HOME!), "backend", "scenario.json");
+  const play = (scenario: BackendScenario) => writeWhole(file, JSON.stringify(scenario));
+  const starts = () => stage.calls(BACKEND_PROGRAM);
+  play({});
+  return {
+    env: { ...stage.env, [BACKEND_SCENARIO]: file },
+    play,
+    starts,
+    requests: () =>
+      (starts().at(-1)?.input ?? [])
+        .map((line) => JSON.parse(line))
+        .map(({ method, path }) => `${method} ${path}`),
+  };
+}

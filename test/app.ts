@@ -1,0 +1,164 @@
+/** The real app for journeys: without a display, on a computer of its own where stand-ins play every outside program. */
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import { BUILD, build } from "../scripts/build.ts";
+import { type Clock, systemClock, within } from "../src/base/clock.ts";
+import { hostOs } from "../src/base/system.ts";
+import { writeWhole } from "../src/base/whole-file.ts";
+import { type App, startApp } from "../src/core/app.ts";
+import type { PaneName } from "../src/core/window/main-window.ts";
+import type { Page } from "../src/platform/desktop.ts";
+import { type BackendStage, stageBackend } from "../stand-ins/backend/stage.ts";
+import { provideBackend } from "../stand-ins/launchers.ts";
+import { openStage, type Stage } from "../stand-ins/stage.ts";
+import { until } from "./until.ts";
+
+export const APP_VERSION = "1.2.3";
+
+/** For a quit that a test has left stuck. */
+const CLEAN_UP_MS = 20_000;
+
+type Ending = Pick<TestContext, "after">;
+
+export interface ComputerOptions {
+  /** False is a computer that has never seen the app. Otherwise someone is signed in and has finished onboarding. */
+  signedIn?: boolean;
+  env?: Record<string, string>;
+}
+
+/** Its folders outlast the app, so a journey can start it again. */
+export interface Computer {
+  readonly home: string;
+  readonly dataDir: string;
+  readonly stage: Stage;
+  readonly backend: BackendStage;
+  /** The app's log so far. */
+  log(): string;
+  /** The app in this process, up to its first loaded pane. Its quit doesn't end the process. */
+  open(options?: { clock?: Clock }): Promise<OpenApp>;
+  /** The app as a process of its own, as `npm start` runs it. */
+  spawn(env?: Record<string, string>): ChildProcess;
+}
+
+export interface OpenApp {
+  readonly app: App;
+  readonly computer: Computer;
+  /** The page once that pane is the shown one and has loaded. */
+  pane(name: PaneName): Promise<Page>;
+  dashboard(): Promise<Page>;
+  /** Quits as a shutdown does, asking nothing, and waits for the end. */
+  quit(): Promise<number>;
+  /** The exit code, however the app came to quit. */
+  readonly ended: Promise<number>;
+}
+
+/** The app on a new computer. Both are gone when the test is over. */
+export async function openApp(
+  t: Ending,
+  options: ComputerOptions & { clock?: Clock } = {},
+): Promise<OpenApp> {
+  return (await newComputer(t, options)).open(options);
+}
+
+/** The same outside a test. */
+export async function withApp<Result>(use: (open: OpenApp) => Promise<Result>): Promise<Result> {
+  const cleanUps: (() => unknown)[] = [];
+  try {
+    return await use(await openApp({ after: (cleanUp: () => unknown) => void cleanUps.push(cleanUp) }));
+  } finally {
+    for (const cleanUp of cleanUps) await cleanUp();
+  }
+}
+
+export async function newComputer(t: Ending, options: ComputerOptions = {}): Promise<Computer> {
+  // The test command has built everything once; a single file run by hand does it itself.
+  if (!process.env.TAMSEL_BUILT) await build();
+  process.env.TAMSEL_BUILT = "1";
+  provideBackend();
+
+  const stage = openStage();
+  const backend = stageBackend(stage);
+  const home = stage.env.HOME!;
+  const dataDir = join(home, "data");
+  const logFile = join(home, "logs", "backend.log");
+  const env = {
+    ...process.env,
+    ...backend.env,
+    ZP_USER_DATA_DIR: dataDir,
+    TAMSEL_LOG_DIR: join(home, "logs"),
+    TAMSEL_HEADLESS: "1",
+    TAMSEL_AGENT_AUTOUPDATE: "off",
+    ...options.env,
+  };
+  if (options.signedIn !== false) signIn(dataDir);
+
+  const stops: (() => Promise<unknown>)[] = [];
+  t.after(async () => {
+    await Promise.all(stops.map((stop) => stop()));
+    stage.close();
+  });
+
+  const computer: Computer = {
+    home,
+    dataDir,
+    stage,
+    backend,
+    log: () => (existsSync(logFile) ? readFileSync(logFile, "utf8") : ""),
+
+    async open({ clock } = {}) {
+      const { promise: ended, resolve: exitProcess } = Promise.withResolvers<number>();
+      const facts = { os: hostOs(), env, home, version: APP_VERSION, buildFolder: BUILD };
+      const app = await startApp({ ...facts, clock, outside: false, exitProcess });
+      if (!app) throw new Error("The app runs already on this computer.");
+      const open = steer(app, computer, ended);
+      stops.push(
+        async () => (await within(systemClock, CLEAN_UP_MS, open.quit(), null)) ?? app.desktop.close(),
+      );
+      await open.pane(await until(app.mainWindow.activePane, "the first pane"));
+      return open;
+    },
+
+    spawn(more) {
+      const child = spawn(process.execPath, [join(BUILD, "main.js")], {
+        env: { ...env, ...more },
+        stdio: "ignore",
+      });
+      const ended = once(child, "exit");
+      stops.push(async () => {
+        child.kill("SIGTERM");
+        if (!(await within(systemClock, CLEAN_UP_MS, ended, null))) child.kill("SIGKILL");
+      });
+      return child;
+    },
+  };
+  return computer;
+}
+
+function steer(app: App, computer: Computer, ended: Promise<number>): OpenApp {
+  const pane = (name: PaneName) =>
+    until(() => {
+      const page = app.mainWindow.pane(name);
+      return app.mainWindow.activePane() === name && page && !page.isLoading() && !page.isCrashed()
+        ? page
+        : null;
+    }, `the ${name} pane`);
+
+  return {
+    app,
+    computer,
+    ended,
+    pane,
+    dashboard: () => pane("dashboard"),
+    quit() {
+      if (!app.quit.isClosing()) app.quit.quitWithoutAsking();
+      return ended;
+    },
+  };
+}
+
+function signIn(dataDir: string): void {
+  writeWhole(join(dataDir, "onboarded.json"), JSON.stringify({ at: 0, flow: 2, dictation: false }));
+}

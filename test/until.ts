@@ -1,0 +1,21 @@
+import { setTimeout } from "node:timers/promises";
+
+/** Long enough for a machine under full load. */
+const PATIENCE_MS = 30_000;
+
+/** Answers what `look` finds, as soon as that is something. A look that throws has found nothing yet. */
+export async function until<Found>(
+  look: () => Found | Promise<Found>,
+  what = String(look),
+): Promise<NonNullable<Found>> {
+  let cause: unknown;
+  for (const end = performance.now() + PATIENCE_MS; performance.now() < end; await setTimeout(10)) {
+    try {
+      const found = await look();
+      if (found) return found;
+    } catch (error) {
+      cause = error;
+    }
+  }
+  throw new Error(`It never happened: ${what}`, { cause });
+}
