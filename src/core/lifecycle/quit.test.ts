@@ -1,0 +1,163 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import { turnedClock } from "../../../test/clock.ts";
+import type { Cancelable, MessageOptions } from "../../platform/desktop.ts";
+import { prevented, Signal } from "../../platform/signal.ts";
+import { type QuitParts, setupQuitHandler } from "./quit.ts";
+import type { RunningCounts } from "./quit-guard.ts";
+
+function runningApp(counts: RunningCounts = {}, more: Partial<QuitParts> = {}) {
+  const clock = turnedClock();
+  const beforeQuit = new Signal<[Cancelable]>();
+  const shutdown = new Signal();
+  const happened: string[] = [];
+  const boxes: (MessageOptions & PromiseWithResolvers<number>)[] = [];
+  const app: QuitParts["app"] = {
+    onBeforeQuit: beforeQuit.listen,
+    quit: () => prevented(beforeQuit) || happened.push("gone"),
+    exit: (code) => happened.push(`exit ${code}`),
+    focus() {},
+  };
+  const quit = setupQuitHandler({
+    app,
+    clock,
+    dialog: {
+      message(_parent, options) {
+        boxes.push({ ...options, ...Promise.withResolvers<number>() });
+        return boxes.at(-1)!.promise;
+      },
+    },
+    power: { on: (_event, listener) => shutdown.listen(listener) },
+    log() {},
+    reportError: (source) => happened.push(`failed ${source}`),
+    isQuietLaunch: false,
+    mainWindow: () => null,
+    runningCounts: () => counts,
+    steps: () => [{ name: "work", run: () => happened.push("work") }],
+    flushChats: async () => void happened.push("chats"),
+    stopBackend: async () => void happened.push("backend"),
+    ...more,
+  });
+  const settle = () => clock.turn(0);
+  return {
+    clock,
+    quit,
+    shutdown,
+    happened,
+    boxes,
+    settle,
+    askToQuit() {
+      app.quit();
+      return settle();
+    },
+    press(label: string) {
+      const { buttons, resolve } = boxes.at(-1)!;
+      resolve(buttons!.indexOf(label));
+      return settle();
+    },
+  };
+}
+
+const IN_ORDER = ["work", "chats", "backend", "gone"];
+
+test("with nothing running the app quits unasked: the work, then the chats, then the backend", async () => {
+  const { happened, boxes, askToQuit } = runningApp({ agents: 0, servers: Number.NaN, tasks: -1 });
+  await askToQuit();
+  assert.deepEqual([happened, boxes], [IN_ORDER, []]);
+});
+
+test("running work is named in one question, and only its answer stops anything", async () => {
+  const { quit, happened, boxes, askToQuit, press } = runningApp({ dictation: true, servers: 2, agents: 1 });
+  await askToQuit();
+  await askToQuit();
+  assert.deepEqual(
+    boxes.map(({ detail }) => detail),
+    [
+      "Quitting now stops everything that is running:\n\n" +
+        "• 1 agent is working on a reply.\n• 2 dev servers are running.\n• A dictation is in progress.",
+    ],
+  );
+  await press("Cancel");
+  assert.deepEqual([happened, quit.isQuitting()], [[], false]);
+
+  await askToQuit();
+  await press("Quit anyway");
+  assert.deepEqual(happened, IN_ORDER);
+});
+
+test("a question that can't be shown counts as Cancel, and a shutdown doesn't wait for one that is open", async () => {
+  const { quit, shutdown, happened, boxes, askToQuit, settle } = runningApp({ meeting: true });
+  await askToQuit();
+  boxes[0]!.reject(new Error("no window"));
+  await settle();
+  assert.equal(quit.isQuitting(), false);
+
+  await askToQuit();
+  shutdown.emit();
+  await askToQuit();
+  assert.deepEqual(happened, ["failed quit: question", ...IN_ORDER]);
+});
+
+test("the last words of stopped turns are waited for, and so is the disk, however long it takes", async () => {
+  const [turnsEnded, saved] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  let flushes = 0;
+  const { clock, happened, askToQuit, settle } = runningApp(
+    {},
+    {
+      steps: () => [
+        { name: "sockets", run: () => assert.fail("broken") },
+        { name: "turns", holds: true, run: () => turnsEnded.promise },
+      ],
+      flushChats() {
+        flushes++;
+        return saved.promise;
+      },
+    },
+  );
+  await askToQuit();
+  assert.equal(flushes, 0);
+  turnsEnded.resolve();
+  await clock.turn(3_600_000);
+  await askToQuit();
+  assert.deepEqual([flushes, happened], [1, ["failed quit: sockets"]]);
+  saved.resolve();
+  await settle();
+  assert.deepEqual(happened.slice(1), ["backend", "gone"]);
+});
+
+test("chats that can't be saved keep the app open and within reach, until they can or the person gives them up", async () => {
+  for (const wayOut of ["the disk is mended", "Quit anyway"]) {
+    let isFull = true;
+    const flushChats = async () => assert.ok(!isFull, "The disk is full.");
+    const { quit, happened, boxes, askToQuit, press } = runningApp({}, { flushChats });
+    await askToQuit();
+    const [{ message, detail, buttons } = assert.fail()] = boxes;
+    assert.deepEqual(
+      [message, detail, buttons],
+      [
+        "Chats could not be saved",
+        "The disk is full.\nKeep the app open and copy any unsaved replies before exiting.",
+        ["OK"],
+      ],
+    );
+    assert.deepEqual([quit.isQuitting(), quit.isClosing()], [true, false]);
+
+    await askToQuit();
+    await press("OK");
+    assert.deepEqual(happened, ["work", "work"]);
+
+    isFull = wayOut === "Quit anyway";
+    await askToQuit();
+    if (isFull) await press(wayOut);
+    assert.deepEqual(happened.slice(3), ["backend", "gone"], wayOut);
+  }
+});
+
+test("a backend that never ends holds the app for four and a half seconds", async () => {
+  const { clock, happened, askToQuit } = runningApp({}, { stopBackend: () => new Promise(() => {}) });
+  await askToQuit();
+  await clock.turn(4499);
+  assert.deepEqual(happened, ["work", "chats"]);
+  await clock.turn(1);
+  assert.equal(happened.at(-1), "exit 0");
+});
