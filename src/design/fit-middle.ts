@@ -15,14 +15,14 @@ interface LongName {
 const FEWEST_KEPT = 2;
 
 export function fitMiddle(element: HTMLElement): void {
-  if (element.hasAttribute("data-full")) fit([element]);
+  if (element.hasAttribute("data-full")) fitEach([element]);
 }
 
 export function fitAll(scope: ParentNode = document): void {
-  fit([...scope.querySelectorAll<HTMLElement>("[data-full]")]);
+  fitEach([...scope.querySelectorAll<HTMLElement>("[data-full]")]);
 }
 
-function fit(elements: HTMLElement[]): void {
+export function fitEach(elements: HTMLElement[]): void {
   for (const element of elements)
     if (element.textContent !== fullName(element)) element.textContent = fullName(element);
 

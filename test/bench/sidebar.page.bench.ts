@@ -24,14 +24,23 @@ test("the sidebar with 50 projects and 2,000 chats", async () => {
 
   await measure("both lists drawn from nothing", () => {
     for (const holder of document.querySelectorAll(".agent-nav-lines")) holder.replaceChildren();
+    drawLists();
   });
-  await measure("a chat begins to work", (round) =>
-    state.activityByChat.set(chats[round * 50]!.id, Date.now()),
-  );
-  await measure("the list scrolled to another place", (round) =>
-    find("#agentNavList").scrollTo(0, round * 3000),
-  );
+  await measure("a chat begins to work", (round) => {
+    state.activityByChat.set(chats[round * 50]!.id, Date.now());
+    drawLists();
+  });
+  const list = find("#agentNavList");
+  await measure("scrolled by three rows", () => {
+    list.scrollBy(0, 96);
+    list.dispatchEvent(new Event("scroll"));
+  });
 });
+
+function drawLists(): void {
+  redraw.lists();
+  redraw.now();
+}
 
 /** From the change to the end of the layout that it costs. */
 async function measure(what: string, change: (round: number) => void): Promise<void> {
@@ -40,8 +49,6 @@ async function measure(what: string, change: (round: number) => void): Promise<v
     await frame();
     const start = performance.now();
     change(round);
-    redraw.lists();
-    redraw.now();
     document.body.getBoundingClientRect();
     times.push(performance.now() - start);
   }

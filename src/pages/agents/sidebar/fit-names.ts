@@ -1,5 +1,5 @@
 /** Long names are cut in the middle: those of agents and worktrees often differ only at their ends. */
-import { fitAll } from "../../../design/fit-middle.ts";
+import { fitEach } from "../../../design/fit-middle.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../shell/state.ts";
 
@@ -9,15 +9,16 @@ export function setName(name: HTMLElement, text: string): void {
   name.textContent = text;
 }
 
-/** Fitting lays the page out, so it is done only after a line was painted or the list's width changed. */
-export function fitNames(list: HTMLElement, painted: boolean): void {
-  if (painted) delete list.dataset.fittedAt;
-  const width = String(list.clientWidth);
-  if (state.sidebar.fittingHeld || list.dataset.fittedAt === width) return;
+/** Fitting lays the page out, so it is done only for lines that were painted, and for all when the width changed. */
+export function fitNames(list: HTMLElement, painted: HTMLElement[]): void {
+  const width = state.sidebar.fittingHeld ? "" : String(list.clientWidth);
+  const scopes = list.dataset.fittedAt === width ? painted : [list];
   list.dataset.fittedAt = width;
-  fitAll(list);
+  if (state.sidebar.fittingHeld) return;
+  const names = scopes.flatMap((scope) => [...scope.querySelectorAll<HTMLElement>("[data-full]")]);
+  fitEach(names);
   // The rows have the system's tooltips, and one of the design system beside them would make two.
-  for (const name of list.querySelectorAll<HTMLElement>("[data-full]")) {
+  for (const name of names) {
     delete name.dataset.tip;
     delete name.dataset.tipAuto;
     if (name.textContent === name.dataset.full) name.removeAttribute("title");

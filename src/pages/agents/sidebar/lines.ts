@@ -16,17 +16,17 @@ export interface Line<Look = unknown> {
   paint(element: HTMLElement, look: Look): void;
 }
 
-/** Makes the holder's children these lines, in order. Answers whether any of them is new or looks different. */
-export function placeLines(holder: HTMLElement, lines: Line[]): boolean {
+/** Makes the holder's children these lines, in order. Answers those that are new or look different. */
+export function placeLines(holder: HTMLElement, lines: Line[]): HTMLElement[] {
   const before = [...holder.children] as HTMLElement[];
   const unused = new Map(before.map((element) => [element.dataset.key, element]));
   const focused = focusedLine(holder);
-  let painted = false;
+  const painted: HTMLElement[] = [];
 
   const elements = lines.map((line) => {
     const element = unused.get(line.key) ?? line.make();
     unused.delete(line.key);
-    painted = repaint(element, line) || painted;
+    if (repaint(element, line)) painted.push(element);
     return element;
   });
 

@@ -14,7 +14,11 @@ const SPARE_LINES = 10;
 const KEY_REACH = 2;
 const PLACEHOLDER_WIDTHS = ["64%", "48%", "72%", "56%"];
 
-const pills = new WeakMap<HTMLElement, Glide>();
+/** Each list's pill, and what the list was last given. */
+const lists = new WeakMap<
+  HTMLElement,
+  { pill: Glide; lines: Line[]; subject?: string; selectedKey?: string }
+>();
 
 export interface ListContents {
   /** What the list is of. When that becomes something else, the list starts from its top. */
@@ -33,13 +37,13 @@ export interface Notice {
 export function buildNavList(attributes: Record<string, string>, placeholders: number): HTMLElement {
   const list = h(
     "div",
-    { ...attributes, class: "agent-nav-list", scroll: redraw.lists },
+    { ...attributes, class: "agent-nav-list", scroll: () => drawLinesInSight(list) },
     h("div", { class: "agent-nav-notice" }, ...PLACEHOLDER_WIDTHS.slice(0, placeholders).map(placeholder)),
     h("div", { class: "agent-nav-lines" }),
   );
   // On either side of the pill's own listener, which takes Up and Down.
   list.addEventListener("keydown", moveAlongLine, { capture: true });
-  pills.set(list, glide(list, { rows: "[data-row]", selected: "active" }));
+  lists.set(list, { pill: glide(list, { rows: "[data-row]", selected: "active" }), lines: [] });
   list.addEventListener("keydown", revealFocus);
   new ResizeObserver(redraw.lists).observe(list);
   return list;
@@ -48,40 +52,62 @@ export function buildNavList(attributes: Record<string, string>, placeholders: n
 export function drawNavList(list: HTMLElement, { subject, lines, notice }: ListContents): void {
   // A name that is being typed holds its list still. The field asks for a drawing when it goes.
   if (list.querySelector("input")) return;
-  const holder = part(list, ".agent-nav-lines");
+  const known = lists.get(list)!;
+  const isNewSubject = known.subject !== subject;
+  Object.assign(known, { subject, lines });
   drawNotice(part(list, ".agent-nav-notice"), notice);
-  holder.style.setProperty("--lines", String(lines.length));
+  part(list, ".agent-nav-lines").style.setProperty("--lines", String(lines.length));
 
-  const isNewSubject = list.dataset.subject !== subject;
-  list.dataset.subject = subject;
   if (isNewSubject) list.scrollTop = 0;
-  const lineHeight = holder.offsetHeight / lines.length || 1;
   const selected = lines.findIndex((line) => line.isSelected);
-  const selectedKey = lines[selected]?.key ?? "";
   // A hidden list can't scroll, and makes up for it when it is shown.
-  if (list.clientHeight > 0 && (isNewSubject || list.dataset.selected !== selectedKey)) {
-    list.dataset.selected = selectedKey;
-    if (selected >= 0) reveal(list, holder.offsetTop + selected * lineHeight, lineHeight);
+  if (list.clientHeight > 0 && (isNewSubject || known.selectedKey !== lines[selected]?.key)) {
+    known.selectedKey = lines[selected]?.key;
+    if (selected >= 0) reveal(list, selected);
   }
+  drawLinesInSight(list);
+  known.pill.place(isNewSubject);
+}
 
+export function headingLine(key: string, text: string): Line<string> {
+  return {
+    key: `heading ${key}`,
+    look: () => text,
+    make: () =>
+      h("div", { class: "agent-nav-line agent-group-label" }, h("span", { class: "agent-nav-name" })),
+    paint: (element) => setName(part(element, ".agent-nav-name"), text),
+  };
+}
+
+function drawLinesInSight(list: HTMLElement): void {
+  const { lines } = lists.get(list)!;
+  const { holder, lineHeight } = measure(list);
   const first = (list.scrollTop - holder.offsetTop) / lineHeight - SPARE_LINES;
   const last = first + list.clientHeight / lineHeight + 2 * SPARE_LINES;
   const focusedKey = focusedLine(holder)?.dataset.key;
   const focused = lines.findIndex((line) => line.key === focusedKey);
-  const isDrawn = (index: number) =>
-    (index >= first && index <= last) ||
-    index === selected ||
-    (focused >= 0 && Math.abs(index - focused) <= KEY_REACH);
-  const drawn = [...lines.keys()].filter(isDrawn);
+  const isNearFocus = (index: number) => focused >= 0 && Math.abs(index - focused) <= KEY_REACH;
+  const isDrawn = (line: Line, index: number) =>
+    (index >= first && index <= last) || line.isSelected || isNearFocus(index);
 
-  const painted = placeLines(
-    holder,
-    drawn.map((index) => lines[index]!),
-  );
-  for (const [at, index] of drawn.entries())
-    (holder.children[at] as HTMLElement).style.setProperty("--line", String(index));
+  const drawn = lines.filter(isDrawn);
+  const painted = placeLines(holder, drawn);
+  for (const [at, line] of drawn.entries()) {
+    (holder.children[at] as HTMLElement).style.setProperty("--line", String(lines.indexOf(line)));
+  }
   fitNames(list, painted);
-  pills.get(list)!.place(isNewSubject);
+}
+
+function reveal(list: HTMLElement, index: number): void {
+  const { holder, lineHeight } = measure(list);
+  const top = holder.offsetTop + index * lineHeight;
+  list.scrollTop = Math.min(top, Math.max(list.scrollTop, top + lineHeight - list.clientHeight));
+}
+
+/** The style sheet says how tall a line is. In a hidden list it measures nothing, and any height will do. */
+function measure(list: HTMLElement): { holder: HTMLElement; lineHeight: number } {
+  const holder = part(list, ".agent-nav-lines");
+  return { holder, lineHeight: holder.offsetHeight / lists.get(list)!.lines.length || 1 };
 }
 
 function drawNotice(slot: HTMLElement, notice: Notice | null): void {
@@ -108,10 +134,6 @@ function placeholder(width: string): HTMLElement {
   return h("div", { class: "agent-nav-placeholder", "aria-hidden": "true" }, bar);
 }
 
-function reveal(list: HTMLElement, top: number, height: number): void {
-  list.scrollTop = Math.min(top, Math.max(list.scrollTop, top + height - list.clientHeight));
-}
-
 /** Left and Right go along the buttons of a line. Up and Down start from its row, whichever of them has the focus. */
 function moveAlongLine(event: KeyboardEvent): void {
   const button = event.target;
@@ -131,14 +153,4 @@ function revealFocus(event: KeyboardEvent): void {
 
 function isUpOrDown({ key }: KeyboardEvent): boolean {
   return key === "ArrowUp" || key === "ArrowDown";
-}
-
-export function headingLine(key: string, text: string): Line<string> {
-  return {
-    key: `heading ${key}`,
-    look: () => text,
-    make: () =>
-      h("div", { class: "agent-nav-line agent-group-label" }, h("span", { class: "agent-nav-name" })),
-    paint: (element) => setName(part(element, ".agent-nav-name"), text),
-  };
 }
