@@ -56,6 +56,8 @@ export interface Agents {
   registerOperations(): void;
   /** Returns at once. */
   start(): void;
+  /** On the user's PATH as far as it is known by now. Empty when there is none. */
+  findProgram(name: string): string;
   /** What a quit would stop. */
   runningCounts(): { agents: number };
   /** For good: no turn starts after it. Resolves when the stopped ones have saved their last rows. */
@@ -135,6 +137,7 @@ export function createAgents(options: AgentsOptions): Agents {
   return {
     registerOperations,
     start: () => void shell.warmLoginPath(),
+    findProgram: (name) => shell.resolveExecutable(name),
     runningCounts: () => ({ agents: turns.count() }),
     stopTurns: turns.stopAll,
     close() {

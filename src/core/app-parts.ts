@@ -1,6 +1,8 @@
+import type { Agents } from "../agents/index.ts";
 import type { CancelTimer, Clock } from "../base/clock.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
 import type { Log } from "../base/reporting.ts";
+import type { SecretStore } from "../base/secret-store.ts";
 import type { Environment } from "../base/system.ts";
 import type { AppFeatures } from "../contract/records/app.ts";
 import type { Desktop } from "../platform/desktop.ts";
@@ -37,6 +39,7 @@ export interface Footing {
   readonly pages: AppPages;
   readonly settings: SettingsStore;
   readonly flags: FlagFiles;
+  readonly secrets: SecretStore;
   /** A copy started only to check a change: it has no Dock tile and never takes the front. */
   readonly isQuietLaunch: boolean;
   /** Timers that run until the app quits. */
@@ -60,6 +63,7 @@ export interface AppParts extends Footing, Person {
   readonly router: PaneRouter;
   readonly chatSwitch: ChatSwitchKeys;
   readonly dictionaryShortcut: DictionaryShortcutKeeper;
+  readonly agents: Agents;
   readonly backend: Backend;
   readonly gate: LaunchGate;
   readonly quit: Quit;

@@ -1,7 +1,9 @@
 /** Puts the app together: every object is made once, in order, and handed to those that need it. */
 import { join } from "node:path";
+import { createAgents, modesArgument } from "../agents/index.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
+import { createSecretStore } from "../base/secret-store.ts";
 import { zpBackend } from "../contract/small-objects.ts";
 import { zpDash } from "../contract/zp-dash.ts";
 import type { ChromiumDesktop } from "../platform/chromium/desktop.ts";
@@ -39,6 +41,8 @@ import { onboardingArgs } from "./window/pane-arguments.ts";
 export interface AppOptions extends DesktopOptions {
   home: string;
   clock?: Clock;
+  /** For what happens before there is a log. */
+  tell?(line: string): void;
 }
 
 export interface App extends AppParts {
@@ -65,7 +69,7 @@ export async function startApp(options: AppOptions): Promise<App | null> {
 
 function layFooting(options: AppOptions): Footing & { desktop: ChromiumDesktop } {
   const { os, env, home, clock = systemClock } = options;
-  const dataDir = resolveUserDataDir(home, { os, env, log: (line) => console.log(`[tamsel] ${line}`) });
+  const dataDir = resolveUserDataDir(home, { os, env, log: options.tell });
   const logDir = resolveLogPaths({ isPackaged: false, os, env, homeDir: home }).dir;
   const log = createBackendLog({ dir: logDir });
   const errors = createErrorReports(reporterInLog(log));
@@ -84,6 +88,7 @@ function layFooting(options: AppOptions): Footing & { desktop: ChromiumDesktop }
     pages: trackAppPages(desktop.app, registry),
     settings: createSettingsStore(dataDir, errors.reportError),
     flags: createFlagFiles({ dataDir, clock, reportError: errors.reportError }),
+    secrets: createSecretStore({ folder: dataDir, os, clock, report: errors.reportError }),
     isQuietLaunch: env.TAMSEL_QUIET_LAUNCH === "1",
     timers: [],
   };
@@ -116,7 +121,7 @@ function assemble(footing: Footing, person: Person): AppParts {
     mainWindow: () => mainWindow.window(),
     runningCounts: () => currentRunningCounts(parts),
     steps: () => quitSteps(parts),
-    flushChats: async () => {},
+    flushChats: () => agents.flushChats(),
     stopBackend: () => backend.stopBackend(),
   });
 
@@ -132,7 +137,9 @@ function assemble(footing: Footing, person: Person): AppParts {
     theme,
     bridgesFolder: join(desktop.app.resourcesPath, "bridges"),
     paneArguments: (name) =>
-      name === "dashboard" ? [] : onboardingArgs(flags.isOnboarded(), dictation.support(), env),
+      name === "dashboard"
+        ? [modesArgument()]
+        : onboardingArgs(flags.isOnboarded(), dictation.support(), env),
   });
   const router = createPaneRouter({
     ...shared,
@@ -153,7 +160,15 @@ function assemble(footing: Footing, person: Person): AppParts {
     isQuitting: quit.isQuitting,
   });
 
-  const backend = hostBackend({ ...shared, router, quit });
+  const agents = createAgents({
+    ...shared,
+    os: desktop.app.os,
+    reportError: shared.errors.reportError,
+    isOn: shared.settings.isOn,
+    mainWindow: mainWindow.window,
+    dashboard: mainWindow.dashboard,
+  });
+  const backend = hostBackend({ ...shared, agents, router, quit });
   const gate = createLaunchGate({ ...shared, backend, router });
 
   const parts: AppParts = {
@@ -164,6 +179,7 @@ function assemble(footing: Footing, person: Person): AppParts {
     router,
     chatSwitch,
     dictionaryShortcut,
+    agents,
     backend,
     gate,
     quit,
@@ -172,7 +188,7 @@ function assemble(footing: Footing, person: Person): AppParts {
   return parts;
 }
 
-function hostBackend(parts: Footing & Person & Pick<AppParts, "quit" | "router">): Backend {
+function hostBackend(parts: Footing & Person & Pick<AppParts, "agents" | "quit" | "router">): Backend {
   const { desktop, env, dataDir, errors, account, flags, features } = parts;
   const dbPath = () => prepareAccountDb(dataDir, account.currentUser(), errors.reportError);
   const dictationKeycode = () => parts.settings.currentDictationHotkey().keycode;
@@ -189,7 +205,7 @@ function hostBackend(parts: Footing & Person & Pick<AppParts, "quit" | "router">
         diagnosticsDir: accountDiagnosticsOutbox(dataDir, account.currentUser()),
         deviceId: account.deviceId(),
         keycode: dictationKeycode(),
-        agyProgram: "",
+        agyProgram: parts.agents.findProgram("agy"),
         isOnboarded: flags.isOnboarded(),
         dictationChosen: features().dictation,
       }),

@@ -18,6 +18,7 @@ export const running = startApp({
   home: homedir(),
   version: JSON.parse(readFileSync(`${buildFolder}/../package.json`, "utf8")).version,
   buildFolder,
+  tell: (line) => console.log(`[tamsel] ${line}`),
 });
 
 running.then(

@@ -8,6 +8,7 @@ import { platform } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { type Computer, newComputer } from "../app.ts";
+import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
 
 test("the app opens its window, a second start only brings it forward, and a quit leaves nothing behind", async (t) => {
@@ -58,12 +59,6 @@ test("a variable of the earlier product's name works, and a quiet launch never t
 async function backendOf(computer: Computer): Promise<number> {
   await until(() => computer.log().includes("reason=launch"), "the window");
   return Number((await until(() => computer.log().match(/\[backend\] \[pid=(\d+)\]/), "the backend"))[1]);
-}
-
-/** A process that nobody has buried yet doesn't count. */
-function isRunning(pid: number): boolean {
-  const rows = execFileSync("ps", ["-Ao", "pid=,stat="], { encoding: "utf8" });
-  return new RegExp(`^ *${pid} +[^Z ]`, "m").test(rows);
 }
 
 async function freePort(): Promise<number> {

@@ -91,7 +91,7 @@ test("a stall that ends before the second probe, or that comes during a dictatio
 });
 
 test("a backend that asks for its own restart gets it, even during a dictation", async (t) => {
-  const { backend, clock, reports, start, play, roundTrip, gone, log } = hostedBackend(t);
+  const { backend, reports, start, play, roundTrip, gone, log } = hostedBackend(t);
   await start();
   const stuck = { status: 503, data: { restartRequired: true, runtime: { reason: "worker stuck" } } };
   play({ answers: { "GET /api/health": stuck }, events: [{ type: "state", state: "recording" }] });

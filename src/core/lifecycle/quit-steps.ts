@@ -1,15 +1,22 @@
+import { within } from "../../base/clock.ts";
 import type { AppParts } from "../app-parts.ts";
 import type { RunningCounts } from "./quit-guard.ts";
 import type { Step } from "./steps.ts";
 
+const AGENTS_WAIT_MS = 2000;
+
 /** What would stop if the app quit now. */
-export function currentRunningCounts({ backend }: AppParts): RunningCounts {
+export function currentRunningCounts({ agents, backend }: AppParts): RunningCounts {
   const { meetingRecordingId, dictationState } = backend.activity();
-  return { meeting: meetingRecordingId !== null, dictation: dictationState !== "idle" };
+  return {
+    ...agents.runningCounts(),
+    meeting: meetingRecordingId !== null,
+    dictation: dictationState !== "idle",
+  };
 }
 
 /** What could start new work goes first. Saving the chats and ending the backend follow these: see `quit.ts`. */
-export function quitSteps({ dictionaryShortcut, themeSchedule, timers }: AppParts): Step[] {
+export function quitSteps({ agents, clock, dictionaryShortcut, themeSchedule, timers }: AppParts): Step[] {
   return [
     { name: "English learning and podcasts" },
     { name: "analytics checkpoint" },
@@ -20,7 +27,18 @@ export function quitSteps({ dictionaryShortcut, themeSchedule, timers }: AppPart
     { name: "jobs and background tasks" },
     { name: "agent tool sockets" },
     { name: "remote access" },
-    { name: "agents" },
+    // A stopped turn still writes its last words and its closing row, and the chats are saved only after them.
+    {
+      name: "running turns",
+      holds: true,
+      run: () => within(clock, AGENTS_WAIT_MS, agents.stopTurns(), undefined),
+    },
+    // They run in process groups of their own, so nothing else would end them with the app.
+    {
+      name: "agent processes",
+      holds: true,
+      run: () => within(clock, AGENTS_WAIT_MS, agents.close(), undefined),
+    },
     {
       name: "timers",
       run() {

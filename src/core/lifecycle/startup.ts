@@ -65,7 +65,7 @@ export function startupSteps(parts: AppParts): Step[] {
     { name: "battery warnings" },
     { name: "sleep preventer" },
     { name: "meeting reminders" },
-    { name: "agents" },
+    { name: "agents", run: parts.agents.start },
     { name: "agent tool sockets" },
     { name: "power recovery", run: () => backend.registerPowerRecovery(desktop.power) },
     { name: "diagnostic uploader" },

@@ -40,6 +40,7 @@ export function appOperations(parts: AppParts): RegisterOperations[] {
     (registry) => registry.handle(zpDash.members.getAppFeatures, parts.features),
     (registry) => registry.onNotice(zpDash.members.chatSwitchDone, parts.chatSwitch.chatSwitchDone),
     (registry) => registerChatNavigationCapture(registry, { clock, windows: desktop.windows }),
+    parts.agents.registerOperations,
     (registry) => registerUsageSync(registry, parts.gate.syncAndGate),
     (registry) =>
       registerClipboardOperations(registry, {
