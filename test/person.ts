@@ -6,6 +6,8 @@ export interface Person {
   /** "Enter", "Control+A", "Shift+Tab" */
   press(keys: string): Promise<void>;
   type(text: string): Promise<void>;
+  /** Presses one key and keeps it down. */
+  holdDown(key: string): Promise<void>;
   /** Through an input method: the text stands in the field, not yet finished. */
   compose(text: string): Promise<void>;
   /** Enter, as an input method takes it to finish that text. */
@@ -103,6 +105,7 @@ export async function personAt(page: Page): Promise<Person> {
         await key(character === "\n" ? "Enter" : character, 0, "keyUp");
       }
     },
+    holdDown: (name) => key(name, 0, "keyDown"),
     async compose(text) {
       await send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
     },

@@ -51,14 +51,14 @@ async function timeOfKey(key: string): Promise<number> {
   const typed = async () => {
     const handling = performance.now() - pressedAt;
     const frameBegan = await frameWorkStart();
-    // A message is handled once the frame has been laid out and painted.
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => resolve(handling + performance.now() - frameBegan);
-    port2.postMessage(null);
+    // Runs once the frame is laid out and painted.
+    await scheduler.postTask(() => {}, { priority: "user-blocking" });
+    resolve(handling + performance.now() - frameBegan);
   };
   window.addEventListener("keydown", pressed, { capture: true, once: true });
   window.addEventListener("input", typed, { once: true });
-  await person.type(key);
+  // After a release the browser puts every task off until the next frame, and that idle wait would count as work.
+  await person.holdDown(key);
   return promise;
 }
 

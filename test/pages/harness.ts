@@ -48,6 +48,7 @@ function placeOf(place: Place): { x: number; y: number } {
 export const person = {
   press: (keys: string) => host.hand("press", [keys]),
   type: (text: string) => host.hand("type", [text]),
+  holdDown: (key: string) => host.hand("holdDown", [key]),
   compose: (text: string) => host.hand("compose", [text]),
   finishComposing: (text: string) => host.hand("finishComposing", [text]),
   click: (
