@@ -27,6 +27,25 @@ function isInSight(button: HTMLElement): boolean {
   return top >= list.top - 1 && bottom <= list.bottom + 1;
 }
 
+test("before the chats were read the list does not say that there are none", async () => {
+  let release = () => {};
+  const opening = openAgentsView({
+    ...scene(),
+    prepare() {
+      release = bridge.hold("chatList");
+    },
+  });
+  await until(() => bridge.calls("chatList").length > 0);
+  redraw.lists();
+  assert.deepEqual(
+    [linesOf("agentSpacesList"), find("#agentNavList").textContent],
+    [["shop", "blog", "Default"], ""],
+  );
+  release();
+  await opening;
+  assert.ok(lines().includes("Cart") && !find(".agent-nav-placeholder"));
+});
+
 test("the three views, reached by the keys of their tabs", async () => {
   await openAgentsView(scene());
   assert.deepEqual(lines(), [

@@ -31,3 +31,14 @@ export function holdFitting(held: boolean): void {
   state.sidebar.fittingHeld = held;
   if (!held) redraw.lists();
 }
+
+/** Where a name is cut depends on the face too, which comes with the theme and may load late. */
+export function refitWithTheFace(): void {
+  const refit = () => {
+    for (const list of document.querySelectorAll<HTMLElement>("[data-fitted-at]"))
+      delete list.dataset.fittedAt;
+    redraw.lists();
+  };
+  document.fonts.addEventListener("loadingdone", refit);
+  new MutationObserver(refit).observe(document.documentElement, { attributeFilter: ["data-agent-theme"] });
+}

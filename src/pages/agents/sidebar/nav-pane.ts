@@ -5,6 +5,7 @@ import { redraw } from "../redraw.ts";
 import { element, viewIsShown } from "../shell/frame.ts";
 import { state } from "../shell/state.ts";
 import { buildAgentsSection, renderSessions } from "./agents-list.ts";
+import { refitWithTheFace } from "./fit-names.ts";
 import { startDefaultAgent } from "./new-agent.ts";
 import { buildProjectsSection, renderSpaces } from "./projects-list.ts";
 
@@ -59,6 +60,7 @@ export function buildSidebar(): HTMLElement {
 }
 
 export function bindSidebar(): void {
+  refitWithTheFace();
   setInterval(() => viewIsShown() && redraw.lists(), CLOCK_TICK_MS);
 }
 
@@ -67,6 +69,9 @@ export function renderSidebar(): void {
   newAgent.parentElement!.hidden = !state.newButton;
   // Not `disabled`, which would drop the keyboard's focus.
   newAgent.ariaDisabled = String(state.sidebar.startingDefaultAgent);
-  renderSpaces();
-  renderSessions();
+
+  // Until the chats were read, a list that says it is empty would be wrong: its placeholders stay.
+  const hasStarted = state.conversation.listReads.taken > 0 || Boolean(state.startFailure);
+  if (hasStarted || state.spaces.length > 0) renderSpaces();
+  if (hasStarted) renderSessions();
 }

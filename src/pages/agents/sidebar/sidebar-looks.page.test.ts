@@ -1,7 +1,6 @@
 import { project, said } from "../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test } from "../../../../test/pages/harness.ts";
-import { redraw } from "../redraw.ts";
 import { patchChat } from "./listed-chats.ts";
 import { chat, chatButton, find, MINUTE, row } from "./sidebar.fixture.ts";
 
@@ -36,7 +35,8 @@ async function openBusyView(): Promise<void> {
 }
 
 async function look(name: string): Promise<void> {
-  redraw.lists();
+  await frame();
+  await document.fonts.ready;
   await frame();
   await frame();
   const passing = document.getAnimations().filter((each) => each instanceof CSSTransition);
@@ -58,13 +58,16 @@ test("nothing spills out of the sidebar, in any theme, wide or narrow", async ()
   await openAgentsView();
   await look("empty");
   await openBusyView();
+  await person.move(chatButton("Move the checkout to the new payment provider"));
+  await lookInEveryTheme("busy");
+  await person.move({ x: 600, y: 10 });
+  await person.resize(820, 560);
+  await lookInEveryTheme("narrow");
+});
+
+async function lookInEveryTheme(name: string): Promise<void> {
   for (const theme of ["light", "ubuntu", "green", "tamsel"] as const) {
     setTheme(theme);
-    await person.resize(1100, 760);
-    await person.move(chatButton("Move the checkout to the new payment provider"));
-    await look(`busy-${theme}`);
-    await person.move({ x: 600, y: 10 });
-    await person.resize(820, 560);
-    await look(`narrow-${theme}`);
+    await look(`${name}-${theme}`);
   }
-});
+}
