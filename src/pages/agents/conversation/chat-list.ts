@@ -46,9 +46,11 @@ function rowsOf(
   return [...madeMeanwhile, ...read.map((row) => ({ ...row, spaceId }))];
 }
 
+/** With no chat open too: that is how a start comes back to the last one. */
 function replaceLostChat(): void {
-  if (!state.activeChatId || findChat(state.activeChatId)) return;
+  if (findChat(state.activeChatId)) return;
   const chatId = chatToResume(state.activeSpaceId)?.id ?? null;
+  if (chatId === state.activeChatId) return;
   setActiveChatId(chatId);
   redraw.all();
   if (chatId && !state.chatById.has(chatId)) void loadChat(chatId);
