@@ -64,10 +64,14 @@ export async function openApp(
 }
 
 /** The same outside a test. */
-export async function withApp<Result>(use: (open: OpenApp) => Promise<Result>): Promise<Result> {
+export function withApp<Result>(use: (open: OpenApp) => Promise<Result>): Promise<Result> {
+  return withComputer(async (computer) => use(await computer.open()));
+}
+
+export async function withComputer<Result>(use: (computer: Computer) => Promise<Result>): Promise<Result> {
   const cleanUps: (() => unknown)[] = [];
   try {
-    return await use(await openApp({ after: (cleanUp: () => unknown) => void cleanUps.push(cleanUp) }));
+    return await use(await newComputer({ after: (cleanUp: () => unknown) => void cleanUps.push(cleanUp) }));
   } finally {
     for (const cleanUp of cleanUps) await cleanUp();
   }

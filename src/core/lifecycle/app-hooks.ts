@@ -22,8 +22,9 @@ export function installAppHooks(parts: AppParts): void {
     if (page.isAppPage) installRendererRecovery(page, { ...parts, isQuitting: quit.isClosing });
   });
 
-  const stopWaitingForFirstPane = mainWindow.onPaneLoaded(() => {
+  const stopWaitingForFirstPane = mainWindow.onPaneLoaded((name) => {
     stopWaitingForFirstPane();
+    parts.log(`[tamsel] ${name} loaded ${Math.round(performance.now())} ms after the start`);
     recordUsableAnalyticsLaunch({ ...parts, app });
   });
   mainWindow.onPaneLoaded((name, page) => {

@@ -7,6 +7,7 @@ import { loadChat } from "./conversation/chat-loading.ts";
 import { bindChatPane, buildChatPane, initSplit } from "./conversation/index.ts";
 import { draw } from "./drawing.ts";
 import { redraw } from "./redraw.ts";
+import { alignWindowButtons } from "./shell/agent-window-buttons.ts";
 import { buildCrumb } from "./shell/crumb.ts";
 import { bindPaneResizers } from "./shell/dividers.ts";
 import { element, viewIsShown } from "./shell/frame.ts";
@@ -71,6 +72,7 @@ export function bindAgentsView(host: ViewHost): () => Promise<void> {
   bindComposer(pane());
   bindComposerWindow();
   bindKeys();
+  alignWindowButtons();
   bindPushes(host.show);
   followSwitches();
   followVisibility(fitDividers);

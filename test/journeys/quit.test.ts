@@ -1,0 +1,84 @@
+import assert from "node:assert/strict";
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import type { ChatRecord } from "../../src/contract/records/chat.ts";
+import { openApp } from "../app.ts";
+import { isRunning } from "../processes.ts";
+import { until } from "../until.ts";
+
+/** The app with an agent in the middle of its answer. */
+async function answering(t: TestContext) {
+  const open = await openApp(t);
+  const page = await open.dashboard();
+  const repoPath = join(open.computer.home, "project");
+  mkdirSync(repoPath);
+  open.computer.stage.play({ claude: { turns: [[{ say: "Every word counts." }, { hang: true }]] } });
+
+  const chatId = await page.run(`(async () => {
+    const repoPath = ${JSON.stringify(repoPath)};
+    const { chat } = await zpAgent.chatCreate({ repoPath, coderChoiceId: "claude:sonnet" });
+    const hasSpoken = new Promise((resolve) =>
+      zpAgent.onChatEvent((event) => JSON.stringify(event).includes("counts.") && resolve()),
+    );
+    const turn = zpAgent.chatSend({ repoPath, chatId: chat.id, text: "Say something" });
+    await Promise.race([hasSpoken, turn.then(({ error }) => Promise.reject(new Error(error)))]);
+    return chat.id;
+  })()`);
+
+  const chats = join(repoPath, ".tamsel", "chats");
+  const saved = (): ChatRecord => JSON.parse(readFileSync(join(chats, `${chatId}.json`), "utf8"));
+  return {
+    ...open,
+    chats,
+    rows: () => saved().messages.map(({ kind, text }) => (kind === "text" ? text : kind)),
+  };
+}
+
+const WHOLE_TURN = ["Say something", "Every word counts.", "meta"];
+
+test("a quit asks about a running agent, then saves the stopped turn to its last row before the backend goes", async (t) => {
+  const { app, computer, ended, rows } = await answering(t);
+  const { answerDialog } = app.desktop.records;
+  const backend = app.backend.child()!.pid!;
+
+  app.desktop.app.quit();
+  await answerDialog("1 agent is working on a reply.", "Cancel");
+  assert.deepEqual([app.agents.runningCounts().agents, app.quit.isQuitting()], [1, false]);
+
+  app.desktop.app.quit();
+  await answerDialog("Quit Tamsel?", "Quit anyway");
+  assert.equal(await ended, 0);
+  assert.deepEqual(rows(), WHOLE_TURN);
+  assert.match(computer.log(), /chats are saved.*backend exit/s);
+  assert.equal(isRunning(backend), false);
+});
+
+test("a chat that can't be saved keeps the app open and the dashboard within reach, and the next quit saves it", async (t) => {
+  const { app, chats, ended, dashboard, rows } = await answering(t);
+  // A file in the folder's place stops even an administrator.
+  renameSync(chats, `${chats}.away`);
+  writeFileSync(chats, "");
+  app.mainWindow.window()!.close();
+
+  app.quit.quitWithoutAsking();
+  const box = await until(() => app.desktop.records.dialogs[0], "the box");
+  assert.equal(box.text, "Chats could not be saved");
+  assert.match(
+    box.detail,
+    /could not be written.*\nKeep the app open and copy any unsaved replies before exiting\./,
+  );
+  await app.desktop.records.answerDialog(box.text, "OK");
+  assert.equal(app.backend.child()?.isAlive(), true);
+  assert.equal(await app.router.openDashboard("agents", { userAsked: true }), true);
+  await dashboard();
+
+  rmSync(chats);
+  renameSync(`${chats}.away`, chats);
+  app.desktop.app.quit();
+  assert.equal(await ended, 0);
+  assert.deepEqual(
+    rows().filter((row) => row !== "error"),
+    WHOLE_TURN,
+  );
+});
