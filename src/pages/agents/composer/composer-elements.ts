@@ -14,7 +14,7 @@ export function buildComposer(): HTMLFormElement {
       { class: "t-composer__bar" },
       chip(
         "agentModelBtn",
-        "dialog",
+        { "aria-haspopup": "dialog", "data-role": "agent" },
         h("span", { id: "agentModelMark", class: "agent-chip__icon" }),
         h("span", { id: "agentModelLabel", class: "agent-chip__label" }),
         h("span", { id: "agentModelLevel", class: "agent-chip__level" }),
@@ -23,13 +23,13 @@ export function buildComposer(): HTMLFormElement {
       ),
       chip(
         "agentReviewerBtn",
-        "dialog",
+        { "aria-haspopup": "dialog", "data-role": "reviewer" },
         iconElement("search", 14),
         h("span", { id: "agentReviewerLabel", class: "agent-chip__label" }),
         bolt("agentReviewerFast"),
       ),
-      chip("agentModeBtn", "menu"),
-      chip("agentApprovalBtn", "menu"),
+      chip("agentModeBtn", { "aria-haspopup": "menu" }),
+      chip("agentApprovalBtn", { "aria-haspopup": "menu" }),
       h("span", { class: "agent-composer__gap" }),
       h(
         "button",
@@ -77,8 +77,8 @@ export function fillOnce(holder: HTMLElement, showing: string, build: () => (Nod
   holder.replaceChildren(...build());
 }
 
-function chip(id: string, opens: "dialog" | "menu", ...children: Node[]): HTMLButtonElement {
-  const popup = { "aria-haspopup": opens, "aria-expanded": "false", "data-tip-side": "top" };
+function chip(id: string, marks: Record<string, string>, ...children: Node[]): HTMLButtonElement {
+  const popup = { ...marks, "aria-expanded": "false", "data-tip-side": "top" };
   return h("button", { id, type: "button", class: "agent-chip", ...popup }, ...children);
 }
 

@@ -26,10 +26,11 @@ const LOOKS: Record<string, () => Promise<unknown>> = {
   "model-search": () => send("/model").then(() => person.type("o")),
   async reviewer() {
     state.composer.offers.review = true;
-    await send("/planner");
     await person.click(drawn("#agentModelBtn"));
     await person.press("End");
   },
+  "mode-menu": () => person.click(drawn("#agentModeBtn")),
+  toast: () => send("/planner"),
   "approval-menu": () => person.click(drawn("#agentApprovalBtn")),
 };
 

@@ -101,7 +101,7 @@ async function finishTurn(
   const goesOn = () =>
     !state.closedChatIds.has(chatId) &&
     (outcome.ok || Boolean(outcome.stopped && steeredTo && queueFor(chatId).includes(steeredTo)));
-  const told = tellFailure(chatId, outcome);
+  const told = tellFailure(chatId, sent, outcome);
   if (outcome.ok && welcomePending()) endWelcome();
 
   if (goesOn() && nextQueued(chatId)) state.composer.betweenTurns.add(chatId);
@@ -121,8 +121,9 @@ async function finishTurn(
 }
 
 /** A chat that is being watched shows its failure as a row, unless the turn never got as far as saving one. */
-function tellFailure(chatId: string, { ok, stopped, lost, error }: Outcome): boolean {
-  if (ok || stopped || !error || (!lost && chatIsWatched(chatId))) return false;
+function tellFailure(chatId: string, sent: ComposerMessage, { ok, stopped, lost, error }: Outcome): boolean {
+  const hasRow = !lost && !state.composer.handedOver.has(sent.id);
+  if (ok || stopped || !error || (hasRow && chatIsWatched(chatId))) return false;
   flashNote(error, "error");
   return true;
 }

@@ -1,4 +1,4 @@
-import { bridge, toastText } from "../../../../test/pages/agents/view.ts";
+import { bridge, setTheme, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
 import type { ApprovalMessage, ApprovalRow } from "../../../contract/records/chat-message.ts";
 import { state } from "../shell/state.ts";
@@ -115,7 +115,7 @@ test("each chat answers by itself: an idle one sends at once while another's mes
   assert.deepEqual([saved("a"), saved("b")], [["a1", "a2"], ["b1"]]);
 });
 
-test("a failure is told only for a chat that nobody is watching", async () => {
+test("the failure of a chat that nobody is watching is told", async () => {
   await openComposer();
   const turn = await startTurn();
   await openChat("b");
@@ -146,6 +146,16 @@ test("commands change the composer and send nothing; a command with more words i
   assert.equal(toastText(), "/gojo is now part of Build mode. Switched to Build.");
   await send("/model of the cart");
   await becomes(sent, ["/model of the cart"]);
+});
+
+test("the theme commands name a theme, or go to the next one and round the end", async () => {
+  await openComposer();
+  for (const command of ["/Ubuntu", "/theme   tamsel", "/theme"]) await send(command);
+  setTheme("green");
+  await send("/theme");
+  setTheme("tamsel");
+  const chosen = bridge.calls("setAgentTheme").map(([theme]) => theme);
+  assert.deepEqual([chosen, sent()], [["ubuntu", "tamsel", "light", "tamsel"], []]);
 });
 
 function request(more: Partial<ApprovalRow>): ApprovalMessage {

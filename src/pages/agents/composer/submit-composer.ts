@@ -1,5 +1,6 @@
 /** What Enter does with the box: runs a command, answers the agent's waiting request, or sends a message. */
 import type { ApprovalRow } from "../../../contract/records/chat-message.ts";
+import { getTheme, THEMES } from "../../../rules/agent-appearance.ts";
 import { flashNote } from "../shell/notes.ts";
 import { state } from "../shell/state.ts";
 import { draftOf, forgetDraft } from "../sidebar/message-box.ts";
@@ -13,6 +14,7 @@ import { clearComposerText, readComposer } from "./take-composer.ts";
 
 const MODEL_COMMAND = /^\/models?$/i;
 const MODE_COMMAND = /^\/(build|planner|concise|research|gojo)$/i;
+const THEME_COMMAND = /^\/(?:theme|(?:theme\s+)?(ubuntu|tamsel))$/i;
 
 export function submitComposer(): void {
   const text = readComposer().text.trim();
@@ -45,7 +47,15 @@ async function denyWithWords(chat: { id: string }, requests: ApprovalRow[], word
 function commandIn(text: string): (() => void) | undefined {
   if (MODEL_COMMAND.test(text)) return openModelList;
   if (MODE_COMMAND.test(text)) return () => switchMode(text.slice(1).toLowerCase());
-  return undefined;
+  const theme = THEME_COMMAND.exec(text);
+  return theme ? () => switchTheme(theme[1]?.toLowerCase()) : undefined;
+}
+
+/** Without a name, the next theme in the list. The main process dresses the page. */
+function switchTheme(name: string | undefined): void {
+  const current = THEMES.indexOf(getTheme(document.documentElement.dataset.agentTheme));
+  const { id } = getTheme(name ?? THEMES[current + 1]?.id);
+  window.zpDash.setAgentTheme(id, { manual: true }).catch(() => {});
 }
 
 function switchMode(word: string): void {
