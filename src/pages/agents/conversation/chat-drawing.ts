@@ -25,7 +25,7 @@ export function renderChat({ live = false } = {}): void {
   const chat = activeChatBody();
   noticeScroll(owner);
   if (owner.shownChatId !== chat?.id) rememberReadingSpot(owner);
-  if (chat) drawChat(owner, chat, live && owner.shownChatId === chat.id);
+  if (chat && !state.startFailure) drawChat(owner, chat, live && owner.shownChatId === chat.id);
   else drawNoChat(owner);
 }
 
@@ -36,7 +36,6 @@ function drawChat(owner: Pane, chat: OpenedChat, keep: boolean): void {
   const scroll = planScrolling(owner, chat, turns);
 
   const edges = new KeptRows(view.edgeRows);
-  const shownNote = view.liveNote;
   view.edgeRows = edges;
   view.turnDom = drawTurns(turns, chat, drawn);
   const rows = [
@@ -46,7 +45,7 @@ function drawChat(owner: Pane, chat: OpenedChat, keep: boolean): void {
     duringWorkBlock(view.column),
   ];
   placeRows(view.column, withFoldingWork(view, rows));
-  if (view.liveNote !== shownNote) paintLiveReply(view);
+  paintLiveReply(view);
   renderQueue();
   paintFirstRun(view.empty, chat);
   fitQuestionPreviews(view.column);

@@ -1,6 +1,6 @@
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
-import { buildComposer } from "../composer/index.ts";
+import { buildComposer } from "../composer/composer-elements.ts";
 import type { Pane } from "../shell/panes.ts";
 import { bindChatFollow } from "./scroll-follow.ts";
 import { markWelcomePick } from "./welcome.ts";

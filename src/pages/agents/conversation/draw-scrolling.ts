@@ -1,6 +1,7 @@
 /** Where the view goes in one draw of a chat: noted before the rows are replaced, carried out after. */
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import type { Turn } from "../../../rules/turns.ts";
+import { TURN_ID_PREFIX } from "../shell/frame.ts";
 import type { Pane } from "../shell/panes.ts";
 import { state } from "../shell/state.ts";
 import type { ReadingSpot } from "./conversation-state.ts";
@@ -63,39 +64,37 @@ function measure(view: PaneView, turns: Turn[]): Before {
   const note = view.liveNote?.node ?? running?.nodes.findLast((row) => row.matches(".agent-note"));
   const { bottom, height } = view.column.getBoundingClientRect();
   const words = note && { ...placed(note), below: bottom - note.getBoundingClientRect().top };
-  const anchors = view.following ? [] : rowsInView(view);
+  const inView = view.following ? [] : rowsInView(view);
+  const readsWords = words && (view.following || isBeingRead(view, words.row));
+  const anchors = readsWords ? [words, ...inView] : inView;
   const before = { scrollTop: view.scroller.scrollTop, height, words, anchors, work: [] };
 
-  const ended = running && turns.findLast(({ user }) => user?.id === running.turn.user?.id)?.meta;
-  if (!ended) return before;
-  if (words && (view.following || anchors.some(({ row }) => row === note))) {
-    const end = running.nodes.indexOf(words.row);
-    return {
-      ...before,
-      anchors: [words, ...anchors],
-      work: running.nodes.slice(0, end < 0 ? undefined : end),
-    };
-  }
+  const closing = running && turns.findLast(({ user }) => user?.id === running.turn.user?.id)?.meta;
+  if (!closing) return before;
+  const work = running.nodes.slice(
+    running.nodes.findLastIndex((row) => row.id.startsWith(TURN_ID_PREFIX)) + 1,
+  );
+  if (readsWords)
+    return { ...before, work: work.includes(words.row) ? work.slice(0, work.indexOf(words.row)) : work };
   // Work that somebody is in the middle of reading is not folded away under their eyes.
-  const isWork = (row: HTMLElement) =>
-    row !== running.nodes[0] && running.nodes.some((node) => node.contains(row));
-  if (anchors.some(({ row }) => isWork(row))) state.steeredTurns.add(ended.id);
+  if (inView.some(({ row }) => work.some((part) => part.contains(row)))) state.steeredTurns.add(closing.id);
   return before;
+}
+
+/** It reaches into the upper half of the view. */
+function isBeingRead({ scroller }: PaneView, row: HTMLElement): boolean {
+  const view = scroller.getBoundingClientRect();
+  const { top, bottom } = row.getBoundingClientRect();
+  return bottom > view.top && top < view.top + view.height / 2;
 }
 
 function carryOn(view: PaneView, chatId: string, before: Before): void {
   const words = before.words && successorOf(before.words.row, view.column);
-  if (words && before.words) foldAway(view, { row: words, top: before.words.top }, takenOut(before.work));
+  const takenOut = before.work.filter((row) => !row.isConnected);
+  if (words && before.words) foldAway(view, { row: words, top: before.words.top }, takenOut);
   if (view.following) followEnd(view, chatId, before, words);
   else keepPlace(view, before);
   followWhenAtEnd(view);
-}
-
-/** The rows at the end of a stretch that the draw has removed. */
-function takenOut(rows: HTMLElement[]): HTMLElement[] {
-  return rows
-    .slice(rows.findLastIndex((row) => row.matches(".agent-msg-user-row, .agent-msg-report")) + 1)
-    .filter((row) => !row.isConnected);
 }
 
 function followEnd(view: PaneView, chatId: string, before: Before, words: HTMLElement | undefined): void {

@@ -5,7 +5,7 @@ import { h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { here } from "../../shared/platform-words.ts";
 import { noAgentInstalled } from "../composer/model-choices.ts";
-import { isAnswering } from "../composer/send-state.ts";
+import { isAnswering, queueFor } from "../composer/send-state.ts";
 import { createUntitledAgent } from "../shell/new-chat.ts";
 import { openProjectModal } from "../shell/new-project.ts";
 import { pane, paneSlots } from "../shell/panes.ts";
@@ -41,7 +41,8 @@ const NO_CHAT_OPEN: EmptyState = {
 
 export function renderEmptyState(empty: HTMLElement): void {
   const space = activeSpace();
-  if (!space) paintEmptyState(empty, NO_PROJECT);
+  if (state.startFailure) paintStartFailure(empty);
+  else if (!space) paintEmptyState(empty, NO_PROJECT);
   else if (noAgentInstalled()) paintAddAgentFirst(empty);
   else if (welcomeWanted()) paintWelcome(empty);
   else paintEmptyState(empty, noAgentsIn(space) ?? NO_CHAT_OPEN);
@@ -49,10 +50,16 @@ export function renderEmptyState(empty: HTMLElement): void {
 
 /** Over a chat the layer shows only before its first message. */
 export function paintFirstRun(empty: HTMLElement, chat: OpenedChat): void {
-  const untouched = !chat.messages.length && !isAnswering(chat.id) && pane() === paneSlots.focusedPane;
+  const hasWords = chat.messages.length > 0 || queueFor(chat.id).length > 0;
+  const untouched = !hasWords && !isAnswering(chat.id) && pane() === paneSlots.focusedPane;
   if (untouched && noAgentInstalled()) paintAddAgentFirst(empty);
   else if (untouched && welcomePending()) paintWelcome(empty);
   else empty.hidden = true;
+}
+
+function paintStartFailure(empty: HTMLElement): void {
+  const [title = "", ...reason] = state.startFailure.split("\n");
+  paintEmptyState(empty, { icon: "warning", title, note: reason.join(" ") });
 }
 
 function paintAddAgentFirst(empty: HTMLElement): void {

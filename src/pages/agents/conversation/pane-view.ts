@@ -49,10 +49,11 @@ export interface Hold {
 /** A finished turn's work on its way into the Activity line. */
 export interface TurnFold {
   shell: HTMLElement;
+  activity: HTMLElement;
   answer: HTMLElement;
   /** Where on screen the answer is held. */
   answerTop: number;
-  animations: Animation[];
+  animation: Animation;
 }
 
 export function createPaneView(root: HTMLElement): PaneView {

@@ -11,7 +11,7 @@ const FOLD_MS = 598;
 
 /** `work` is the rows that stood right above the answer, and that the draw has just taken out. */
 export function foldAway(view: PaneView, { row: answer, top }: PlacedRow, work: HTMLElement[]): void {
-  const activity = answer.previousElementSibling;
+  const activity = answer.previousElementSibling as HTMLElement | null;
   if (!work.length || reducedMotion() || !activity?.matches(".agent-turn-work:not([open])")) return;
   endFold(view);
 
@@ -19,20 +19,31 @@ export function foldAway(view: PaneView, { row: answer, top }: PlacedRow, work: 
   answer.before(shell);
   // What is above the screen needs no closing, and a long turn's work would rush past.
   const height = Math.min(shell.offsetHeight, view.scroller.clientHeight);
-  // The gap beside each closes with it, so that neither the first frame nor the last moves anything.
-  const shut = { height: "0px", marginTop: `-${getComputedStyle(view.column).rowGap}`, opacity: 0 };
-  const open = (pixels: number) => ({ height: `${pixels}px`, marginTop: "0px", opacity: 1 });
+  const lineHeight = activity.offsetHeight;
+  const gap = Number.parseFloat(getComputedStyle(view.column).rowGap);
   const timing = { duration: FOLD_MS * motionScale(), easing: EASE_OUT };
-  const closing = shell.animate([open(height), shut], { ...timing, fill: "forwards" });
-  const opening = activity.animate([shut, open(activity.clientHeight)], timing);
-
-  const fold = { shell, answer, answerTop: top, animations: [closing, opening] };
+  const fold = {
+    shell,
+    activity,
+    answer,
+    answerTop: top,
+    animation: shell.animate({ opacity: [1, 0] }, timing),
+  };
   view.turnFold = fold;
   view.scroller.classList.add("is-folding");
+
+  const showAt = (progress: number) => {
+    openBy(shell, 1 - progress, height, gap);
+    openBy(activity, progress, lineHeight, gap);
+    activity.style.opacity = String(progress);
+  };
+  showAt(0);
   requestAnimationFrame(function step() {
     if (view.turnFold !== fold) return;
-    if (closing.playState === "finished") endFold(view);
-    else requestAnimationFrame(step);
+    const progress = fold.animation.effect?.getComputedTiming().progress ?? 1;
+    showAt(progress);
+    if (progress < 1) requestAnimationFrame(step);
+    else endFold(view);
     keepAnswerStill(view, fold);
   });
 }
@@ -46,9 +57,18 @@ export function withFoldingWork(view: PaneView, rows: HTMLElement[]): HTMLElemen
   return rows;
 }
 
+/**
+ * The gap above closes with the row, so that neither the first frame nor the last moves anything. In whole pixels,
+ * because a view scrolls by those, and the answer would tremble.
+ */
+function openBy(row: HTMLElement, share: number, height: number, gap: number): void {
+  row.style.height = `${Math.round(height * share)}px`;
+  row.style.marginTop = `${Math.round(gap * (share - 1))}px`;
+}
+
 function endFold(view: PaneView): void {
-  for (const animation of view.turnFold?.animations ?? []) animation.cancel();
   view.turnFold?.shell.remove();
+  view.turnFold?.activity.removeAttribute("style");
   view.turnFold = null;
   view.scroller.classList.remove("is-folding");
 }

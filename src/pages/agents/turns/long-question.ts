@@ -2,6 +2,7 @@
 import { h } from "../../../design/elements.ts";
 import { state } from "../shell/state.ts";
 import { announceToggle } from "./folds.ts";
+import { lightenText } from "./heavy-text.ts";
 
 /** More than the tallest clipped bubble shows. The rest of a pasted log is laid out only when it is asked for. */
 const CLIPPED_CHARS = 12_000;
@@ -23,6 +24,7 @@ export function questionText(text: string, key: string): HTMLElement[] {
   function show(open: boolean): void {
     const { label, spoken } = QUESTION_BUTTON[open ? "less" : "more"];
     words.textContent = open ? text : text.slice(0, CLIPPED_CHARS);
+    lightenText(words);
     words.classList.toggle("is-open", open);
     button.textContent = label;
     button.ariaLabel = `${spoken}: ${text.slice(0, SPOKEN_CHARS)}`;

@@ -6,6 +6,7 @@ import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../shell/live-tur
 import { approvalNode } from "./approval-node.ts";
 import { closingLine } from "./closing-line.ts";
 import { replyRiseIn } from "./entrances.ts";
+import { lightenText } from "./heavy-text.ts";
 import { helperRow } from "./helper-row.ts";
 import { renderMarkdown } from "./markdown/blocks.ts";
 import { planRow } from "./plan-row.ts";
@@ -31,7 +32,12 @@ export function messageNode(message: ShownMessage, chat: OpenedChat): HTMLElemen
     case "plan":
       return planRow(message.plan);
     case "error":
-      return h("div", { class: "agent-msg-error" }, iconElement("warning"), h("p", {}, message.text));
+      return h(
+        "div",
+        { class: "agent-msg-error" },
+        iconElement("warning"),
+        lightenText(h("p", {}, message.text)),
+      );
     default:
       return answerNode(message);
   }

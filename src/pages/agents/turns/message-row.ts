@@ -2,6 +2,7 @@ import type { OpenedChat } from "../../../contract/records/chat.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import { isAgentText } from "../../../rules/turn-answer.ts";
 import type { LiveTurn } from "../shell/live-turn.ts";
+import { isBeingAnswered } from "./approval-answer.ts";
 import { riseIn } from "./entrances.ts";
 import type { KeptRows } from "./kept-rows.ts";
 import { messageNode } from "./message-node.ts";
@@ -19,8 +20,9 @@ export interface TurnDrawing {
 
 /** The row of a saved message: the one from the turn's last draw, unless the message changed. */
 export function messageRow(message: ChatMessage, { chat, rows, running }: TurnDrawing): HTMLElement {
-  // A card can be answered only while its turn runs.
-  const sources = [sourceOf(message), message.kind === "approval" && running];
+  // A card can be answered only while its turn runs, and only once.
+  const card = message.kind === "approval" ? [running, isBeingAnswered(message.approval)] : [];
+  const sources = [sourceOf(message), ...card];
   return rows.keep(message.id, sources, () => {
     const row = messageNode(message, chat);
     return running || message.role === "user" ? riseIn(row, message.id) : row;

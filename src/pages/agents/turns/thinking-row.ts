@@ -1,6 +1,7 @@
 import type { ThinkingMessage } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
 import { fold } from "./folds.ts";
+import { lightenText } from "./heavy-text.ts";
 
 const SUMMARY_CHARS = 120;
 
@@ -10,6 +11,6 @@ export function thinkingRow({ id, text }: ThinkingMessage, chatId: string): HTML
     key: `${chatId}:thought:${id}`,
     className: "agent-msg-thinking",
     summary: [h("span", { class: "agent-thought-line" }, summary)],
-    body: () => h("div", { class: "agent-thought-body" }, text),
+    body: () => lightenText(h("div", { class: "agent-thought-body" }, text)),
   });
 }

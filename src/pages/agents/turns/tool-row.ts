@@ -3,6 +3,7 @@ import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { state } from "../shell/state.ts";
 import { announceToggle, foldChevron } from "./folds.ts";
+import { lightenText } from "./heavy-text.ts";
 import { toolPresentation, toolSaid } from "./tool-presentation.ts";
 
 /** More than any line has room for. */
@@ -64,5 +65,5 @@ export function toolRow(message: ToolMessage): HTMLElement {
 
 function toolBody(message: ToolMessage): HTMLElement {
   const { said, command = message.text } = toolSaid(message) ?? {};
-  return h("div", { class: "agent-tool-body" }, said && h("p", {}, said), h("pre", {}, command));
+  return h("div", { class: "agent-tool-body" }, said && h("p", {}, said), lightenText(h("pre", {}, command)));
 }

@@ -1,0 +1,147 @@
+import { closing, said, tool } from "../../../../test/pages/agents/records.ts";
+import { bridge, toastText } from "../../../../test/pages/agents/view.ts";
+import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
+import { h } from "../../../design/elements.ts";
+import { redraw } from "../redraw.ts";
+import { element } from "../shell/frame.ts";
+import { newLiveTurn } from "../shell/live-turn.ts";
+import { pane } from "../shell/panes.ts";
+import { state } from "../shell/state.ts";
+import { renderMarkdown } from "../turns/markdown/blocks.ts";
+import { settleFades } from "../turns/stream-fade.ts";
+import { all, ask, atRest, exchanges, openWith, RICH_ANSWER, texts } from "./conversation.fixture.ts";
+import { LiveNote } from "./live-note.ts";
+
+const liveText = () => element("agentStreamingText")?.textContent;
+
+test("words after a pause are on screen in the very next frame, and those right behind them wait", async () => {
+  const turn = await ask(await openWith(exchanges(1)));
+  turn.stream("First");
+  await frame();
+  assert.equal(liveText(), "First");
+
+  await until(() => performance.now() > pane().view.nextStreamPaint);
+  turn.stream(" second");
+  await frame();
+  assert.equal(liveText(), "First second");
+
+  pane().view.nextStreamPaint = Number.POSITIVE_INFINITY;
+  turn.stream(" third");
+  await frame();
+  assert.equal(liveText(), "First second");
+  pane().view.nextStreamPaint = 0;
+  await frame();
+  assert.equal(liveText(), "First second third");
+});
+
+test("however a text is cut into pieces, each paint shows what a whole rendering of it would", () => {
+  const nested =
+    "Intro:\n\n- one\n\n  more of one\n\n- two\n\n10. ten\n\n11. eleven\n\n````md\n```js\na\n\nb\n```\n````\n\n-5 is no item\n\n---\n\n**Risks:**\n\n- one\n\nEnd 👩‍👩‍👧.";
+  for (const text of [RICH_ANSWER, nested]) {
+    for (const size of [1, 7, 18]) {
+      const live = newLiveTurn("chat");
+      const note = new LiveNote(live);
+      for (let end = size; end < text.length + size; end += size) {
+        live.text = text.slice(0, end);
+        while (note.paint());
+        settleFades(note.node);
+        assert.equal(
+          note.node.innerHTML,
+          h("div", {}, renderMarkdown(live.text, true)).innerHTML,
+          `at ${end}:`,
+        );
+      }
+    }
+  }
+});
+
+test("a growing answer keeps its nodes, and a selection in them", async () => {
+  const turn = await ask(await openWith(exchanges(1)));
+  turn.stream("The `first` paragraph.\n\nThe second is still");
+  await atRest();
+  const [first, second] = all("#agentStreamingText > p");
+  getSelection()!.setBaseAndExtent(first!.firstChild!, 0, second!.firstChild!, 10);
+  const selected = String(getSelection());
+
+  turn.stream(` growing.\n\n${RICH_ANSWER}`);
+  await atRest();
+  assert.ok(first!.isConnected && second!.isConnected);
+  assert.equal(String(getSelection()), selected);
+  getSelection()!.removeAllRanges();
+});
+
+test("new words fade in, and those the stream had not let out fade in with the saved copy", async () => {
+  const turn = await ask(await openWith([]));
+  turn.stream("Seen already.");
+  await atRest();
+  assert.deepEqual(texts(".agent-stream-fresh"), []);
+  turn.stream(" New.");
+  redraw.now();
+  assert.deepEqual(texts(".agent-stream-fresh"), [" New."]);
+  await atRest();
+
+  turn.stream(" Never shown.");
+  turn.save(said("Seen already. New. Never shown."));
+  redraw.now();
+  assert.deepEqual(texts(".agent-stream-fresh"), [" Never shown."]);
+  assert.deepEqual(all(".agent-note")[0]!.getAnimations(), [], "the entrance is not made twice");
+});
+
+test("streamed words stand once, before the step that cut them off", async () => {
+  const turn = await ask(await openWith([]));
+  const rows = () => texts(".agent-note, .agent-tool-preview");
+  turn.stream("one");
+  await frame();
+  turn.save(tool("Read", "a.ts"));
+  turn.stream("two");
+  await frame();
+  assert.deepEqual(rows(), ["one", "a.ts", "two"]);
+  assert.deepEqual(texts(".is-newest, .is-running"), ["two"]);
+
+  turn.save(tool("Bash", "plan", { planCall: true }));
+  await frame();
+  assert.deepEqual(rows(), ["one", "a.ts", "two"]);
+
+  turn.save(said("one", { writtenAt: 1 }));
+  await frame();
+  assert.deepEqual(rows(), ["one", "a.ts", "two"]);
+});
+
+test("live thinking is one line that stays open once opened, and goes when the turn closes", async () => {
+  const chatId = await openWith([]);
+  const turn = await ask(chatId);
+  turn.stream("First this.\nThen that.", "thinking");
+  await frame();
+  await person.click(all(".is-live > summary")[0]!);
+  turn.stream(" And more.", "thinking");
+  await until(() => texts(".agent-thought-line")[0] === "Then that. And more.");
+  turn.save(said("A note."));
+  await frame();
+  turn.stream("Again.", "thinking");
+  await frame();
+  assert.equal(all(".is-live[open]").length, 1);
+
+  turn.save(closing());
+  await frame();
+  assert.deepEqual(all(".is-live, .agent-working"), []);
+});
+
+test("the working line shows the app's status and the tokens, and tells of a long silence once", async () => {
+  const chatId = await openWith([]);
+  await ask(chatId);
+  bridge.tell(chatId, { kind: "working", text: "Writing a handover note" });
+  bridge.tell(chatId, { kind: "usage-live", input: 1500, output: 20 });
+  await frame();
+  assert.match(
+    texts(".agent-working")[0]!,
+    /^Writing a handover note…\(\d+s {2}· {2}tokens so far 1\.5k in \/ 20 out\)$/,
+  );
+
+  const live = Object.assign(state.streamingByChat.get(chatId)!, { status: "" });
+  live.lastEventAt -= 30 * 60_000;
+  await until(() => toastText().startsWith("No activity for 30 minutes."), "the ticker finds the silence");
+  bridge.tell(chatId, { kind: "note", text: "Something else" });
+  live.lastEventAt -= 31 * 60_000;
+  await until(() => texts(".agent-working-label")[0] === "Still running, quiet for 61 min…");
+  assert.equal(toastText(), "Something else");
+});

@@ -1,0 +1,170 @@
+/** A long chat in the whole Agents view, on the scripted bridge. Every time includes the layout it causes. */
+import type { ChatMessage } from "../../src/contract/records/chat-message.ts";
+import { loadChat } from "../../src/pages/agents/conversation/chat-loading.ts";
+import { addPane } from "../../src/pages/agents/conversation/chat-panes.ts";
+import {
+  ask,
+  atRest,
+  exchanges,
+  openWith,
+  RICH_ANSWER,
+} from "../../src/pages/agents/conversation/conversation.fixture.ts";
+import { bindChatPane, buildChatPane } from "../../src/pages/agents/conversation/index.ts";
+import { redraw } from "../../src/pages/agents/redraw.ts";
+import { element } from "../../src/pages/agents/shell/frame.ts";
+import { pane } from "../../src/pages/agents/shell/panes.ts";
+import { state } from "../../src/pages/agents/shell/state.ts";
+import { openChat } from "../../src/pages/agents/sidebar/open-chat.ts";
+import { chatRecord, closing, said, tool, user } from "../pages/agents/records.ts";
+import { bridge } from "../pages/agents/view.ts";
+import { frame, person, record, test, until } from "../pages/harness.ts";
+import { ms, percentile } from "./figures.ts";
+
+const MEGABYTE = 1 << 20;
+
+function longChat(): ChatMessage[] {
+  const turn = (index: number) => [
+    user(`Question ${index}`),
+    said("Let me look.", { phase: "commentary" }),
+    ...Array.from({ length: 6 }, () => tool("Read", "src/checkout/cart-total.ts")),
+    said(RICH_ANSWER, { phase: "final_answer" }),
+    closing({ at: 1 }),
+  ];
+  return Array.from({ length: 200 }, (_, index) => turn(index)).flat();
+}
+
+/** From a change until the page is laid out with it. */
+async function timed(change: () => unknown): Promise<number> {
+  await frame();
+  const started = performance.now();
+  await change();
+  redraw.now();
+  void pane().view.column.offsetHeight;
+  return performance.now() - started;
+}
+
+function recordTimes(what: string, times: number[], limit: number): void {
+  const median = percentile(times, 0.5);
+  const against = `limit ${limit} ms; slowest of ${times.length}: ${ms(Math.max(...times))}`;
+  record({ what, measured: ms(median), against, holds: median < limit });
+}
+
+test("a chat of 2,000 messages", async () => {
+  const long = chatRecord({ messages: longChat() });
+  const shortId = await openWith(exchanges(1), [long]);
+  const openings: number[] = [];
+  for (let round = 0; round < 7; round++) {
+    await openChat(shortId);
+    state.chatById.delete(long.id);
+    openings.push(await timed(() => openChat(long.id)));
+  }
+  recordTimes("Opening a chat of 2,000 messages", openings, 150);
+
+  state.chatById.set(long.id, structuredClone(long));
+  const whole = await timed(() => redraw.chat(long.id));
+  record({ what: "Whole redraw with all 2,000 paged in", measured: ms(whole), against: "200 long answers" });
+
+  const turn = await ask(long.id);
+  const rows = [...pane().view.column.children];
+  const draws: number[] = [];
+  for (let step = 0; step < 60; step++)
+    draws.push(await timed(() => turn.save(tool("Bash", `make ${step}`))));
+  recordTimes("Live redraw with all 2,000 paged in", draws, 8);
+  const lost = rows.filter((row) => !row.isConnected).length;
+  record({
+    what: "Rows rebuilt by those redraws",
+    measured: String(lost),
+    against: `of ${rows.length}`,
+    holds: !lost,
+  });
+});
+
+test("a long answer", async () => {
+  const turn = await ask(await openWith([]));
+  const paints = async (words: string) => {
+    const times: number[] = [];
+    await atRest();
+    for (let paint = 0; paint < 20; paint++) {
+      pane().view.nextStreamPaint = 0;
+      times.push(await timed(() => turn.stream(words)));
+    }
+    return times;
+  };
+  turn.stream(`${RICH_ANSWER}\n\n`.repeat(100));
+  recordTimes("One paint at the end of a 100 KB answer", await paints("some more words "), 8);
+  turn.stream(`\n\n\`\`\`ts\n${'const total = lines.reduce(add, 0); // "cents"\n'.repeat(400)}`);
+  recordTimes("One paint at the end of 400 lines of code", await paints("let more = 1;\n"), 16);
+});
+
+test("hostile text", async () => {
+  const patterns = ["x", "ب", ":codex-a[", "<SYSTEM_MESSAGE>", " ", "`", "\u202e👩‍👧 "];
+  const times: number[] = [];
+  for (const pattern of patterns) {
+    const text = `a${pattern.repeat(MEGABYTE / pattern.length)}`;
+    const turn = bridge.begin(await openWith([]));
+    const time = await timed(() => {
+      for (const message of [user(text), tool("Bash", text), said(text), closing()]) turn.save(message);
+    });
+    const laidOut = performance.now();
+    for (let frames = 0; frames < 3; frames++) await frame();
+    times.push(time + performance.now() - laidOut);
+  }
+  const slowest = Math.max(...times);
+  record({
+    what: "A turn of hostile megabytes without a line break",
+    measured: ms(slowest),
+    against: `limit 2 s; the slowest of ${times.map(ms).join(", ")}`,
+    holds: slowest < 2000,
+  });
+});
+
+test("eight chats streaming, four of them on screen", async () => {
+  await person.resize(1600, 1000);
+  const others = Array.from({ length: 7 }, () => chatRecord({ messages: exchanges(5) }));
+  const chatIds = [await openWith(exchanges(5), others), ...others.map(({ id }) => id)];
+  const split = element("agentSplit")!;
+  split.style.gridTemplate = "1fr 1fr / 1fr 1fr";
+  for (const chatId of chatIds.slice(1, 4)) bindChatPane(addPane(split.appendChild(buildChatPane()), chatId));
+  await Promise.all(chatIds.map((chatId) => loadChat(chatId)));
+  const turns = chatIds.map((chatId) => bridge.begin(chatId));
+  for (const turn of turns) turn.save(user("Go on"));
+  await atRest();
+
+  const text = `${RICH_ANSWER}\n\n`.repeat(8);
+  const FRAMES = 300;
+  const streamPiece = (streaming: typeof turns, index: number) => {
+    for (const turn of streaming) turn.stream(text.slice(index * 12, index * 12 + 12));
+  };
+  const started = performance.now();
+  for (let index = 0; index < FRAMES; index++) {
+    streamPiece(turns, index);
+    await frame();
+  }
+  const rate = FRAMES / ((performance.now() - started) / 1000);
+  record({
+    what: "Frames a second, four panes streaming",
+    measured: rate.toFixed(1),
+    against: "60, at 720 characters a second in each of eight chats",
+    holds: rate > 57,
+  });
+
+  const waits: number[] = [];
+  for (let round = 0; round < 10; round++) {
+    await until(
+      () => performance.now() > pane().view.nextStreamPaint + 100 && pane().view.liveNote?.paint() !== true,
+    );
+    await new Promise((resolve) => setTimeout(resolve));
+    streamPiece(turns.slice(1), FRAMES + round);
+    turns[0]!.stream(` word${round}`);
+    let frames = 0;
+    for (; !pane().view.column.textContent.includes(`word${round}`); frames++) await frame();
+    waits.push(frames);
+  }
+  const longest = Math.max(...waits);
+  record({
+    what: "Frames until words after a pause show",
+    measured: String(longest),
+    against: "limit 2",
+    holds: longest <= 2,
+  });
+});
