@@ -17,6 +17,8 @@ import { BACKEND_PROGRAM } from "./backend/scenario.ts";
 const isWindows = process.platform === "win32";
 const folder = join(BUILD, "stand-ins");
 const programs = join(import.meta.dirname, "programs");
+/** Halves the time that a stand-in takes to start. */
+const KEEP_COMPILED = `NODE_COMPILE_CACHE='${join(BUILD, "compiled-stand-ins")}'`;
 
 /** The folder with a launcher for every stand-in. */
 export function makeLaunchers(): string {
@@ -33,7 +35,7 @@ export function provideBackend(): string {
 
 function writeLauncher(program: string, script: string): void {
   if (isWindows) write(`${program}.cmd`, `@"${process.execPath}" "${script}" %*\r\n`);
-  else write(program, `#!/bin/sh\nexec '${process.execPath}' '${script}' "$@"\n`);
+  else write(program, `#!/bin/sh\n${KEEP_COMPILED} exec '${process.execPath}' '${script}' "$@"\n`);
 }
 
 /**

@@ -1,6 +1,5 @@
 /** One process of the Claude stand-in: its queue of messages, its turns, its control requests and its background agents. */
 import { randomUUID } from "node:crypto";
-import { createInterface } from "node:readline";
 import { text as readAll } from "node:stream/consumers";
 import { setTimeout } from "node:timers/promises";
 import { type Fields, fieldsOf, parseJson, recordsOf, textOf } from "../../src/rules/loose-json.ts";
@@ -46,7 +45,7 @@ export class ClaudeSession implements ClaudeProcess {
       this.#enqueue({ message: { message: { content: [{ text }] } } });
       return;
     }
-    for await (const line of createInterface({ input: process.stdin })) {
+    for await (const line of inputLines()) {
       log({ input: line });
       this.#hear(fieldsOf(parseJson(line)));
     }
@@ -206,5 +205,15 @@ export class ClaudeSession implements ClaudeProcess {
 
   #option(flag: string): string {
     return this.#words.includes(flag) ? (this.#words[this.#words.indexOf(flag) + 1] ?? "") : "";
+  }
+}
+
+/** Not Node's own line reader: that also cuts at the Unicode line separators, which a pasted text may hold. */
+async function* inputLines(): AsyncGenerator<string> {
+  let carry = "";
+  for await (const piece of process.stdin.setEncoding("utf8")) {
+    const lines = `${carry}${piece}`.split("\n");
+    carry = lines.pop() ?? "";
+    yield* lines;
   }
 }

@@ -4,6 +4,7 @@ import type { CancelTimer, Clock } from "../../base/clock.ts";
 import { KILL_GRACE_MS } from "./engine-constants.ts";
 
 const STDERR_TAIL = 65_536;
+const FLOOD_CHARS = 16_384;
 /** How long the pipes may stay open after the exit. A child of the CLI that inherited them would hold them for good. */
 const DRAIN_MS = 3000;
 
@@ -109,6 +110,10 @@ export class CliProcess {
     lines[0] = this.#carry + lines[0];
     this.#carry = lines.pop() ?? "";
     for (const line of lines) if (!this.dead) this.#listener?.line(line);
+    // A full pipe would be read dozens of times in a row, with the rest of the app standing still.
+    if (piece.length < FLOOD_CHARS) return;
+    const output = this.#child.stdout?.pause();
+    setImmediate(() => output?.resume());
   }
 
   #inputFailed(error: Error): void {

@@ -1,0 +1,42 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { toolDetail } from "./tool-detail.ts";
+
+const CASES: [input: unknown, detail: string][] = [
+  [null, ""],
+  [true, "true"],
+  ["/work/app/a.ts", "a.ts"],
+  ['{"url": "https://example.com"}', "https://example.com"],
+  ["{not json}", "{not json}"],
+  [
+    { file_path: "/work/app/src/a.ts", description: "Read file", start_line: 10, end_line: 20 },
+    "src/a.ts:10-20",
+  ],
+  [{ file_path: "/work/app-two/a.ts", end_line: 20 }, "/work/app-two/a.ts"],
+  [{ AbsolutePath: "/home/ada/notes.md", StartLine: 3 }, "~/notes.md:3"],
+  [{ path: "docs/guide.md", title: "Editing guide.md" }, "docs/guide.md"],
+  [{ path: "docs/guide.md", title: " Fix the links " }, "docs/guide.md · Fix the links"],
+  [{ path: "x".repeat(300) }, "x".repeat(200)],
+  [{ command: "make check", description: "Run make check" }, "make check"],
+  [{ command: "make check", description: "Runs the unit checks" }, "make check · Runs the unit checks"],
+  [{ cmd: ["git", "commit", "-m", "fix it"] }, 'git commit -m "fix it"'],
+  [{ command: "x".repeat(9000) }, `${"x".repeat(8000)}…`],
+  [{ code: "1 + 1", title: "Evaluate 1 + 1" }, "1 + 1"],
+  [{ pattern: "error", path: "src" }, "src"],
+  [{ pattern: "error", directory: "src" }, "error in src"],
+  [{ pattern: "error", directory: "/work/app" }, "error"],
+  [{ Query: "foo" }, '"foo"'],
+  [{ Query: "foo", SearchPath: "/work/app" }, '"foo" in .'],
+  [{ DirectoryPath: "/work/app", toolSummary: "Listing directory" }, "."],
+  [{ Subagents: [{ Role: "reviewer" }, {}] }, "reviewer, agent"],
+  [{ Action: "kill", TaskId: 7 }, "kill 7"],
+  [{ Recipient: "tester", Message: "Go" }, "to tester: Go"],
+  [{ description: "Plan the work" }, "Plan the work"],
+  [{ title: "Viewing" }, '{"title":"Viewing"}'],
+];
+
+test("a call is told by what it acted on, with the agent's summary where that adds something", () => {
+  for (const [input, detail] of CASES) {
+    assert.equal(toolDetail(input, { cwd: "/work/app/", home: "/home/ada" }), detail);
+  }
+});

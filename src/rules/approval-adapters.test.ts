@@ -1,0 +1,178 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { ApprovalCard } from "../contract/records/chat-message.ts";
+import { acpDecisionSent, acpReply, acpUnaskedReply, fromAcp } from "./approval-acp.ts";
+import { claudeReply, fromClaude } from "./approval-claude.ts";
+import { codexReply, fromCodex } from "./approval-codex.ts";
+import { fromMuse, museDecision, museDecisionSent } from "./approval-muse.ts";
+
+const DECISIONS = ["allow", "session", "deny", "cancel"] as const;
+
+function check(cases: [ApprovalCard | null, Partial<ApprovalCard>][]): void {
+  for (const [card, expected] of cases) assert.deepEqual(card, { ...card, ...expected });
+}
+
+test("Claude's requests as cards", () => {
+  const ask = (tool_name: string, input: object, more = {}) => fromClaude({ tool_name, input, ...more });
+  const edits = [
+    { old_string: "a", new_string: "" },
+    { old_string: "b", new_string: "c" },
+  ];
+  check([
+    [
+      ask(
+        "Bash",
+        { command: "ls", description: "Lists" },
+        { decision_reason: "Rule", permission_suggestions: [{}] },
+      ),
+      { title: "Run a command", detail: "ls", note: "Lists", canSession: true, reasonReaches: true },
+    ],
+    [ask("Bash", {}, { blocked_path: "/etc" }), { note: "Outside the project: /etc", canSession: false }],
+    [ask("Write", { file_path: "a", content: "x" }), { kind: "create", diffs: [{ path: "a", new: "x" }] }],
+    [
+      ask("MultiEdit", { file_path: "a", edits }),
+      {
+        title: "Edit a file",
+        diffs: [
+          { path: "a", old: "a", new: "" },
+          { path: "a", old: "b", new: "c" },
+        ],
+      },
+    ],
+    [
+      ask("WebFetch", { url: "u", prompt: "prices" }),
+      { kind: "fetch", detail: "u", note: "To find: prices" },
+    ],
+    [ask("mcp__x", { a: 1 }, { display_name: "Notes" }), { title: "Use Notes", detail: '{\n  "a": 1\n}' }],
+    [fromClaude({}), { title: "Use a tool" }],
+  ]);
+});
+
+test("a yes for the chat never lets Claude write a rule into the project, and a no says why", () => {
+  const request = {
+    input: { a: 1 },
+    permission_suggestions: [{ type: "addRules", destination: "localSettings" }, 7],
+  };
+  assert.deepEqual(claudeReply(request, "session"), {
+    behavior: "allow",
+    updatedInput: { a: 1 },
+    updatedPermissions: [{ type: "addRules", destination: "session" }],
+  });
+  assert.match(JSON.stringify(claudeReply(request, "deny", "  ")), /"deny".*Do not try another way/);
+  assert.match(JSON.stringify(claudeReply(request, "cancel")), /"deny".*stopped the turn/);
+});
+
+test("Codex's requests as cards, and its replies", () => {
+  const change = (params: Record<string, unknown>, ...paths: string[]) =>
+    fromCodex(
+      "item/fileChange/requestApproval",
+      params,
+      paths.map((path) => ({ path, kind: { type: "add" }, diff: "+x" })),
+    );
+  check([
+    [
+      fromCodex("item/commandExecution/requestApproval", { command: ["ls", "-l"], cwd: "/a" }),
+      { detail: "ls -l", cwd: "/a" },
+    ],
+    [
+      change({ grantRoot: "/b" }),
+      { title: "Edit a file", detail: "Files in this project", note: "Write access to /b" },
+    ],
+    [change({}, "a"), { kind: "create", diffs: [{ path: "a", text: "+x" }] }],
+    [change({}, "a", "b"), { title: "Edit files", detail: "a\nb" }],
+  ]);
+  assert.equal(fromCodex("item/tool/requestUserInput", {}), null);
+  assert.deepEqual(
+    DECISIONS.map((decision) => codexReply(decision).decision),
+    ["accept", "acceptForSession", "decline", "cancel"],
+  );
+});
+
+test("ACP requests as cards", () => {
+  const ask = (toolCall: object, cli = "kimi") => fromAcp({ toolCall }, cli);
+  const said = [{ type: "content", content: { type: "text", text: "requesting approval to  use it" } }];
+  check([
+    [ask({ title: "Run tests" }, "grok"), { kind: "command", detail: "Run tests", denyEnds: true }],
+    [
+      ask({ title: "Runway", content: said }),
+      { kind: "other", note: "Runway", detail: "use it", denyEnds: false },
+    ],
+    [ask({ kind: "search", title: "Web search", rawInput: { query: "q" } }), { kind: "search", detail: "q" }],
+    [
+      ask({ title: "Write", rawInput: { filePath: "a", content: "x" } }),
+      { kind: "create", diffs: [{ path: "a", new: "x" }] },
+    ],
+    [
+      ask({ kind: "edit", content: [{ type: "diff", path: "a", oldText: null, newText: "x" }] }),
+      { title: "Edit a file", diffs: [{ path: "a", new: "x" }] },
+    ],
+    [
+      ask({ kind: "delete", title: "Write off", rawInput: { path: "a" } }),
+      { title: "Delete a file", detail: "a" },
+    ],
+    [ask({ kind: "move" }), { title: "Move a file" }],
+  ]);
+});
+
+test("no ACP answer picks a lasting rule, and what is recorded is what was sent", () => {
+  const lasting = { optionId: "forever", kind: "allow_always" };
+  const once = [lasting, { optionId: "yes", kind: "allow_once" }, { optionId: "no", kind: "reject_once" }];
+  const picked = ({ outcome }: ReturnType<typeof acpReply>) =>
+    "optionId" in outcome ? outcome.optionId : "-";
+  const cases: [object[], string][] = [
+    [
+      [...once, { optionId: "approve_always", kind: "allow_always" }],
+      "yes:allow approve_always:session no:deny -:cancel",
+    ],
+    [once, "yes:allow yes:allow no:deny -:cancel"],
+    [[lasting], "-:deny -:deny -:deny -:cancel"],
+  ];
+  for (const [options, expected] of cases) {
+    const answers = DECISIONS.map(
+      (said) => `${picked(acpReply({ options }, said))}:${acpDecisionSent({ options }, said)}`,
+    );
+    assert.equal(answers.join(" "), expected);
+  }
+  const unasked = (fullAccess: boolean) => picked(acpUnaskedReply({ options: once }, { fullAccess }));
+  assert.deepEqual([unasked(true), unasked(false)], ["yes", "no"]);
+});
+
+test("Muse's requests as cards, and its decisions", () => {
+  const plain = [
+    { choiceId: "ok", decision: "approved" },
+    { decision: "denied" },
+    { choiceId: "no", decision: "denied" },
+  ];
+  const rich = [
+    ...plain,
+    { choiceId: "chat", scope: "session" },
+    { choiceId: "abort", acceptsFeedback: true },
+  ];
+  const ask = (params: object, availableChoices: object[] = rich) =>
+    fromMuse({ ...params, availableChoices });
+  check([
+    [
+      ask({ subject: { kind: "shell", command: "ls" } }),
+      { detail: "ls", canSession: true, reasonReaches: true },
+    ],
+    [ask({ toolName: "bash" }, plain), { kind: "command", canSession: false, reasonReaches: false }],
+    [
+      ask({ toolName: "write_file", rawArgs: { path: "a", content: "x" } }),
+      { kind: "create", diffs: [{ path: "a", new: "x" }] },
+    ],
+    [
+      ask({ subject: { url: "u" }, judgeEscalated: true }),
+      { kind: "fetch", canSession: false, note: "Muse could not decide this one itself." },
+    ],
+  ]);
+  assert.deepEqual(museDecision({ availableChoices: rich }, "deny", " Why "), {
+    choiceId: "abort",
+    feedback: "Why",
+  });
+  assert.deepEqual(museDecision({ availableChoices: plain }, "cancel", "Why"), { choiceId: "no" });
+  assert.equal(museDecision({ availableChoices: plain }, "session"), null);
+  assert.deepEqual(
+    DECISIONS.map((decision) => museDecisionSent({ availableChoices: plain }, decision)),
+    ["allow", "deny", "deny", "cancel"],
+  );
+});
