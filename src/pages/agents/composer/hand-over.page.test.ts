@@ -94,6 +94,16 @@ test("a send that breaks before the message is saved leaves it in the queue", as
   assert.equal(drawn("#agentStopBtn").hidden, true);
 });
 
+test("a first message that was not taken can be seen and sent in its still empty chat", async () => {
+  await openWelcome();
+  bridge.answer("chatSend", () => Promise.reject(new Error("broken")));
+  await send("words");
+  await becomes(queue, ["words: Not sent yet"]);
+  bridge.reset();
+  await person.click(queueButton(0, "send"));
+  await becomes(sent, ["words"]);
+});
+
 test("a send that breaks after the message is saved leaves it in the chat only", async () => {
   await openComposer();
   bridge.answer("chatSend", ({ id }) => {

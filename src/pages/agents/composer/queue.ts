@@ -84,4 +84,6 @@ function setQueue(chatId: string, messages: ComposerMessage[]): void {
   else state.queued.delete(chatId);
   saveQueues();
   redraw.composer();
+  // In an empty chat the queue takes the welcome's place.
+  redraw.chatLive(chatId);
 }
