@@ -10,6 +10,7 @@ import { Failure, play, print } from "./player.ts";
 import { type Action, readScript } from "./script.ts";
 
 const BASE_TOKENS = 12_000;
+const RECOVERY_MS = 1500;
 const COST_PER_TURN_USD = 0.01;
 
 /** A message of the app's, or the report on a background agent. */
@@ -66,7 +67,7 @@ export class ClaudeSession implements ClaudeProcess {
   }
 
   readJoins(): Action[] {
-    const joins = this.#queue.filter((job) => "message" in job && job.message.uuid);
+    const joins = this.#queue.filter(isJoin);
     for (const join of joins) this.#queue.splice(this.#queue.indexOf(join), 1);
     return joins.flatMap((join) => this.#read(join));
   }
@@ -158,8 +159,15 @@ export class ClaudeSession implements ClaudeProcess {
     for (let job = this.#queue.shift(); job; job = this.#queue.shift()) {
       this.#running = new AbortController();
       await this.#turn(job, this.#running.signal);
+      if (this.#running.signal.aborted) await this.#recover();
     }
     this.#running = undefined;
+  }
+
+  /** An interrupt leaves added messages in the queue, and a moment in which to take them back. */
+  async #recover(): Promise<void> {
+    const until = Date.now() + RECOVERY_MS;
+    while (this.#queue.some(isJoin) && Date.now() < until) await setTimeout(10);
   }
 
   async #turn(job: Job, signal: AbortSignal): Promise<void> {
@@ -206,6 +214,10 @@ export class ClaudeSession implements ClaudeProcess {
   #option(flag: string): string {
     return this.#words.includes(flag) ? (this.#words[this.#words.indexOf(flag) + 1] ?? "") : "";
   }
+}
+
+function isJoin(job: Job): boolean {
+  return "message" in job && Boolean(job.message.uuid);
 }
 
 /** Not Node's own line reader: that also cuts at the Unicode line separators, which a pasted text may hold. */

@@ -232,3 +232,22 @@ test("a CLI that stops at its own limit and reports success is cut", async () =>
   assert.deepEqual([ok, cut, error], [false, true, "Gemini stopped at its time limit before it finished."]);
   assert.match(errors().join("|"), /^Gemini stopped at its 5 minute limit[^|]*may be incomplete[^|]*$/);
 });
+
+test("the app's other parts hear of its processes, sessions and tools, and their fault ends no turn", async () => {
+  const heard: string[] = [];
+  const { agent, cli, sent } = await puppetEngine({
+    ownership: {
+      ownChildProcess: (_child, id) => heard.push(`process ${id}`),
+      remember: (_id, sessionId) => heard.push(`session ${sessionId}`),
+    },
+    toolRecords(_id, record) {
+      if (record.type === "result") throw new Error("Analytics broke");
+      return [{ action: "start", id: "t1", category: "shell", skillUsed: false }];
+    },
+  }).begin({ sessionId: "s0" });
+  agent.on("product-tool", ({ id }) => heard.push(`tool ${id}`));
+  cli.print(says.text("Hi"), says.result());
+  cli.close(0);
+  assert.equal((await sent).ok, true);
+  assert.deepEqual(heard, ["session s0", "process claude", "tool t1", "session s1"]);
+});
