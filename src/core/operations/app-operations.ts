@@ -1,6 +1,7 @@
 /** Everything that pages may call. Each entry is registered by itself, so one that fails costs only its own. */
 import { join } from "node:path";
 import { zpWindowsDictation } from "../../contract/small-objects.ts";
+import { zpAgent } from "../../contract/zp-agent.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import { trackAppClick } from "../analytics/click-analytics.ts";
 import type { AppParts } from "../app-parts.ts";
@@ -11,6 +12,7 @@ import { registerChatNavigationCapture } from "../menu/chat-navigation-capture.t
 import { registerWindowOperations } from "../window/window-operations.ts";
 import { registerClipboardOperations } from "./clipboard-operations.ts";
 import { registerMeetingLinks } from "./meeting-links.ts";
+import { openUrl } from "./open-url.ts";
 import type { RegisterOperations } from "./page-operations.ts";
 import { noUpdates, registerUpdateOperations } from "./update-operations.ts";
 import { registerUsageSync } from "./usage-sync-operation.ts";
@@ -49,6 +51,7 @@ export function appOperations(parts: AppParts): RegisterOperations[] {
       }),
     (registry) =>
       registerMeetingLinks(registry, { shell: desktop.shell, meetHost: env.TAMSEL_MEET_HOST || MEET_HOST }),
+    (registry) => registry.handle(zpAgent.members.openUrl, (_sender, url) => openUrl(desktop.shell, url)),
     (registry) => registerUpdateOperations(registry, { version, updater: noUpdates }),
   ];
 }

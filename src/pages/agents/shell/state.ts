@@ -61,6 +61,17 @@ export interface ComposerMessage {
   parked?: boolean;
 }
 
+/** What the person has done so far on an approval card. */
+export interface ApprovalDraft {
+  /** An answer is on its way to the main process. */
+  sending: boolean;
+  /** The form for the reason is open. */
+  denying: boolean;
+  reason: string;
+  /** The options chosen for each question, in the order they were chosen. */
+  answers: Map<string, string[]>;
+}
+
 /** Projects, and which of their chats are listed. */
 function lists() {
   return {
@@ -147,6 +158,10 @@ function reading() {
     glideFor: null as string | null,
     /** Folds that the person opened or shut by hand. */
     toolGroupOpen: new Map<string, boolean>(),
+    /** Code blocks switched to one row per line, each as its fence word, a line feed and its code. */
+    unwrappedCode: new Set<string>(),
+    /** By request id. */
+    approvalDrafts: new Map<string, ApprovalDraft>(),
     /** The closing messages of turns that another message cut short. Their work stays unfolded. */
     steeredTurns: new Set<string>(),
     /** Messages that came live and have not made their entrance yet. */

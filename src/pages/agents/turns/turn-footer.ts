@@ -1,7 +1,25 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
+import { rewriteChoices } from "../../../rules/agent-choices.ts";
+import { answerTextOf } from "../../../rules/turn-answer.ts";
 import type { Turn } from "../../../rules/turns.ts";
 import { closingLine } from "./closing-line.ts";
+import { copyButton } from "./copy-button.ts";
+import { saveAnswerControls } from "./save-answer.ts";
 
-export function appendTurnFooter(host: HTMLElement, turn: Turn, _chat: OpenedChat): void {
-  if (turn.meta) host.append(closingLine(turn.meta));
+/** The closing line of a finished turn and, when it has an answer, what can be done with that. */
+export function appendTurnFooter(host: HTMLElement, turn: Turn, chat: OpenedChat): void {
+  const { meta, user } = turn;
+  if (!meta) return;
+  host.append(closingLine(meta));
+
+  const text = (turn.segments ?? [turn])
+    .map(({ items }) => answerTextOf(items))
+    .filter(Boolean)
+    .join("\n\n");
+  if (!text) return;
+  const answer = { id: meta.id, text, model: meta.model?.label ?? "", userId: user?.id ?? "", at: meta.at };
+  host.append(
+    copyButton("Copy this answer", () => rewriteChoices(text)),
+    ...saveAnswerControls(chat, answer),
+  );
 }

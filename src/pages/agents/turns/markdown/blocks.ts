@@ -1,11 +1,110 @@
+/**
+ * An agent's Markdown as elements. Its characters only ever become text, so nothing in it can run.
+ *
+ * An answer that still arrives is patched in place: a node stays while its tag and attributes do. So no handler in this
+ * folder may remember the text or a neighbouring node. It reads them from the page when it is called.
+ */
 import { h } from "../../../../design/elements.ts";
 import { sanitizeText } from "../../../../rules/agent-output.ts";
+import { isTableStart } from "../../../../rules/table-cells.ts";
+import { lightenText } from "../heavy-text.ts";
+import { type Block, type DrawNested, endOfRun, plainBlock } from "./block.ts";
+import { readFence } from "./fences.ts";
+import { inlineMarkdown } from "./inline.ts";
+import {
+  isBlank,
+  isFence,
+  isHeadingLine,
+  isListItem,
+  isQuote,
+  isRule,
+  LEAD_LABEL,
+  looksLikeArt,
+  startsBlock,
+} from "./line-tests.ts";
+import { readList } from "./lists.ts";
+import { readQuote } from "./quotes.ts";
+import { riskBox } from "./risk-box.ts";
+import { readTable } from "./tables.ts";
 
-/** An agent's text as blocks. `streaming` says that more of it is on its way. */
+/** Beyond these limits text is shown as it was typed, so that no answer can stall the page. No real one comes near. */
+const DEEPEST_NESTING = 12;
+const MOST_CHARACTERS = 200_000;
+const MOST_MARKS = 30_000;
+
+/** What may each cost an element. */
+const MARK = /[\n*`~[<>|]|:\/\/|www\./gi;
+
+const HEADINGS = ["h1", "h2", "h3"] as const;
+
+/** `streaming` says that more of the text is on its way. */
 export function renderMarkdown(text: string, streaming = false): DocumentFragment {
+  const clean = sanitizeText(text, { streaming });
+  const formatted = formattedLength(clean);
+  const blocks = renderMarkdownBody(clean.slice(0, formatted).split(/\r?\n/), 0);
+  if (formatted < clean.length) blocks.append(plainBlock(clean.slice(formatted)));
+  return lightenText(blocks);
+}
+
+/** How much of the text, in whole lines, is within the limits. */
+function formattedLength(text: string): number {
+  const excess = text.length > MOST_MARKS ? text.matchAll(MARK).drop(MOST_MARKS).next().value : undefined;
+  const limit = Math.min(excess?.index ?? text.length, MOST_CHARACTERS);
+  return limit === text.length ? limit : text.lastIndexOf("\n", limit) + 1;
+}
+
+function renderMarkdownBody(lines: string[], depth: number): DocumentFragment {
+  const drawNested: DrawNested = (inner) =>
+    depth < DEEPEST_NESTING ? renderMarkdownBody(inner, depth + 1) : plainBlock(inner.join("\n"));
   const blocks = document.createDocumentFragment();
-  for (const paragraph of sanitizeText(text, { streaming }).split(/\n\s*\n/)) {
-    if (paragraph.trim()) blocks.append(h("p", {}, paragraph.trim()));
+  for (let at = endOfRun(lines, 0, isBlank); at < lines.length; ) {
+    const { node, end } = readBlock(lines, at, drawNested);
+    blocks.append(node);
+    at = endOfRun(lines, end, isBlank);
   }
   return blocks;
+}
+
+/** The order settles a line that could open two kinds of block. */
+function readBlock(lines: string[], at: number, drawNested: DrawNested): Block {
+  const line = lines[at]!;
+  if (isFence(line)) return readFence(lines, at);
+  if (isTableStart(lines, at)) return readTable(lines, at);
+  if (isRule(line)) return { node: h("hr"), end: at + 1 };
+  if (isQuote(line)) return readQuote(lines, at, drawNested);
+  if (isHeadingLine(line)) return readHeading(lines, at, drawNested);
+  if (isListItem(line)) return readList(lines, at, drawNested);
+  return readLeadLabel(lines, at, drawNested) ?? readParagraph(lines, at);
+}
+
+function readHeading(lines: string[], at: number, drawNested: DrawNested): Block {
+  const line = lines[at]!.trim();
+  const level = line.search(/[^#]|$/);
+  const title = line.slice(level).replace(/\s#+$/, "").trim();
+  const label = title.replaceAll(/[*_]/g, "").replace(/:\s*$/, "");
+  const box = riskBox(label, lines, at + 1, drawNested);
+  return box ?? { node: h(HEADINGS[level - 1] ?? "h4", {}, inlineMarkdown(title)), end: at + 1 };
+}
+
+/** A bold label on a line of its own heads a section. With words right under it, it is only a sentence's beginning. */
+function readLeadLabel(lines: string[], at: number, drawNested: DrawNested): Block | null {
+  const label = LEAD_LABEL.exec(lines[at]!)?.[1];
+  const end = at + 1;
+  if (!label || !endsParagraph(lines, end)) return null;
+  const box = riskBox(label, lines, end, drawNested);
+  return box ?? { node: h("h4", { class: "agent-md-lead" }, inlineMarkdown(label)), end };
+}
+
+function readParagraph(lines: string[], at: number): Block {
+  const end = endOfRun(lines, at + 1, (_, index) => !endsParagraph(lines, index));
+  const own = lines.slice(at, end);
+  const text = own.join("\n");
+  const node = looksLikeArt(own)
+    ? h("pre", { class: "agent-md-art" }, text)
+    : h("p", {}, inlineMarkdown(text.trim()));
+  return { node, end };
+}
+
+function endsParagraph(lines: string[], index: number): boolean {
+  return isBlank(lines[index] ?? "") || startsBlock(lines, index);
 }

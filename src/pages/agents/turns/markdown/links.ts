@@ -1,0 +1,85 @@
+/** A link's target is never an address that the page could follow: it is kept as data, and handed to the system. */
+import { h } from "../../../../design/elements.ts";
+import { menu } from "../../../../design/menu.ts";
+import { copyText } from "../../../shared/clipboard.ts";
+import { flashNote } from "../../shell/notes.ts";
+import { webLinkAddress } from "./web-address.ts";
+
+const MENU_GAP = 4;
+
+/** Only web pages and mail can be opened. Any other target is just named, on hover. */
+export function answerLink(target: string, label: Node | string): HTMLElement {
+  if (!openableAddress(target)) return h("span", { class: "agent-md-ref", "data-tip": target }, label);
+  return h(
+    "a",
+    {
+      class: "agent-md-link",
+      href: "#",
+      draggable: "false",
+      "data-agent-href": target,
+      "data-tip": target,
+      click: follow,
+      auxclick: (event: MouseEvent) => event.button === 1 && follow(event),
+      contextmenu: openLinkMenu,
+    },
+    label,
+  );
+}
+
+/** Makes a code span that holds nothing but a web address open it. */
+export function addressCode(code: HTMLElement, address: string): HTMLElement {
+  if (!webLinkAddress(address)) return code;
+  code.classList.add("agent-md-path");
+  Object.assign(code, { role: "link", tabIndex: 0 });
+  Object.assign(code.dataset, { agentHref: address, tip: address });
+  code.addEventListener("click", follow);
+  code.addEventListener("keydown", (event) => event.key === "Enter" && follow(event));
+  return code;
+}
+
+function openableAddress(target: string): string {
+  return /^\s*mailto:/i.test(target) ? target.trim() : webLinkAddress(target);
+}
+
+function follow(event: Event): void {
+  event.preventDefault();
+  void openAddress(openableAddress(linkOf(event).dataset.agentHref ?? ""));
+}
+
+function openLinkMenu(event: MouseEvent): void {
+  const link = linkOf(event);
+  const url = webLinkAddress(link.dataset.agentHref ?? "");
+  if (!url) return;
+  event.preventDefault();
+  // The keyboard's menu key has no place of its own.
+  const keyboard = event.clientX === 0 && event.clientY === 0;
+  const { left, bottom } = link.getBoundingClientRect();
+  menu.open({
+    point: keyboard ? { x: left, y: bottom + MENU_GAP } : { x: event.clientX, y: event.clientY },
+    keyboard,
+    items: [
+      { label: "Copy link", icon: "copy", analyticsId: "chat_link_copy", act: () => copyLink(url) },
+      "-",
+      {
+        label: "Open in default browser",
+        icon: "external",
+        analyticsId: "chat_link_open_browser",
+        act: () => openAddress(url),
+      },
+    ],
+  });
+}
+
+function linkOf(event: Event): HTMLElement {
+  return event.currentTarget as HTMLElement;
+}
+
+async function openAddress(url: string): Promise<void> {
+  const answer = await window.zpAgent.openUrl(url).catch(() => null);
+  if (!answer?.ok) flashNote(answer?.error || "Could not open that link", "error");
+}
+
+async function copyLink(url: string): Promise<void> {
+  if (await copyText(url)) flashNote("Link copied.");
+  else flashNote("The link could not be copied.", "error");
+}

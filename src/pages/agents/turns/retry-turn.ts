@@ -1,0 +1,31 @@
+import { REDACTED_MARK } from "../../../rules/redacted-mark.ts";
+import { isReport, type Turn } from "../../../rules/turns.ts";
+import { paragraphs, plainMessage } from "../composer/composer-message.ts";
+import { composerSettings } from "../composer/composer-settings.ts";
+import { runTurns } from "../composer/run-turns.ts";
+import { flashNote } from "../shell/notes.ts";
+import { state } from "../shell/state.ts";
+import { activeSpace } from "../sidebar/selection.ts";
+import { refuseWhileAnswering, shortenChat } from "./shorten-chat.ts";
+
+const NOTHING_TO_SEND = "There is nothing in this turn to send again.";
+const SECRET_MASKED =
+  "A secret in this message was masked, so it cannot be sent again. Type it in the box below instead.";
+
+/** Takes the chat back to before a turn's question, and asks it again under the composer's settings as they are now. */
+export async function retryTurn({ user }: Pick<Turn, "user">, chat: { id: string }): Promise<void> {
+  const space = activeSpace();
+  if (!user || !space || chat.id !== state.activeChatId || refuseWhileAnswering(chat.id, "retry")) return;
+  const { text, attachments = [] } = user;
+  // The app's own report must never go out as the person's words.
+  if (isReport(user) || (!text.trim() && !attachments.length)) return flashNote(NOTHING_TO_SEND, "error");
+  if (text.includes(REDACTED_MARK)) return flashNote(SECRET_MASKED, "error");
+
+  // Before the wait, after which the composer may show another chat.
+  const message = {
+    ...plainMessage(text, composerSettings()),
+    body: paragraphs(attachments.map(({ path }) => path).join("\n"), text),
+    attachments: [...attachments],
+  };
+  if (await shortenChat("chatRewind", chat.id, user.id)) await runTurns(space, chat, message);
+}

@@ -1,0 +1,55 @@
+/** Keeping a copy of an answer with its chat, where no later retry or deletion can change it. */
+import type { OpenedChat, SavedAnswer } from "../../../contract/records/chat.ts";
+import { h } from "../../../design/elements.ts";
+import { flashNote } from "../shell/notes.ts";
+import { state } from "../shell/state.ts";
+import { addressOf } from "../sidebar/listed-chats.ts";
+import { iconButton, onPress, setLabel } from "./icon-button.ts";
+
+type AnswerToSave = Pick<SavedAnswer, "id" | "text" | "model" | "userId" | "at">;
+
+const SAVED_NOTICE_MS = 4000;
+const REMOVED_NOTICE_MS = 1600;
+
+/** The button, and the place beside it where the result shows for a moment. */
+export function saveAnswerControls(chat: OpenedChat, answer: AnswerToSave): HTMLElement[] {
+  const button = iconButton("bookmark", "");
+  button.classList.add("agent-save-answer");
+  paintSaveButton(button, chat.savedAnswers?.some(({ id }) => id === answer.id) ?? false);
+  const result = h("span", { class: "agent-save-result", role: "status" });
+
+  let clearing = 0;
+  onPress(button, async () => {
+    const on = button.ariaPressed !== "true";
+    if (!(await setAnswerSaved(chat.id, answer, on))) return;
+    paintSaveButton(button, on);
+    result.textContent = on ? "Saved to Artifacts" : "Removed from Artifacts";
+    clearTimeout(clearing);
+    clearing = window.setTimeout(() => result.replaceChildren(), on ? SAVED_NOTICE_MS : REMOVED_NOTICE_MS);
+  });
+  return [button, result];
+}
+
+/** Answers whether the main process did it. A failure is told. */
+export async function setAnswerSaved(chatId: string, answer: AnswerToSave, on: boolean): Promise<boolean> {
+  const address = addressOf(chatId);
+  const reply = address
+    ? await window.zpAgent
+        .chatSavedAnswer({ ...address, action: on ? "save" : "remove", ...answer })
+        .catch(({ message }: Error) => ({ ok: false, error: message }) as const)
+    : ({ ok: false, error: "This chat has no project folder." } as const);
+  if (!reply.ok) {
+    flashNote(reply.error || `That answer could not be ${on ? "saved" : "removed"}.`, "error");
+    return false;
+  }
+  const chat = state.chatById.get(chatId);
+  if (chat) chat.savedAnswers = reply.savedAnswers;
+  return true;
+}
+
+function paintSaveButton(button: HTMLElement, on: boolean): void {
+  button.ariaPressed = String(on);
+  // A click is counted before it acts, so the name says what the next one does.
+  button.dataset.analyticsId = on ? "artifacts_unsave_answer" : "artifacts_save_answer";
+  setLabel(button, on ? "Saved to Artifacts. Click to remove." : "Save to Artifacts");
+}

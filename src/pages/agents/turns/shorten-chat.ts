@@ -1,0 +1,39 @@
+/** What deleting an exchange and retrying a turn have in common: both take messages out of a chat that is at rest. */
+import { isAnswering } from "../composer/send-state.ts";
+import { refreshChats } from "../conversation/chat-list.ts";
+import { loadChat } from "../conversation/chat-loading.ts";
+import { flashNote } from "../shell/notes.ts";
+import { addressOf } from "../sidebar/listed-chats.ts";
+
+const FAILURES = {
+  chatDeleteExchange: "Could not delete that message.",
+  chatRewind: "Could not retry that answer.",
+};
+
+/** Answers whether the chat is answering, and then tells the person why they can't do that now. */
+export function refuseWhileAnswering(chatId: string, wish: "delete" | "retry"): boolean {
+  if (!isAnswering(chatId)) return false;
+  flashNote(`That agent is still answering. Stop it first, then ${wish}.`, "error");
+  return true;
+}
+
+/** Answers whether the messages are gone. A failure is told. */
+export async function shortenChat(
+  operation: keyof typeof FAILURES,
+  chatId: string,
+  messageId: string,
+): Promise<boolean> {
+  const address = addressOf(chatId);
+  if (!address) return false;
+  const answer = await window.zpAgent[operation]({ ...address, messageId }).catch(
+    ({ message }: Error) => ({ ok: false, error: message }) as const,
+  );
+  if (!answer.ok) {
+    flashNote(answer.error || FAILURES[operation], "error");
+    return false;
+  }
+  // Read again: the chat in the answer is not cut into pages, and doesn't say that older messages exist.
+  await loadChat(chatId, { live: true });
+  void refreshChats();
+  return true;
+}
