@@ -22,6 +22,7 @@ import { noDictation } from "./gate/dictation.ts";
 import { dictationGateState } from "./gate/dictation-gate.ts";
 import { createLaunchGate } from "./gate/launch-gate.ts";
 import { installAppHooks } from "./lifecycle/app-hooks.ts";
+import { platformFeatures } from "./lifecycle/platform-features.ts";
 import { setupQuitHandler } from "./lifecycle/quit.ts";
 import { currentRunningCounts, quitSteps } from "./lifecycle/quit-steps.ts";
 import { startupSteps } from "./lifecycle/startup.ts";
@@ -57,13 +58,11 @@ export async function startApp(options: AppOptions): Promise<App | null> {
   const { desktop, errors } = footing;
   if (!(await desktop.app.requestSingleInstanceLock())) return null;
 
-  // The browser takes longest, so the app is put together while it starts.
+  // The browser takes longest, so everything that needs no window is done while it starts.
   const isReady = desktop.app.whenReady();
   const parts = assemble(footing, meetPerson(footing));
   installAppHooks(parts);
-  await isReady;
-
-  await runSteps("startup", startupSteps(parts), errors.reportError);
+  await Promise.all([isReady, runSteps("startup", startupSteps(parts), errors.reportError)]);
   return { ...parts, desktop, isOnScreen: hasDisplay(options) };
 }
 
@@ -144,7 +143,7 @@ function assemble(footing: Footing, person: Person): AppParts {
   const router = createPaneRouter({
     ...shared,
     mainWindow,
-    windowIpcReady: operationsRegistered.promise,
+    windowIpcReady: operationsRegistered.promise.then(desktop.app.whenReady),
     isClosing: quit.isClosing,
   });
   const chatSwitch = createChatSwitchKeys({
@@ -216,6 +215,6 @@ function hostBackend(parts: Footing & Person & Pick<AppParts, "agents" | "quit" 
     offersMeetings: () => features().meetings && features().dictation,
     tellPages: (event) => parts.pages.push(zpBackend.members.onEvent, event),
     isQuitting: parts.quit.isQuitting,
-    isAccountBeingDeleted: () => account.isBeingDeleted(),
+    mayRun: () => platformFeatures(desktop.app.os).localBackend && !account.isBeingDeleted(),
   });
 }

@@ -58,7 +58,7 @@ export interface DesktopApp {
   /** The ids of the host's own processes: windows, pages, graphics. */
   shellProcessIds(): Promise<number[]>;
 
-  /** Windows, pages and all around them exist from then on. Until then only the lock below can be asked for. */
+  /** Windows, pages, displays, dialogs and the clipboard exist from then on. Other wishes may come earlier. */
   whenReady(): Promise<void>;
   /** False when another copy of the app runs on the same data; that copy then hears `onSecondInstance`. */
   requestSingleInstanceLock(): Promise<boolean>;

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { accountFolder } from "../../src/core/folders/account-folders.ts";
 import type { Page } from "../../src/platform/desktop.ts";
 import { APP_VERSION, openApp } from "../app.ts";
 import { personAt } from "../person.ts";
@@ -72,14 +73,27 @@ test("the menu's keys zoom the page, and hold the chat switcher open until the m
   await until(() => page.run("heard.join() === 'step,release'"));
 });
 
+test("a dashboard whose process has died comes back by itself", async (t) => {
+  const { computer, dashboard } = await openApp(t);
+  const page = await dashboard();
+  await page.debugger.attach("1.3");
+  page.debugger.send("Page.crash").catch(() => {});
+  await until(() => computer.log().includes("[recover] dashboard page back after crashed"));
+  assert.equal(await (await dashboard()).run("zpDash.getVersion()"), APP_VERSION);
+});
+
 test("a page reaches the backend, and hears of its death and its return", async (t) => {
-  const { app, dashboard } = await openApp(t);
+  const { app, computer, dashboard } = await openApp(t);
   const page = await dashboard();
   await until(() => app.backend.status.current() === "ready");
   assert.deepEqual(await page.run("zpBackend.request('GET', '/api/permissions')"), {
     status: 200,
     data: { accessibility: true },
   });
+
+  const { ZP_DB_PATH, ZP_SETUP_COMPLETE, TAMSEL_DICTATION } = computer.backend.starts()[0]!.variables;
+  const database = join(accountFolder(computer.dataDir, app.account.currentUser()), "usage.db");
+  assert.deepEqual([ZP_DB_PATH, ZP_SETUP_COMPLETE, TAMSEL_DICTATION], [database, "1", "0"]);
 
   await page.run("window.heard = []; zpBackend.onEvent((event) => heard.push(event.type))");
   process.kill(app.backend.child()!.pid!, "SIGKILL");

@@ -46,6 +46,12 @@ test("a quit asks about a running agent, then saves the stopped turn to its last
   await answerDialog("1 agent is working on a reply.", "Cancel");
   assert.deepEqual([app.agents.runningCounts().agents, app.quit.isQuitting()], [1, false]);
 
+  // A question that goes with its window must not stand in the way of the next.
+  app.desktop.app.quit();
+  await until(() => app.desktop.records.dialogs.length === 1);
+  app.mainWindow.window()!.close();
+  await until(() => app.desktop.records.dialogs.length === 0);
+
   app.desktop.app.quit();
   await answerDialog("Quit Tamsel?", "Quit anyway");
   assert.equal(await ended, 0);

@@ -139,6 +139,20 @@ test("another account restarts the backend on its own database, by force when it
   assert.deepEqual(reports, []);
 });
 
+test("while an account is being deleted the backend stays away in silence, and the sign-out brings it back", async (t) => {
+  const { backend, clock, world, told, start, becomeReady, spawns } = hostedBackend(t);
+  await start();
+  backend.startWatch();
+  world.mayRun = false;
+  await backend.stopBackend();
+  await clock.turn(180_000);
+  assert.deepEqual([spawns(), told], [1, [{ type: "backend_ready" }]]);
+
+  world.mayRun = true;
+  backend.restartBackendForAccountChange();
+  await becomeReady();
+});
+
 test("garbage on the pipe costs no answer, no event and no restart", async (t) => {
   const { backend, told, reports, start, play, spawns } = hostedBackend(t);
   play({ garbage: true, events: [{ type: "transcript_partial", text: "grüße 🎙" }] });

@@ -28,7 +28,8 @@ export interface BackendProcessParts {
   /** Asked at every start, since the account and the settings may have changed. */
   launch(): BackendLaunch;
   isQuitting(): boolean;
-  isAccountBeingDeleted(): boolean;
+  /** False on a system without the program, and while an account is being deleted. */
+  mayRun(): boolean;
 }
 
 export interface BackendProcess extends BackendCalls {
@@ -37,7 +38,7 @@ export interface BackendProcess extends BackendCalls {
   ensureBackend(): void;
   /** Ends the child by plan, and the next follows at once. `message` is what the pages show meanwhile. */
   restartBackend(message?: string, reason?: string): void;
-  /** Ends the child and resolves when it is gone. It only stays away while the app quits or an account is deleted. */
+  /** Ends the child and resolves when it is gone. It only stays away while the app quits or it may not run. */
   stopBackend(): Promise<void>;
   /** Null between a child's end and the next start. */
   child(): RunningChild | null;
@@ -58,7 +59,6 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
   const { clock, log, status, events, notices } = parts;
   const { breadcrumb, reportError } = parts.errors;
   const ladders = createRespawnLadders();
-  const mustStayStopped = () => parts.isQuitting() || parts.isAccountBeingDeleted();
   let child: (BackendChild & RunningChild & { plannedRestart?: PlannedRestart }) | null = null;
   let cancelRespawn: CancelTimer | undefined;
   let cancelPoll: CancelTimer | undefined;
@@ -77,7 +77,7 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
   });
 
   function ensureBackend(): void {
-    if (child || mustStayStopped()) return;
+    if (child || parts.isQuitting() || !parts.mayRun()) return;
     cancelRespawn?.();
     status.set("starting");
     try {
@@ -148,8 +148,9 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
       `[tamsel] backend exit (pid=${pid} ${howItEnded(end)} uptimeMs=${end.uptimeMs} state=${dictationState} reason=${reason})`,
     );
 
-    if (mustStayStopped()) return;
-    if (plannedRestart) answerPlannedExit(plannedRestart);
+    if (parts.isQuitting()) return;
+    if (!parts.mayRun()) status.set("starting");
+    else if (plannedRestart) answerPlannedExit(plannedRestart);
     else if (isAudioExit) answerAudioExit(end);
     else answerCrash(end);
   }

@@ -116,7 +116,7 @@ test("a backend that takes too long to start is an error, until the watchdog fin
 
   play({});
   await live(30, roundTrip);
-  assert.deepEqual([await backend.waitUntilReady(), spawns()], [true, 1]);
+  assert.deepEqual([await backend.waitForBackendPermissionCheck(), spawns()], [true, 1]);
 });
 
 test("waking up only opens the microphone again, once for a wake and the unlock that follows it", async (t) => {

@@ -16,7 +16,7 @@ export function hostedBackend(t: TestContext) {
   const standIn = stageBackend(stage);
   const clock = turnedClock();
   const { errors, reports } = collectedReports();
-  const world = { command: provideBackend(), db: "one.db", quitting: false, dictation: false };
+  const world = { command: provideBackend(), db: "one.db", quitting: false, mayRun: true, dictation: false };
   const told: BackendEvent[] = [];
   const lines: string[] = [];
   const notices: string[] = [];
@@ -43,7 +43,7 @@ export function hostedBackend(t: TestContext) {
     offersMeetings: () => world.dictation,
     tellPages: (event) => told.push(event),
     isQuitting: () => world.quitting,
-    isAccountBeingDeleted: () => false,
+    mayRun: () => world.mayRun,
   });
 
   const signal = (name: NodeJS.Signals) => process.kill(backend.child()!.pid!, name);

@@ -28,7 +28,7 @@ export interface BackendParts extends BackendNoticeParts {
   offersMeetings(): boolean;
   tellPages(event: BackendEvent): void;
   isQuitting(): boolean;
-  isAccountBeingDeleted(): boolean;
+  mayRun(): boolean;
 }
 
 export interface Backend extends BackendProcess, BackendWatch, Pick<BackendEvents, "activity" | "onEvent"> {
@@ -37,8 +37,8 @@ export interface Backend extends BackendProcess, BackendWatch, Pick<BackendEvent
   reapplyBackendGates(): Promise<void>;
   /** After a sign-in or a sign-out: each account has its own database. */
   restartBackendForAccountChange(): void;
-  /** Answers whether the backend became ready in time. */
-  waitUntilReady(timeoutMs?: number): Promise<boolean>;
+  /** Only a running backend can say what it may do. Answers whether it became ready in time. */
+  waitForBackendPermissionCheck(timeoutMs?: number): Promise<boolean>;
 }
 
 export function createBackend(parts: BackendParts): Backend {
@@ -86,13 +86,12 @@ export function createBackend(parts: BackendParts): Backend {
 
     restartBackendForAccountChange() {
       const child = process.child();
-      if (child && child.launch.env.ZP_DB_PATH !== parts.dbPath())
+      if (!child) process.ensureBackend();
+      else if (child.launch.env.ZP_DB_PATH !== parts.dbPath())
         process.restartBackend("Applying account changes...");
-      // While the status is "starting" a respawn is on its way, and will read the new path.
-      else if (!child && status.current() !== "starting") process.ensureBackend();
     },
 
-    async waitUntilReady(timeoutMs = 8000) {
+    async waitForBackendPermissionCheck(timeoutMs = 8000) {
       if (status.current() === "ready" || parts.isQuitting()) return status.current() === "ready";
       const { promise, resolve } = Promise.withResolvers<boolean>();
       const stopListening = status.onChange((now) => now === "ready" && resolve(true));

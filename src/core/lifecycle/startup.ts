@@ -1,6 +1,6 @@
 /**
- * What happens once the desktop is ready, in order. The window waits for every step before its own, so a step starts
- * its slow work and leaves it running.
+ * What happens at the start, in order, while the desktop is still getting ready. The window waits for every step
+ * before its own, so a step starts its slow work and leaves it running; one that needs a window awaits `whenReady`.
  */
 import { within } from "../../base/clock.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
@@ -71,8 +71,8 @@ export function startupSteps(parts: AppParts): Step[] {
     { name: "diagnostic uploader" },
     // Before the backend, which would open that account's database.
     { name: "unfinished account deletion" },
-    { name: "backend", run: () => localBackend && backend.ensureBackend() },
-    { name: "launch window", run: parts.gate.openLaunchWindow },
+    { name: "backend", run: backend.ensureBackend },
+    { name: "launch window", run: () => app.whenReady().then(parts.gate.openLaunchWindow) },
     { name: "hourly usage snapshot" },
     { name: "usage sync", run: () => syncUsageHourly(parts) },
     { name: "diagnostic campaign" },

@@ -66,7 +66,7 @@ export function createBrowserHost(
   const awaited = new Map<string, (page: string) => void>();
   const ours = new Set<string>();
   let browser: Browser | undefined;
-  let service: Promise<Service>;
+  let service: Promise<Service> | null = null;
   let displays = [NO_DISPLAY];
   let spareWindow: Promise<string> | null = null;
   let lastWindow = 0;
@@ -91,12 +91,17 @@ export function createBrowserHost(
     control().on("Target.targetDestroyed", ({ targetId }) => {
       if (ours.delete(targetId)) onPageClosed.emit(targetId);
     });
-    await control().send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
-    await control().send("Browser.grantPermissions", { permissions: PERMISSIONS });
-    serve();
-    if (onScreen) displays = await (await service).displays();
-    version = (await control().send("Browser.getVersion")).product;
+    service = null;
+    const [{ product }] = await Promise.all([
+      control().send("Browser.getVersion"),
+      control().send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] }),
+      control().send("Browser.grantPermissions", { permissions: PERMISSIONS }),
+    ]);
+    version = product;
+    if (onScreen) displays = await (await serve()).displays();
     setTimeout(() => {
+      // Where nobody has asked for it yet, it comes only now: making a page would have held up the first window.
+      if (!closing && browser === mine) serve();
       if (!window || spareWindow !== window) return;
       spareWindow = null;
       void window.then(closePage);
@@ -132,10 +137,11 @@ export function createBrowserHost(
     for (const display of former) if (!next.some(same(display))) onDisplays.emit("removed", display);
   }
 
-  function serve(): void {
-    service = makeService();
+  function serve(): Promise<Service> {
+    service ??= makeService();
     // Whoever asks for the service hears why there is none.
     service.catch(() => {});
+    return service;
   }
 
   async function makeService(): Promise<Service> {
@@ -143,6 +149,7 @@ export function createBrowserHost(
     const session = await attach(page);
     session.on("Inspector.targetCrashed", () => {
       closePage(page);
+      service = null;
       serve();
     });
     const made = await openService(session, origin);
@@ -206,7 +213,7 @@ export function createBrowserHost(
       }),
     version: () => version,
     displays: () => displays,
-    service: () => service,
+    service: serve,
     newPage,
     attach,
     forget: (session) => tools().forget(session.id),
