@@ -8,12 +8,12 @@ import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
 
 /** The app with an agent in the middle of its answer. */
-async function answering(t: TestContext) {
+async function answering(t: TestContext, hang: true | "deaf" = true) {
   const open = await openApp(t);
   const page = await open.dashboard();
   const repoPath = join(open.computer.home, "project");
   mkdirSync(repoPath);
-  open.computer.stage.play({ claude: { turns: [[{ say: "Every word counts." }, { hang: true }]] } });
+  open.computer.stage.play({ claude: { turns: [[{ say: "Every word counts." }, { hang }]] } });
 
   const chatId = await page.run(`(async () => {
     const repoPath = ${JSON.stringify(repoPath)};
@@ -58,6 +58,18 @@ test("a quit asks about a running agent, then saves the stopped turn to its last
   assert.deepEqual(rows(), WHOLE_TURN);
   assert.match(computer.log(), /chats are saved.*backend exit/s);
   assert.equal(isRunning(backend), false);
+});
+
+test("an agent that ignores the stop is killed, and its turn is saved all the same", async (t) => {
+  const { app, computer, quit, rows } = await answering(t, "deaf");
+  const given = readFileSync(computer.stage.env.TAMSEL_STAND_IN_LOG!, "utf8").trimEnd().split("\n");
+  const programs = [...new Set(given.map((line) => Number(JSON.parse(line).pid)))];
+  let lastSeen = {};
+  app.desktop.app.onWillQuit(() => {
+    lastSeen = { rows: rows(), running: programs.filter(isRunning) };
+  });
+  await quit();
+  assert.deepEqual(lastSeen, { rows: WHOLE_TURN, running: [] });
 });
 
 test("a chat that can't be saved keeps the app open and the dashboard within reach, and the next quit saves it", async (t) => {
