@@ -16,7 +16,7 @@ test("stopped turns get two seconds for their last rows before their processes g
     timers: [clock.every(1000, () => {})],
     themeSchedule: {},
     dictionaryShortcut: {},
-  } as AppParts;
+  } as unknown as AppParts;
 
   void runSteps("quit", quitSteps(parts), () => {}).then(neverEnding("on to the chats"));
   await clock.turn(10_000);
