@@ -89,7 +89,9 @@ export function createAgents(options: AgentsOptions): Agents {
     onFirstChat: (repoPath) => void git.ensureGitExcludes(repoPath, STATE_EXCLUDES),
     onSaveError({ file, code, error }) {
       log(`[chat-save] ${code || "error"}: ${error}`);
-      sendChatEvent(basename(file, ".json"), { kind: "save-error", text: NOT_SAVED });
+      const chatId = basename(file, ".json");
+      // An index that lags behind is mended from the chats, so there is nothing to worry anybody with.
+      if (chatId !== "index") sendChatEvent(chatId, { kind: "save-error", text: NOT_SAVED });
     },
     onIndexRebuilt(repoPath) {
       log(`[chat-save] index rebuilt in ${repoPath}`);

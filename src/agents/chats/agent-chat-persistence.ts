@@ -34,7 +34,7 @@ export interface ChatPersistenceOptions {
 interface Entry {
   /** Null stands for a deleted file. */
   value: object | null;
-  /** The file's stamp when it was last read or written. */
+  /** The file's stamp when it was last read or written; empty when there is no file. */
   stamp: string;
   waiting?: Save;
   writing?: Save;
@@ -53,6 +53,7 @@ export class ChatPersistence {
   readonly #options: ChatPersistenceOptions;
   /** The least recently used first. */
   readonly #entries = new Map<string, Entry>();
+  readonly #kept = new Set<string>();
   #writing = false;
   #cancelWake: CancelTimer | undefined;
 
@@ -63,8 +64,7 @@ export class ChatPersistence {
   /** A file's latest value. `revive` makes it of what the disk holds, and answers null for what it can't use. */
   read<Value extends object>(file: string, revive: (stored: unknown) => Value | null): Value | null {
     let entry = this.#entries.get(file);
-    // Another copy of the app may share the project.
-    if (!entry || (!isUnsaved(entry) && entry.stamp !== stampOf(file))) entry = load(file, revive);
+    if (!entry || !this.#stillHolds(file, entry)) entry = load(file, revive);
     this.#entries.delete(file);
     if (!entry) return null;
     this.#entries.set(file, entry);
@@ -80,6 +80,12 @@ export class ChatPersistence {
   /** Null deletes the file. */
   write(file: string, value: object | null): void {
     this.#queue(file, value, null);
+  }
+
+  /** Until the answered function is called, the file stays in memory, and is written anew should it vanish. */
+  keep(file: string): () => void {
+    this.#kept.add(file);
+    return () => this.#kept.delete(file);
   }
 
   /** The files whose latest value is not on disk. */
@@ -102,13 +108,20 @@ export class ChatPersistence {
     this.#entries.delete(file);
   }
 
+  /** Another copy of the app may share the project, and an agent may clean it out. */
+  #stillHolds(file: string, entry: Entry): boolean {
+    if (isUnsaved(entry)) return true;
+    const stamp = stampOf(file);
+    if (!stamp && this.#kept.has(file)) entry.stamp = "";
+    return stamp === entry.stamp;
+  }
+
   #queue(file: string, value: object | null, mutation: ChatMutation | null): void {
-    const known = this.#entries.get(file);
-    const entry = known ?? { value, stamp: "" };
+    const entry = this.#entries.get(file) ?? { value, stamp: "" };
     const hold = isIndex(file) ? INDEX_HOLD_MS : CHAT_HOLD_MS;
     entry.value = value;
     // A save that joins another keeps its time, so a file that never rests is still written once per hold.
-    entry.waiting ??= newSave(this.#options.clock.now() + hold, known ? [] : null);
+    entry.waiting ??= newSave(this.#options.clock.now() + hold, []);
     if (mutation) entry.waiting.changes?.push(mutation);
     else entry.waiting.changes = null;
     if (!value) entry.waiting.dueAt = 0;
@@ -163,7 +176,7 @@ export class ChatPersistence {
 
   async #save(file: string, entry: Entry, save: Save): Promise<void> {
     const request: ChatWriteRequest =
-      save.changes && !entry.failed
+      save.changes && entry.stamp && !entry.failed
         ? { file, changes: save.changes, baseStamp: entry.stamp }
         : { file, data: entry.value };
     entry.waiting = undefined;
@@ -188,7 +201,7 @@ export class ChatPersistence {
     let surplus = this.#entries.size - MAX_CACHED;
     for (const [file, entry] of this.#entries) {
       if (surplus <= 0) return;
-      if (isUnsaved(entry)) continue;
+      if (isUnsaved(entry) || this.#kept.has(file)) continue;
       this.#entries.delete(file);
       surplus--;
     }

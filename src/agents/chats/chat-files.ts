@@ -139,6 +139,8 @@ export function createChatFiles(options: ChatStoreOptions) {
     deleteChat,
     discardChat,
     listChats: index.rowsOf,
+    /** For as long as a turn writes to it, so that no word of the turn depends on its file staying where it is. */
+    keepChat: (address: ChatAddress) => queue.keep(chatPath(address)),
     flushChat,
     flushProject,
     flushWrites,

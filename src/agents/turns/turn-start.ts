@@ -35,11 +35,13 @@ export async function sendMessage(services: TurnServices, request: ChatSendReque
   const admission = services.runtimes.admit(address.chatId);
   if (!admission) return { ok: false, refused: true, busy: true, error: "That agent is still answering." };
 
+  const letGo = services.chats.keepChat(address);
   let result = STOPPED;
   try {
     result = await runTurn(services, beginTurn(services, address, request), { request, admission });
     return { ok: result.ok, stopped: result.stopped === true, error: result.error };
   } finally {
+    letGo();
     admission.leave();
     followTurn(services, address, result);
   }

@@ -1,0 +1,219 @@
+/** The whole domain as the dashboard meets it, in one folder, with an engine whose agents do what a test says. */
+import { EventEmitter } from "node:events";
+import { mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import { scratchFolder } from "../../test/folders.ts";
+import { type Clock, systemClock } from "../base/clock.ts";
+import { senderFrom } from "../base/page-calls.fixture.ts";
+import { createPageRegistry } from "../base/page-registry.ts";
+import type { SecretStore } from "../base/secret-store.ts";
+import { type Environment, hostOs } from "../base/system.ts";
+import type { PageObject } from "../contract/operations.ts";
+import type { LoginMove } from "../contract/records/agents.ts";
+import type { ChatAddress, ChatRecord, NewChat } from "../contract/records/chat.ts";
+import type { ChatEvent } from "../contract/records/chat-event.ts";
+import { zpAgent } from "../contract/zp-agent.ts";
+import type { OpenOptions, Page, SaveOptions } from "../platform/desktop.ts";
+import { type ChatWriter, chatPath } from "./chats/index.ts";
+import type { AgentEvent, AgentOptions, JoinRequest, TurnResult } from "./engine/index.ts";
+import { createAgents } from "./index.ts";
+import type { ChatAgent, ChatEngine, TurnAids, TurnSwitch } from "./turns/index.ts";
+
+export const OPUS = "claude:claude-opus-5[1m]";
+export const HAIKU = "claude:claude-haiku-4-5";
+export const CODEX = "codex:gpt-5.5";
+
+/** Answering nothing ends the turn well. */
+export type Script = (
+  agent: ScriptedAgent,
+) => Promise<Partial<TurnResult> | undefined> | Partial<TurnResult> | undefined;
+
+export class ScriptedAgent extends EventEmitter implements ChatAgent {
+  readonly options: AgentOptions;
+  readonly joined: JoinRequest[] = [];
+  readonly #script: () => Script;
+  readonly #stop = Promise.withResolvers<TurnResult>();
+  /** Empty for an agent that was only started ahead. */
+  prompt = "";
+
+  constructor(options: AgentOptions, script: () => Script) {
+    super();
+    this.options = options;
+    this.#script = script;
+  }
+
+  tell(...events: AgentEvent[]): undefined {
+    for (const event of events) this.emit("event", event);
+  }
+
+  async send(prompt: string): Promise<TurnResult> {
+    this.prompt = prompt;
+    return { ok: true, error: "", ...(await Promise.race([this.#script()(this), this.#stop.promise])) };
+  }
+
+  stop(): boolean {
+    this.#stop.resolve({ ok: false, stopped: true, error: "" });
+    return true;
+  }
+
+  async join(request: JoinRequest) {
+    this.joined.push(request);
+    return { ok: true } as const;
+  }
+
+  unjoin = async () => ({ ok: true }) as const;
+  answerApproval = () => false;
+  prewarm = async () => ({ ok: true, started: true }) as const;
+}
+
+export class ScriptedEngine implements ChatEngine {
+  readonly agents: ScriptedAgent[] = [];
+  /** The ids whose kept processes were let go. */
+  readonly released: string[] = [];
+  /** For the next runs, in order. After them `usual` plays. */
+  readonly next: Script[] = [];
+  usual: Script = (agent) =>
+    agent.tell(
+      { kind: "session", sessionId: agent.options.sessionId || `thread-${this.agents.length}` },
+      { kind: "text", text: "Done." },
+    );
+
+  createAgent(options: AgentOptions): ScriptedAgent {
+    const agent = new ScriptedAgent(options, () => this.next.shift() ?? this.usual);
+    this.agents.push(agent);
+    return agent;
+  }
+
+  stopSessions(ids: readonly string[]): number {
+    this.released.push(...ids);
+    return 0;
+  }
+
+  get last(): ScriptedAgent {
+    return this.agents.at(-1)!;
+  }
+}
+
+export const untilStopped: Script = () => new Promise(() => {});
+
+export interface Surroundings {
+  /** With these variables the real engine runs, and the CLIs on their PATH. */
+  env?: Environment;
+  clock?: Clock;
+  writer?: ChatWriter;
+  aids?: TurnAids;
+  onEvent?(event: ChatEvent): void;
+}
+
+const openSecrets: SecretStore = {
+  encrypt: (text) => text,
+  decrypt: (text) => text,
+  protection: () => "key-file",
+};
+
+/** Opening the same folder again is a restart. */
+export function openAgents(
+  folder: string,
+  { env, clock = systemClock, writer, aids, onEvent }: Surroundings = {},
+) {
+  const repoPath = join(folder, "project");
+  const engine = new ScriptedEngine();
+  const registry = createPageRegistry();
+  const events: ChatEvent[] = [];
+  const moves: LoginMove[] = [];
+  const log: string[] = [];
+  const faults: unknown[] = [];
+  const switches: Record<TurnSwitch, boolean> = {
+    agentModePicker: true,
+    agentApprovalPicker: false,
+    agentBackupModel: true,
+  };
+  const dialog = { chosen: [] as string[], asked: [] as (OpenOptions | SaveOptions)[] };
+  mkdirSync(repoPath, { recursive: true });
+
+  async function choose(_: unknown, question: OpenOptions | SaveOptions): Promise<string[]> {
+    dialog.asked.push(question);
+    return dialog.chosen;
+  }
+
+  const page: Pick<Page, "isDestroyed" | "send"> = {
+    isDestroyed: () => false,
+    send(channel, payload) {
+      if (channel === zpAgent.members.onLoginChanged.channel) moves.push(payload as LoginMove);
+      else (onEvent ?? ((event) => events.push(event)))(payload as ChatEvent);
+    },
+  };
+
+  const agents = createAgents({
+    os: hostOs(),
+    env: env ?? { HOME: folder, SHELL: "/bin/sh", PATH: process.env.PATH },
+    home: env?.HOME ?? folder,
+    dataDir: join(folder, "data"),
+    clock,
+    log: (line) => log.push(line),
+    reportError: (_, error) => faults.push(error),
+    secrets: openSecrets,
+    registry,
+    desktop: {
+      dialog: { open: choose, save: async (window, question) => (await choose(window, question))[0] ?? null },
+      shell: { reveal: async () => {} },
+    },
+    isOn: (name) => switches[name],
+    mainWindow: () => null,
+    dashboard: () => page as Page,
+    aids,
+    standIns: { engine: env ? undefined : engine, writer },
+  });
+  agents.registerOperations();
+
+  const calls = Object.entries(zpAgent.members).map(([name, member]) => [
+    name,
+    (...args: unknown[]) =>
+      member.kind === "request" &&
+      registry.receiver.request(senderFrom("dashboard"), member.name, Reflect.apply(member.send, null, args)),
+  ]);
+  const zp: PageObject<typeof zpAgent.members> = Object.fromEntries(calls);
+
+  return {
+    ...{ agents, zp, engine, repoPath, events, moves, log, faults, switches, dialog },
+
+    async newChat(wish: Partial<NewChat> = {}): Promise<ChatAddress> {
+      const asked = { repoPath, agentName: "Helper", coderChoiceId: OPUS, ...wish };
+      return { repoPath: asked.repoPath, chatId: given(await zp.chatCreate(asked)).chat.id };
+    },
+    open: async (address: ChatAddress) => given(await zp.chatOpen(address)).chat,
+    list: async (project = repoPath) => given(await zp.chatList({ repoPath: project })).chats,
+
+    async close(): Promise<void> {
+      await agents.stopTurns();
+      await agents.close();
+      await agents.flushChats();
+    },
+  };
+}
+
+export type OpenAgents = ReturnType<typeof openAgents>;
+
+export function onDisk(address: ChatAddress): ChatRecord {
+  return JSON.parse(readFileSync(chatPath(address), "utf8"));
+}
+
+/** "text: Done." for each message. */
+export function rowsOf({ messages }: Pick<ChatRecord, "messages">): string[] {
+  return messages.map(({ role, kind, text }) => `${role === "user" ? role : kind}${text && `: ${text}`}`);
+}
+
+/** The facts of an answer that was expected to be ok. */
+export function given<Reply extends { ok: boolean }>(reply: Reply): Extract<Reply, { ok: true }> {
+  if (!reply.ok) throw new Error(`Refused: ${JSON.stringify(reply)}`);
+  return reply as Extract<Reply, { ok: true }>;
+}
+
+/** For one test, and closed before its folder goes. */
+export function agentsFor(t: TestContext, surroundings?: Surroundings): OpenAgents & { folder: string } {
+  t.after(() => opened.close());
+  const folder = scratchFolder(t);
+  const opened = openAgents(folder, surroundings);
+  return { ...opened, folder };
+}

@@ -1,0 +1,137 @@
+import assert from "node:assert/strict";
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { turnedClock } from "../../../test/clock.ts";
+import { until } from "../../../test/until.ts";
+import { agentsFor, given, HAIKU, openAgents, rowsOf, untilStopped } from "../agents.fixture.ts";
+
+test("stars, pins, read marks and saved answers last, and move no chat in its list", async (t) => {
+  const clock = turnedClock();
+  const app = agentsFor(t, { clock });
+  const older = await app.newChat();
+  await clock.turn(5);
+  const newer = await app.newChat();
+  await clock.turn(5);
+
+  await app.zp.chatBookmark({ ...older, bookmarked: true });
+  await app.zp.chatPin({ ...older, pinned: true });
+  for (const at of [500, 400]) await app.zp.chatMarkRead({ ...older, at });
+  for (const text of ["| a |\n\n- **It works.** Truly.", "A second save"])
+    await app.zp.chatSavedAnswer({ ...older, action: "save", id: "m-1", text });
+  await app.agents.flushChats();
+
+  const restarted = openAgents(app.folder);
+  const [first, second] = await restarted.list();
+  assert.deepEqual(
+    [first?.id, second?.bookmarked, second?.pinned, second?.readAt],
+    [newer.chatId, true, true, 500],
+  );
+  assert.deepEqual(
+    (await restarted.open(older)).savedAnswers?.map(({ title }) => title),
+    ["It works."],
+  );
+
+  assert.deepEqual(await app.zp.chatRename({ ...older, agentName: "  " }), {
+    ok: false,
+    error: "Give the agent a name.",
+  });
+  await app.zp.chatRename({ ...older, agentName: "n".repeat(100) });
+  assert.equal((await app.list())[0]?.agentName, "n".repeat(80));
+});
+
+test("after a rewind no thread remembers what the chat no longer holds", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  await app.zp.chatSend({ ...chat, text: "Keep this" });
+  await app.zp.chatSend({ ...chat, text: "Forget this" });
+  const messageId = (await app.open(chat)).messages[3]!.id;
+  app.engine.next.push(untilStopped);
+  const sending = app.zp.chatSend({ ...chat, text: "Busy", settings: { coderChoiceId: "codex:x" } });
+  await until(() => app.engine.agents.length === 3);
+  const busy = { ok: false, error: "That agent is still answering. Stop it first." };
+  assert.deepEqual(await app.zp.chatRewind({ ...chat, messageId }), busy);
+  await app.zp.chatStop(chat);
+  await sending;
+
+  const { chat: shortened, dropped } = given(await app.zp.chatRewind({ ...chat, messageId }));
+
+  assert.deepEqual([rowsOf(shortened), dropped], [["user: Keep this", "text: Done.", "meta"], 5]);
+  assert.deepEqual(await app.zp.chatDeleteExchange({ ...chat, messageId }), {
+    ok: false,
+    error: "That message is gone.",
+  });
+  await app.zp.chatSend({ ...chat, text: "Instead", settings: { coderChoiceId: HAIKU } });
+  assert.equal(app.engine.last.options.sessionId, "");
+  assert.match(app.engine.last.prompt, /Keep this/);
+  assert.doesNotMatch(app.engine.last.prompt, /Forget this/);
+});
+
+test("a summary is written once for one conversation, and a failed one is not kept", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  await app.zp.chatSend({ ...chat, text: "Go" });
+  const summary = () => app.zp.chatExport({ ...chat, mode: "summary" });
+  app.engine.next.push(
+    (agent) => agent.tell({ kind: "text", text: "Half a" }) ?? { ok: false, error: "Boom" },
+  );
+  assert.deepEqual(await summary(), { ok: false, error: "Boom" });
+
+  const written = { ok: true, text: "# Go\n\nDone.\n" };
+  assert.deepEqual(await Promise.all([summary(), summary()]), [written, written]);
+  assert.deepEqual([await summary(), app.engine.agents.length], [{ ...written, cached: true }, 3]);
+  await app.zp.chatSend({ ...chat, text: "More" });
+  assert.deepEqual(await summary(), written);
+});
+
+test("an export goes where the person says, under a name that is only a name", async (t) => {
+  const app = agentsFor(t);
+  const save = () => app.zp.chatSaveExport({ filename: "../a:b.md", text: "Words" });
+  assert.deepEqual(await save(), { ok: false, canceled: true });
+  assert.equal(app.dialog.asked[0]?.defaultPath, join(app.folder, "Downloads", "..-a-b.md"));
+  app.dialog.chosen = [join(app.folder, "out.md")];
+  assert.equal(readFileSync(given(await save()).path, "utf8"), "Words");
+});
+
+test("a project's figures are summed by model, in percents that make 100", async (t) => {
+  const app = agentsFor(t);
+  app.engine.usual = (agent) =>
+    agent.tell({ kind: "usage", input: 10, output: 5, cacheRead: 99, cacheWrite: 0, costUsd: 0 });
+  const chatIds = ["chat-gone"];
+  for (const coderChoiceId of [HAIKU, "codex:a", "codex:b"]) {
+    const chat = await app.newChat({ coderChoiceId });
+    await app.zp.chatSend({ ...chat, text: "Go" });
+    chatIds.push(chat.chatId);
+  }
+  const { properties } = given(await app.zp.projectProperties({ repoPath: app.repoPath, chatIds }));
+  const { chats, unread, answers, total, cacheRead, models } = properties;
+  assert.deepEqual([chats, unread, answers, total, cacheRead], [3, 1, 3, 45, 30]);
+  assert.deepEqual(
+    models.map(({ pct }) => pct),
+    [34, 33, 33],
+  );
+});
+
+test("variables are secrets unless their name says otherwise, and a file's never reach the page", async (t) => {
+  const app = agentsFor(t);
+  const scope = { repoPath: app.repoPath, worktreeId: "" };
+  assert.deepEqual(await app.zp.envList({ ...scope, repoPath: "" }), {
+    ok: false,
+    error: "No project open.",
+  });
+  await app.zp.envSet({ ...scope, name: "PORT", value: "8080" });
+  app.dialog.chosen = [join(app.folder, ".env")];
+  writeFileSync(app.dialog.chosen[0]!, "API_TOKEN=very-secret\nPATH=/x\n");
+
+  assert.deepEqual(await app.zp.envImport(scope), {
+    ...{ ok: true, added: 1, updated: 0, skipped: ["PATH"] },
+    vars: [
+      { name: "PORT", secret: false, value: "8080" },
+      { name: "API_TOKEN", secret: true, value: "" },
+    ],
+  });
+  assert.deepEqual(await app.zp.envReveal({ ...scope, name: "API_TOKEN" }), {
+    ok: true,
+    value: "very-secret",
+  });
+});

@@ -1,0 +1,111 @@
+import assert from "node:assert/strict";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { agentsFor, onDisk, openAgents, rowsOf } from "./agents.fixture.ts";
+import { watchedDisk } from "./chats/chats.fixture.ts";
+
+const NOT_SAVED = "The latest chat changes could not be saved.";
+const GONE = "That project folder is gone. Pick it again.";
+
+/** A chat in a project that is about to be in trouble, and one in a project beside it. */
+async function twoProjects(t: TestContext) {
+  const disk = watchedDisk();
+  const app = agentsFor(t, { writer: disk.writer });
+  const repoPath = join(app.folder, "other");
+  mkdirSync(repoPath);
+  const [troubled, other] = [await app.newChat(), await app.newChat({ repoPath })];
+
+  async function assertOtherIsWell(): Promise<void> {
+    assert.equal((await app.zp.chatSend({ ...other, text: "Here" })).ok, true);
+    assert.deepEqual(rowsOf(onDisk(other)), ["user: Here", "text: Done.", "meta"]);
+  }
+  return { app, disk, troubled, assertOtherIsWell };
+}
+
+for (const [trouble, code, sentence] of [
+  ["a full disk", "ENOSPC", /The disk is full\. Free some space and try again\.$/],
+  ["a read-only folder", "EACCES", /Tamsel is not allowed to write in .*project, where it keeps/],
+] as const)
+  test(`${trouble} is named, costs no other project anything, and loses nothing once it is over`, async (t) => {
+    const { app, disk, troubled, assertOtherIsWell } = await twoProjects(t);
+    disk.refuses = (file) => (file.startsWith(app.repoPath) ? code : "");
+
+    assert.deepEqual(await app.zp.chatSend({ ...troubled, text: "Go" }), {
+      ok: false,
+      stopped: false,
+      error: NOT_SAVED,
+    });
+    assert.match((await app.open(troubled)).messages.at(-1)!.text, sentence);
+    assert.equal(app.events.filter(({ kind }) => kind === "save-error").length, 1);
+    await assert.rejects(app.newChat(), new RegExp(sentence.source.replace("$", "")));
+    assert.equal((await app.list()).length, 1);
+    await assertOtherIsWell();
+    await assert.rejects(app.agents.flushChats(), sentence);
+
+    disk.refuses = () => "";
+    await app.agents.flushChats();
+    assert.deepEqual(rowsOf(onDisk(troubled)).slice(0, 3), ["user: Go", "text: Done.", "meta"]);
+  });
+
+test("merely reading a chat in a read-only folder doesn't keep the app from quitting", async (t) => {
+  const { app, disk, troubled } = await twoProjects(t);
+  disk.refuses = () => "EROFS";
+  await app.zp.chatMarkRead(troubled);
+  await app.agents.flushChats();
+});
+
+test("a project folder that vanishes during a turn is named, and not made again", async (t) => {
+  const { app, troubled, assertOtherIsWell } = await twoProjects(t);
+  app.engine.next.push((agent) => {
+    rmSync(app.repoPath, { recursive: true });
+    return agent.tell({ kind: "text", text: "Last words" });
+  });
+
+  assert.equal((await app.zp.chatSend({ ...troubled, text: "Go" })).error, NOT_SAVED);
+
+  assert.deepEqual(rowsOf(await app.open(troubled)), [
+    "user: Go",
+    "text: Last words",
+    "meta",
+    `error: ${NOT_SAVED} ${GONE}`,
+  ]);
+  assert.deepEqual(await app.zp.chatSend({ ...troubled, text: "Again" }), {
+    ok: false,
+    refused: true,
+    error: GONE,
+  });
+  assert.deepEqual(await app.zp.chatCreate({ repoPath: app.repoPath }), { ok: false, error: GONE });
+  await assertOtherIsWell();
+  await app.agents.flushChats();
+  assert.equal(existsSync(app.repoPath), false);
+});
+
+test("a chat outlives an agent that cleans the state folder away", async (t) => {
+  const { app, troubled } = await twoProjects(t);
+  app.engine.next.push((agent) => {
+    rmSync(join(app.repoPath, ".tamsel"), { recursive: true });
+    return agent.tell({ kind: "text", text: "All clean." });
+  });
+  assert.equal((await app.zp.chatSend({ ...troubled, text: "Go" })).ok, true);
+  assert.deepEqual(rowsOf(onDisk(troubled)), ["user: Go", "text: All clean.", "meta"]);
+});
+
+test("a damaged index is made again, and the user is told so once", async (t) => {
+  const { app, troubled, assertOtherIsWell } = await twoProjects(t);
+  writeFileSync(join(app.repoPath, ".tamsel", "chats", "index.json"), "\0\0\0");
+
+  const restarted = openAgents(app.folder);
+  await restarted.list();
+
+  assert.deepEqual(
+    (await restarted.list()).map(({ id }) => id),
+    [troubled.chatId],
+  );
+  assert.deepEqual(
+    restarted.events.map((event) => event.kind === "save-error" && event.text),
+    ["A project's list of chats was damaged. Tamsel made it again from the chats themselves."],
+  );
+  await restarted.close();
+  await assertOtherIsWell();
+});

@@ -1,0 +1,82 @@
+/** The whole domain with the real engine, and a stand-in for the CLI. */
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import type { AgentScript } from "../../stand-ins/agent-cli/script.ts";
+import { openStage } from "../../stand-ins/stage.ts";
+import { until } from "../../test/until.ts";
+import { agentsFor, given, OPUS, onDisk, openAgents, rowsOf } from "./agents.fixture.ts";
+
+function onStage(t: TestContext, claude: AgentScript) {
+  const stage = openStage();
+  const env = { ...process.env, ...stage.env };
+  const app = agentsFor(t, { env });
+  t.after(() => stage.close());
+  stage.play({ claude });
+  return { app, stage, env };
+}
+
+test("a new chat is answered, named, and goes on in its thread after a restart", async (t) => {
+  const { app, stage, env } = onStage(t, {
+    turns: [[{ run: "npm test" }, { say: "All green." }], [{ say: "Yes." }]],
+  });
+  const wish = { repoPath: app.repoPath, agentName: "Untitled", coderChoiceId: OPUS };
+  const session = given(await app.zp.prepareAgent({ ...wish, useWorktree: false }));
+  const chat = await app.newChat({ ...wish, cwd: session.cwd, env: session.env });
+  await app.zp.chatPrewarm(chat);
+  await until(() => app.log.some((line) => line.startsWith("[agent-prewarm] started")));
+
+  await app.zp.chatSend({ ...chat, text: "Run the tests" });
+  await until(() => app.events.some(({ kind }) => kind === "renamed"));
+  await app.close();
+
+  assert.deepEqual(rowsOf(onDisk(chat)), [
+    "user: Run the tests",
+    "tool: npm test",
+    "text: All green.",
+    "meta",
+  ]);
+  assert.equal(
+    stage.calls("claude").length,
+    2,
+    "the process that was started ahead, and the one that named the chat",
+  );
+  const restarted = openAgents(app.folder, { env });
+  await restarted.zp.chatSend({ ...chat, text: "Sure?" });
+  await restarted.close();
+  assert.deepEqual(rowsOf(onDisk(chat)).slice(4), ["user: Sure?", "text: Yes.", "meta"]);
+  assert.ok(stage.calls("claude")[2]?.arguments.includes(onDisk(chat).sessionId));
+  assert.deepEqual([...app.faults, ...restarted.faults], []);
+});
+
+test("an approval is answered once, a message joins, and Stop ends the turn", async (t) => {
+  const { app } = onStage(t, { turns: [[{ run: "rm -r dist" }, { say: "Removed." }, { hang: true }]] });
+  app.switches.agentApprovalPicker = true;
+  const chat = await app.newChat({ approvalLevel: "ask" });
+  const sending = app.zp.chatSend({ ...chat, text: "Clean up" });
+  const card = await until(async () =>
+    (await app.open(chat)).messages.find((row) => row.kind === "approval"),
+  );
+  const answer = () =>
+    app.zp.chatApproval({ ...chat, requestId: card.approval.requestId, decision: "allow" });
+
+  given(await app.zp.chatJoin({ ...chat, id: "q-1", text: "And the cache" }));
+  given(await answer());
+  assert.deepEqual(await answer(), { ok: false, error: "This request was already answered or has closed." });
+  await until(async () => rowsOf(await app.open(chat)).includes("text: Removed."));
+  await app.zp.chatStop(chat);
+
+  assert.deepEqual(await sending, { ok: false, stopped: true, error: "" });
+  assert.deepEqual(await answer(), { ok: false, error: "The agent stopped before this was answered." });
+  assert.equal(onDisk(chat).messages.find((row) => row.kind === "approval")?.approval.state, "allow");
+  const settled = app.events.filter((event) => event.kind === "join-returned" || "joinId" in event);
+  assert.equal(settled.length, 1);
+});
+
+test("Stop ends a turn whose CLI is still starting", async (t) => {
+  const { app } = onStage(t, { startDelayMs: 600_000 });
+  const chat = await app.newChat();
+  const sending = app.zp.chatSend({ ...chat, text: "Go" });
+  await until(() => app.events.some(({ kind }) => kind === "activity"));
+  await app.zp.chatStop(chat);
+  assert.deepEqual(await sending, { ok: false, stopped: true, error: "" });
+});

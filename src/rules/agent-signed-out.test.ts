@@ -1,0 +1,16 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { signedOutCli } from "./agent-signed-out.ts";
+
+test("a saved error is read for the CLI it says is signed out", () => {
+  for (const [text, cli] of [
+    ["Codex is not signed in. Sign in under Settings, Agents.", "codex"],
+    ["This agent is signed out. Sign in under Settings, Agents.", "grok"],
+    ["Not logged in · Please run /login", "claude"],
+    ["Authentication required", "grok"],
+    ["Not logged in to that tier: upgrade your plan", null],
+    ["The server answered 401", null],
+    [`The user is not logged in, ${"and so on ".repeat(20)}`, null],
+  ] as const)
+    assert.equal(signedOutCli({ kind: "error", text }, "grok"), cli, text);
+});
