@@ -1,6 +1,7 @@
 /** An answer may offer replies in a "choices" fence, which the chat draws as buttons. */
 import { fenceAfter } from "./code-fences.ts";
 import { fieldsOf, listOf, parseJson, textOf } from "./loose-json.ts";
+import { shortened } from "./turn-ending.ts";
 
 export interface ChoiceOption {
   title: string;
@@ -56,9 +57,11 @@ function listLine({ title, detail, recommended }: ChoiceOption, index: number): 
 }
 
 function cleaned(value: unknown, limit: number): string {
-  return textOf(value)
-    .replaceAll(/\*\*|`/g, "")
-    .replaceAll(/\s+/g, " ")
-    .trim()
-    .slice(0, limit);
+  return shortened(
+    textOf(value)
+      .replaceAll(/\*\*|`/g, "")
+      .replaceAll(/\s+/g, " ")
+      .trim(),
+    limit,
+  );
 }

@@ -13,8 +13,8 @@ import { type ChatWriteRequest, stampOf } from "./chat-file-write.ts";
 import { INDEX_FILE } from "./chat-paths.ts";
 import { type ChatWriter, WRITER_DIED } from "./chat-writer.ts";
 
-export const CHAT_HOLD_MS = 2000;
-export const INDEX_HOLD_MS = 10_000;
+const CHAT_HOLD_MS = 2000;
+const INDEX_HOLD_MS = 10_000;
 const MAX_CACHED = 24;
 
 export interface SaveFailure {

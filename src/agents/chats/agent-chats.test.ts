@@ -13,6 +13,7 @@ import type { ChatWish } from "./chat-record.ts";
 import { settingsWith } from "./chat-settings.ts";
 import { titleFrom } from "./chat-titles.ts";
 import { briefChat, exportChat, handoverTranscript } from "./chat-transcripts.ts";
+import { turnsFrom } from "./chat-work-record.ts";
 import { openStore, watchedDisk } from "./chats.fixture.ts";
 
 const user = (text: string, more = {}): MessageDraft => ({ role: "user", kind: "text", text, ...more });
@@ -23,8 +24,8 @@ const spent = (kind: "meta" | "review"): MessageDraft => ({
   usage: { input: 100, output: 20, costUsd: 0.25 },
 });
 
-function project(t: TestContext) {
-  const [clock, disk, repoPath] = [turnedClock(), watchedDisk(), scratchFolder(t)];
+function project(t: TestContext, clock = turnedClock()) {
+  const [disk, repoPath] = [watchedDisk(), scratchFolder(t)];
   const store = openStore(clock, disk.writer);
   function chatOf(drafts: MessageDraft[], wish: ChatWish = {}) {
     const address = { repoPath, chatId: store.createChat(repoPath, wish).id };
@@ -44,8 +45,9 @@ test("no id leaves the chat folder, or reaches another chat's file", async (t) =
   await store.flushWrites();
   assert.deepEqual([existsSync(chatPath(chat)), existsSync(indexPath(repoPath))], [true, true]);
 
+  assert.equal(store.readChatTitle(chat), "New chat");
   store.deleteChat(chat);
-  assert.deepEqual([store.readChat(chat), store.listChats(repoPath)], [null, []]);
+  assert.deepEqual([store.readChatTitle(chat), store.listChats(repoPath)], [null, []]);
 });
 
 test("a file from an older version or written by hand opens, lists and takes messages", async (t) => {
@@ -130,7 +132,9 @@ test("a list opens only the chats that a crash left ahead of the index", async (
 });
 
 test("a page begins with a message of the user's and holds no rewound history", (t) => {
-  const { store, chatOf } = project(t);
+  // Hundreds of ids made in one millisecond could meet.
+  let time = 0;
+  const { store, chatOf } = project(t, { ...turnedClock(), now: () => time++ });
   const exchanges = Array.from({ length: 170 }, (_, n) => [
     user(`Q${n}`),
     user("Also", { joined: true }),
@@ -283,4 +287,26 @@ test("each reader gets its own transcript", (t) => {
     complete: false,
   });
   assert.doesNotMatch(handoverTranscript(chat, 1000).text, /Hmm|not shown/);
+});
+
+test("the record of a chat's work holds its words and the files that its calls wrote", (t) => {
+  const calls = [
+    tool("Read", "a.ts"),
+    tool("Edit", "b.ts:4-9 · tidy"),
+    tool("apply_patch", '[{"path":"c.ts"},{"path":"c.ts"},{"pa'),
+  ];
+  const chat = project(t).chatOf([user("Skipped"), user(" Go\n on "), ...calls, said(" "), spent("meta")]);
+  assert.deepEqual(
+    turnsFrom(chat.read(), 1).map(({ text, files }) => text || files),
+    ["Go on", undefined, ["b.ts"], ["c.ts"]],
+  );
+});
+
+test("the lines that a turn changed reach the list at once", (t) => {
+  const { store, repoPath, chatOf } = project(t);
+  const chat = chatOf([spent("meta"), spent("meta")]);
+  const changes = { source: "git" as const, added: 3, removed: 1, files: [], count: 1 };
+  for (const id of chat.ids) store.updateMessage(chat, id, { changes });
+  assert.deepEqual(store.listChats(repoPath)[0]?.changes, { added: 6, removed: 2 });
+  assert.equal(store.updateMessage(chat, "m-gone", { changes }), null);
 });

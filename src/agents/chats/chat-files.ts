@@ -48,6 +48,12 @@ export function createChatFiles(options: ChatStoreOptions) {
     return chat?.id === address.chatId ? chat : null;
   }
 
+  /** From the index, so that no conversation is parsed for it. */
+  function readChatTitle(address: ChatAddress): string | null {
+    const row = index.rowsOf(address.repoPath).find(({ id }) => id === address.chatId);
+    return (row ?? readChat(address))?.title ?? null;
+  }
+
   /** Without reading it: this is asked every few seconds. */
   function hasChat(address: ChatAddress): boolean {
     const file = chatPath(address);
@@ -132,6 +138,7 @@ export function createChatFiles(options: ChatStoreOptions) {
   return {
     createChat,
     readChat,
+    readChatTitle,
     hasChat,
     updateChat,
     changeChat,

@@ -5,7 +5,7 @@ import type { PageOfChat } from "../../contract/zp-agent-chats.ts";
 import { sanitizeChat } from "../../rules/agent-output.ts";
 import { opensTurn } from "../../rules/turns.ts";
 
-export const MAX_RENDER_MESSAGES = 500;
+const MAX_RENDER_MESSAGES = 500;
 const USUAL_EXCHANGES = 5;
 const MAX_EXCHANGES = 50;
 

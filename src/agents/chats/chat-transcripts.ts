@@ -17,9 +17,7 @@ export function handoverTranscript(
 ): { text: string; complete: boolean } {
   const told = spoken(chat).filter(({ kind, text }) => !HANDOVER_SKIP_KINDS.includes(kind) && text.trim());
   const rows = told.map((message) => {
-    const text = message.text.trim();
-    const body =
-      text.length > MAX_HANDOVER_MESSAGE_CHARS ? `${text.slice(0, MAX_HANDOVER_MESSAGE_CHARS)} [...]` : text;
+    const body = clipped(message.text.trim(), MAX_HANDOVER_MESSAGE_CHARS);
     return message.kind === "tool" ? toolLine(message, body) : `${heading(chat, message)}\n\n${body}`;
   });
   const whole = rows.join("\n\n");
@@ -74,6 +72,10 @@ export function briefChat(chat: ChatRecord): string {
   }
   endTurn();
   return blocks.join("\n\n");
+}
+
+export function clipped(text: string, limit: number): string {
+  return text.length > limit ? `${text.slice(0, limit)} [...]` : text;
 }
 
 function spoken({ messages }: Conversation): ChatMessage[] {

@@ -1,4 +1,3 @@
-export type { SaveFailure } from "./agent-chat-persistence.ts";
 export { type ChatStore, createChatStore } from "./agent-chats.ts";
 export { addressOf, CHAT_GONE } from "./chat-address.ts";
 export { addUsage, type Usage } from "./chat-context-figures.ts";

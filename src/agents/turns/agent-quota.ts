@@ -1,6 +1,6 @@
 /** No CLI tells of a spent allowance or a busy service by its exit code, so both are recognised by their words. */
 
-export const QUOTA_MESSAGE = "This login has hit its usage limit.";
+const QUOTA_MESSAGE = "This login has hit its usage limit.";
 
 const QUOTA_ERROR_PATTERNS = [
   /rate[_\s-]?limit/i,
