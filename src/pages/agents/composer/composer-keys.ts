@@ -2,6 +2,8 @@
 import { popupIsOpen } from "../shell/dialogs.ts";
 import { viewIsShown } from "../shell/frame.ts";
 import { state } from "../shell/state.ts";
+import { activeChatBody } from "../sidebar/selection.ts";
+import { waitingApprovals } from "../turns/approval-answer.ts";
 import { part } from "./composer-elements.ts";
 import { roleState } from "./composer-settings.ts";
 import { isAnswering, processesToStop, queueFor } from "./send-state.ts";
@@ -34,8 +36,9 @@ export function stopOnEscape(event: KeyboardEvent): void {
   void (next ? steerTo(chatId, next) : stopAnswering(chatId));
 }
 
-/** With no levels to step through, the key keeps its usual effect. */
+/** The key keeps its usual effect with no levels to step through, and while it is the way up to a waiting request. */
 function stepEffort(event: KeyboardEvent): void {
+  if (waitingApprovals(activeChatBody()).length) return;
   const { levels, effort } = roleState("agent");
   const next = effort && levels[(levels.indexOf(effort) + 1) % levels.length];
   if (!next || levels.length < 2) return;

@@ -2,6 +2,7 @@
 import type { ApprovalRow } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
 import { moreDiffsText } from "../../../rules/approval-card.ts";
+import { lightenText } from "./heavy-text.ts";
 
 type Diff = NonNullable<ApprovalRow["diffs"]>[number];
 
@@ -55,7 +56,7 @@ function diffRow(line: string, look: string): HTMLElement {
 }
 
 function codeBox(pre: HTMLElement): HTMLElement {
-  return h("div", { class: "t-code agent-approval-detail" }, pre);
+  return h("div", { class: "t-code agent-approval-detail" }, lightenText(pre));
 }
 
 function asItRuns(text: string): string {

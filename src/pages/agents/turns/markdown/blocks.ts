@@ -30,7 +30,7 @@ import { readTable } from "./tables.ts";
 /** Beyond these limits text is shown as it was typed, so that no answer can stall the page. No real one comes near. */
 const DEEPEST_NESTING = 12;
 const MOST_CHARACTERS = 200_000;
-const MOST_MARKS = 30_000;
+const MOST_MARKS = 20_000;
 
 /** What may each cost an element. */
 const MARK = /[\n*`~[<>|]|:\/\/|www\./gi;

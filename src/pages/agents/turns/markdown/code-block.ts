@@ -1,4 +1,5 @@
 import { h } from "../../../../design/elements.ts";
+import { classNames } from "../../../../design/markup-text.ts";
 import { state } from "../../shell/state.ts";
 import { copyButton } from "../copy-button.ts";
 import { announceToggle } from "../folds.ts";
@@ -6,6 +7,8 @@ import { iconButton, onPress, setLabel } from "../icon-button.ts";
 import { type CodeRun, codeTokens } from "./code-tokens.ts";
 
 const TAB_COLUMNS = 4;
+const HANG_COLUMNS = 2;
+const ROW_LOOKS: Partial<Record<CodeRun["kind"], string>> = { add: "is-added", del: "is-removed" };
 
 /** `language` is the fence word as it was written. */
 export function codeBlockNode(code: string, language: string): HTMLElement {
@@ -41,20 +44,21 @@ function runsByLine(runs: CodeRun[]): CodeRun[][] {
   return lines;
 }
 
-/** A row knows its indent, so that what wraps of it can continue further in. */
 function rowNode(runs: CodeRun[]): HTMLElement {
-  const row = h("span", { class: "t-ln" });
-  const lead = /^[ \t]*/.exec(runs[0]?.text ?? "")![0];
-  if (lead) row.style.setProperty("--indent", String(lead.replaceAll("\t", " ".repeat(TAB_COLUMNS)).length));
-
-  // The hanging indent shifts the tab stops, so leading tabs get a box with stops of its own.
-  const tabs = lead.includes("\t") ? lead : "";
-  if (tabs) row.append(h("span", { class: "agent-code-tabs" }, tabs));
-  for (const [index, run] of runs.entries()) {
-    const text = index === 0 ? run.text.slice(tabs.length) : run.text;
-    if (text) row.append(run.kind ? h("span", { class: `agent-tok-${run.kind}` }, text) : text);
-  }
+  const row = h("span", { class: classNames("t-ln", ROW_LOOKS[runs[0]?.kind ?? ""]) });
+  const hang = hangOf(runs.map(({ text }) => text).join(""));
+  if (hang > HANG_COLUMNS) row.style.setProperty("--hang", String(hang));
+  for (const { kind, text } of runs)
+    row.append(kind ? h("span", { class: `agent-tok-${kind}` }, text) : text);
   return row;
+}
+
+/** The column at which a wrapped line continues: further in than it began, so that it never looks like a new one. */
+function hangOf(line: string): number {
+  const indent = /^[ \t]*/.exec(line)![0].replaceAll("\t", " ".repeat(TAB_COLUMNS)).length;
+  const hang = indent + HANG_COLUMNS;
+  // Tab stops are counted from this column, so it has to be one of them.
+  return line.includes("\t") ? Math.ceil(hang / TAB_COLUMNS) * TAB_COLUMNS : hang;
 }
 
 /** The sheet wraps the block for as long as this is pressed. */

@@ -11,7 +11,8 @@ import { BARE_ADDRESS, isWebAddress, namesHost, trimWebAddress } from "./web-add
 const FORMS = [
   /`(?<code>[^`\n]+)`/,
   /\*\*\*(?<boldItalic>[^*\n]+)\*\*\*/,
-  /\*\*(?!\*\*)(?<bold>[^\n]+?)\*\*/,
+  // Of three closing asterisks the first ends an italic within. Of four, the last two open the next bold.
+  /\*\*(?!\*\*)(?<bold>[^\n]+?)\*\*(?!\*(?!\*))/,
   /~~(?<struck>[^~\n]+)~~/,
   // Not beside a space, where an asterisk multiplies.
   /\*(?!\s)(?<italic>[^*\n]+)(?<!\s)\*/,
