@@ -2,6 +2,7 @@
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { stop } from "esbuild";
+import { provideCloud } from "../stand-ins/cloud/provide.ts";
 import { addMissingPrograms, provideBackend } from "../stand-ins/launchers.ts";
 import { provideBrowser } from "./browser.ts";
 import { BUILD, build } from "./build.ts";
@@ -10,7 +11,7 @@ const built = build().catch((error: Error) => {
   console.error(error.message);
   process.exit(1);
 });
-await Promise.all([provideBrowser(), built]);
+await Promise.all([provideBrowser(), provideCloud(process.env, console.log), built]);
 // The bundler's own process would live as long as the app.
 await stop();
 

@@ -12,11 +12,15 @@ import { type App, startApp } from "../src/core/app.ts";
 import type { PaneName } from "../src/core/window/main-window.ts";
 import type { Page } from "../src/platform/desktop.ts";
 import { type BackendStage, stageBackend } from "../stand-ins/backend/stage.ts";
+import { type CloudStage, stageCloud } from "../stand-ins/cloud/stage.ts";
 import { provideBackend } from "../stand-ins/launchers.ts";
 import { openStage, type Stage } from "../stand-ins/stage.ts";
 import { until } from "./until.ts";
 
 export const APP_VERSION = "1.2.3";
+
+/** Who is signed in on a computer that is not new. */
+export const OWNER = { email: "ada@example.com", name: "Ada Lovelace", password: "analytical engine" };
 
 /** For a quit that a test has left stuck. */
 const CLEAN_UP_MS = 20_000;
@@ -35,6 +39,7 @@ export interface Computer {
   readonly dataDir: string;
   readonly stage: Stage;
   readonly backend: BackendStage;
+  readonly cloud: CloudStage;
   /** The app's log so far. */
   log(): string;
   /** The app in this process, up to its first loaded pane. Its quit doesn't end the process. */
@@ -85,23 +90,26 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
 
   const stage = openStage();
   const backend = stageBackend(stage);
+  const cloud = await stageCloud();
   const home = stage.env.HOME!;
   const dataDir = join(home, "data");
   const logFile = join(home, "logs", "backend.log");
   const env = {
     ...process.env,
     ...backend.env,
+    ...cloud.variablesFor(process.env),
     ZP_USER_DATA_DIR: dataDir,
     TAMSEL_LOG_DIR: join(home, "logs"),
     TAMSEL_HEADLESS: "1",
     TAMSEL_AGENT_AUTOUPDATE: "off",
     ...options.env,
   };
-  if (options.signedIn !== false) signIn(dataDir);
+  if (options.signedIn !== false) signIn(dataDir, cloud);
 
   const stops: (() => Promise<unknown>)[] = [];
   t.after(async () => {
     await Promise.all(stops.map((stop) => stop()));
+    cloud.close();
     stage.close();
   });
 
@@ -110,6 +118,7 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
     dataDir,
     stage,
     backend,
+    cloud,
     log: () => (existsSync(logFile) ? readFileSync(logFile, "utf8") : ""),
 
     async open({ clock } = {}) {
@@ -163,6 +172,9 @@ function steer(app: App, computer: Computer, ended: Promise<number>): OpenApp {
   };
 }
 
-function signIn(dataDir: string): void {
+function signIn(dataDir: string, cloud: CloudStage): void {
+  const { expiresIn, ...session } = cloud.accounts.admit(OWNER.email, OWNER);
+  const expires_at = Date.now() + expiresIn * 1000;
+  writeWhole(join(dataDir, "session.json"), JSON.stringify({ ...session, expires_at }));
   writeWhole(join(dataDir, "onboarded.json"), JSON.stringify({ at: 0, flow: 2, dictation: false }));
 }

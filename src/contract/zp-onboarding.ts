@@ -3,12 +3,14 @@ import { bridgeObject, given, lasting, packed, push, request, signal } from "./o
 import type { AgentCli, AgentProfile, AgentStatus, InstallState, SignInOutput } from "./records/agents.ts";
 import type { AccountUser, AuthStatus, NotificationSettings, PermissionStatus } from "./records/app.ts";
 
-type SignedIn = Answer<{ user: AccountUser }>;
+type SignedIn = Answer<{ user: AccountUser | null }>;
 
 /** The sign-in and set-up page's own object; besides it the page has `zpBackend`. */
 export const zp = bridgeObject("zp", ["onboarding"], {
   dictationSupported: given<boolean>(),
   dictationAssetsInstalled: given<boolean>(),
+  /** The cloud service runs on this computer: it sends no mail, and prints its codes in the terminal. */
+  cloudIsLocal: given<boolean>(),
 
   permStatus: request<[], PermissionStatus>(),
   /** These three answer whether the permission is there or the system was brought to ask for it. */

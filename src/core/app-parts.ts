@@ -8,6 +8,7 @@ import type { AppFeatures } from "../contract/records/app.ts";
 import type { Desktop } from "../platform/desktop.ts";
 import type { Analytics } from "./analytics/analytics.ts";
 import type { Backend } from "./backend/index.ts";
+import type { Cloud } from "./cloud/index.ts";
 import type { ErrorReports } from "./errors/error-reports.ts";
 import type { Account } from "./gate/account.ts";
 import type { Dictation } from "./gate/dictation.ts";
@@ -48,6 +49,7 @@ export interface Footing {
 
 /** Who the person is, and what is turned on for them. */
 export interface Person {
+  readonly cloud: Cloud;
   readonly account: Account;
   readonly analytics: Analytics;
   readonly dictation: Dictation;

@@ -11,12 +11,12 @@ import { noAnalytics } from "./analytics/analytics.ts";
 import type { AppParts, Footing, Person } from "./app-parts.ts";
 import { backendLaunch } from "./backend/backend-launch.ts";
 import { type Backend, createBackend } from "./backend/index.ts";
+import { createCloud } from "./cloud/index.ts";
 import { createErrorReports, reporterInLog } from "./errors/error-reports.ts";
 import { accountDiagnosticsOutbox, prepareAccountDb } from "./folders/account-folders.ts";
 import { createBackendLog } from "./folders/backend-log.ts";
 import { resolveUserDataDir } from "./folders/data-dir.ts";
 import { resolveLogPaths } from "./folders/log-paths.ts";
-import { withoutAccount } from "./gate/account.ts";
 import { currentAppFeatures } from "./gate/app-features.ts";
 import { noDictation } from "./gate/dictation.ts";
 import { dictationGateState } from "./gate/dictation-gate.ts";
@@ -93,13 +93,14 @@ function layFooting(options: AppOptions): Footing & { desktop: ChromiumDesktop }
   };
 }
 
-function meetPerson({ desktop, flags }: Footing): Person {
-  const account = withoutAccount;
-  // Without an account there is no sign-in, and so nothing to set up.
-  if (!flags.isOnboarded()) flags.markOnboarded({ dictation: false });
+function meetPerson(footing: Footing): Person {
+  const { desktop, flags } = footing;
+  const cloud = createCloud({ ...footing, app: desktop.app, shell: desktop.shell });
+  const { account } = cloud;
   const dictation = noDictation;
   const features = () => currentAppFeatures({ os: desktop.app.os, account, dictation, flags });
   return {
+    cloud,
     account,
     analytics: noAnalytics,
     dictation,
@@ -110,7 +111,7 @@ function meetPerson({ desktop, flags }: Footing): Person {
 
 function assemble(footing: Footing, person: Person): AppParts {
   const shared = { ...footing, ...person };
-  const { desktop, env, flags, pages, dictation } = shared;
+  const { desktop, pages, dictation } = shared;
   const operationsRegistered = Promise.withResolvers<void>();
 
   const quit = setupQuitHandler({
@@ -135,10 +136,7 @@ function assemble(footing: Footing, person: Person): AppParts {
     ...shared,
     theme,
     bridgesFolder: join(desktop.app.resourcesPath, "bridges"),
-    paneArguments: (name) =>
-      name === "dashboard"
-        ? [modesArgument()]
-        : onboardingArgs(flags.isOnboarded(), dictation.support(), env),
+    paneArguments: (name) => (name === "dashboard" ? [modesArgument()] : onboardingArgs(shared)),
   });
   const router = createPaneRouter({
     ...shared,

@@ -1,6 +1,7 @@
 /** What the app itself tells its pages: what is turned on, what the system allows, who is signed in. */
 
 import type { AppTheme, Tone } from "../../rules/agent-appearance.ts";
+import type { DictationKey } from "../../rules/dictation-keys.ts";
 import type { Refusal } from "../answers.ts";
 
 export type Platform = "darwin" | "win32" | "linux";
@@ -30,7 +31,7 @@ export interface AppFeatures {
   dictationUnavailableReason: string;
 }
 
-export type { AppTheme, Tone };
+export type { AppTheme, DictationKey, Tone };
 
 /** Light from sunrise to sunset, both "HH:MM" of the same day, and a dark theme for the night. */
 export interface ThemeSchedule {
@@ -42,12 +43,6 @@ export interface ThemeSchedule {
 
 export interface OverlayPrefs {
   showWaveform: boolean;
-}
-
-export interface DictationKey {
-  keycode: number;
-  code: string;
-  label: string;
 }
 
 export type DictationKeyChoice = { useFn: true } | { keycode: number } | { code: string };

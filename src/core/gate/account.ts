@@ -18,14 +18,3 @@ export interface Account {
   isBeingDeleted(): boolean;
   deviceId(): string;
 }
-
-/** A build without a cloud service: whoever sits at the computer is let in. */
-export const withoutAccount: Account = {
-  currentUser: () => null,
-  isSignedIn: async () => true,
-  syncUsage: async () => true,
-  features: () => null,
-  onFeaturesChanged: () => () => {},
-  isBeingDeleted: () => false,
-  deviceId: () => "",
-};

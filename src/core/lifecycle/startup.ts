@@ -11,6 +11,7 @@ import { startRendererMemoryTrim } from "../errors/renderer-memory-trim.ts";
 import { buildApplicationMenu } from "../menu/application-menu.ts";
 import { appOperations } from "../operations/app-operations.ts";
 import { registerPageOperations } from "../operations/page-operations.ts";
+import { restoreLoginItem } from "../settings/login-item.ts";
 import { preparePermissionIdentityReview } from "../settings/permission-review.ts";
 import { platformFeatures } from "./platform-features.ts";
 import type { Step } from "./steps.ts";
@@ -33,7 +34,7 @@ export function startupSteps(parts: AppParts): Step[] {
     { name: "analytics checkpoints" },
     { name: "dev servers of the last run" },
     { name: "crash dumps" },
-    { name: "login item" },
+    { name: "login item", run: () => restoreLoginItem(app, parts.dataDir) },
     { name: "dashboard memory trim", run: () => trimDashboardMemory(parts) },
     { name: "notification tones" },
     { name: "Dock", run: () => settleOnMac(parts) },

@@ -10,7 +10,7 @@ export interface Step {
 
 /** A step that fails, now or later, is reported, and the others run all the same. */
 export async function runSteps(
-  list: "startup" | "quit",
+  list: string,
   steps: readonly Step[],
   reportError: ReportError,
 ): Promise<void> {

@@ -13,7 +13,7 @@ const SYMBOLS: Record<string, string> = { Command: "⌘", Control: "⌃", Option
 export interface DictionaryShortcutParts {
   clock: Clock;
   shortcuts: Shortcuts;
-  settings: Pick<SettingsStore, "readSettings">;
+  settings: Pick<SettingsStore, "readSettings" | "saveSettings">;
   pressed(): void;
   isQuitting(): boolean;
 }
@@ -24,6 +24,8 @@ export interface DictionaryShortcutKeeper {
   resume(): DictionaryShortcut;
   /** Gives the key up while Settings records a new one. */
   suspend(): DictionaryShortcut;
+  /** Empty turns it off. False when the system refuses the keys, and throws when the disk does: the old one then holds. */
+  change(accelerator: string): boolean;
   unregister(): void;
 }
 
@@ -63,11 +65,23 @@ export function createDictionaryShortcut(parts: DictionaryShortcutParts): Dictio
     return state();
   }
 
+  function change(accelerator: string): boolean {
+    unregister();
+    try {
+      if (accelerator && !parts.shortcuts.register(accelerator, parts.pressed)) return false;
+      registered = accelerator;
+      parts.settings.saveSettings({ dictionaryShortcut: accelerator });
+      return true;
+    } finally {
+      resume();
+    }
+  }
+
   function unregister(): void {
     cancelResume?.();
     if (registered) parts.shortcuts.unregister(registered);
     registered = null;
   }
 
-  return { state, resume, suspend, unregister };
+  return { state, resume, suspend, change, unregister };
 }

@@ -6,12 +6,20 @@ import { zpDash } from "../../contract/zp-dash.ts";
 import { trackAppClick } from "../analytics/click-analytics.ts";
 import type { AppParts } from "../app-parts.ts";
 import { registerBackendRelay } from "../backend/backend-relay.ts";
+import { registerSignInOperations } from "../cloud/index.ts";
 import { registerPageReports } from "../errors/page-reports.ts";
+import { registerDictationChoice } from "../gate/dictation-choice.ts";
+import { registerFirstRun } from "../gate/first-run.ts";
 import { registerThemeOperations } from "../looks/theme-operations.ts";
 import { registerChatNavigationCapture } from "../menu/chat-navigation-capture.ts";
+import { registerDictionaryShortcutOperations } from "../menu/dictionary-shortcut-operations.ts";
+import { registerDictationKeyOperations } from "../settings/dictation-key-operations.ts";
+import { registerLoginItem } from "../settings/login-item.ts";
+import { registerSettingsSwitches } from "../settings/settings-switches.ts";
 import { registerWindowOperations } from "../window/window-operations.ts";
 import { registerClipboardOperations } from "./clipboard-operations.ts";
 import { registerMeetingLinks } from "./meeting-links.ts";
+import { registerMeetingsFolder } from "./meetings-folder.ts";
 import { openUrl } from "./open-url.ts";
 import type { RegisterOperations } from "./page-operations.ts";
 import { noUpdates, registerUpdateOperations } from "./update-operations.ts";
@@ -38,6 +46,15 @@ export function appOperations(parts: AppParts): RegisterOperations[] {
         pauseDictationKey: (reason) => backend.setBackendActive(false, reason),
       }),
     (registry) => registerWindowOperations(registry, { ...mainWindow, mainWindow: mainWindow.window }),
+    (registry) => registerSignInOperations(registry, parts),
+    (registry) => registerFirstRun(registry, parts),
+    (registry) => registerSettingsSwitches(registry, parts.settings),
+    (registry) => registerLoginItem(registry, desktop.app),
+    (registry) => registerDictationChoice(registry, parts),
+    (registry) => registerDictationKeyOperations(registry, parts),
+    (registry) => registerDictionaryShortcutOperations(registry, parts.dictionaryShortcut),
+    (registry) => registerMeetingsFolder(registry, parts.home),
+    (registry) => registry.handle(zpDash.members.helpFaqs, parts.cloud.fetchFaqs),
     (registry) => registerThemeOperations(registry, parts.themeSchedule),
     (registry) => registry.handle(zpDash.members.getAppFeatures, parts.features),
     (registry) => registry.onNotice(zpDash.members.chatSwitchDone, parts.chatSwitch.chatSwitchDone),

@@ -19,6 +19,8 @@ export interface FlagFiles {
   /** Whether onboarding ended with dictation wanted, be it possible on this computer or not. */
   onboardedWithDictation(): boolean;
   markOnboarded(choice: { dictation: boolean }): boolean;
+  /** For a computer that is set up. Only since the second flow does a no count, so saying it moves the record there. */
+  saveDictationChoice(dictation: boolean): boolean;
   readLastSeenVersion(): string | null;
   writeLastSeenVersion(version: string): boolean;
 }
@@ -53,6 +55,8 @@ export function createFlagFiles(parts: {
     onboardedFlow,
     onboardedWithDictation: () => onboardedFlow() === 1 || read(onboarded).dictation === true,
     markOnboarded: ({ dictation }) => write(onboarded, { flow: CURRENT_FLOW, dictation }),
+    saveDictationChoice: (dictation) =>
+      write(onboarded, { ...read(onboarded), dictation, flow: dictation ? onboardedFlow() : CURRENT_FLOW }),
     readLastSeenVersion() {
       const { version } = read(lastSeenVersion);
       return typeof version === "string" ? version : null;

@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import type { ReportError } from "../../base/reporting.ts";
 import { readJsonFile, setAside, writeWhole } from "../../base/whole-file.ts";
-import type { DictationKey } from "../../contract/records/app.ts";
+import { type DictationKey, normalizeDictationHotkey } from "../../rules/dictation-keys.ts";
 import { type Fields, fieldsOf, isFields } from "../../rules/loose-json.ts";
 
 /** A person can edit the file, so every reader checks the value it takes. */
@@ -27,8 +27,6 @@ const SWITCH_DEFAULTS = {
 };
 
 export type SwitchName = keyof typeof SWITCH_DEFAULTS;
-
-export const DEFAULT_DICTATION_KEY: DictationKey = { keycode: 63, code: "Fn", label: "Fn" };
 
 export interface SettingsStore {
   /** Empty when the file is missing or can't be read. */
@@ -77,10 +75,6 @@ export function createSettingsStore(dataDir: string, reportError: ReportError): 
       const stored = readSettings()[name];
       return typeof stored === "boolean" ? stored : SWITCH_DEFAULTS[name];
     },
-    currentDictationHotkey() {
-      const { keycode, code, label } = fieldsOf(readSettings().dictationHotkey);
-      const isKey = typeof keycode === "number" && typeof code === "string" && typeof label === "string";
-      return isKey ? { keycode, code, label } : DEFAULT_DICTATION_KEY;
-    },
+    currentDictationHotkey: () => normalizeDictationHotkey(readSettings().dictationHotkey),
   };
 }

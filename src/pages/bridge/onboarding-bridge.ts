@@ -16,6 +16,7 @@ export const install: InstallBridge = (transport) => {
       exposeObject(transport, zp, {
         dictationSupported: !was("--zp-dictation-supported=0"),
         dictationAssetsInstalled: was("--zp-dictation-assets=1"),
+        cloudIsLocal: was("--zp-local-cloud=1"),
       }),
     () => followTone(transport),
     () => followAppTheme(transport),

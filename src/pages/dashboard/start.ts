@@ -1,7 +1,9 @@
 /** The dashboard page's entry. */
 import { installDesign } from "../../design/ui.ts";
 import { bindAgentsView, buildAgentsView } from "../agents/agent-dashboard.ts";
+import { state } from "../agents/shell/state.ts";
 import { migrateLocalStore } from "../shared/local-store-migration.ts";
+import { initProfile } from "./account-menu.ts";
 import { watchBackend } from "./backend-watch.ts";
 import { createFrame } from "./frame.ts";
 
@@ -21,6 +23,11 @@ const fillAgentsView = bindAgentsView({
   setBusy: (busy) => frame.rail.setBadge("agents", busy ? "Agents running" : ""),
 });
 void fillAgentsView();
+void initProfile({
+  place: frame.rail.foot,
+  showView: frame.showView,
+  setOwnerName: (name) => state.sidebar.workspaces.setOwnerName(name),
+});
 watchBackend();
 zpDash.syncUsageNow().catch(() => {});
 frame.restoreView();

@@ -1,0 +1,84 @@
+/** The ways from the onboarding pane to the dashboard. Set-up is recorded for the computer, not for the account. */
+import type { PageRegistry } from "../../base/page-registry.ts";
+import type { ReportError } from "../../base/reporting.ts";
+import type { DashboardView } from "../../contract/records/app.ts";
+import { zp } from "../../contract/zp-onboarding.ts";
+import type { DesktopApp, Notifications } from "../../platform/desktop.ts";
+import type { Analytics } from "../analytics/analytics.ts";
+import type { Backend } from "../backend/index.ts";
+import { runSteps, type Step } from "../lifecycle/steps.ts";
+import type { FlagFiles } from "../settings/flag-files.ts";
+import type { MainWindow } from "../window/main-window.ts";
+import type { PaneRouter } from "../window/open-dashboard.ts";
+import type { Dictation } from "./dictation.ts";
+
+const NOTIFICATION_SWITCH_MS = 2000;
+
+export interface FirstRunParts {
+  desktop: {
+    app: Pick<DesktopApp, "isPackaged" | "setOpensAtLogin">;
+    notifications: Pick<Notifications, "settings">;
+  };
+  flags: Pick<FlagFiles, "isOnboarded" | "markOnboarded">;
+  dictation: Pick<Dictation, "support">;
+  backend: Pick<Backend, "backendRequest" | "reapplyBackendGates" | "restartBackend">;
+  router: Pick<PaneRouter, "isUpdateMode" | "openDashboard">;
+  mainWindow: Pick<MainWindow, "activePane" | "destroyPane">;
+  analytics: Analytics;
+  errors: { reportError: ReportError };
+}
+
+export function registerFirstRun(registry: PageRegistry, parts: FirstRunParts): void {
+  registry.handle(zp.members.isOnboarded, parts.flags.isOnboarded);
+  registry.handle(zp.members.isUpdateMode, parts.router.isUpdateMode);
+
+  registry.handle(zp.members.finish, (_, sent) => {
+    const choice = {
+      dictation: sent?.dictation === true && parts.dictation.support().supported,
+      notifications: sent?.notifications === true,
+    };
+    return runSteps("first run", finishingSteps(parts, choice), parts.errors.reportError);
+  });
+
+  registry.handle(zp.members.enterDashboard, async () => ({
+    ok: true,
+    enteredDashboard: await leaveOnboarding(parts, "onboarding-enter-dashboard"),
+  }));
+}
+
+function finishingSteps(
+  parts: FirstRunParts,
+  choice: { dictation: boolean; notifications: boolean },
+): Step[] {
+  const { backend, desktop } = parts;
+  const { dictation, notifications } = choice;
+  const setNotifications = () =>
+    backend.backendRequest("POST", `/api/agent-nudge?enabled=${notifications}`, null, NOTIFICATION_SWITCH_MS);
+
+  return [
+    { name: "record", run: () => parts.flags.markOnboarded({ dictation }) },
+    { name: "notification switch", holds: true, run: setNotifications },
+    // Now the person expects the system's question. A later notification must not bring it by surprise.
+    {
+      name: "notification permission",
+      run: () => notifications && desktop.notifications.settings({ request: true }),
+    },
+    { name: "backend gates", holds: true, run: backend.reapplyBackendGates },
+    { name: "count", run: () => parts.analytics.track("onboarding_completed", choice) },
+    // A backend that started before set-up was over refuses to fetch its models.
+    {
+      name: "backend",
+      run: () => dictation && backend.restartBackend("Setting up dictation...", "onboarding-dictation-on"),
+    },
+    { name: "login item", run: () => desktop.app.isPackaged && desktop.app.setOpensAtLogin(true) },
+    { name: "dashboard", holds: true, run: () => leaveOnboarding(parts, "onboarding-finish", "agents") },
+  ];
+}
+
+/** The way may lead back to onboarding, and without that pane the window would then be bare. */
+async function leaveOnboarding({ router, mainWindow }: FirstRunParts, reason: string, view?: DashboardView) {
+  await router.openDashboard(view, { userAsked: true, reason });
+  const hasEntered = mainWindow.activePane() === "dashboard";
+  if (hasEntered) mainWindow.destroyPane("onboarding");
+  return hasEntered;
+}

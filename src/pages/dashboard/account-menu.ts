@@ -1,0 +1,156 @@
+/** The button at the foot of the rail, and its menu: who is signed in, Settings, Help, and the way out. */
+import type { AccountUser, AuthStatus, DashboardView } from "../../contract/records/app.ts";
+import { h } from "../../design/elements.ts";
+import { type IconName, iconElement } from "../../design/icons.ts";
+import { leave, stay } from "../../design/leave.ts";
+import { here, onMac } from "../shared/platform-words.ts";
+import { showToast } from "../shared/toast.ts";
+
+type Person = Partial<Pick<AccountUser, "name" | "email">>;
+
+export interface AccountMenuParts {
+  place: HTMLElement;
+  showView(name: DashboardView): void;
+  /** The person's first workspace is called after them. */
+  setOwnerName(name: string): void;
+}
+
+/** The status is read once: every sign-in gets a dashboard page of its own. */
+export async function initProfile({ place, showView, setOwnerName }: AccountMenuParts): Promise<void> {
+  const status = await window.zpDash.authStatus().catch(() => null);
+  const person: Person = (status?.authenticated && status.user) || {};
+  if (person.name || person.email) setOwnerName(displayNameFrom(person));
+
+  const go = (view: DashboardView) => () => {
+    popup.close();
+    showView(view);
+  };
+  const keys = h("kbd", { "aria-label": onMac() ? "Command comma" : "Control comma" }, here("⌘,"));
+  const menu = h(
+    "div",
+    { class: "t-menu account-menu", role: "dialog", "aria-label": "Account", hidden: true },
+    identity(person, status),
+    divider(),
+    item("settings", go("settings"), itemText("Settings"), keys),
+    item("help", go("help"), itemText("Help")),
+    ...(status?.authenticated ? [divider(), logOutItem()] : []),
+  );
+  const tip = { "data-tip": "Account", "data-tip-side": "right" };
+  const button = h(
+    "button",
+    { type: "button", class: "rail-button", "aria-label": "Account", "aria-haspopup": "dialog", ...tip },
+    avatar(person),
+  );
+  const popup = bindPopup(button, menu);
+  place.append(h("div", { class: "account" }, button, menu));
+}
+
+export function initialsFrom({ name = "", email = "" }: Person): string {
+  const [first = ""] = name.trim() || localPart(email);
+  return first.toUpperCase();
+}
+
+export function displayNameFrom({ name = "", email = "" }: Person): string {
+  const [first = "", ...rest] = localPart(email).split(/[._+]/)[0]!;
+  return name.trim() || first.toUpperCase() + rest.join("") || "Your account";
+}
+
+const localPart = (email: string) => email.split("@")[0]!;
+
+function bindPopup(button: HTMLElement, menu: HTMLElement): { close(): void } {
+  const isOpen = () => button.ariaExpanded === "true";
+  const items = () => [...menu.querySelectorAll<HTMLElement>("button:not([aria-disabled=true])")];
+  button.ariaExpanded = "false";
+
+  function open(): void {
+    stay(menu);
+    menu.hidden = false;
+    button.ariaExpanded = "true";
+    items()[0]?.focus();
+  }
+
+  function close(): void {
+    if (!isOpen()) return;
+    button.ariaExpanded = "false";
+    if (menu.contains(document.activeElement)) button.focus();
+    void leave(menu, { hide: true });
+  }
+
+  function onKey(event: KeyboardEvent): void {
+    const step = { Tab: event.shiftKey ? -1 : 1, ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!isOpen() || (!step && event.key !== "Escape")) return;
+    // Nobody else may hear it: in the Agents view Escape stops the agent.
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (!step) {
+      close();
+      button.focus();
+      return;
+    }
+    const all = items();
+    const at = all.findIndex((one) => one.matches(":focus"));
+    all.at(at < 0 ? Math.min(step, 0) : (at + step) % all.length)?.focus();
+  }
+
+  button.addEventListener("click", () => (isOpen() ? close() : open()));
+  window.addEventListener("keydown", onKey, true);
+  window.addEventListener(
+    "click",
+    (event) => {
+      const path = event.composedPath();
+      if (!path.includes(button) && !path.includes(menu)) close();
+    },
+    true,
+  );
+  return { close };
+}
+
+function identity(person: Person, status: AuthStatus | null): HTMLElement {
+  const withoutSession = status ? "Signed out" : "Account unavailable";
+  const line = status?.authenticated ? person.email || "Signed in" : withoutSession;
+  return h(
+    "div",
+    { class: "account-identity" },
+    avatar(person),
+    h("div", {}, h("strong", {}, displayNameFrom(person)), h("span", { title: line }, line)),
+  );
+}
+
+function avatar(person: Person): HTMLElement {
+  return h(
+    "span",
+    { class: "account-avatar", "aria-hidden": "true" },
+    initialsFrom(person) || iconElement("person"),
+  );
+}
+
+/** A sign-out that succeeds ends this page, so only a failure makes the item ready again. */
+function logOutItem(): HTMLElement {
+  const text = itemText("Log out");
+  const button = item("log-out", signOut, text);
+
+  async function signOut(): Promise<void> {
+    if (button.ariaDisabled) return;
+    button.ariaDisabled = "true";
+    text.textContent = "Signing out...";
+    const answer = await window.zpDash.signOut().catch(() => null);
+    if (answer?.ok) return;
+    button.ariaDisabled = null;
+    text.textContent = "Log out";
+    showToast("Could not sign out. Try again.", "error");
+  }
+
+  return button;
+}
+
+function item(icon: IconName, click: () => void, ...content: Node[]): HTMLElement {
+  return h(
+    "button",
+    { type: "button", class: "t-menu__item", click },
+    iconElement(icon, 16, "t-menu__icon"),
+    ...content,
+  );
+}
+
+const itemText = (text: string) => h("span", { class: "t-menu__text" }, text);
+const divider = () => h("div", { class: "t-menu__sep", role: "separator" });

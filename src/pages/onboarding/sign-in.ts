@@ -1,0 +1,137 @@
+/** The first screen anybody sees: the sign-in panel, and beside it what Tamsel does. */
+import { h } from "../../design/elements.ts";
+import { buildCarousel } from "./carousel.ts";
+import {
+  authForm,
+  emailField,
+  field,
+  link,
+  localServiceNote,
+  messageLine,
+  passwordField,
+} from "./form-parts.ts";
+import { googleButton } from "./google-button.ts";
+import { createPanel } from "./panel.ts";
+import { createResetView, openVerifyView } from "./reset-and-verify.ts";
+import { showcaseSlides } from "./showcase.ts";
+import { checkName, prettyAuthError } from "./sign-in-checks.ts";
+
+const MODES = {
+  login: {
+    title: "Sign in to Tamsel",
+    subtitle: "Use your Tamsel account to start on this Mac.",
+    submit: "Sign in",
+    waiting: "Signing in…",
+    question: "New to Tamsel?",
+    otherWay: "Create an account",
+  },
+  signup: {
+    title: "Create your account",
+    subtitle: "Create an account to start using Tamsel on this Mac.",
+    submit: "Create account",
+    waiting: "Sending code…",
+    question: "Have an account?",
+    otherWay: "Sign in",
+  },
+};
+
+type AuthMode = keyof typeof MODES;
+
+/** `proceedAfterSignIn` leads on from here, and answers a sentence for the person when it can't. */
+export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(): Promise<string> }) {
+  const { zp } = window;
+  let mode: AuthMode = "login";
+
+  const panel = createPanel();
+  const message = messageLine();
+  const name = field({
+    id: "authName",
+    label: "Full name",
+    check: checkName,
+    attributes: { placeholder: "Sam Lee" },
+  });
+  const email = emailField("authEmail");
+  const password = passwordField("authPassword", "Password");
+  const openResetView = createResetView({ panel, proceedAfterSignIn, back: () => setAuthMode("login") });
+  const forgot = link("Forgot password?", () => openResetView(email.input.value.trim()));
+  // Last in its field, so that Tab goes from the address straight to the password.
+  password.element.append(forgot);
+
+  const form = authForm({
+    fields: [name, email, password],
+    labels: () => [MODES[mode].submit, MODES[mode].waiting],
+    message,
+    send: () => (mode === "login" ? logIn() : signUp()),
+  });
+  const foot = h("p", { class: "auth-foot" });
+  const view = h(
+    "div",
+    { class: "auth-view" },
+    googleButton(message, proceedAfterSignIn),
+    h("p", { class: "auth-or" }, "or use your email"),
+    form.element,
+    message.element,
+    foot,
+  );
+
+  function setAuthMode(next: AuthMode): void {
+    mode = next;
+    const isLogin = mode === "login";
+    const { question, otherWay } = MODES[mode];
+    message.say("");
+    for (const { input } of [name, email, password]) input.ariaInvalid = null;
+    if (isLogin) name.input.value = "";
+    name.element.hidden = isLogin;
+    forgot.hidden = !isLogin;
+    password.input.autocomplete = isLogin ? "current-password" : "new-password";
+    form.relabel();
+    foot.replaceChildren(
+      `${question} `,
+      link(otherWay, () => setAuthMode(isLogin ? "signup" : "login")),
+    );
+    panel.present(view, MODES[mode], (isLogin ? email : name).input);
+  }
+
+  async function logIn(): Promise<string> {
+    const answer = await zp.loginEmail(email.input.value.trim(), password.input.value);
+    return answer.ok ? proceedAfterSignIn() : prettyAuthError(answer.error);
+  }
+
+  async function signUp(): Promise<string> {
+    const typed = {
+      email: email.input.value.trim(),
+      password: password.input.value,
+      name: name.input.value.trim(),
+    };
+    const answer = await zp.signupEmail(typed.email, typed.password, typed.name);
+    if (!answer.ok) return prettyAuthError(answer.error);
+    openVerifyView(typed, { panel, proceedAfterSignIn, back: () => setAuthMode("signup") });
+    return "";
+  }
+
+  /** For someone who signed in before and left set-up unfinished. */
+  async function maybeSkipSignIn(): Promise<void> {
+    const { authenticated } = await zp.authStatus();
+    if (authenticated) message.say(await proceedAfterSignIn());
+  }
+
+  return {
+    name: "signin",
+    // The panel comes first for the keyboard and for a screen reader; the sheet puts it on the right.
+    element: h(
+      "section",
+      { id: "screen-signin" },
+      h(
+        "div",
+        { class: "auth-side" },
+        panel.element,
+        localServiceNote("Accounts stay on this computer, so any address will do."),
+      ),
+      buildCarousel("What Tamsel does", showcaseSlides(zp.dictationSupported)),
+    ),
+    enter() {
+      setAuthMode("login");
+      maybeSkipSignIn().catch(() => {});
+    },
+  };
+}

@@ -1,0 +1,6 @@
+/** The onboarding page's entry. */
+import { installDesign } from "../../design/ui.ts";
+import { startOnboarding } from "./onboarding.ts";
+
+installDesign(window);
+startOnboarding();

@@ -1,0 +1,80 @@
+/** The service's accounts and their sessions. They last in one file, which holds no password and no token, only digests. */
+import { createHash, randomBytes, randomUUID, scryptSync } from "node:crypto";
+import type { Clock } from "../../src/base/clock.ts";
+import { openStoreFile } from "../../src/base/store-file.ts";
+import type { AccountUser } from "../../src/contract/records/app.ts";
+
+const ACCESS_LIFE_S = 3600;
+
+export interface Tokens {
+  accessToken: string;
+  refreshToken: string;
+  user: AccountUser;
+  expiresIn: number;
+}
+
+interface Account {
+  user: AccountUser;
+  /** Missing for someone who has only come through Google. */
+  password?: string;
+  sessions: { access: string; refresh: string; expiresAt: number }[];
+}
+
+export type Accounts = ReturnType<typeof openAccounts>;
+
+/** An empty `file` keeps them in memory. */
+export function openAccounts(file: string, clock: Clock) {
+  const store = openStoreFile({ file, field: "accounts", report: (_, error) => console.error(error) });
+  const accounts = new Map(Object.entries(store.read() as Record<string, Account>));
+
+  function openSession(account: Account): Tokens {
+    const accessToken = randomBytes(24).toString("base64url");
+    const refreshToken = randomBytes(24).toString("base64url");
+    const expiresAt = clock.now() + ACCESS_LIFE_S * 1000;
+    account.sessions.push({ access: digest(accessToken), refresh: digest(refreshToken), expiresAt });
+    store.write(Object.fromEntries(accounts));
+    return { accessToken, refreshToken, user: account.user, expiresIn: ACCESS_LIFE_S };
+  }
+
+  const holderOf = (isIt: (session: Account["sessions"][number]) => boolean) =>
+    [...accounts.values()].find(({ sessions }) => sessions.some(isIt));
+
+  return {
+    has: (email: string) => accounts.has(email),
+
+    /** For someone who has shown that the address is theirs. A new password ends every earlier session. */
+    admit(email: string, { name, password }: { name?: string; password?: string } = {}): Tokens {
+      const account = accounts.get(email) ?? { user: { sub: randomUUID(), email, name }, sessions: [] };
+      accounts.set(email, account);
+      if (password) Object.assign(account, { password: stretch(password, account), sessions: [] });
+      return openSession(account);
+    },
+
+    login(email: string, password: string): Tokens | null {
+      const account = accounts.get(email);
+      return account && account.password === stretch(password, account) ? openSession(account) : null;
+    },
+
+    /** A refresh token works once. */
+    refresh(refreshToken: string): Tokens | null {
+      const used = digest(refreshToken);
+      const account = holderOf(({ refresh }) => refresh === used);
+      if (!account) return null;
+      account.sessions = account.sessions.filter(({ refresh }) => refresh !== used);
+      return openSession(account);
+    },
+
+    userOf(accessToken: string): AccountUser | null {
+      const shown = digest(accessToken);
+      return holderOf(({ access, expiresAt }) => access === shown && expiresAt > clock.now())?.user ?? null;
+    },
+  };
+}
+
+function digest(token: string): string {
+  return createHash("sha256").update(token).digest("hex");
+}
+
+function stretch(password: string, { user }: Account): string {
+  return scryptSync(password, user.sub, 32).toString("hex");
+}

@@ -1,0 +1,19 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { cloudConfig } from "../../src/core/cloud/config.ts";
+import { resolveUserDataDir } from "../../src/core/folders/data-dir.ts";
+import { startCloudService } from "./service.ts";
+
+/** Starts the service for this computer and points the variables at it, unless they name a real one. */
+export async function provideCloud(env: NodeJS.ProcessEnv, say: (line: string) => void): Promise<void> {
+  // A copy of the app that is started from one of its own chats inherits the first copy's local service.
+  const { api, isLocal } = cloudConfig(env);
+  if (api.baseUrl && !isLocal) return;
+
+  const service = await startCloudService({
+    file: join(resolveUserDataDir(homedir(), { env }), "local-cloud.json"),
+    sendCode: (email, code) => say(`\n  Your Tamsel code for ${email} is ${code}\n`),
+  });
+  Object.assign(env, service.variablesFor(env));
+  say("Accounts live on this computer only. No e-mail is sent: sign-in codes appear here.");
+}

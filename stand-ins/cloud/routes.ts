@@ -1,0 +1,112 @@
+/** The service's JSON API. Its sentences are the ones the sign-in screen knows. */
+import { randomInt } from "node:crypto";
+import type { Clock } from "../../src/base/clock.ts";
+import { type Fields, textOf } from "../../src/rules/loose-json.ts";
+import type { Accounts, Tokens } from "./accounts.ts";
+
+const CODE_LIFE_MS = 5 * 60_000;
+const CODE_TRIES = 5;
+
+export interface Reply {
+  status: number;
+  /** A text goes out as it is, anything else as JSON. */
+  body?: unknown;
+}
+
+export interface RouteParts {
+  accounts: Accounts;
+  clock: Clock;
+  /** Who has said yes on the consent page, by the state the app made up. */
+  consents: Map<string, { email: string; name: string }>;
+  /** What an admin would have turned on, by e-mail address. */
+  features: Map<string, Fields>;
+  sendCode(email: string, code: string): void;
+}
+
+type Route = (body: Fields, accessToken: string) => Reply;
+
+interface SentCode {
+  code: string;
+  expiresAt: number;
+  tries: number;
+  details: { name?: string; password?: string };
+}
+
+export function createRoutes({
+  accounts,
+  clock,
+  consents,
+  features,
+  sendCode,
+}: RouteParts): Record<string, Route> {
+  const signUps = new Map<string, SentCode>();
+  const resets = new Map<string, SentCode>();
+
+  function issueCode(codes: Map<string, SentCode>, email: string, details: SentCode["details"] = {}): void {
+    const code = String(randomInt(1_000_000)).padStart(6, "0");
+    codes.set(email, { code, expiresAt: clock.now() + CODE_LIFE_MS, tries: 0, details });
+    sendCode(email, code);
+  }
+
+  function redeemCode(codes: Map<string, SentCode>, body: Fields, details?: SentCode["details"]): Reply {
+    const email = emailOf(body);
+    const sent = codes.get(email);
+    if (!sent || sent.expiresAt <= clock.now()) return refuse(400, "Code expired or invalid");
+    if (++sent.tries > CODE_TRIES) return refuse(429, "Too many attempts");
+    if (sent.code !== body.code) return refuse(400, "Invalid code");
+    codes.delete(email);
+    return ok(accounts.admit(email, details ?? sent.details));
+  }
+
+  return {
+    "POST /auth/signup"(body) {
+      const email = emailOf(body);
+      const password = textOf(body.password);
+      if (!/^\S+@\S+$/.test(email)) return refuse(400, "Enter a valid email.");
+      if (password.length < 8) return SHORT_PASSWORD;
+      if (accounts.has(email)) return refuse(409, "Email already registered");
+      issueCode(signUps, email, { name: textOf(body.name), password });
+      return ok({ pending: true });
+    },
+    "POST /auth/verify": (body) => redeemCode(signUps, body),
+    "POST /auth/login": (body) =>
+      tokensOr(accounts.login(emailOf(body), textOf(body.password)), "Invalid email or password"),
+    "POST /auth/forgot"(body) {
+      if (accounts.has(emailOf(body))) issueCode(resets, emailOf(body));
+      return ok({ ok: true });
+    },
+    "POST /auth/reset"(body) {
+      const password = textOf(body.password);
+      return password.length < 8 ? SHORT_PASSWORD : redeemCode(resets, body, { password });
+    },
+    "POST /auth/refresh": (body) =>
+      tokensOr(accounts.refresh(textOf(body.refreshToken)), "Invalid refresh token"),
+    "POST /auth/exchange"(body) {
+      const state = textOf(body.state);
+      const consent = consents.get(state);
+      if (!consent) return ok({ pending: true });
+      consents.delete(state);
+      const email = emailOf(consent);
+      const isNewAccount = !accounts.has(email);
+      const tokens = accounts.admit(email, { name: consent.name });
+      return ok({ ...tokens, user: { ...tokens.user, isNewAccount } });
+    },
+
+    "POST /me/usage"(_, accessToken) {
+      const user = accounts.userOf(accessToken);
+      return user ? ok({ features: features.get(user.email) ?? {} }) : refuse(401, "Unauthorized");
+    },
+
+    // No admin has written any: the app falls back on what it brings along.
+    "GET /catalog/formatter": () => ok({ faqs: [] }),
+    "GET /catalog/dictionary": () => ok({ entries: [] }),
+    "GET /catalog/agent-models": () => ok({ agents: {} }),
+  };
+}
+
+export const refuse = (status: number, error: string): Reply => ({ status, body: { error } });
+
+const ok = (body: object): Reply => ({ status: 200, body });
+const tokensOr = (tokens: Tokens | null, error: string) => (tokens ? ok(tokens) : refuse(401, error));
+const emailOf = (body: Fields) => textOf(body.email).trim().toLowerCase();
+const SHORT_PASSWORD = refuse(400, "Password must be at least 8 characters");

@@ -1,0 +1,103 @@
+/** A cloud service for one computer. It listens on loopback, inside the process that starts it. */
+import { randomBytes } from "node:crypto";
+import { once } from "node:events";
+import { createServer, type IncomingHttpHeaders, type IncomingMessage } from "node:http";
+import type { AddressInfo } from "node:net";
+import { buffer } from "node:stream/consumers";
+import { type Clock, systemClock } from "../../src/base/clock.ts";
+import type { Environment } from "../../src/base/system.ts";
+import { cloudVariables } from "../../src/core/cloud/config.ts";
+import { type Fields, fieldsOf, parseJson } from "../../src/rules/loose-json.ts";
+import { type Accounts, openAccounts } from "./accounts.ts";
+import { CALLBACK_PATH, CONSENT_PATH, consentPage, EXAMPLE_PERSON, finishedPage } from "./consent-pages.ts";
+import { createRoutes, type Reply, type RouteParts, refuse } from "./routes.ts";
+import { createStorage, type SignedFor, STORAGE_PATH } from "./storage.ts";
+
+export interface Call {
+  method: string;
+  path: string;
+  query: URLSearchParams;
+  headers: IncomingHttpHeaders;
+  content: Buffer;
+  body: Fields;
+}
+
+export interface ServiceOptions {
+  /** Where the accounts last. Without it they end with the service. */
+  file?: string;
+  clock?: Clock;
+  /** In the place of an e-mail. */
+  sendCode(email: string, code: string): void;
+  /** Stands between a call and the service, for tests. Null cuts the connection. */
+  network?(call: Call, serve: () => Reply): Promise<Reply | null>;
+}
+
+export interface CloudService extends Pick<RouteParts, "features"> {
+  readonly accounts: Accounts;
+  /** The variables that point an app with this environment at the service. */
+  variablesFor(env: Environment): Record<string, string>;
+  uploadAddress(upload: SignedFor): string;
+  close(): void;
+}
+
+export async function startCloudService(options: ServiceOptions): Promise<CloudService> {
+  const { file = "", clock = systemClock, sendCode, network = async (_, serve) => serve() } = options;
+  // New at every start, and known to the app alone: no page in a browser can call the service.
+  const apiKey = randomBytes(20).toString("hex");
+  const accounts = openAccounts(file, clock);
+  const parts: RouteParts = { accounts, clock, sendCode, consents: new Map(), features: new Map() };
+  const routes = createRoutes(parts);
+  const storage = createStorage();
+
+  function serve({ method, path, query, headers, content, body }: Call): Reply {
+    if (method === "PUT" && path.startsWith(STORAGE_PATH)) return storage.put(path, headers, content);
+    if (path === CONSENT_PATH) return { status: 200, body: consentPage(query.get("state") ?? "") };
+    if (path === CALLBACK_PATH) {
+      const email = query.get("email");
+      const person = email ? { email, name: query.get("name") ?? "" } : EXAMPLE_PERSON;
+      parts.consents.set(query.get("state") ?? "", person);
+      return { status: 200, body: finishedPage() };
+    }
+    if (headers["x-api-key"] !== apiKey) return refuse(403, "Forbidden");
+    const accessToken = headers.authorization?.replace(/^Bearer /, "") ?? "";
+    return routes[`${method} ${path}`]?.(body, accessToken) ?? refuse(404, "Not found");
+  }
+
+  const server = createServer(async (request, response) => {
+    const reply = await readCall(request).then(
+      (call) => network(call, () => serve(call)),
+      () => null,
+    );
+    if (!reply) return void response.destroy();
+    const { status, body } = reply;
+    const isPage = typeof body === "string";
+    response.writeHead(status, { "content-type": isPage ? "text/html" : "application/json" });
+    response.end(isPage ? body : JSON.stringify(body));
+  });
+  await once(server.listen(0, "127.0.0.1").unref(), "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  return {
+    accounts,
+    features: parts.features,
+    variablesFor(env) {
+      const names = cloudVariables(env);
+      return {
+        [names.baseUrl]: url,
+        [names.apiKey]: apiKey,
+        [names.isLocal]: "1",
+        [names.webClientId]: "tamsel-on-this-computer",
+        [names.consentUrl]: url + CONSENT_PATH,
+      };
+    },
+    uploadAddress: (upload) => url + storage.presign(upload),
+    close: () => server.close().closeAllConnections(),
+  };
+}
+
+async function readCall(request: IncomingMessage): Promise<Call> {
+  const { method = "GET", url = "/", headers } = request;
+  const { pathname: path, searchParams: query } = new URL(url, "http://localhost");
+  const content = await buffer(request);
+  return { method, path, query, headers, content, body: fieldsOf(parseJson(content.toString())) };
+}

@@ -1,0 +1,39 @@
+/** Storage behind presigned addresses. As the real one, it takes exactly what an address was signed for. */
+import { createHash, randomUUID } from "node:crypto";
+import type { IncomingHttpHeaders } from "node:http";
+import { type Reply, refuse } from "./routes.ts";
+
+export const STORAGE_PATH = "/storage/";
+
+export interface SignedFor {
+  bytes: number;
+  type: string;
+  /** In base64. */
+  sha256: string;
+}
+
+export function createStorage() {
+  const signed = new Map<string, SignedFor>();
+
+  return {
+    /** The path that takes this upload. */
+    presign(upload: SignedFor): string {
+      const path = STORAGE_PATH + randomUUID();
+      signed.set(path, upload);
+      return path;
+    },
+
+    put(path: string, headers: IncomingHttpHeaders, content: Buffer): Reply {
+      if (headers.authorization || headers["x-api-key"])
+        return refuse(400, "Only one way of signing is allowed");
+      const upload = signed.get(path);
+      const fits =
+        upload !== undefined &&
+        headers["content-length"] === String(upload.bytes) &&
+        headers["content-type"] === upload.type &&
+        headers["x-amz-checksum-sha256"] === upload.sha256 &&
+        createHash("sha256").update(content).digest("base64") === upload.sha256;
+      return fits ? { status: 200 } : refuse(403, "The signature does not match");
+    },
+  };
+}
