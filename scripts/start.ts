@@ -2,7 +2,6 @@
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { stop } from "esbuild";
-import { provideCloud } from "../stand-ins/cloud/provide.ts";
 import { addMissingPrograms, provideBackend } from "../stand-ins/launchers.ts";
 import { provideBrowser } from "./browser.ts";
 import { BUILD, build } from "./build.ts";
@@ -11,7 +10,11 @@ const built = build().catch((error: Error) => {
   console.error(error.message);
   process.exit(1);
 });
-await Promise.all([provideBrowser(), provideCloud(process.env, console.log), built]);
+// Loaded only now, while the bundler works in its own process.
+const served = import("../stand-ins/cloud/provide.ts").then(({ provideCloud }) =>
+  provideCloud(process.env, console.log),
+);
+await Promise.all([provideBrowser(), served, built]);
 // The bundler's own process would live as long as the app.
 await stop();
 

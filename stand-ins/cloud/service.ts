@@ -1,7 +1,7 @@
 /** A cloud service for one computer. It listens on loopback, inside the process that starts it. */
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { createServer, type IncomingHttpHeaders, type IncomingMessage } from "node:http";
+import type { IncomingHttpHeaders, IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
 import { type Clock, systemClock } from "../../src/base/clock.ts";
@@ -63,7 +63,8 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
     return routes[`${method} ${path}`]?.(body, accessToken) ?? refuse(404, "Not found");
   }
 
-  const server = createServer(async (request, response) => {
+  // An import would load Node's whole web client too, while the person waits for the window.
+  const server = process.getBuiltinModule("node:http").createServer(async (request, response) => {
     const reply = await readCall(request).then(
       (call) => network(call, () => serve(call)),
       () => null,

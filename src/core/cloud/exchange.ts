@@ -1,6 +1,4 @@
 /** One request and its answer. Node's `fetch` can't end a connection for being idle, which a slow upload needs. */
-import { request as plainRequest } from "node:http";
-import { request as secureRequest } from "node:https";
 import type { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 
@@ -40,9 +38,13 @@ export async function exchange(
   if (signal?.aborted) throw abortError();
   const { promise, resolve, reject } = Promise.withResolvers<Reply>();
 
+  // Importing these two would cost every launch some 35 ms.
+  const client = url.startsWith("http:")
+    ? process.getBuiltinModule("node:http")
+    : process.getBuiltinModule("node:https");
   // Calls are minutes apart: a kept connection would be found dead after every sleep or change of network.
   const options = { method, headers, timeout: idle.ms, agent: false };
-  const request = (url.startsWith("http:") ? plainRequest : secureRequest)(url, options, (response) => {
+  const request = client.request(url, options, (response) => {
     const status = response.statusCode ?? 0;
     text(response).then((body) => resolve({ ok: status >= 200 && status < 300, status, body }), reject);
   });

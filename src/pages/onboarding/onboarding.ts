@@ -3,7 +3,7 @@ import { h } from "../../design/elements.ts";
 import { createSignInScreen } from "./sign-in.ts";
 import { createStepAnalytics } from "./step-analytics.ts";
 
-export interface Screen {
+interface Screen {
   /** As analytics knows it. */
   name: string;
   element: HTMLElement;

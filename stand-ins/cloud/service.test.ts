@@ -1,0 +1,57 @@
+import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { ADA, openCloud } from "../../src/core/cloud/cloud.fixture.ts";
+import { createCloudFetch } from "../../src/core/cloud/cloud-fetch.ts";
+import { cloudConfig } from "../../src/core/cloud/config.ts";
+import { scratchFolder } from "../../test/folders.ts";
+import { consentPage } from "./consent-pages.ts";
+import { provideCloud } from "./provide.ts";
+
+test("the service of `npm start` prints its codes, and knows accounts and tokens at the next start", async (t) => {
+  const env: NodeJS.ProcessEnv = { ZP_USER_DATA_DIR: scratchFolder(t) };
+  const lines: string[] = [];
+  const post = (path: string, body: object) => createCloudFetch(cloudConfig(env).api)("POST", path, { body });
+  await provideCloud(env, (line) => lines.push(line));
+  await post("/auth/signup", ADA);
+  const { refreshToken } = await post("/auth/verify", { ...ADA, code: lines.at(-1)!.match(/\d{6}/)![0] });
+  const kept = readFileSync(join(env.ZP_USER_DATA_DIR!, "local-cloud.json"), "utf8");
+  assert.ok(!kept.includes(ADA.password) && !kept.includes(String(refreshToken)));
+
+  const first = env.TAMSEL_CLOUD_URL;
+  await provideCloud(env, () => {});
+  assert.notEqual(env.TAMSEL_CLOUD_URL, first);
+  await post("/auth/login", ADA);
+  await post("/auth/refresh", { refreshToken });
+  await assert.rejects(post("/auth/refresh", { refreshToken }), { status: 401 });
+});
+
+test("a real service that the environment names is left in its place", async () => {
+  const env = { TAMSEL_CLOUD_URL: "https://cloud.test" };
+  await provideCloud(env, assert.fail);
+  assert.deepEqual(env, { TAMSEL_CLOUD_URL: "https://cloud.test" });
+});
+
+test("a code is good for five minutes and five tries", async (t) => {
+  const { auth, service, clock } = await openCloud(t);
+  const verify = () => auth.verifyEmail(ADA.email, service.lastCode(ADA.email)!);
+  await auth.signupEmail(ADA.email, ADA.password, ADA.name);
+  await clock.turn(300_000);
+  await assert.rejects(verify(), /expired/);
+
+  await auth.signupEmail(ADA.email, ADA.password, ADA.name);
+  for (let tries = 0; tries < 5; tries++)
+    await assert.rejects(auth.verifyEmail(ADA.email, "guess"), /Invalid/);
+  await assert.rejects(verify(), /Too many/);
+});
+
+test("a web page can neither call the service nor put markup into its consent page", async (t) => {
+  const { config } = await openCloud(t);
+  const { status } = await fetch(`${config.api.baseUrl}/auth/signup`, {
+    method: "POST",
+    body: JSON.stringify(ADA),
+  });
+  assert.equal(status, 403);
+  assert.doesNotMatch(consentPage('"><script>'), /<script/);
+});
