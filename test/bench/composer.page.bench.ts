@@ -1,3 +1,4 @@
+import { wait } from "../../src/design/motion.ts";
 import { box, PROJECT } from "../../src/pages/agents/composer/composer.fixture.ts";
 import { fillComposer } from "../../src/pages/agents/composer/take-composer.ts";
 import { focusComposer } from "../../src/pages/agents/sidebar/message-box.ts";
@@ -9,6 +10,8 @@ import { ms, percentile } from "./figures.ts";
 const DRAFT_CHARS = 20_000;
 const TYPED =
   "and then the totals should be worked out once for the whole cart, not for each of its rows. ".repeat(2);
+/** Fifteen keys a second: a very fast typist. */
+const KEY_GAP_MS = 65;
 const LIMIT_MS = 16;
 
 test("typing in a long draft while three chats stream", async () => {
@@ -28,10 +31,14 @@ test("typing in a long draft while three chats stream", async () => {
     for (const turn of turns) turn.stream(piece);
   }, 20);
   const times: number[] = [];
-  for (const key of TYPED) times.push(await timeOfKey(key));
+  for (const key of TYPED) {
+    const [time] = await Promise.all([timeOfKey(key), wait(KEY_GAP_MS)]);
+    times.push(time);
+  }
   clearInterval(streaming);
 
   assert.equal(box().value.length, DRAFT_CHARS + TYPED.length);
+  assert.match(document.getElementById("agentChatMessages")!.textContent, /(some more words\s*){100}/);
   const slow = percentile(times, 0.95);
   record({
     what: "A key in a 20,000-character draft, three chats streaming",
@@ -41,12 +48,12 @@ test("typing in a long draft while three chats stream", async () => {
   });
 });
 
-/** The page's work from the key to its last listener, and then on the whole frame that shows it, streaming included. */
+/** From the press (with any wait for a busy page) to the key's last listener, and then on the whole frame that shows it, streaming included. */
 async function timeOfKey(key: string): Promise<number> {
   const { promise, resolve } = Promise.withResolvers<number>();
   let pressedAt = 0;
-  const pressed = () => {
-    pressedAt = performance.now();
+  const pressed = (event: Event) => {
+    pressedAt = event.timeStamp;
   };
   const typed = async () => {
     const handling = performance.now() - pressedAt;

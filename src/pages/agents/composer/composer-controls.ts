@@ -1,6 +1,7 @@
 /** Wires one pane's composer. A pane has the focus before a press reaches it, so the handlers act on the chat on screen. */
 import { inPane } from "../conversation/chat-panes.ts";
-import type { Pane } from "../shell/panes.ts";
+import { letKeyShowFirst } from "../conversation/live-streaming.ts";
+import { type Pane, pane } from "../shell/panes.ts";
 import { state } from "../shell/state.ts";
 import { saveDraft } from "../sidebar/message-box.ts";
 import { bindComposerDictation } from "./composer-dictation.ts";
@@ -28,6 +29,7 @@ function bindBox(box: HTMLTextAreaElement): void {
   box.addEventListener("input", () => {
     saveDraft();
     syncSendButton();
+    letKeyShowFirst(pane().view);
   });
   box.addEventListener("keydown", onComposerKey);
   bindStartAhead(box);

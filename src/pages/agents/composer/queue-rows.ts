@@ -30,13 +30,13 @@ const FOLD_SAFETY_MS = 50;
 /** The node that the conversation keeps as the last child of its message list. */
 export function duringWorkBlock(list: HTMLElement): HTMLElement {
   return (
-    list.querySelector<HTMLElement>(":scope > .agent-during-work") ??
+    blockIn(list) ??
     list.appendChild(h("div", { class: "agent-during-work", "aria-live": "polite", hidden: true }))
   );
 }
 
 export function renderQueue(): void {
-  const block = pane().root.querySelector<HTMLElement>(".agent-during-work");
+  const block = blockIn(pane().view.column);
   if (!block) return;
   const chatId = state.activeChatId ?? "";
   const sameChat = block.dataset.chatId === chatId;
@@ -55,6 +55,11 @@ export function renderQueue(): void {
     paintQueuedStatus(row, statusOf(chatId, message));
   }
   block.hidden = block.childElementCount === 0;
+}
+
+/** Not searched for: a long chat has tens of thousands of elements before it. */
+function blockIn({ lastElementChild: last }: HTMLElement): HTMLElement | null {
+  return last instanceof HTMLElement && last.classList.contains("agent-during-work") ? last : null;
 }
 
 function standingRows(block: HTMLElement): HTMLElement[] {

@@ -7,6 +7,14 @@ const PAINT_GAP_MS = 50;
 /** A text that is slow to draw is painted less often, so that it never takes more than this share of the time. */
 const MOST_BUSY = 0.25;
 
+/** A little more than a frame, and less than lies between two keys. */
+const KEY_FRAME_MS = 20;
+
+/** The frame that shows a typed key shows no new words, which would hold the key up. They come a frame later. */
+export function letKeyShowFirst(view: PaneView): void {
+  view.nextStreamPaint = Math.max(view.nextStreamPaint, performance.now() + KEY_FRAME_MS);
+}
+
 /** Paints the note being written, and asks for another paint while words still wait to be let out. */
 export function paintLiveReply(view: PaneView): void {
   const note = view.liveNote;
