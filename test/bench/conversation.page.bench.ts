@@ -65,7 +65,7 @@ test("a chat of 2,000 messages", async () => {
   record({ what: "Whole redraw with all 2,000 paged in", measured: ms(whole), against: "200 long answers" });
 
   const turn = await ask(long.id);
-  const rows = [...pane().view.column.children];
+  const rows = [...pane().view.column.querySelectorAll(".agent-turn > *")];
   const draws: number[] = [];
   for (let step = 0; step < 60; step++)
     draws.push(await timed(() => turn.save(tool("Bash", `make ${step}`))));

@@ -12,7 +12,7 @@ import { addPane } from "./chat-panes.ts";
 import { all, ask, atRest, exchanges, openWith, texts } from "./conversation.fixture.ts";
 import { bindChatPane, buildChatPane } from "./index.ts";
 
-const rows = () => all(":scope > :not(.agent-during-work)");
+const rows = () => all(".agent-turn > *");
 const other = (kind: string, text: string, more = {}) => ({ ...said(text), kind, ...more }) as ChatMessage;
 
 /** The rows of the conversation in a few words each. */

@@ -10,7 +10,7 @@ import { liveRows, liveTurnToShow } from "./chat-bottom.ts";
 import { showChatSkeleton } from "./chat-skeleton.ts";
 import { planScrolling } from "./draw-scrolling.ts";
 import { paintFirstRun, renderEmptyState } from "./empty-state.ts";
-import { drawTurns } from "./kept-turns.ts";
+import { drawTurns, restWhenLaidOut } from "./kept-turns.ts";
 import { paintLiveReply } from "./live-streaming.ts";
 import { loadOlderAtTop, olderHistorySlot } from "./older-history.ts";
 import { rememberReadingSpot } from "./reading-spots.ts";
@@ -32,28 +32,32 @@ export function renderChat({ live = false } = {}): void {
 function drawChat(owner: Pane, chat: OpenedChat, keep: boolean): void {
   const { view } = owner;
   const turns = turnsOf(chat.messages);
-  const drawn = keep ? view.turnDom : [];
+  const drawn = new Set(keep ? view.turnDom : []);
+  const top = view.turnDom[0]?.host;
   const scroll = planScrolling(owner, chat, turns);
+
+  view.turnDom = drawTurns(turns, chat, [...drawn]);
+  const redrawn = view.turnDom.filter((entry) => !drawn.has(entry));
+  for (const { host, nodes } of redrawn) placeRows(host, withFoldingWork(view, host, nodes));
+  restWhenLaidOut(redrawn);
 
   const edges = new KeptRows(view.edgeRows);
   view.edgeRows = edges;
-  view.turnDom = drawTurns(turns, chat, drawn);
-  const rows = [
+  placeRows(view.column, [
     ...(chat.historyBefore ? [edges.keep("older", [chat.id], () => olderHistorySlot(chat.id))] : []),
-    ...view.turnDom.flatMap(({ nodes }) => nodes),
+    ...view.turnDom.map(({ host }) => host),
     ...liveRows(view, liveTurnToShow(chat.id, turns.at(-1)), edges),
     duringWorkBlock(view.column),
-  ];
-  placeRows(view.column, withFoldingWork(view, rows));
+  ]);
   paintLiveReply(view);
   renderQueue();
   paintFirstRun(view.empty, chat);
-  fitQuestionPreviews(view.column);
+  fitQuestionPreviews(redrawn.map(({ host }) => host));
 
   scroll();
   owner.shownChatId = chat.id;
   // Only with a new top: a page that failed would otherwise be asked for again at each event of a running turn.
-  if (view.turnDom[0]?.nodes[0] !== drawn[0]?.nodes[0]) loadOlderAtTop(owner);
+  if (view.turnDom[0]?.host !== top) loadOlderAtTop(owner);
 }
 
 function drawNoChat(owner: Pane): void {

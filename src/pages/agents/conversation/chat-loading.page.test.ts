@@ -78,6 +78,7 @@ test("of two chats opened quickly the second stays on screen, whichever is read 
   const slow = chatRecord({ messages: exchange("Slow", "Yes.") });
   const quick = chatRecord({ messages: exchange("Quick", "Yes.") });
   await openWith(exchanges(1), [slow, quick]);
+  for (const { id } of [slow, quick]) state.chatById.delete(id);
   const late = Promise.withResolvers<void>();
   bridge.answer("chatOpen", async ({ chatId }) => {
     if (chatId === slow.id) await late.promise;
@@ -98,6 +99,7 @@ test("of two chats opened quickly the second stays on screen, whichever is read 
 test("a chat that can't be read leaves the empty state, not the skeleton", async () => {
   const broken = chatRecord();
   await openWith(exchanges(1), [broken]);
+  state.chatById.delete(broken.id);
   bridge.answer("chatOpen", () => Promise.reject(new Error("gone")));
   await openChat(broken.id);
   await frame();

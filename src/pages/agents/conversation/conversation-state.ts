@@ -22,6 +22,8 @@ export function createConversationState() {
     risingSince: new Map<string, number>(),
     /** The person's long messages that they opened in place. */
     questionOpen: new Set<string>(),
+    /** The frame in which streamed words were last painted, in whichever pane. */
+    streamPaintFrame: null as CSSNumberish | null,
     workingTimer: 0,
     checkingRunning: false,
   };

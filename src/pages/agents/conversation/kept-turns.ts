@@ -1,5 +1,6 @@
 /** A chat's messages are replaced when they change, never edited, so a turn of the same objects looks the same. */
 import type { OpenedChat } from "../../../contract/records/chat.ts";
+import { h } from "../../../design/elements.ts";
 import type { Turn } from "../../../rules/turns.ts";
 import { state } from "../shell/state.ts";
 import { KeptRows, sameItems } from "../turns/kept-rows.ts";
@@ -9,6 +10,8 @@ export interface DrawnTurn {
   turn: Turn;
   running: boolean;
   waiting: boolean;
+  /** The element that holds the turn's rows. */
+  host: HTMLElement;
   nodes: HTMLElement[];
   rows: KeptRows;
 }
@@ -28,10 +31,26 @@ export function drawTurns(turns: Turn[], chat: OpenedChat, drawn: DrawnTurn[]): 
     if (kept && !running && !kept.running && kept.waiting === waiting && sameTurn(kept.turn, turn))
       return kept;
 
+    const host = kept?.host ?? h("div", { class: "agent-turn" });
     const rows = new KeptRows(kept?.rows);
     const nodes = renderTurn(turn, { chat, rows, running, waiting, live: running ? live : undefined });
-    return { turn, running, waiting, nodes, rows };
+    return { turn, running, waiting, host, nodes, rows };
   });
+}
+
+/**
+ * Lets the browser skip finished turns that are off screen, so that a frame costs no more in a long chat than in a
+ * short one. Each is laid out for one frame first: it then stands in at its true height, and nothing shifts later.
+ */
+export function restWhenLaidOut(redrawn: DrawnTurn[]): void {
+  for (const { host } of redrawn) host.classList.remove("is-at-rest");
+  const finished = redrawn.filter(({ running }) => !running);
+  if (!finished.length) return;
+  requestAnimationFrame(() =>
+    requestAnimationFrame(() => {
+      for (const { host } of finished) host.classList.add("is-at-rest");
+    }),
+  );
 }
 
 function firstId({ user, items, meta }: Turn): string | undefined {

@@ -62,7 +62,8 @@ function patch(parent: Node, fresh: Node[], start: number): void {
   for (const node of fresh) {
     const next: ChildNode | null = old?.nextSibling ?? null;
     if (!old) parent.appendChild(node);
-    else if (!old.isEqualNode(node)) update(old, node);
+    // The last one has almost always grown, and comparing it first would read it once more at every level.
+    else if (node === fresh.at(-1) || !old.isEqualNode(node)) update(old, node);
     old = next;
   }
   while (old?.nextSibling) old.nextSibling.remove();
@@ -71,6 +72,7 @@ function patch(parent: Node, fresh: Node[], start: number): void {
 
 function update(old: ChildNode, fresh: Node): void {
   if (old instanceof Text && fresh instanceof Text) {
+    if (fresh.data === old.data) return;
     if (fresh.data.startsWith(old.data)) old.appendData(fresh.data.slice(old.length));
     else old.data = fresh.data;
   } else if (old.cloneNode().isEqualNode(fresh.cloneNode())) patch(old, [...fresh.childNodes], 0);

@@ -6,7 +6,7 @@ import { pane } from "../shell/panes.ts";
 import { state } from "../shell/state.ts";
 import { paintLiveThought } from "./chat-bottom.ts";
 import { renderChat } from "./chat-drawing.ts";
-import { paintLiveReply } from "./live-streaming.ts";
+import { paintIsDue, paintLiveReply } from "./live-streaming.ts";
 import { noticeScroll } from "./scroll-follow.ts";
 import { pinChatToBottom } from "./scroll-position.ts";
 import { paintWorking } from "./working-line.ts";
@@ -22,7 +22,7 @@ export function paintStreaming(): void {
     renderChat({ live: true });
     return;
   }
-  if (performance.now() < view.nextStreamPaint) {
+  if (!paintIsDue(view)) {
     redraw.words(live.chatId);
     return;
   }

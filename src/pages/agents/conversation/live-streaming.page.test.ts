@@ -20,7 +20,7 @@ test("words after a pause are on screen in the very next frame, and those right 
   await frame();
   assert.equal(liveText(), "First");
 
-  await until(() => performance.now() > pane().view.nextStreamPaint);
+  await until(() => performance.now() > pane().view.nextStreamPaint + 50);
   turn.stream(" second");
   await frame();
   assert.equal(liveText(), "First second");
@@ -75,6 +75,7 @@ test("new words fade in, and those the stream had not let out fade in with the s
   turn.stream("Seen already.");
   await atRest();
   assert.deepEqual(texts(".agent-stream-fresh"), []);
+  pane().view.nextStreamPaint = 0;
   turn.stream(" New.");
   redraw.now();
   assert.deepEqual(texts(".agent-stream-fresh"), [" New."]);

@@ -1,4 +1,5 @@
 import { redraw } from "../redraw.ts";
+import { state } from "../shell/state.ts";
 import type { PaneView } from "./pane-view.ts";
 
 /** The least time between two paints of one pane's words. */
@@ -15,11 +16,21 @@ export function letKeyShowFirst(view: PaneView): void {
   view.nextStreamPaint = Math.max(view.nextStreamPaint, performance.now() + KEY_FRAME_MS);
 }
 
+/** How long a pane whose paint is due leaves the frames to other panes. */
+const PATIENCE_MS = 50;
+
+/** Panes that all stream take turns, a frame each. One whose words come after a pause is long overdue, and never waits. */
+export function paintIsDue(view: PaneView): boolean {
+  const frameIsTaken = state.conversation.streamPaintFrame === document.timeline.currentTime;
+  return performance.now() >= view.nextStreamPaint + (frameIsTaken ? PATIENCE_MS : 0);
+}
+
 /** Paints the note being written, and asks for another paint while words still wait to be let out. */
 export function paintLiveReply(view: PaneView): void {
   const note = view.liveNote;
   if (!note) return;
   const started = performance.now();
+  state.conversation.streamPaintFrame = document.timeline.currentTime;
   const moreWaits = note.paint();
   // Reading the height lays the new words out, which is most of what they cost.
   void view.column.offsetHeight;

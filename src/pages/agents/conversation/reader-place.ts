@@ -14,7 +14,7 @@ export function placed(row: HTMLElement): PlacedRow {
   return { row, top: row.getBoundingClientRect().top };
 }
 
-/** The rows on screen from the top down, a run of tools by the rows inside it. */
+/** The rows on screen from the top down. */
 export function rowsInView({ scroller, column }: PaneView): PlacedRow[] {
   const { top, bottom } = scroller.getBoundingClientRect();
   const within = (parent: Element): PlacedRow[] => {
@@ -23,7 +23,7 @@ export function rowsInView({ scroller, column }: PaneView): PlacedRow[] {
     for (let index = firstBelow(rows, top); index < rows.length; index++) {
       const next = placed(rows[index]!);
       if (next.top >= bottom) break;
-      if (next.row.matches(".agent-tool-run")) found.push(...within(next.row));
+      if (next.row.matches(".agent-turn, .agent-tool-run")) found.push(...within(next.row));
       else if (!next.row.matches(".agent-older-history, .agent-turn-folding, [hidden]")) found.push(next);
     }
     return found;

@@ -32,7 +32,7 @@ export function restoreReadingSpot(view: PaneView, { messageId, offset }: Readin
 function spotIn({ scroller, column }: PaneView, chatId: string): ReadingSpot | null {
   const edge = scroller.getBoundingClientRect().top;
   const offsetOf = (row: Element) => row.getBoundingClientRect().top - edge;
-  const rows = [...column.querySelectorAll(`:scope > [id^="${TURN_ID_PREFIX}"]`)];
+  const rows = [...column.querySelectorAll(`.agent-turn > [id^="${TURN_ID_PREFIX}"]`)];
   const row = rows.findLast((each) => offsetOf(each) <= 0) ?? rows[0];
   if (!row) return null;
 

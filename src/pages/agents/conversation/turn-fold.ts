@@ -20,7 +20,7 @@ export function foldAway(view: PaneView, { row: answer, top }: PlacedRow, work: 
   // What is above the screen needs no closing, and a long turn's work would rush past.
   const height = Math.min(shell.offsetHeight, view.scroller.clientHeight);
   const lineHeight = activity.offsetHeight;
-  const gap = Number.parseFloat(getComputedStyle(view.column).rowGap);
+  const gap = Number.parseFloat(getComputedStyle(activity).marginTop);
   const timing = { duration: FOLD_MS * motionScale(), easing: EASE_OUT };
   const fold = {
     shell,
@@ -42,15 +42,15 @@ export function foldAway(view: PaneView, { row: answer, top }: PlacedRow, work: 
     if (view.turnFold !== fold) return;
     const progress = fold.animation.effect?.getComputedTiming().progress ?? 1;
     showAt(progress);
-    if (progress < 1) requestAnimationFrame(step);
+    if (progress < 1 && answer.isConnected) requestAnimationFrame(step);
     else endFold(view);
     keepAnswerStill(view, fold);
   });
 }
 
-/** A draw's rows with the shell in its place: the draws that follow a turn's end must not cut the fold short. */
-export function withFoldingWork(view: PaneView, rows: HTMLElement[]): HTMLElement[] {
-  if (!view.turnFold) return rows;
+/** A turn's rows with the shell in its place: the draws that follow a turn's end must not cut the fold short. */
+export function withFoldingWork(view: PaneView, host: HTMLElement, rows: HTMLElement[]): HTMLElement[] {
+  if (view.turnFold?.shell.parentElement !== host) return rows;
   const place = rows.lastIndexOf(view.turnFold.answer);
   if (place >= 0) return rows.toSpliced(place, 0, view.turnFold.shell);
   endFold(view);
@@ -63,7 +63,7 @@ export function withFoldingWork(view: PaneView, rows: HTMLElement[]): HTMLElemen
  */
 function openBy(row: HTMLElement, share: number, height: number, gap: number): void {
   row.style.height = `${Math.round(height * share)}px`;
-  row.style.marginTop = `${Math.round(gap * (share - 1))}px`;
+  row.style.marginTop = `${Math.round(gap * share)}px`;
 }
 
 function endFold(view: PaneView): void {
@@ -75,5 +75,5 @@ function endFold(view: PaneView): void {
 
 function keepAnswerStill(view: PaneView, { answer, answerTop }: TurnFold): void {
   if (view.following) pinChatToBottom(view);
-  else holdRowAt(view, answer, answerTop);
+  else if (answer.isConnected) holdRowAt(view, answer, answerTop);
 }

@@ -6,6 +6,8 @@ import { lightenText } from "./heavy-text.ts";
 
 /** More than the tallest clipped bubble shows. The rest of a pasted log is laid out only when it is asked for. */
 const CLIPPED_CHARS = 12_000;
+/** One line of this length is never clipped, in however narrow a pane, and needs no measuring. */
+const SURELY_FITS = 80;
 const SPOKEN_CHARS = 80;
 
 const QUESTION_BUTTON = {
@@ -17,6 +19,7 @@ const QUESTION_BUTTON = {
 export function questionText(text: string, key: string): HTMLElement[] {
   const { questionOpen } = state.conversation;
   const words = h("div", { class: "agent-question", dir: "auto" });
+  words.classList.toggle("may-clip", text.length > SURELY_FITS || text.includes("\n"));
   const button = h("button", { type: "button", class: "agent-question-more", hidden: true, click: toggle });
   show(questionOpen.has(key));
   return [words, button];
@@ -40,8 +43,8 @@ export function questionText(text: string, key: string): HTMLElement[] {
   }
 }
 
-export function fitQuestionPreviews(column: HTMLElement): void {
-  const texts = [...column.querySelectorAll(":scope > .agent-msg-user-row .agent-question")];
+export function fitQuestionPreviews(hosts: Element[]): void {
+  const texts = hosts.flatMap((host) => [...host.querySelectorAll(".agent-question.may-clip")]);
   // All are measured before any is changed, so the page lays out once.
   const needed = texts.map(
     (text) =>

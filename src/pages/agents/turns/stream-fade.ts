@@ -18,13 +18,12 @@ export function streamFadeMs(): number {
 /** After a paint: what it added starts to fade, and what was fading goes on. */
 export function fadeNewWords(block: HTMLElement, live: LiveTurn): void {
   const now = performance.now();
-  const texts = fadeTextNodes(block);
-  const length = texts.reduce((sum, text) => sum + text.length, 0);
+  const { length } = block.textContent;
   const { shown, parts } = live.fade ?? { shown: 0, parts: [] };
   // When text has gone, the positions no longer mean the same words.
   const runs = length < shown ? [] : [...parts, { from: shown, to: length, at: now }];
   live.fade = { shown: length, parts: runs.filter((run) => isFading(run, now)) };
-  wrapFades(texts, live.fade.parts, now);
+  wrapFades(block, length, live.fade.parts, now);
 }
 
 /** The saved copy carries on the stream's fade, and fades in what the stream had not let out yet. */
@@ -33,7 +32,7 @@ export function fadeSavedWords(block: HTMLElement, fade: StreamFade | undefined)
   const now = performance.now();
   fade.rest ??= { from: fade.shown, to: Number.POSITIVE_INFINITY, at: now };
   const runs = [...fade.parts, fade.rest].filter((run) => isFading(run, now));
-  if (runs.length) wrapFades(fadeTextNodes(block), runs, now);
+  if (runs.length) wrapFades(block, block.textContent.length, runs, now);
 }
 
 /** Leaves the block as a fresh rendering of its text would be. */
@@ -51,33 +50,24 @@ function isFading({ from, to, at }: Run, now: number): boolean {
   return to > from && now - at < streamFadeMs();
 }
 
-function fadeTextNodes(block: HTMLElement): Text[] {
-  const texts: Text[] = [];
-  const collect = (parent: Node) => {
-    for (let node = parent.firstChild; node; node = node.nextSibling) {
-      if (node instanceof Text) texts.push(node);
-      else if (node instanceof HTMLElement && node.localName !== "button") collect(node);
-    }
-  };
-  for (const child of block.children) collect(child);
-  return texts;
-}
+/** From the end, where the new words are: the walk stops before the rest of a long answer, and no split shifts it. */
+function wrapFades(block: HTMLElement, length: number, runs: Run[], now: number): void {
+  const oldest = Math.min(...runs.map(({ from }) => from));
+  const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
+  const texts: { text: Text; start: number }[] = [];
+  let start = length;
+  for (let text = walker.lastChild(); text instanceof Text && start > oldest; text = walker.previousNode()) {
+    start -= text.length;
+    if (texts.push({ text, start }) === MOST_SPANS) break;
+  }
 
-function wrapFades(texts: Text[], runs: Run[], now: number): void {
-  let start = 0;
-  let spans = 0;
-  for (const text of texts) {
-    const { length } = text;
-    // From the back, so that each split leaves the positions before it as they are.
-    for (let index = runs.length - 1; index >= 0 && spans < MOST_SPANS; index--) {
-      const run = runs[index]!;
+  for (const { text, start } of texts) {
+    if (text.parentElement?.closest("svg, button")) continue;
+    for (const run of runs.toReversed()) {
       const from = Math.max(0, run.from - start);
-      const to = Math.min(length, run.to - start);
-      if (from >= to) continue;
-      wrap(text, from, to, now - run.at);
-      spans++;
+      const to = Math.min(text.length, run.to - start);
+      if (from < to) wrap(text, from, to, now - run.at);
     }
-    start += length;
   }
 }
 
