@@ -21,7 +21,10 @@ export interface Call extends Start {
 }
 
 export interface Stage {
-  /** Lie over the process's own. HOME is a fresh folder, and stand-ins come before this computer's programs. */
+  /**
+   * Lie over the process's own. HOME is a fresh folder, stand-ins come before this computer's programs, and its
+   * keychain is out of reach.
+   */
   readonly env: Record<string, string>;
   /** What each program does, by its name. Programs that run go on with theirs, and a script's turns begin anew. */
   play(scenario: Record<string, Step[] | AgentScript>): void;
@@ -29,6 +32,8 @@ export interface Stage {
   release(gate: string): void;
   /** Every run of a program so far, oldest first. */
   calls(program: string): Call[];
+  /** The process of each of them. */
+  pids(program: string): number[];
   close(): void;
 }
 
@@ -44,11 +49,23 @@ export function openStage(): Stage {
   writeFileSync(join(home, ".profile"), `PATH='${launchers}':"$PATH"\n`);
   writeFileSync(scenario, "{}");
 
+  function callsByPid(program: string): Map<number, Call> {
+    const calls = new Map<number, Call>();
+    for (const line of existsSync(log) ? readFileSync(log, "utf8").trimEnd().split("\n") : []) {
+      const record: LogRecord = JSON.parse(line);
+      if (record.program !== program) continue;
+      if ("start" in record) calls.set(record.pid, { ...record.start, input: [] });
+      else calls.get(record.pid)!.input.push(record.input);
+    }
+    return calls;
+  }
+
   return {
     env: {
       HOME: home,
       SHELL: "/bin/sh",
       PATH: [launchers, process.env.PATH].join(delimiter),
+      TAMSEL_SYSTEM_VAULT: "off",
       TAMSEL_STAND_IN_SCENARIO: scenario,
       TAMSEL_STAND_IN_LOG: log,
     },
@@ -57,16 +74,8 @@ export function openStage(): Stage {
       renameSync(`${scenario}.new`, scenario);
     },
     release: (gate) => writeFileSync(gateFile(scenario, gate), ""),
-    calls(program) {
-      const calls = new Map<number, Call>();
-      for (const line of existsSync(log) ? readFileSync(log, "utf8").trimEnd().split("\n") : []) {
-        const record: LogRecord = JSON.parse(line);
-        if (record.program !== program) continue;
-        if ("start" in record) calls.set(record.pid, { ...record.start, input: [] });
-        else calls.get(record.pid)!.input.push(record.input);
-      }
-      return [...calls.values()];
-    },
+    calls: (program) => [...callsByPid(program).values()],
+    pids: (program) => [...callsByPid(program).keys()],
     close: () => rmSync(folder, { recursive: true, force: true }),
   };
 }

@@ -12,19 +12,22 @@ const SECRET = "sk-é🙂\nsecond line";
 function computer(t: TestContext, { locked }: { locked: boolean }) {
   const folder = scratchFolder(t);
   const clock = turnedClock();
-  const state = { locked, keys: new Map<string, string>(), made: 0, reports: [] as unknown[] };
+  const state = { locked, keys: new Map<string, string>(), made: 0, tries: 0, reports: [] as unknown[] };
   const vault: Vault = {
     put(key) {
+      state.tries++;
       assert.ok(!state.locked);
       state.keys.set(`ticket-${++state.made}`, key);
       return `ticket-${state.made}`;
     },
-    get: (ticket) => (!state.locked && state.keys.get(ticket)) || assert.fail("not to be had"),
+    get(ticket) {
+      state.tries++;
+      return (!state.locked && state.keys.get(ticket)) || assert.fail("not to be had");
+    },
   };
   const open = () =>
     createSecretStore({
       folder,
-      os: "linux",
       vault,
       clock,
       report: (_source, error) => state.reports.push(error),
@@ -74,6 +77,21 @@ test("while the system's store is locked nothing is encrypted, and nothing is lo
   assert.equal(store.decrypt(encrypted), SECRET);
 });
 
+test("a locked store is not asked for each of many secrets, and is again once the user had time to unlock it", async (t) => {
+  const { clock, state, open } = computer(t, { locked: false });
+  const earlier = open().encrypt(SECRET);
+  state.locked = true;
+  const store = open();
+  assert.throws(() => store.encrypt("first"), /locked/);
+  const { tries } = state;
+  for (const text of ["second", "third"]) assert.throws(() => store.encrypt(text), /locked/);
+  assert.equal(state.tries, tries);
+
+  state.locked = false;
+  await clock.turn(3_000);
+  assert.deepEqual([store.decrypt(store.encrypt("new")), store.decrypt(earlier)], ["new", SECRET]);
+});
+
 test("a key that is gone or damaged gives way to a new one, and its file is kept", (t) => {
   for (const loss of ["gone", "damaged"]) {
     const { folder, keyFile, state, open } = computer(t, { locked: false });
@@ -100,7 +118,7 @@ test("on no system does the key stand on a command line", () => {
   const holdsKey = (text = "") => text.includes(key.toString("hex")) || text.includes(key.toString("base64"));
   for (const os of ["darwin", "linux", "win32"] as const) {
     const seen: boolean[] = [];
-    systemVault(os, (_command, args, input) => {
+    systemVault(os, {}, (_command, args, input) => {
       seen.push(holdsKey(args.join(" ")), holdsKey(input));
       return "";
     }).put(key.toString("hex"));

@@ -5,12 +5,11 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import type { Os } from "../platform/desktop.ts";
 import { textOf } from "../rules/loose-json.ts";
 import { type Clock, systemClock } from "./clock.ts";
 import type { ReportError } from "./reporting.ts";
 import { openStoreFile } from "./store-file.ts";
-import { systemVault, type Vault } from "./system-vault.ts";
+import type { Vault } from "./system-vault.ts";
 import { setAside } from "./whole-file.ts";
 
 export type Protection = "system" | "key-file";
@@ -28,9 +27,8 @@ export interface SecretStore {
 export interface SecretStoreParts {
   /** The app's data folder. */
   folder: string;
-  os: Os;
+  vault: Vault;
   report: ReportError;
-  vault?: Vault;
   clock?: Clock;
 }
 
@@ -45,20 +43,24 @@ const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 /** A locked store may ask the user each time it is tried, and a run reads many secrets in a row. */
-const RETRY_AFTER_MS = 60_000;
+const READ_AGAIN_AFTER_MS = 60_000;
+/** An import writes many in a row too, but somebody who has unlocked the store must not wait to try again. */
+const WRITE_AGAIN_AFTER_MS = 2_000;
+const LOCKED = "The system's secret store is locked or missing.";
 
 export function createSecretStore({
   folder,
-  os,
+  vault,
   report,
-  vault = systemVault(os),
   clock = systemClock,
 }: SecretStoreParts): SecretStore {
   const keyPath = join(folder, "secret-key.json");
   const file = openStoreFile({ file: keyPath, field: "secretKey", report });
   let record: KeyRecord | undefined;
   let key: Buffer | null = null;
-  let nextTryAt = 0;
+  let refusedAt = -Infinity;
+
+  const wasRefusedWithin = (ms: number) => !key && clock.now() - refusedAt < ms;
 
   function readRecord(): KeyRecord {
     if (!record) {
@@ -89,7 +91,7 @@ export function createSecretStore({
   function fetchKey(): Buffer | null {
     const { ticket, key: written = "" } = readRecord();
     key ??= ticket ? fromVault(ticket) : keyFrom(written);
-    if (!key && ticket) nextTryAt = clock.now() + RETRY_AFTER_MS;
+    if (!key && ticket) refusedAt = clock.now();
     return key;
   }
 
@@ -98,7 +100,10 @@ export function createSecretStore({
     const ticket = intoVault(made);
     if (readRecord().ticket) {
       // The earlier key is given up only once a vault that works turns out not to have it.
-      if (!ticket) throw new Error("The system's secret store is locked or missing.");
+      if (!ticket) {
+        refusedAt = clock.now();
+        throw new Error(LOCKED);
+      }
       const earlier = fetchKey();
       if (earlier) return earlier;
     }
@@ -114,10 +119,13 @@ export function createSecretStore({
   }
 
   return {
-    encrypt: (text) => seal(text, fetchKey() ?? makeKey()),
+    encrypt(text) {
+      if (wasRefusedWithin(WRITE_AGAIN_AFTER_MS)) throw new Error(LOCKED);
+      return seal(text, fetchKey() ?? makeKey());
+    },
 
     decrypt(encrypted) {
-      if (clock.now() >= nextTryAt) fetchKey();
+      if (!wasRefusedWithin(READ_AGAIN_AFTER_MS)) fetchKey();
       return key && unseal(encrypted, key);
     },
 

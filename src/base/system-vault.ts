@@ -2,6 +2,7 @@
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import type { Os } from "../platform/desktop.ts";
+import type { Environment } from "./system.ts";
 
 /** Both throw when the vault is missing, locked or refuses. */
 export interface Vault {
@@ -11,13 +12,15 @@ export interface Vault {
 }
 
 /** Answers what the tool printed, and throws when it fails. */
-export type RunTool = (command: string, args: string[], input?: string) => string;
+type RunTool = (command: string, args: string[], input?: string) => string;
 
 const SERVICE = "Tamsel";
 const TOOL_LIMIT_MS = 10_000;
 
 /** A key always travels on the tool's input: every user of the computer can read a command line. */
-export function systemVault(os: Os, run: RunTool = runTool): Vault {
+export function systemVault(os: Os, env: Environment, run: RunTool = toolRunner(env)): Vault {
+  // The vault is the user's, whatever folders the app is given: an app under test must stay out of it.
+  if (env.TAMSEL_SYSTEM_VAULT === "off") return { put: switchedOff, get: switchedOff };
   return { darwin: keychain, linux: secretService, win32: dataProtection }[os](run);
 }
 
@@ -61,12 +64,18 @@ function dataProtection(run: RunTool): Vault {
   };
 }
 
-function runTool(command: string, args: string[], input?: string): string {
-  return execFileSync(command, args, {
-    input,
-    encoding: "utf8",
-    stdio: ["pipe", "pipe", "ignore"],
-    timeout: TOOL_LIMIT_MS,
-    windowsHide: true,
-  }).trim();
+function switchedOff(): never {
+  throw new Error("The system's secret store is switched off.");
+}
+
+function toolRunner(env: Environment): RunTool {
+  return (command, args, input) =>
+    execFileSync(command, args, {
+      env,
+      input,
+      encoding: "utf8",
+      stdio: ["pipe", "pipe", "ignore"],
+      timeout: TOOL_LIMIT_MS,
+      windowsHide: true,
+    }).trim();
 }

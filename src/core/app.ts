@@ -4,6 +4,7 @@ import { createAgents, modesArgument } from "../agents/index.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
 import { createSecretStore } from "../base/secret-store.ts";
+import { systemVault } from "../base/system-vault.ts";
 import { zpBackend } from "../contract/small-objects.ts";
 import { zpDash } from "../contract/zp-dash.ts";
 import type { ChromiumDesktop } from "../platform/chromium/desktop.ts";
@@ -87,7 +88,12 @@ function layFooting(options: AppOptions): Footing & { desktop: ChromiumDesktop }
     pages: trackAppPages(desktop.app, registry),
     settings: createSettingsStore(dataDir, errors.reportError),
     flags: createFlagFiles({ dataDir, clock, reportError: errors.reportError }),
-    secrets: createSecretStore({ folder: dataDir, os, clock, report: errors.reportError }),
+    secrets: createSecretStore({
+      folder: dataDir,
+      vault: systemVault(os, env),
+      clock,
+      report: errors.reportError,
+    }),
     isQuietLaunch: env.TAMSEL_QUIET_LAUNCH === "1",
     timers: [],
   };
