@@ -2,7 +2,8 @@
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { stop } from "esbuild";
-import { addMissingPrograms, provideBackend } from "../stand-ins/launchers.ts";
+import type { App } from "../src/core/app.ts";
+import { makeLaunchers, playedByStandIns, provideBackend } from "../stand-ins/launchers.ts";
 import { provideBrowser } from "./browser.ts";
 import { BUILD, build } from "./build.ts";
 
@@ -19,7 +20,17 @@ await Promise.all([provideBrowser(), served, built]);
 await stop();
 
 provideBackend();
-const missing = addMissingPrograms(process.env);
-if (missing.length > 0) console.log(`Stand-ins play what this computer lacks: ${missing.join(", ")}`);
+process.env.TAMSEL_FALLBACK_PATH = makeLaunchers();
+// Agents would hand these on to npm in other projects, and nvm won't set itself up beside `npm_config_prefix`.
+for (const name of Object.keys(process.env)) if (name.startsWith("npm_")) delete process.env[name];
 
-await import(pathToFileURL(join(BUILD, "main.js")).href);
+const main: { running: Promise<App | null> } = await import(pathToFileURL(join(BUILD, "main.js")).href);
+// The app tells of a failed start itself.
+main.running.then(tellOfStandIns, () => {});
+
+async function tellOfStandIns(app: App | null): Promise<void> {
+  if (!app) return;
+  await app.agents.whenPathIsRead();
+  const missing = playedByStandIns(app.agents.findProgram);
+  if (missing.length > 0) console.log(`Stand-ins play what this computer lacks: ${missing.join(", ")}`);
+}

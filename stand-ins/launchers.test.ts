@@ -2,9 +2,10 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { after, test } from "node:test";
-import { addMissingPrograms } from "./launchers.ts";
+import { createAgentShell } from "../src/agents/launch/index.ts";
+import { makeLaunchers, playedByStandIns } from "./launchers.ts";
 import { openStage } from "./stage.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "tamsel-launchers-"));
@@ -14,7 +15,7 @@ const REAL = "#!/bin/sh\necho real\n";
 const versionIn = (env: NodeJS.ProcessEnv) =>
   execFileSync("claude", ["--version"], { env, encoding: "utf8" }).trim();
 
-test("a stand-in plays only a program that the PATH lacks", () => {
+test("a stand-in plays only a program that the computer lacks", () => {
   const cases: [string, (path: string) => void, boolean][] = [
     ["nothing", () => {}, true],
     ["a folder of that name", (path) => mkdirSync(path), true],
@@ -22,12 +23,17 @@ test("a stand-in plays only a program that the PATH lacks", () => {
     ["the program", (path) => writeFileSync(path, REAL, { mode: 0o755 }), false],
   ];
   for (const [what, make, isMissing] of cases) {
-    const own = join(folder, what);
-    mkdirSync(own);
-    make(join(own, "claude"));
-    const env: NodeJS.ProcessEnv = { PATH: own };
-    assert.equal(addMissingPrograms(env).includes("claude"), isMissing, what);
-    assert.match(versionIn(env), isMissing ? /^\d+\.\d+\.\d+ / : /^real$/, what);
+    const program = join(folder, what, ".local/bin/claude");
+    mkdirSync(dirname(program), { recursive: true });
+    make(program);
+    const shell = createAgentShell({
+      env: { HOME: join(folder, what), TAMSEL_FALLBACK_PATH: makeLaunchers() },
+    });
+    // Homebrew's folder and the like are looked into as well, and may hold this computer's own.
+    const found = shell.resolveExecutable("claude");
+    if (/^\/(opt|usr\/local)\/(\w+\/)?bin\//.test(found)) continue;
+    assert.equal(playedByStandIns(shell.resolveExecutable).includes("claude"), isMissing, what);
+    assert.match(versionIn(shell.runEnv()), isMissing ? /^\d+\.\d+\.\d+ / : /^real$/, what);
   }
 });
 

@@ -1,16 +1,6 @@
 /** Puts the stand-ins on a PATH, each as a program of its own name. */
-import {
-  accessSync,
-  constants,
-  existsSync,
-  globSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
-import { basename, delimiter, dirname, join } from "node:path";
+import { existsSync, globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { BUILD } from "../scripts/build.ts";
 import { BACKEND_PROGRAM } from "./backend/scenario.ts";
 
@@ -38,32 +28,13 @@ function writeLauncher(program: string, script: string): void {
   else write(program, `#!/bin/sh\n${KEEP_COMPILED} exec '${process.execPath}' '${script}' "$@"\n`);
 }
 
-/**
- * Lets the variables' PATH end with the stand-ins, so that a real program always comes first. Answers which
- * programs only a stand-in plays.
- */
-export function addMissingPrograms(env: NodeJS.ProcessEnv): string[] {
-  const folders = (env.PATH ?? "").split(delimiter);
-  const missing = names().filter((name) => !folders.some((folder) => isProgram(join(folder, name))));
-  if (missing.length > 0) {
-    env.PATH = [...folders, makeLaunchers()].join(delimiter);
-  }
-  return missing;
+/** The programs for which nothing but their stand-in is found. */
+export function playedByStandIns(findProgram: (name: string) => string): string[] {
+  return names().filter((name) => dirname(findProgram(name)) === folder);
 }
 
 function names(): string[] {
   return globSync("*.ts", { cwd: programs, exclude: ["*.test.ts"] }).map((file) => basename(file, ".ts"));
-}
-
-function isProgram(path: string): boolean {
-  return (isWindows ? [".exe", ".cmd", ".bat"] : [""]).some((ending) => {
-    try {
-      accessSync(path + ending, constants.X_OK);
-      return statSync(path + ending).isFile();
-    } catch {
-      return false;
-    }
-  });
 }
 
 /** Tests do this while others already run the launchers, so a file is never seen half written. */

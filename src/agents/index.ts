@@ -8,7 +8,7 @@ import type { Environment } from "../base/system.ts";
 import type { ChatNews } from "../contract/records/chat-event.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import type { AppWindow, Dialogs, OpenOptions, Os, Page, Shell } from "../platform/desktop.ts";
-import { createGit, registerProjectOperations, STATE_EXCLUDES } from "../projects/index.ts";
+import { createGit, createOwnFolders, registerProjectOperations, STATE_EXCLUDES } from "../projects/index.ts";
 import { cliOf } from "../rules/agent-clis.ts";
 import { createAgentModels, registerModelOperations } from "./catalog/index.ts";
 import {
@@ -58,6 +58,8 @@ export interface Agents {
   start(): void;
   /** On the user's PATH as far as it is known by now. Empty when there is none. */
   findProgram(name: string): string;
+  /** Doesn't wait long for a shell that hangs. */
+  whenPathIsRead(): Promise<unknown>;
   /** What a quit would stop. */
   runningCounts(): { agents: number };
   /** For good: no turn starts after it. Resolves when the stopped ones have saved their last rows. */
@@ -76,6 +78,7 @@ export function createAgents(options: AgentsOptions): Agents {
   const models = createAgentModels({ clock });
   const engine = createEngine({ shell, models, clock, reportError });
   const git = createGit(shell);
+  const folders = createOwnFolders(dataDir, reportError);
 
   function sendChatEvent(chatId: string, news: ChatNews): void {
     const page = options.dashboard();
@@ -106,6 +109,7 @@ export function createAgents(options: AgentsOptions): Agents {
     profiles,
     variables,
     shell,
+    folders,
     aids: options.aids ?? noAids,
     clock,
     log,
@@ -125,7 +129,7 @@ export function createAgents(options: AgentsOptions): Agents {
     registerLoginOperations(registry, { shell, profiles });
     registerModelOperations(registry, { shell, models, dataDir });
     registerVariableOperations(registry, { variables, choose });
-    registerChatOperations(registry, { chats, clock, startedAt: turns.startedAt });
+    registerChatOperations(registry, { chats, folders, clock, startedAt: turns.startedAt });
     registerExportOperations(registry, {
       chats,
       home,
@@ -140,6 +144,7 @@ export function createAgents(options: AgentsOptions): Agents {
     registerOperations,
     start: () => void shell.warmLoginPath(),
     findProgram: (name) => shell.resolveExecutable(name),
+    whenPathIsRead: () => shell.warmLoginPath(),
     runningCounts: () => ({ agents: turns.count() }),
     stopTurns: turns.stopAll,
     close() {

@@ -23,6 +23,14 @@ export const CLI_FACTS: Readonly<Record<AgentCli, CliFacts>> = {
   cursor: { label: "Cursor", command: "cursor-agent", loginVariable: "CURSOR_CONFIG_DIR" },
 };
 
+/** Whoever sets one of these decides which login a run is on. */
+export const LOGIN_VARIABLES: readonly string[] = [
+  ...AGENT_CLIS.map((cli) => CLI_FACTS[cli].loginVariable),
+  // OpenCode keeps its credentials under the first, and on Windows agy finds its home by the second.
+  "XDG_DATA_HOME",
+  "USERPROFILE",
+];
+
 export function isAgentCli(value: unknown): value is AgentCli {
   return AGENT_CLIS.some((cli) => cli === value);
 }

@@ -72,7 +72,7 @@ export function createModelLists(clock: Clock): ModelLists {
 }
 
 function unlistedChoice(choiceId: string): ModelChoice | null {
-  const { cli, model } = splitChoiceId(choiceId) ?? {};
-  if (!cli || !model) return null;
-  return cli === "cursor" ? cursorChoices([{ model }])[0]! : bareChoice(cli, { model });
+  const { cli, model = "" } = splitChoiceId(choiceId) ?? {};
+  if (cli === "cursor") return cursorChoices([{ model }])[0]!;
+  return cli && model ? bareChoice(cli, { model }) : null;
 }

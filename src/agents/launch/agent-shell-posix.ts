@@ -3,10 +3,11 @@ import { basename } from "node:path";
 import type { Clock } from "../../base/clock.ts";
 import { runProgram } from "../../base/run-program.ts";
 import type { Environment } from "../../base/system.ts";
+import { LOGIN_VARIABLES } from "../../rules/agent-clis.ts";
 import { withAgentDirs } from "./install-folders.ts";
 import { directLauncher, type LaunchRules } from "./launch-rules.ts";
 import { nodeRuntimeFor } from "./node-runtime.ts";
-import { withPathExport } from "./posix-line.ts";
+import { shellQuote, withPathExport } from "./posix-line.ts";
 import { mergePath, resolveExecutable } from "./posix-path.ts";
 
 export interface PosixComputer {
@@ -64,9 +65,16 @@ export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
       const hasMovedHome = Boolean(own.HOME) && own.HOME !== home;
       if (hasMovedHome || !POSIX_SHELLS.has(basename(shell)))
         return { command: PLAIN_SHELL, args: ["-c", guarded] };
-      return { command: shell, args: ["-lc", guarded] };
+      return { command: shell, args: ["-lc", loginExports(own) + guarded] };
     },
   };
+}
+
+/** Many a start-up file sets `XDG_CONFIG_HOME` or the like, and would put the run on another login than its own. */
+function loginExports(own: Environment): string {
+  return LOGIN_VARIABLES.map((name) => own[name] && `export ${name}=${shellQuote(own[name])}; `)
+    .filter(Boolean)
+    .join("");
 }
 
 /** The last line counts: a start-up file may print anything before it. */

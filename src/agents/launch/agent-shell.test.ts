@@ -174,3 +174,38 @@ test("a cursor-agent that leads into Grok's folder is refused", (t) => {
     error: "The Cursor command points to Grok. Reinstall Cursor in Settings, Agents.",
   });
 });
+
+test("a CLI in the folder of last resort runs only while the computer has no other", async (t) => {
+  const { home, script, write, tell, openShell } = installs(t);
+  for (const name of ["claude", "muse", "kimi"]) script(`last/${name}`, `export WHO=last\n${tell}`);
+  script(".local/bin/claude", `export WHO=installed\n${tell}`);
+  script("tools/muse", `export WHO=appended\n${tell}`);
+  write(".profile", 'PATH="$PATH:$HOME/tools"');
+  const shell = openShell({ TAMSEL_FALLBACK_PATH: join(home, "last") });
+
+  assert.equal(
+    shell.resolveExecutable("claude"),
+    join(home, ".local/bin/claude"),
+    "before the shell's answer",
+  );
+  const runs = await Promise.all(["claude", "muse", "kimi"].map((name) => start(shell, name)));
+  assert.deepEqual(
+    runs.map(({ env }) => env.WHO),
+    ["installed", "appended", "last"],
+  );
+});
+
+test("the user's start-up files can't move a run off its login", async (t) => {
+  const { home, script, write, tell, openShell } = installs(t);
+  script(".local/bin/muse", tell);
+  write(".profile", "export XDG_CONFIG_HOME=/usual XDG_DATA_HOME=/usual CODEX_HOME=/usual");
+  const login = join(home, "login");
+
+  const { env, launch } = await start(openShell(), "muse", {
+    XDG_CONFIG_HOME: login,
+    XDG_DATA_HOME: login,
+    TOKEN: "hunter22",
+  });
+  assert.deepEqual([env.XDG_CONFIG_HOME, env.XDG_DATA_HOME, env.CODEX_HOME], [login, login, "/usual"]);
+  assert.ok(!launch.args.join(" ").includes("hunter22"), "everybody can read a command line");
+});

@@ -57,7 +57,7 @@ export function createAgentShell({
   windows = realWindowsComputer(env, home),
 }: AgentShellOptions = {}): AgentShell {
   const rules = os === "win32" ? windowsRules(windows) : posixRules({ env, home, clock });
-  const userPath = createLoginPath(rules, rules.pathOf(env), clock);
+  const userPath = createLoginPath(rules, env, clock);
 
   const pathFor = (own: Environment) => rules.mergePath(rules.pathOf(own), userPath.loginPath());
 

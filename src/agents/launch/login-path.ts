@@ -1,4 +1,5 @@
 import { type Clock, within } from "../../base/clock.ts";
+import type { Environment } from "../../base/system.ts";
 import type { LaunchRules } from "./launch-rules.ts";
 
 /**
@@ -17,16 +18,19 @@ export interface LoginPath {
 /** The read goes on after this, and serves whoever asks once it has answered. */
 const PATIENCE_MS = 10_000;
 
-export function createLoginPath(rules: LaunchRules, appPath: string, clock: Clock): LoginPath {
+export function createLoginPath(rules: LaunchRules, env: Environment, clock: Clock): LoginPath {
+  const appPath = rules.pathOf(env);
+  // Behind all else, even the install folders. On the app's PATH it would stand before what the user's shell appends.
+  const lastResort = env.TAMSEL_FALLBACK_PATH ?? "";
   let answered = "";
-  let fallback: string | undefined;
+  let unaided: string | undefined;
   let hasRead = false;
   let reading: { settled: Promise<void>; stop: AbortController } | undefined;
 
   function loginPath(): string {
-    if (answered) return answered;
-    fallback ??= rules.withAgentDirs(appPath);
-    return fallback;
+    if (answered) return rules.mergePath(answered, lastResort);
+    unaided ??= rules.withAgentDirs(appPath);
+    return rules.mergePath(unaided, lastResort);
   }
 
   function startReading() {
@@ -35,7 +39,7 @@ export function createLoginPath(rules: LaunchRules, appPath: string, clock: Cloc
       if (stop.signal.aborted) return;
       // Some login shells set the PATH anew, and would lose what the app was started with.
       if (found) answered = rules.mergePath(found, appPath);
-      fallback = undefined;
+      unaided = undefined;
       hasRead = true;
       reading = undefined;
     });
@@ -57,7 +61,7 @@ export function createLoginPath(rules: LaunchRules, appPath: string, clock: Cloc
       reading?.stop.abort();
       reading = undefined;
       answered = "";
-      fallback = undefined;
+      unaided = undefined;
       hasRead = false;
     },
   };

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
@@ -115,6 +115,17 @@ test("a moved home shares the user's keys and tools, and its removal leaves them
   for (const { cli, id, dir } of [agy, muse])
     assert.deepEqual([store.remove(cli, id).ok, existsSync(dir)], [true, false]);
   assert.deepEqual(real.filter(existsSync), real);
+});
+
+test("a login's folder that was replaced by a link is removed as a link", (t) => {
+  const { store, add, home, write } = setUp(t);
+  symlinkSync(write("dotfiles/settings.json", "{}"), `${write(".claude/notes", "")}-link`);
+  const { id, dir } = add("claude");
+  rmSync(dir, { recursive: true });
+  symlinkSync(join(home, ".claude"), dir);
+
+  store.remove("claude", id);
+  assert.deepEqual([existsSync(dir), readdirSync(join(home, ".claude"))], [false, ["notes", "notes-link"]]);
 });
 
 test("a limit moves on to the next free login, round the list, until an hour has passed", async (t) => {

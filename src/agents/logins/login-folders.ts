@@ -1,5 +1,5 @@
 /** A login's folder belongs to its CLI, apart from the links that keep the user's other tools working in it. */
-import { existsSync, readdirSync, rmSync, symlinkSync, unlinkSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync, rmSync, symlinkSync, unlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentCli } from "../../rules/agent-clis.ts";
 
@@ -22,8 +22,9 @@ export function linkSharedEntries(cli: AgentCli, folder: string, home: string): 
 
 /** The links come off first, which keeps the real `~/.ssh` out of the deletion's reach. Throws when it can't. */
 export function deleteLoginFolder(folder: string): void {
-  if (!existsSync(folder)) return;
-  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+  // What lies behind a link in the folder's own place is not the login's.
+  const isRealFolder = lstatSync(folder, { throwIfNoEntry: false })?.isDirectory();
+  for (const entry of isRealFolder ? readdirSync(folder, { withFileTypes: true }) : []) {
     if (entry.isSymbolicLink()) unlinkSync(join(folder, entry.name));
   }
   rmSync(folder, { recursive: true, force: true });

@@ -21,6 +21,7 @@ test("each CLI's answer is read in its own terms, and one without a verdict is n
       "api_key",
     ],
     ["claude", '{"loggedIn": false}', 1, false],
+    ["claude", '\x1b]0;a title\x07{"loggedIn": true}', 0, true],
     ["claude", "Segmentation fault", 1, null],
     ["codex", "Not logged in", 0, false],
     ["codex", "Logged in using ChatGPT.", 0, true, "", "ChatGPT"],

@@ -103,7 +103,7 @@ function allOutput({ stdout, stderr }: RunResult): string {
   return `${stdout}\n${stderr}`.trim();
 }
 
-/** The user's shell may print lines of its own before the CLI's answer. */
+/** The user's shell may print anything before the CLI's answer, with or without a line's end. */
 function jsonAfterBanner(output: string): Fields | undefined {
-  return [...output.matchAll(/^\{/gm)].map(({ index }) => parseJson(output.slice(index))).find(isFields);
+  return [...output.matchAll(/\{.*/g)].map(({ index }) => parseJson(output.slice(index))).find(isFields);
 }

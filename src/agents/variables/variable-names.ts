@@ -1,4 +1,4 @@
-import { AGENT_CLIS, CLI_FACTS } from "../../rules/agent-clis.ts";
+import { LOGIN_VARIABLES } from "../../rules/agent-clis.ts";
 
 /** The app sets these itself, or they would move an agent's programs or its login. */
 const RESERVED_NAMES = new Set([
@@ -10,10 +10,7 @@ const RESERVED_NAMES = new Set([
   "TMPDIR",
   "TAMSEL_CONNECTORS_SOCKET",
   "TAMSEL_CONNECTORS_CAPABILITY",
-  ...AGENT_CLIS.map((cli) => CLI_FACTS[cli].loginVariable),
-  // OpenCode keeps its credentials under the first, and on Windows agy finds its home by the second.
-  "XDG_DATA_HOME",
-  "USERPROFILE",
+  ...LOGIN_VARIABLES,
 ]);
 
 const PLAIN_NAME = /^(PORT|HOST|NODE_ENV|ENV|ENVIRONMENT|DEBUG|LOG_LEVEL|TZ|LANG|LC_ALL)$/i;
