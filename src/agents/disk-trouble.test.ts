@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { agentsFor, onDisk, openAgents, rowsOf } from "./agents.fixture.ts";
 import { watchedDisk } from "./chats/chats.fixture.ts";
+import { chatPath } from "./chats/index.ts";
 
 const NOT_SAVED = "The latest chat changes could not be saved.";
 const GONE = "That project folder is gone. Pick it again.";
@@ -81,14 +82,23 @@ test("a project folder that vanishes during a turn is named, and not made again"
   assert.equal(existsSync(app.repoPath), false);
 });
 
-test("a chat outlives an agent that cleans the state folder away", async (t) => {
-  const { app, troubled } = await twoProjects(t);
-  app.engine.next.push((agent) => {
-    rmSync(join(app.repoPath, ".tamsel"), { recursive: true });
-    return agent.tell({ kind: "text", text: "All clean." });
-  });
-  assert.equal((await app.zp.chatSend({ ...troubled, text: "Go" })).ok, true);
-  assert.deepEqual(rowsOf(onDisk(troubled)), ["user: Go", "text: All clean.", "meta"]);
+test("a running chat outlives whatever its agent does to its file", async (t) => {
+  const app = agentsFor(t);
+  const mishaps: Record<string, (file: string, before: string) => void> = {
+    "cleaned away": () => rmSync(join(app.repoPath, ".tamsel"), { recursive: true }),
+    emptied: (file) => writeFileSync(file, ""),
+    "set back by git": writeFileSync,
+  };
+  for (const [mishap, cause] of Object.entries(mishaps)) {
+    const chat = await app.newChat();
+    const before = readFileSync(chatPath(chat), "utf8");
+    app.engine.next.push((agent) => {
+      cause(chatPath(chat), before);
+      return agent.tell({ kind: "text", text: "All clean." });
+    });
+    assert.equal((await app.zp.chatSend({ ...chat, text: "Go" })).ok, true, mishap);
+    assert.deepEqual(rowsOf(onDisk(chat)), ["user: Go", "text: All clean.", "meta"], mishap);
+  }
 });
 
 test("a damaged index is made again, and the user is told so once", async (t) => {

@@ -62,8 +62,16 @@ export async function prepareSession(
     reviewerChoiceId: textOf(wish.reviewerChoiceId).trim(),
     fullPermissions,
     coderCli: splitChoiceId(coderChoiceId)?.cli ?? "",
-    env: { TAMSEL_MEMORY_REPO: repoPath, TAMSEL_MEMORY_BRANCH: branchSlug, TAMSEL_AGENT_NAME: agentName },
+    env: sessionVariables({ repoPath, branchSlug, agentName }),
     notes,
+  };
+}
+
+export function sessionVariables(session: Pick<PreparedSession, "repoPath" | "branchSlug" | "agentName">) {
+  return {
+    TAMSEL_MEMORY_REPO: session.repoPath,
+    TAMSEL_MEMORY_BRANCH: session.branchSlug,
+    TAMSEL_AGENT_NAME: session.agentName,
   };
 }
 

@@ -25,9 +25,13 @@ export async function checkProjectFolder(
   const way = relative(project, folder);
   if (!way && !allowProject)
     return { ok: false, error: `That is ${name} itself. Use + on ${name} to start an agent there.` };
-  if (way.split(sep)[0] === ".." || isAbsolute(way))
-    return { ok: false, error: `Choose a folder inside ${name}.` };
+  if (leadsOut(way)) return { ok: false, error: `Choose a folder inside ${name}.` };
   return { ok: true, path: folderPath, relative: way };
+}
+
+/** For the way from one folder to another. On Windows the way to another drive is absolute. */
+export function leadsOut(way: string): boolean {
+  return way.split(sep)[0] === ".." || isAbsolute(way);
 }
 
 /** Empty when there is no folder. */

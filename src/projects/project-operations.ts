@@ -1,4 +1,4 @@
-import type { PageRegistry } from "../base/page-registry.ts";
+import { messageOf, type PageRegistry } from "../base/page-registry.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import type { Os } from "../platform/desktop.ts";
 import { textOf } from "../rules/loose-json.ts";
@@ -14,7 +14,9 @@ export function registerProjectOperations(registry: PageRegistry, parts: Project
 
   registry.handle(members.prepareAgent, (_, wish) => prepareSession(wish, parts));
   registry.handle(members.initProjectGit, (_, { folder }) => initProjectGit(textOf(folder), parts));
-  registry.handle(members.pickSpaceFolder, (_, question) => pickProjectFolder(question ?? {}, parts));
+  registry.handle(members.pickSpaceFolder, (_, question) =>
+    pickProjectFolder(question ?? {}, parts).catch((error) => ({ ok: false, error: messageOf(error) })),
+  );
 
   registry.handle(members.defaultProject, (_, { workspaceId }) =>
     ensureDefaultProject(parts.home, typeof workspaceId === "string" ? workspaceId : ""),

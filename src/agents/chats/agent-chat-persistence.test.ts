@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { existsSync, readdirSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import fs, { readdirSync, statSync, writeFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { basename, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { Worker } from "node:worker_threads";
@@ -7,7 +8,6 @@ import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
 import { onDisk, rowsOf } from "../agents.fixture.ts";
-import { TEMPORARY_ENDING } from "./chat-file-write.ts";
 import { chatPath } from "./chat-paths.ts";
 import { type ChatWriter, createChatWriter } from "./chat-writer.ts";
 import { openStore, watchedDisk } from "./chats.fixture.ts";
@@ -62,11 +62,18 @@ test("a failed save is told once, stays in memory and goes whole the next time",
   assert.deepEqual(rowsOf(onDisk(chat)), ["text: One", "text: Two"]);
 });
 
-test("a write that runs out of room leaves the old file whole", {
-  skip: !existsSync("/dev/full"),
-}, async (t) => {
+test("a write that runs out of room leaves the old file whole", async (t) => {
   const { clock, store, chat, say } = await savedChat(t);
-  symlinkSync("/dev/full", `${chatPath(chat)}.${process.pid}${TEMPORARY_ENDING}`);
+  const write = fs.writeFileSync;
+  t.mock.method(fs, "writeFileSync", (file: string, text: string) => {
+    write(file, text.slice(0, 10));
+    throw new Error("ENOSPC: no space left on device");
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.reset();
+    syncBuiltinESMExports();
+  });
   say("One");
   await clock.turn(2000);
   assert.match(store.reports[0]!, /ENOSPC/);

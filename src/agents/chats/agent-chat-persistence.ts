@@ -9,7 +9,7 @@ import type { CancelTimer, Clock } from "../../base/clock.ts";
 import { readJsonFile } from "../../base/whole-file.ts";
 import type { ChatRecord } from "../../contract/records/chat.ts";
 import type { ChatMutation } from "./agent-chat-mutation.ts";
-import { type ChatWriteRequest, stampOf } from "./chat-file-write.ts";
+import { type ChatWriteRequest, isLinked, stampOf } from "./chat-file-write.ts";
 import { INDEX_FILE } from "./chat-paths.ts";
 import { type ChatWriter, WRITER_DIED } from "./chat-writer.ts";
 
@@ -34,7 +34,7 @@ export interface ChatPersistenceOptions {
 interface Entry {
   /** Null stands for a deleted file. */
   value: object | null;
-  /** The file's stamp when it was last read or written; empty when there is no file. */
+  /** The file's stamp when it was last read or written; empty when the disk doesn't have it. */
   stamp: string;
   waiting?: Save;
   writing?: Save;
@@ -82,7 +82,7 @@ export class ChatPersistence {
     this.#queue(file, value, null);
   }
 
-  /** Until the answered function is called, the file stays in memory, and is written anew should it vanish. */
+  /** Until the answered function is called, the value in memory holds, whatever becomes of the file. */
   keep(file: string): () => void {
     this.#kept.add(file);
     return () => this.#kept.delete(file);
@@ -108,12 +108,12 @@ export class ChatPersistence {
     this.#entries.delete(file);
   }
 
-  /** Another copy of the app may share the project, and an agent may clean it out. */
+  /** Another copy of the app may share the project, and an agent may clean it out or have git set it back. */
   #stillHolds(file: string, entry: Entry): boolean {
-    if (isUnsaved(entry)) return true;
-    const stamp = stampOf(file);
-    if (!stamp && this.#kept.has(file)) entry.stamp = "";
-    return stamp === entry.stamp;
+    if (isUnsaved(entry) || stampOf(file) === entry.stamp) return true;
+    // Without a stamp its next save is a whole one.
+    entry.stamp = "";
+    return this.#kept.has(file);
   }
 
   #queue(file: string, value: object | null, mutation: ChatMutation | null): void {
@@ -211,6 +211,7 @@ export class ChatPersistence {
 function load(file: string, revive: (stored: unknown) => object | null): Entry | undefined {
   // Taken first: should the file change while it is read, the next look notices.
   const stamp = stampOf(file);
+  if (!stamp || isLinked(dirname(file))) return undefined;
   const stored = readJsonFile(file);
   const value = stored.state === "read" ? revive(stored.value) : null;
   return value ? { value, stamp } : undefined;

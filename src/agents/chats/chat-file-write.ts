@@ -1,11 +1,14 @@
 /** One save of one file, as the writer thread does it: with blocking calls, and whole or not at all. */
-import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync, type Stats, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { messageOf } from "../../base/page-registry.ts";
 import { codeOf } from "../../base/whole-file.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 
 export const TEMPORARY_ENDING = ".chat-write.tmp";
+
+/** The code of a save into a chat folder that is reached through a link. */
+export const LINKED_FOLDER = "ELINKED";
 
 export type ChatWriteRequest =
   /** Null deletes the file. */
@@ -17,6 +20,7 @@ export type ChatWriteResult = { file: string; stamp: string } | { file: string; 
 
 export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
   const { file } = request;
+  if (isLinked(dirname(file))) return { file, error: "The chat folder is a link", code: LINKED_FOLDER };
   try {
     const value = "changes" in request ? changed(file, request.changes, request.baseStamp) : request.data;
     if (value) replace(file, JSON.stringify(value));
@@ -27,13 +31,22 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
   }
 }
 
-/** Differs whenever somebody has written the file. Empty when there is none. */
+/** Differs whenever somebody has written the file. Empty when there is none, or a link in its place. */
 export function stampOf(file: string): string {
+  const facts = factsOf(file);
+  return facts?.isFile() ? `${facts.ino}:${facts.size}:${facts.mtimeMs}` : "";
+}
+
+/** A repository can hold links, which would have the app read, overwrite and delete files wherever they lead. */
+export function isLinked(chatFolder: string): boolean {
+  return [dirname(chatFolder), chatFolder].some((folder) => factsOf(folder)?.isSymbolicLink());
+}
+
+function factsOf(path: string): Stats | undefined {
   try {
-    const facts = statSync(file, { throwIfNoEntry: false });
-    return facts ? `${facts.ino}:${facts.size}:${facts.mtimeMs}` : "";
+    return lstatSync(path, { throwIfNoEntry: false });
   } catch {
-    return "";
+    return undefined;
   }
 }
 
@@ -51,8 +64,10 @@ function replace(file: string, text: string): void {
 
   const temporary = `${file}.${process.pid}${TEMPORARY_ENDING}`;
   try {
+    // Made anew, so that no link under this name is followed.
+    rmSync(temporary, { force: true });
     // Flushed, or a power cut just after the rename could leave an empty file in the place of a whole chat.
-    writeFileSync(temporary, text, { mode: 0o600, flush: true });
+    writeFileSync(temporary, text, { flag: "wx", mode: 0o600, flush: true });
     renameSync(temporary, file);
   } catch (error) {
     rmSync(temporary, { force: true });

@@ -9,6 +9,7 @@ import { readJsonFile } from "../../base/whole-file.ts";
 import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
+import { isLinked } from "./chat-file-write.ts";
 import { createChatIndex } from "./chat-index.ts";
 import { chatPath, chatsDir, INDEX_FILE, indexPath, projectOf, sanitizeId } from "./chat-paths.ts";
 import { type ChatWish, newChat, revivedChat, worktreeFields } from "./chat-record.ts";
@@ -84,6 +85,7 @@ export function createChatFiles(options: ChatStoreOptions) {
 
   function deleteChat(address: ChatAddress): void {
     const { repoPath, chatId } = address;
+    if (isLinked(chatsDir(repoPath))) return;
     // A damaged chat can be deleted too, but never by an id that is another file's name.
     if (isIndexName(address) || (sanitizeId(chatId) !== chatId && !readChat(address))) return;
     queue.write(chatPath(address), null);

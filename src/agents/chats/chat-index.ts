@@ -6,12 +6,12 @@ import { readdirSync, rm, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Clock } from "../../base/clock.ts";
 import type { ChatIndexRow, ChatRecord } from "../../contract/records/chat.ts";
-import { type Fields, fieldsOf, recordsOf } from "../../rules/loose-json.ts";
+import { fieldsOf, recordsOf } from "../../rules/loose-json.ts";
 import type { ChatPersistence } from "./agent-chat-persistence.ts";
-import { TEMPORARY_ENDING } from "./chat-file-write.ts";
+import { isLinked, TEMPORARY_ENDING } from "./chat-file-write.ts";
 import { summarise } from "./chat-index-row.ts";
 import { chatFileName, INDEX_FILE, indexPath } from "./chat-paths.ts";
-import { revivedChat, worktreeFields } from "./chat-record.ts";
+import { newChat, revivedChat, shapedLike, worktreeFields } from "./chat-record.ts";
 
 /** No write takes this long, so a temporary file of that age is what a crash left. */
 const ABANDONED_AFTER_MS = 10 * 60_000;
@@ -36,6 +36,7 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
     const file = indexPath(repoPath);
     const index = queue.read(file, revivedIndex);
     if (index && checked.has(index)) return index.chats;
+    if (isLinked(dirname(file))) return [];
 
     const writtenAt = modifiedAt(file);
     const { rows, outdated } = matchedWithFiles(dirname(file), index?.chats ?? [], writtenAt);
@@ -104,10 +105,9 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
 function revivedIndex(stored: unknown): Index | null {
   const { chats } = fieldsOf(stored);
   if (!Array.isArray(chats)) return null;
-  const rows: Fields[] = recordsOf(chats)
-    .filter((row) => typeof row.id === "string")
-    .map((row) => ({ ...row, ...worktreeFields(row) }));
-  return { chats: rows as (Fields & ChatIndexRow)[] };
+  const blank = summarise(newChat({}, 0));
+  const rows = recordsOf(chats).filter((row) => typeof row.id === "string");
+  return { chats: rows.map((row) => ({ ...shapedLike(blank, row), ...worktreeFields(row) })) };
 }
 
 function namesIn(folder: string): string[] {

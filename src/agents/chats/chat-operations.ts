@@ -5,6 +5,7 @@ import type { PageRegistry } from "../../base/page-registry.ts";
 import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { ChangedRow } from "../../contract/zp-agent-chats.ts";
+import type { OwnFolders } from "../../projects/index.ts";
 import { listOf, numberOf, textOf } from "../../rules/loose-json.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { addressOf, CHAT_GONE } from "./chat-address.ts";
@@ -20,13 +21,14 @@ const MAX_SUMMED_CHATS = 2000;
 
 export interface ChatOperationParts {
   chats: ChatStore;
+  folders: Pick<OwnFolders, "add">;
   clock: Clock;
   /** When the chat's running turn began; 0 when it is idle. */
   startedAt(chatId: string): number;
 }
 
 export function registerChatOperations(registry: PageRegistry, parts: ChatOperationParts): void {
-  const { chats, clock, startedAt } = parts;
+  const { chats, folders, clock, startedAt } = parts;
   const { members } = zpAgent;
   const quietly = (payload: ChatAddress, updates: Partial<ChatRecord>) =>
     chats.updateChat(addressOf(payload), updates, { quiet: true });
@@ -47,9 +49,12 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     const address = { repoPath, chatId: chat.id };
     // Better to hear of a folder that takes no chat now than after the first answer.
     const failure = await chats.flushChat(address);
-    if (!failure) return { ok: true, chat };
-    chats.discardChat(address);
-    return { ok: false, error: whyNotSaved(failure) };
+    if (failure) {
+      chats.discardChat(address);
+      return { ok: false, error: whyNotSaved(failure) };
+    }
+    folders.add(repoPath, [chat.cwd, ...chat.extraDirs]);
+    return { ok: true, chat };
   });
 
   registry.handle(members.chatOpen, (_, payload) => {

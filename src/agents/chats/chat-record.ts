@@ -1,6 +1,7 @@
 /** What a chat holds when it is new, and what an older or hand-written file is taken to hold. */
 import { randomInt } from "node:crypto";
-import type { ChatRecord, ChatTotals, NewChat } from "../../contract/records/chat.ts";
+import type { ChatRecord, ChatTotals, NewChat, ToldContext } from "../../contract/records/chat.ts";
+import type { Attachment } from "../../contract/records/chat-message.ts";
 import { normalizeLevel } from "../../rules/agent-approvals.ts";
 import { NEW_CHAT } from "../../rules/agent-chat-name.ts";
 import {
@@ -73,24 +74,51 @@ export function newChat(wish: ChatWish, now: number): ChatRecord {
   };
 }
 
+/** An example of each field that a chat gets only later, and that the app relies on once it is there. */
+const LATER_FIELDS = {
+  scheduleId: "",
+  threadLogin: "",
+  notes: "",
+  notesAt: 0,
+  savedAnswers: [],
+  rewound: [],
+  usageTotals: {},
+} satisfies Partial<ChatRecord>;
+
 /** A chat file's content as a whole record, or null when it is no chat. Fields this version doesn't know are kept. */
 export function revivedChat(stored: unknown): ChatRecord | null {
   if (!isFields(stored) || typeof stored.id !== "string" || !stored.id) return null;
-  const unusable = Object.entries(newChat({}, 0)).filter(([name, usual]) => !isLike(stored[name], usual));
+  const later = Object.entries(LATER_FIELDS).filter(([name]) => name in stored);
+  const threads = Object.entries(fieldsOf(stored.threads)).filter(([, id]) => typeof id === "string");
   const chat: Fields = {
-    ...stored,
-    ...Object.fromEntries(unusable),
+    ...shapedLike({ ...newChat({}, 0), ...Object.fromEntries(later) }, stored),
     ...worktreeFields(stored),
+    ...("sentContext" in stored && { sentContext: toldContexts(fieldsOf(stored.sentContext)) }),
+    extraDirs: listOf(stored.extraDirs).map(textOf),
+    contextChatIds: listOf(stored.contextChatIds).map(textOf),
+    threads: Object.fromEntries(threads),
     messages: recordsOf(stored.messages).map(revivedMessage),
     totals: totalsOf(fieldsOf(stored.totals)),
   };
   return chat as Fields & ChatRecord;
 }
 
+/** The stored record, in which a field that is missing or of another type than the usual one's has the usual value. */
+export function shapedLike<Shape extends object>(usual: Shape, stored: Fields): Shape {
+  const unusable = Object.entries(usual).filter(([name, value]) => !isLike(stored[name], value));
+  return { ...stored, ...Object.fromEntries(unusable) } as Shape;
+}
+
 /** Always both names: an older version on the same computer reads only `workspaceId`. */
 export function worktreeFields(record: { worktreeId?: unknown; workspaceId?: unknown }) {
   const id = typeof record.worktreeId === "string" ? record.worktreeId : textOf(record.workspaceId);
   return { worktreeId: id, workspaceId: id };
+}
+
+export function attachmentsOf(list: unknown): Attachment[] {
+  return recordsOf(list)
+    .map(({ path, name }) => ({ path: textOf(path), name: textOf(name) }))
+    .filter(({ path }) => path);
 }
 
 export function randomLetters(count: number): string {
@@ -100,8 +128,21 @@ export function randomLetters(count: number): string {
 }
 
 function revivedMessage(stored: Fields): Fields {
-  if (stored.role && stored.kind && typeof stored.text === "string") return stored;
-  return { role: "assistant", kind: "text", ...stored, text: textOf(stored.text) };
+  if (stored.role && stored.kind && typeof stored.text === "string" && !stored.attachments) return stored;
+  return {
+    role: "assistant",
+    kind: "text",
+    ...stored,
+    text: textOf(stored.text),
+    ...("attachments" in stored && { attachments: attachmentsOf(stored.attachments) }),
+  };
+}
+
+function toldContexts(stored: Fields): Record<string, ToldContext> {
+  const untold: ToldContext = { mode: "", full: false, memory: [], runnerInstructionsStamp: "", notesAt: 0 };
+  return Object.fromEntries(
+    Object.entries(stored).map(([key, told]) => [key, shapedLike(untold, fieldsOf(told))]),
+  );
 }
 
 function totalsOf({ input, output, costUsd, turns }: Fields): ChatTotals {

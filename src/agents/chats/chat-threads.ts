@@ -13,7 +13,7 @@ export function threadKey(choiceId: string, loginId: string): string {
 
 export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["loginFor"]) {
   function threadLoginOf(chat: ChatRecord): string {
-    return chat.threadLogin ?? loginFor(chat.coderChoiceId, chat.accountId);
+    return chat.threadLogin || loginFor(chat.coderChoiceId, chat.accountId);
   }
 
   function currentKey(chat: ChatRecord): string {

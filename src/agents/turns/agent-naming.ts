@@ -2,7 +2,7 @@
 import type { ChatAddress } from "../../contract/records/chat.ts";
 import { UNTITLED } from "../../rules/agent-chat-name.ts";
 import { exportChat, lastTextMessage } from "../chats/index.ts";
-import { chatRunEnv } from "./run-env.ts";
+import { chatFolder, chatRunEnv } from "./run-env.ts";
 import type { TurnServices } from "./turn-services.ts";
 
 const TITLE_TIMEOUT_MS = 90_000;
@@ -35,8 +35,8 @@ export async function maybeTitle(services: TurnServices, address: ChatAddress): 
       choiceId: models.cheapChoiceFor(chat.coderChoiceId),
       effort: "low",
       lean: true,
-      cwd: chat.cwd || repoPath,
-      env: chatRunEnv(services, chat),
+      cwd: chatFolder(services, repoPath, chat),
+      env: chatRunEnv(services, repoPath, chat),
       timeoutMs: TITLE_TIMEOUT_MS,
     },
     NAMING_PROMPT + exportChat(chat),

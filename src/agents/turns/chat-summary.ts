@@ -2,6 +2,7 @@
 import type { Answer } from "../../contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
 import { exportChat } from "../chats/index.ts";
+import { chatFolder } from "./run-env.ts";
 import { chatRedactor } from "./turn-masking.ts";
 import type { TurnServices } from "./turn-services.ts";
 
@@ -29,7 +30,7 @@ export function createSummaries(services: TurnServices): Summarise {
       { chatId: chat.id, kind: "summary" },
       {
         choiceId: SUMMARY_CHOICE,
-        cwd: chat.cwd || address.repoPath,
+        cwd: chatFolder(services, address.repoPath, chat),
         env: profiles.envFor("claude"),
         timeoutMs: SUMMARY_TIMEOUT_MS,
       },

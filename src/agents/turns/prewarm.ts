@@ -2,6 +2,7 @@
 import { messageOf } from "../../base/page-registry.ts";
 import type { ChatAddress, ChatRecord, ComposerSettings } from "../../contract/records/chat.ts";
 import { cliOf } from "../../rules/agent-clis.ts";
+import { folderObjection } from "./run-env.ts";
 import { chatTurnAgent } from "./turn-agent.ts";
 import { needsHandover } from "./turn-preamble.ts";
 import type { TurnServices } from "./turn-services.ts";
@@ -30,6 +31,7 @@ export function prewarmChat(
 
   const saved = services.chats.readChat(wish);
   if (!saved) return skip("no-chat");
+  if (folderObjection(services, repoPath, saved)) return skip("no-folder");
   const chat = withMessageSettings(services, saved, wish.settings);
   const objection = notNow(services, chatId) || notThisChat(services, saved, chat);
   if (objection) return skip(objection);

@@ -1,22 +1,41 @@
+/**
+ * Where a run about a chat takes place, and with which variables. The chat's file may have come with a cloned
+ * repository, so a run takes from it only what the app would have put there itself.
+ */
 import type { ChatRecord } from "../../contract/records/chat.ts";
+import { isFolder, sessionVariables } from "../../projects/index.ts";
 import { cliOf } from "../../rules/agent-clis.ts";
 import type { Variables } from "../launch/index.ts";
 import type { TurnServices } from "./turn-services.ts";
 
 /**
- * The variables of any run on a chat's login. `base` is the user's own, which only the chat's turns get and none of
- * the app's passes. It lies at the bottom, so that it can't move a login or the app's commands.
+ * `base` is the user's own variables, which only the chat's turns get and none of the app's passes. It lies at the
+ * bottom, so that it can't move a login.
  */
 export function chatRunEnv(
-  { chats, profiles, shell }: TurnServices,
+  { chats, profiles }: TurnServices,
+  repoPath: string,
   chat: ChatRecord,
   base: Variables = {},
 ): Variables {
   const login = profiles.envFor(cliOf(chat.coderChoiceId), chats.threadLoginOf(chat));
-  const env = { ...base, ...chat.env, ...login };
+  const env: Variables = { ...base, ...sessionVariables({ ...chat, repoPath }), ...login };
   // Only a grant for one turn may set these.
   delete env.TAMSEL_CONNECTORS_SOCKET;
   delete env.TAMSEL_CONNECTORS_CAPABILITY;
-  const path = shell.mergePath(chat.env.PATH ?? "", login.PATH ?? "");
-  return path ? { ...env, PATH: path } : env;
+  return env;
+}
+
+/** A project that was copied or moved brings chats that still name its old folder. They work in the new one. */
+export function chatFolder({ folders }: TurnServices, repoPath: string, { cwd }: ChatRecord): string {
+  return folders.has(repoPath, cwd) ? cwd : repoPath;
+}
+
+/** Empty when the chat can run. One that was put into a worktree must never quietly edit the project's own folder. */
+export function folderObjection(services: TurnServices, repoPath: string, chat: ChatRecord): string {
+  const folder = chatFolder(services, repoPath, chat);
+  const wanted = (chat.worktreeId && chat.cwd) || folder;
+  if (!isFolder(wanted)) return `The folder this chat works in is gone: ${wanted}.`;
+  if (wanted === folder) return "";
+  return `This chat works in ${wanted}, which is not a folder of this project. Start a new chat.`;
 }

@@ -1,6 +1,7 @@
 import type { ChatWords } from "../../contract/records/chat.ts";
 import type { Attachment } from "../../contract/records/chat-message.ts";
-import { recordsOf, textOf } from "../../rules/loose-json.ts";
+import { textOf } from "../../rules/loose-json.ts";
+import { attachmentsOf } from "../chats/index.ts";
 
 export interface SentMessage {
   /** What the agent reads, as it was typed. */
@@ -14,8 +15,6 @@ export function sentMessage({ text, display, attachments }: ChatWords): SentMess
   return {
     text: textOf(text).trim(),
     shown: textOf(display ?? text).trim(),
-    attachments: recordsOf(attachments)
-      .map(({ path, name }) => ({ path: textOf(path), name: textOf(name) }))
-      .filter(({ path }) => path),
+    attachments: attachmentsOf(attachments),
   };
 }

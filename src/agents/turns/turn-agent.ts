@@ -3,7 +3,7 @@ import { projectDir } from "../../projects/index.ts";
 import { CLAUDE_CHAT_ENV } from "../engine/index.ts";
 import { modePaths } from "../modes/index.ts";
 import { chatScopes } from "../variables/index.ts";
-import { chatRunEnv } from "./run-env.ts";
+import { chatFolder, chatRunEnv } from "./run-env.ts";
 import { chatRedactor, maskedDeep } from "./turn-masking.ts";
 import type { ChatAgent, TurnServices } from "./turn-services.ts";
 import type { TurnSettings } from "./turn-settings.ts";
@@ -15,7 +15,7 @@ export function chatTurnAgent(
   chat: ChatRecord,
   settings: TurnSettings,
 ): ChatAgent {
-  const { chats, engine, models, variables, isOn } = services;
+  const { chats, engine, models, variables, folders, isOn } = services;
   const { choiceId, mode, effort, fast, ultrafast, full, approval } = settings;
   const told = chats.carriedContext(chat);
   const redact = chatRedactor(services, repoPath, chat);
@@ -30,10 +30,15 @@ export function chatTurnAgent(
     fullPermissions: full,
     approval: approval === "full" ? "" : approval,
     maskRequest: (request) => maskedDeep(request, redact),
-    cwd: chat.cwd || repoPath,
-    extraDirs: [...new Set(chat.extraDirs)],
+    cwd: chatFolder(services, repoPath, chat),
+    extraDirs: chat.extraDirs.filter((folder) => folders.has(repoPath, folder)),
     env: {
-      ...chatRunEnv(services, chat, variables.resolve(chatScopes(repoPath, chat.worktreeId, chat.id))),
+      ...chatRunEnv(
+        services,
+        repoPath,
+        chat,
+        variables.resolve(chatScopes(repoPath, chat.worktreeId, chat.id)),
+      ),
       ...CLAUDE_CHAT_ENV,
       TAMSEL_MANAGED_TURN: "1",
       TAMSEL_PLAN_FILE: projectDir(repoPath, "plans", `${chat.id.replaceAll(/[^\w.-]/g, "_")}.json`),

@@ -46,7 +46,7 @@ export function registerTurnOperations(registry: PageRegistry, services: TurnSer
 
   registry.handle(members.chatStop, (_, payload) => {
     const address = addressOf(payload);
-    if (!/^[\w-]+$/.test(address.chatId))
+    if (!runtimes.isAnswering(address.chatId) && !/^[\w-]+$/.test(address.chatId))
       return { ok: false, error: "Could not stop this chat's processes. Try the stop button again." };
     return { ok: true, ...(payload.closeTab ? closeChat : stopChat)(services, address) };
   });

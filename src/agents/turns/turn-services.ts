@@ -2,6 +2,7 @@ import type { Clock } from "../../base/clock.ts";
 import type { Log, ReportError } from "../../base/reporting.ts";
 import type { AgentProfile, LoginMove } from "../../contract/records/agents.ts";
 import type { ChatNews } from "../../contract/records/chat-event.ts";
+import type { OwnFolders } from "../../projects/index.ts";
 import type { AgentModels } from "../catalog/index.ts";
 import type { ChatStore } from "../chats/index.ts";
 import type { AgentEvent, AgentOptions, Engine, HeadlessAgent } from "../engine/index.ts";
@@ -31,7 +32,8 @@ export interface TurnParts {
   models: AgentModels;
   profiles: ProfileStore;
   variables: Pick<EnvStore, "resolve" | "secretValues">;
-  shell: Pick<AgentShell, "warmLoginPath" | "mergePath">;
+  shell: Pick<AgentShell, "warmLoginPath">;
+  folders: Pick<OwnFolders, "has">;
   aids: TurnAids;
   clock: Clock;
   log: Log;

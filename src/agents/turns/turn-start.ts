@@ -15,6 +15,7 @@ import { turnKey } from "./agent-live-join.ts";
 import { faultLine, startLine } from "./agent-turn-log.ts";
 import { chatRows } from "./chat-rows.ts";
 import type { Admission } from "./chat-runtimes.ts";
+import { folderObjection } from "./run-env.ts";
 import { sentMessage } from "./sent-message.ts";
 import type { Turn } from "./turn.ts";
 import { chatTurnAgent } from "./turn-agent.ts";
@@ -52,9 +53,10 @@ function objectionTo(services: TurnServices, address: ChatAddress, request: Chat
   if (address.repoPath && !isFolder(address.repoPath)) return PROJECT_GONE;
   const chat = services.chats.readChat(address);
   if (!chat) return CHAT_GONE.error;
-  if (chat.cwd && !isFolder(chat.cwd)) return `The folder this chat works in is gone: ${chat.cwd}.`;
   if (request.adopt) return "There is no background agent report to show.";
-  return services.runtimes.isQuitting ? "Tamsel is quitting." : "";
+  return services.runtimes.isQuitting
+    ? "Tamsel is quitting."
+    : folderObjection(services, address.repoPath, chat);
 }
 
 /** Stores the message's settings first, so that a queued message never runs with later clicks in the composer. */
