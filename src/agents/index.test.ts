@@ -5,6 +5,7 @@ import type { AgentScript } from "../../stand-ins/agent-cli/script.ts";
 import { openStage } from "../../stand-ins/stage.ts";
 import { until } from "../../test/until.ts";
 import { agentsFor, given, OPUS, onDisk, openAgents, rowsOf } from "./agents.fixture.ts";
+import { MASK } from "./variables/index.ts";
 
 function onStage(t: TestContext, claude: AgentScript) {
   const stage = openStage();
@@ -70,6 +71,40 @@ test("an approval is answered once, a message joins, and Stop ends the turn", as
   assert.equal(onDisk(chat).messages.find((row) => row.kind === "approval")?.approval.state, "allow");
   const settled = app.events.filter((event) => event.kind === "join-returned" || "joinId" in event);
   assert.equal(settled.length, 1);
+});
+
+test("no part of a secret is saved, though a limit, a line break or JSON's escapes would cut it up", async (t) => {
+  const token = 'sk-live-"4711"-abcdef';
+  const key = "BEGIN PRIVATE KEY\nsk-live-MIIEvQIBADAN\nEND PRIVATE KEY";
+  const across = (limit: number) => "x".repeat(limit - 9) + token;
+  const { app } = onStage(t, {
+    turns: [
+      [
+        { run: across(8000) },
+        { tool: "WebFetch", input: { url: across(200) } },
+        { tool: "Deploy", input: { id: token }, ask: true },
+        { write: "a.env", content: `${across(299)}\n${key}\n` },
+        { edit: "a.env", old: key, new: across(299) },
+        { helper: across(1000 - "Please take care of this: ".length), steps: [{ run: across(8000) }] },
+      ],
+    ],
+  });
+  app.switches.agentApprovalPicker = true;
+  const chat = await app.newChat({ approvalLevel: "auto" });
+  given(await app.zp.envSet({ ...chat, name: "API_TOKEN", value: token }));
+  given(await app.zp.envSet({ ...chat, name: "SIGNING_KEY", value: key }));
+  const sending = app.zp.chatSend({ ...chat, text: "Deploy" });
+  const card = await until(async () =>
+    (await app.open(chat)).messages.find((row) => row.kind === "approval"),
+  );
+  given(await app.zp.chatApproval({ ...chat, requestId: card.approval.requestId, decision: "allow" }));
+  given(await sending);
+
+  const { messages } = await app.open(chat);
+  const leaks = messages.filter((row) => JSON.stringify(row).includes("sk-live"));
+  assert.deepEqual(rowsOf({ ...onDisk(chat), messages: leaks }), []);
+  assert.equal(messages.filter((row) => JSON.stringify(row).includes(MASK)).length, 7);
+  assert.doesNotMatch(JSON.stringify(app.events), /sk-live/);
 });
 
 test("Stop ends a turn whose CLI is still starting", async (t) => {

@@ -1,10 +1,15 @@
 import { homedir } from "node:os";
 import type { Environment } from "../../base/system.ts";
 import type { ApprovalLevel } from "../../contract/records/agents.ts";
-import type { Fields } from "../../rules/loose-json.ts";
 import type { ModePaths } from "../modes/index.ts";
 import { CODEX_EXIT_WAIT_MS, TURN_TIMEOUT_MS, WARM_QUIET_MS } from "./engine-constants.ts";
 import type { AgentWatch } from "./warm-entry.ts";
+
+/**
+ * A copy of a tool's input, result or request with the secrets in it masked. The engine applies it before it cuts,
+ * splits or escapes any of their texts, because after that a secret is no longer recognised.
+ */
+export type MaskSecrets = (value: unknown) => unknown;
 
 export interface AgentOptions {
   /** "cli:model". */
@@ -42,8 +47,7 @@ export interface AgentOptions {
   deferIncomplete?: boolean;
   /** With a watch a turn may end while its background agents go on. */
   agentWatch?: AgentWatch;
-  /** A copy of a CLI's request with its secrets masked. Applied before a card's limits can cut one in two. */
-  maskRequest?: (request: Fields) => Fields;
+  maskSecrets?: MaskSecrets;
   warmQuietMs?: number;
   codexExitWaitMs?: number;
 }
@@ -59,6 +63,7 @@ export function settingsFrom(options: AgentOptions) {
     choiceId: options.choiceId ?? "",
     cwd: options.cwd || homedir(),
     env: options.env ?? {},
+    maskSecrets: options.maskSecrets ?? ((value) => value),
     fullPermissions,
     approval,
     warmKey: options.warmKey ?? "",

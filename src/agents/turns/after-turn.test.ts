@@ -119,7 +119,7 @@ test("a process is started ahead once a minute, just as the message will launch 
   };
 
   assert.equal(await ahead(), true);
-  const { maskRequest: _, ...launch } = (await until(() => app.engine.agents[0])).options;
+  const { maskSecrets: _, ...launch } = (await until(() => app.engine.agents[0])).options;
   await clock.turn(59_000);
   assert.equal(await ahead(), "throttled");
   await clock.turn(1000);
@@ -133,7 +133,7 @@ test("a process is started ahead once a minute, just as the message will launch 
   assert.equal((await app.open(chat)).mode, "build", "nothing is saved");
 
   await app.zp.chatSend({ ...chat, text: "Go", settings });
-  const { maskRequest: __, ...sent } = app.engine.last.options;
+  const { maskSecrets: __, ...sent } = app.engine.last.options;
   assert.deepEqual(sent, launch);
 });
 

@@ -4,7 +4,7 @@ import { CLAUDE_CHAT_ENV } from "../engine/index.ts";
 import { modePaths } from "../modes/index.ts";
 import { chatScopes } from "../variables/index.ts";
 import { chatFolder, chatRunEnv } from "./run-env.ts";
-import { chatRedactor, maskedDeep } from "./turn-masking.ts";
+import { toolCallMasker } from "./turn-masking.ts";
 import type { ChatAgent, TurnServices } from "./turn-services.ts";
 import type { TurnSettings } from "./turn-settings.ts";
 
@@ -18,7 +18,7 @@ export function chatTurnAgent(
   const { chats, engine, models, variables, folders, isOn } = services;
   const { choiceId, mode, effort, fast, ultrafast, full, approval } = settings;
   const told = chats.carriedContext(chat);
-  const redact = chatRedactor(services, repoPath, chat);
+  const scopes = chatScopes(repoPath, chat.worktreeId, chat.id);
   return engine.createAgent({
     choiceId,
     effort,
@@ -29,16 +29,11 @@ export function chatTurnAgent(
     modePaths: modePaths(repoPath, chat.id),
     fullPermissions: full,
     approval: approval === "full" ? "" : approval,
-    maskRequest: (request) => maskedDeep(request, redact),
+    maskSecrets: toolCallMasker(variables.secretValues(scopes)),
     cwd: chatFolder(services, repoPath, chat),
     extraDirs: chat.extraDirs.filter((folder) => folders.has(repoPath, folder)),
     env: {
-      ...chatRunEnv(
-        services,
-        repoPath,
-        chat,
-        variables.resolve(chatScopes(repoPath, chat.worktreeId, chat.id)),
-      ),
+      ...chatRunEnv(services, repoPath, chat, variables.resolve(scopes)),
       ...CLAUDE_CHAT_ENV,
       TAMSEL_MANAGED_TURN: "1",
       TAMSEL_PLAN_FILE: projectDir(repoPath, "plans", `${chat.id.replaceAll(/[^\w.-]/g, "_")}.json`),

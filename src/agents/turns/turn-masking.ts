@@ -28,6 +28,12 @@ export function maskedDeep<Value>(value: Value, redact: Redactor): Value {
   return redact.deep(value, OWN_FIELDS);
 }
 
+/** For what a tool was given and what it changed. A change comes line by line, so each line of a secret is one too. */
+export function toolCallMasker(secrets: readonly string[]): (value: unknown) => unknown {
+  const lines = secrets.flatMap((secret) => secret.split("\n")).map((line) => line.trim());
+  return redactor([...secrets, ...lines]).deep;
+}
+
 /** For the events of one turn, in their order. A fragment may come back shorter, or empty, and the next one longer. */
 export function createEventMasker(redact: Redactor): (event: AgentEvent) => AgentEvent {
   const streams = { text: redact.stream(), thinking: redact.stream() };

@@ -17,6 +17,7 @@ export function claudeReader({
     cwd: settings.cwd,
     home: services.shell.home,
     model: choice.model,
+    maskSecrets: settings.maskSecrets,
     now: () => services.clock.now(),
   };
   return {

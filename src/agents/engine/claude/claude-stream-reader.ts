@@ -2,6 +2,7 @@
 import { fromClaudeResult } from "../../../rules/agent-edit-diff.ts";
 import { type Fields, fieldsOf, listOf, numberOf, recordsOf, textOf } from "../../../rules/loose-json.ts";
 import type { AgentEvent, EventOf } from "../agent-events.ts";
+import type { MaskSecrets } from "../agent-options.ts";
 import { CONTEXT_WINDOWS, UNNAMED_ERROR } from "../engine-constants.ts";
 import { type Folders, readSubagentUsage, toolDetail } from "../tool-detail.ts";
 import { claudeRateLimitText, claudeRetryText } from "./claude-texts.ts";
@@ -10,6 +11,7 @@ export interface ReadOptions extends Folders {
   /** The model that the turn asked for. */
   model?: string;
   now?: () => number;
+  maskSecrets?: MaskSecrets;
 }
 
 /** What follows these words is an internal id and a transcript's path, which are never shown. */
@@ -25,7 +27,7 @@ export function readClaudeEvent(given: unknown, options: ReadOptions = {}): Agen
   if (record.type === "rate_limit_event") return limitEvents(fieldsOf(record.rate_limit_info), options);
   if (record.parent_tool_use_id) return subagentEvents(record, options);
   if (record.type === "stream_event") return liveEvents(fieldsOf(record.event));
-  if (record.type === "user") return toolResultEvents(record);
+  if (record.type === "user") return toolResultEvents(record, options);
   if (record.type === "assistant") return answerEvents(record, options);
   if (record.type === "result") return closingEvents(record, options.model ?? "");
   return [];
@@ -109,12 +111,13 @@ function limitEvents(info: Fields, { now = Date.now }: ReadOptions): AgentEvent[
 }
 
 /** Never `text` or `delta`: several agents run at once, and in the main answer nothing would tell them apart. */
-function subagentEvents(record: Fields, folders: Folders): AgentEvent[] {
+function subagentEvents(record: Fields, options: ReadOptions): AgentEvent[] {
   const step = { kind: "agent-delta", agentId: textOf(record.parent_tool_use_id) } as const;
   return blocksOf(record).flatMap((block): AgentEvent[] => {
     if (block.type === "text" && block.text) return [{ ...step, text: textOf(block.text) }];
     if (block.type !== "tool_use") return [];
-    return [{ ...step, tool: textOf(block.name) || "tool", detail: toolDetail(block.input, folders) }];
+    const detail = toolDetail(masked(block.input, options), options);
+    return [{ ...step, tool: textOf(block.name) || "tool", detail }];
   });
 }
 
@@ -133,10 +136,10 @@ function liveEvents(event: Fields): AgentEvent[] {
   return [];
 }
 
-function toolResultEvents(record: Fields): AgentEvent[] {
+function toolResultEvents(record: Fields, options: ReadOptions): AgentEvent[] {
   const results = blocksOf(record).filter((block) => block.type === "tool_result");
   // A record has one `tool_use_result`, and among several results nothing says whose it is.
-  const edit = results.length === 1 && fromClaudeResult(record.tool_use_result);
+  const edit = results.length === 1 && fromClaudeResult(masked(record.tool_use_result, options));
   const inBackground = Boolean(fieldsOf(record.tool_use_result).backgroundTaskId);
   return results.flatMap((block): AgentEvent[] => {
     const toolUseId = textOf(block.tool_use_id);
@@ -147,13 +150,13 @@ function toolResultEvents(record: Fields): AgentEvent[] {
   });
 }
 
-function answerEvents(record: Fields, folders: Folders): AgentEvent[] {
+function answerEvents(record: Fields, options: ReadOptions): AgentEvent[] {
   const { content, usage } = fieldsOf(record.message);
   if (!Array.isArray(content)) return [];
   if (record.error || record.isApiErrorMessage === true) {
     return [{ kind: "error", message: textsIn(content).join("\n") || textOf(record.error || UNNAMED_ERROR) }];
   }
-  const events = recordsOf(content).flatMap((block) => blockEvents(block, folders));
+  const events = recordsOf(content).flatMap((block) => blockEvents(block, options));
   if (!usage) return events;
   const speed = textOf(fieldsOf(usage).speed);
   if (speed) events.push({ kind: "speed", speed });
@@ -162,18 +165,19 @@ function answerEvents(record: Fields, folders: Folders): AgentEvent[] {
   return events;
 }
 
-function blockEvents(block: Fields, folders: Folders): AgentEvent[] {
+function blockEvents(block: Fields, options: ReadOptions): AgentEvent[] {
   if (block.type === "text" && block.text) return [{ kind: "text", text: textOf(block.text) }];
   if (block.type === "thinking" && block.thinking)
     return [{ kind: "thinking", text: textOf(block.thinking) }];
   if (block.type !== "tool_use") return [];
   const id = textOf(block.id);
+  const input = masked(block.input, options);
   if (block.name === "Agent") {
-    const { description, prompt } = fieldsOf(block.input);
+    const { description, prompt } = fieldsOf(input);
     const askedTo = textOf(prompt).slice(0, ASKED_TO_MAX);
     return [{ kind: "agent-start", agentId: id, name: textOf(description) || "agent", askedTo }];
   }
-  const detail = toolDetail(block.input, folders);
+  const detail = toolDetail(input, options);
   return [{ kind: "tool", name: textOf(block.name) || "tool", detail, ...(id && { toolUseId: id }) }];
 }
 
@@ -224,6 +228,10 @@ function tokensIn(given: unknown) {
     input: fresh + cacheWrite + cacheRead,
     output: numberOf(usage.output_tokens),
   };
+}
+
+function masked(value: unknown, { maskSecrets }: ReadOptions): unknown {
+  return maskSecrets ? maskSecrets(value) : value;
 }
 
 function blocksOf(record: Fields): Fields[] {

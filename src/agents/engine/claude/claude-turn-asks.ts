@@ -20,7 +20,7 @@ export class ClaudeAsks {
 
   ask(record: Fields): void {
     const { approvals, stopped, setup } = this.#turn;
-    const { approval, maskRequest } = setup.settings;
+    const { approval, maskSecrets } = setup.settings;
     const request = fieldsOf(record.request);
     if (stopped || !approval) {
       this.#entry.respond(record, stopped ? claudeReply(request, "cancel") : NOT_ASKING);
@@ -29,7 +29,7 @@ export class ClaudeAsks {
     const open = { record, approvalId: "" };
     // Entered first, because a listener may answer before the card's id is known here.
     this.#open.set(record.request_id, open);
-    const card = { ...fromClaude(maskRequest?.(request) ?? request), cli: setup.choice.cli };
+    const card = { ...fromClaude(fieldsOf(maskSecrets(request))), cli: setup.choice.cli };
     open.approvalId = approvals.openApproval(card, (decision, message) => {
       this.#open.delete(record.request_id);
       this.#entry.respond(record, claudeReply(request, decision, message));
