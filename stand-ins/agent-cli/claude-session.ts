@@ -1,24 +1,30 @@
 /** One process of the Claude stand-in: its queue of messages, its turns, its control requests and its background agents. */
+import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
 import { text as readAll } from "node:stream/consumers";
 import { setTimeout } from "node:timers/promises";
 import { type Fields, fieldsOf, parseJson, recordsOf, textOf } from "../../src/rules/loose-json.ts";
 import { log } from "../frame.ts";
 import { actionsFor } from "./answers.ts";
+import { type Flags, readFlags } from "./claude-flags.ts";
+import { openTranscript } from "./claude-transcript.ts";
 import { type ClaudeProcess, claudeVoice, type ToolCall } from "./claude-voice.ts";
 import { Failure, play, print } from "./player.ts";
 import { type Action, readScript } from "./script.ts";
 
 const BASE_TOKENS = 12_000;
 const RECOVERY_MS = 1500;
+/** From the end of a background agent to the turn that reports on it. */
+const REPORT_AFTER_MS = 300;
 const COST_PER_TURN_USD = 0.01;
 
 /** A message of the app's, or the report on a background agent. */
 type Job = { message: Fields } | { report: string };
 
 export class ClaudeSession implements ClaudeProcess {
-  readonly #words: string[];
+  readonly flags: Flags;
   readonly #sessionId: string;
+  readonly #transcript: ReturnType<typeof openTranscript>;
   readonly #queue: Job[] = [];
   readonly #tasks = new Set<Fields>();
   readonly #asking = new Map<unknown, (answer: Fields) => void>();
@@ -29,28 +35,33 @@ export class ClaudeSession implements ClaudeProcess {
   #ids = 0;
   #turns = 0;
   #tokens = BASE_TOKENS;
+  #lastWords = "";
 
+  /** Throws when it can't run with these words. */
   constructor(words: string[]) {
-    this.#words = words;
-    this.#sessionId = this.#option("--resume") || randomUUID();
-    this.#model = this.#option("--model");
+    this.flags = readFlags(words);
+    const { resume, model = "" } = this.flags;
+    this.#model = model;
+    this.#sessionId = resume ?? randomUUID();
+    this.#transcript = openTranscript(this.#sessionId);
+    if (resume && !this.#transcript.exists()) throw new Error(`This login has no session ${resume} here.`);
   }
 
-  /** The process ends by itself once it has nothing left to do, and a kept one when its input does. */
+  /** The process ends by itself once it has nothing left to do, and a kept one when its input does, unless it is deaf. */
   async serve(): Promise<void> {
     const delay = readScript()?.startDelayMs;
     if (delay) await setTimeout(delay);
-    if (!this.#words.includes("--input-format")) {
+    if (!this.flags["input-format"]) {
       const text = await readAll(process.stdin);
       log({ input: text });
-      this.#enqueue({ message: { message: { content: [{ text }] } } });
+      this.#enqueue({ message: { message: { content: [{ type: "text", text }] } } });
       return;
     }
     for await (const line of inputLines()) {
       log({ input: line });
       this.#hear(fieldsOf(parseJson(line)));
     }
-    if (this.#running || this.#tasks.size > 0) process.exit(0);
+    if (!this.#deaf && (this.#running || this.#tasks.size > 0)) process.exit(0);
   }
 
   newId(prefix: string): string {
@@ -60,6 +71,10 @@ export class ClaudeSession implements ClaudeProcess {
   grow(text: string): object {
     this.#tokens += Math.ceil(text.length / 4);
     return { input_tokens: 4, cache_read_input_tokens: this.#tokens, output_tokens: 1 };
+  }
+
+  said(text: string): void {
+    this.#lastWords = text;
   }
 
   goDeaf(): void {
@@ -73,11 +88,9 @@ export class ClaudeSession implements ClaudeProcess {
   }
 
   async permit({ name, input, guarded }: ToolCall, insist: boolean, signal: AbortSignal): Promise<string> {
-    const mode = this.#option("--permission-mode");
-    const free = this.#words.includes("--dangerously-skip-permissions") || mode === "auto";
+    const free = this.flags["dangerously-skip-permissions"] || this.flags["permission-mode"] === "auto";
     if (!insist && (!guarded || free || this.#allowedTools.has(name))) return "";
-    if (!insist && !this.#words.includes("--permission-prompt-tool"))
-      return `Permission to use ${name} was not granted.`;
+    if (!insist && !this.flags["permission-prompt-tool"]) return `Permission to use ${name} was not granted.`;
 
     const id = this.newId("request");
     const suggestion = {
@@ -95,8 +108,11 @@ export class ClaudeSession implements ClaudeProcess {
         reject(signal.reason);
       });
     });
+    if (answer.behavior === "deny") return textOf(answer.message) || "Denied.";
+    assert.equal(answer.behavior, "allow");
+    assert.deepEqual(answer.updatedInput, JSON.parse(JSON.stringify(input)), "A yes returns the input.");
     if (answer.updatedPermissions) this.#allowedTools.add(name);
-    return answer.behavior === "allow" ? "" : textOf(answer.message) || "Denied.";
+    return "";
   }
 
   inBackground(task: Fields, work: (signal: AbortSignal) => Promise<void>, end: Fields): void {
@@ -111,12 +127,16 @@ export class ClaudeSession implements ClaudeProcess {
       this.#tasks.delete(task);
       list();
       print({ type: "system", subtype: "task_notification", ...task, ...end });
-      if (end.status !== "stopped") this.#enqueue({ report: `${task.description} reports: ${end.summary}` });
+      if (end.status === "stopped") return;
+      await setTimeout(REPORT_AFTER_MS);
+      this.#enqueue({ report: `${task.description} reports: ${end.summary}` });
     });
   }
 
   #hear(record: Fields): void {
     if (record.type === "user") {
+      const { role, content } = fieldsOf(record.message);
+      assert.deepEqual([role, recordsOf(content).at(-1)?.type], ["user", "text"]);
       this.#enqueue({ message: record });
     } else if (record.type === "control_request") {
       const answer = this.#control(fieldsOf(record.request));
@@ -125,7 +145,8 @@ export class ClaudeSession implements ClaudeProcess {
         : { subtype: "error", error: "Not now." };
       if (!this.#deaf)
         print({ type: "control_response", response: { ...outcome, request_id: record.request_id } });
-    } else if (record.type === "control_response") {
+    } else {
+      assert.equal(record.type, "control_response");
       const { request_id: id, response } = fieldsOf(record.response);
       this.#asking.get(id)?.(fieldsOf(response));
       this.#asking.delete(id);
@@ -173,22 +194,26 @@ export class ClaudeSession implements ClaudeProcess {
   async #turn(job: Job, signal: AbortSignal): Promise<void> {
     const known = this.#tokens;
     const session = { session_id: this.#sessionId };
+    this.#lastWords = "";
+    this.#transcript.add("report" in job ? job : job.message);
     print({ type: "system", subtype: "init", ...session, model: this.#model });
     const errors = await play(this.#read(job), claudeVoice(this, signal)).then(
       () => [],
       (error) => {
-        if (error instanceof Failure) return [error.message];
+        if (error instanceof Failure) return this.#failed(error.message);
         if (signal.aborted) return ["The request was interrupted."];
         throw error;
       },
     );
     const usage = { input_tokens: 4, cache_read_input_tokens: known, output_tokens: this.#tokens - known };
-    print({ type: "stream_event", event: { type: "message_delta", usage } });
+    if (this.flags["include-partial-messages"])
+      print({ type: "stream_event", event: { type: "message_delta", usage } });
     print({
       type: "result",
       ...session,
       is_error: errors.length > 0,
       errors,
+      result: errors[0] ?? this.#lastWords,
       num_turns: 1,
       usage,
       modelUsage: { [this.#model]: { contextWindow: this.#model.includes("[1m]") ? 1_000_000 : 200_000 } },
@@ -197,22 +222,24 @@ export class ClaudeSession implements ClaudeProcess {
     });
   }
 
+  /** A failure is said three times: dressed as an answer, and in both fields of the result. */
+  #failed(text: string): string[] {
+    print({ type: "assistant", isApiErrorMessage: true, message: { content: [{ type: "text", text }] } });
+    return [text];
+  }
+
   #read(job: Job): Action[] {
     if ("report" in job) return [{ say: job.report }];
     const { message } = job;
-    if (this.#words.includes("--replay-user-messages")) print({ ...message, isReplay: true });
+    if (this.flags["replay-user-messages"]) print({ ...message, isReplay: true });
     const read = {
       text: textOf(recordsOf(fieldsOf(message.message).content).at(-1)?.text),
-      lean: this.#words.some((word) => word.includes("disableClaudeAiConnectors")),
+      lean: (this.flags.settings ?? []).some((json) => json.includes("disableClaudeAiConnectors")),
       joined: Boolean(message.uuid),
-      first: this.#turns === 0 && !this.#words.includes("--resume"),
-      readOnly: this.#option("--permission-mode") === "plan",
+      first: this.#turns === 0 && !this.flags.resume,
+      readOnly: this.flags["permission-mode"] === "plan",
     };
     return actionsFor(read, "Claude Code");
-  }
-
-  #option(flag: string): string {
-    return this.#words.includes(flag) ? (this.#words[this.#words.indexOf(flag) + 1] ?? "") : "";
   }
 }
 

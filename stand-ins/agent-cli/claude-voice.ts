@@ -1,6 +1,7 @@
 /** A script's actions as the records of Claude's stream-json. */
 import { resolve } from "node:path";
 import type { Fields } from "../../src/rules/loose-json.ts";
+import type { Flags } from "./claude-flags.ts";
 import { play, print, type Voice } from "./player.ts";
 import type { Action, HelperAction, ToolAction } from "./script.ts";
 
@@ -15,9 +16,12 @@ export interface ToolCall {
 
 /** What a voice needs of the process it speaks for. */
 export interface ClaudeProcess {
+  readonly flags: Flags;
   newId(prefix: string): string;
   /** The size of the conversation, which grows by what is said. */
   grow(text: string): object;
+  /** The main agent's newest text, which the turn's result repeats. */
+  said(text: string): void;
   /** Empty for a yes, else the words of the refusal. */
   permit(call: ToolCall, insist: boolean, signal: AbortSignal): Promise<string>;
   inBackground(task: Fields, work: (signal: AbortSignal) => Promise<void>, end: Fields): void;
@@ -31,7 +35,9 @@ const HELPER_BOOKKEEPING =
 
 /** With a `parent` it is a subagent's, started by that call. */
 export function claudeVoice(claude: ClaudeProcess, signal: AbortSignal, parent: string | null = null): Voice {
-  const tell = (record: object) => print({ ...record, parent_tool_use_id: parent });
+  const isHeard = !parent || claude.flags["forward-subagent-text"];
+  const isStreamed = !parent && claude.flags["include-partial-messages"];
+  const tell = (record: object) => isHeard && print({ ...record, parent_tool_use_id: parent });
   const answer = (block: object) =>
     tell({ type: "assistant", message: { content: [block], usage: claude.grow(JSON.stringify(block)) } });
 
@@ -50,10 +56,13 @@ export function claudeVoice(claude: ClaudeProcess, signal: AbortSignal, parent: 
     signal,
     goDeaf: () => claude.goDeaf(),
     readJoins: () => (parent ? [] : claude.readJoins()),
-    block: (channel, whole) => answer({ type: channel, [channel]: whole }),
+    block(channel, whole) {
+      answer({ type: channel, [channel]: whole });
+      if (!parent && channel === "text") claude.said(whole);
+    },
     fragment(channel, piece) {
       const delta = { type: `${channel}_delta`, [channel]: piece };
-      if (!parent) tell({ type: "stream_event", event: { type: "content_block_delta", index: 0, delta } });
+      if (isStreamed) tell({ type: "stream_event", event: { type: "content_block_delta", index: 0, delta } });
     },
 
     async useTool(action, work) {

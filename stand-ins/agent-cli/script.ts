@@ -30,7 +30,7 @@ export type Action =
   /** Waits for `stage.release` of that name. */
   | { until: string }
   | { pause: number }
-  /** Waits for Stop. When "deaf", not even an interrupt or the terminate signal ends it. */
+  /** Waits for Stop. When "deaf", neither an interrupt, the terminate signal nor the end of its input ends it. */
   | { hang: true | "deaf" }
   /** The model is busy, and is asked again. */
   | { retry: true }

@@ -164,6 +164,26 @@ test("a message of megabytes arrives whole", async (t) => {
   }
 });
 
+test("a session is resumed by a new process, under its own login only", async (t) => {
+  const { newAgent } = openEngine(t, {});
+  const { sessionId } = await newAgent({}).agent.send("One");
+  const resumed = await newAgent({ ...CHAT, sessionId }).agent.send("Two");
+  assert.deepEqual([resumed.ok, resumed.sessionId], [true, sessionId]);
+  const stranger = newAgent({ ...CHAT, sessionId, env: { CLAUDE_CONFIG_DIR: scratchFolder(t) } });
+  assert.match((await stranger.agent.send("Three")).error, /^This login has no session/);
+});
+
+test("every word of the fullest command lines is one that the CLI takes", async (t) => {
+  const { newAgent, cwd } = openEngine(t, { turns: [[{ fail: "No luck" }]] });
+  const env = { TAMSEL_BROWSER_SOCK: "s", TAMSEL_BROWSER_CHAT: "c", TAMSEL_BROWSER_MCP: "m" };
+  const all = { env, effort: "high", fast: true, fallbackModel: "sonnet", extraDirs: [cwd, "/"] };
+  const failing = newAgent({ ...all, ...ASKING, approval: "auto", mode: "build" });
+  await failing.agent.send("Go");
+  assert.deepEqual(failing.errors(), ["No luck"]);
+  const pass = newAgent({ ...all, lean: true, readOnly: true, noTools: true });
+  assert.equal((await pass.agent.send("Go")).error, "");
+});
+
 test("a chat whose folder is gone is told so", async (t) => {
   const { newAgent } = openEngine(t);
   for (const options of [CHAT, {}]) {
