@@ -41,7 +41,8 @@ export class CliProcess {
   #listener?: ProcessListener;
   #carry = "";
   #exitSignal: NodeJS.Signals | null = null;
-  #ending = false;
+  #exited = false;
+  #signalled = false;
 
   constructor(child: ChildProcess, around: ProcessSurroundings) {
     this.#child = child;
@@ -55,13 +56,13 @@ export class CliProcess {
     // A pipe that breaks ends like one that was closed.
     for (const output of [child.stdout, child.stderr]) output?.on("error", () => {});
     child.on("error", (error) => this.#failed(error));
-    child.on("exit", (code, signal) => this.#exited(code, signal));
+    child.on("exit", (code, signal) => this.#onExit(code, signal));
     child.on("close", () => this.#close());
   }
 
   /** It has neither exited nor been told to, so it can be given more work. */
   get usable(): boolean {
-    return !this.#ending && !this.dead;
+    return !this.#exited && !this.#signalled && !this.dead;
   }
 
   /** Why it failed, in its own last words where it has any. Empty after a good exit. */
@@ -88,9 +89,9 @@ export class CliProcess {
     this.#child.stdin?.end();
   }
 
-  /** Asks it to end, and ends it when it hasn't in time. */
+  /** Asks it to end, and ends it when it hasn't in time. After its exit this still reaches what holds its pipes. */
   kill(): void {
-    if (!this.usable) return;
+    if (this.dead || this.#signalled) return;
     this.#signal("SIGTERM");
     this.#timers.push(this.#around.clock.after(KILL_GRACE_MS, () => this.killNow()));
   }
@@ -100,7 +101,7 @@ export class CliProcess {
   }
 
   #signal(signal: NodeJS.Signals): void {
-    this.#ending = true;
+    this.#signalled = true;
     this.#around.signal(this.#child, signal);
   }
 
@@ -131,8 +132,8 @@ export class CliProcess {
     this.#close();
   }
 
-  #exited(code: number | null, signal: NodeJS.Signals | null): void {
-    this.#ending = true;
+  #onExit(code: number | null, signal: NodeJS.Signals | null): void {
+    this.#exited = true;
     this.exitCode = code;
     this.#exitSignal = signal;
     if (!this.dead) this.#timers.push(this.#around.clock.after(DRAIN_MS, () => this.#close()));
@@ -140,7 +141,7 @@ export class CliProcess {
 
   #close(): void {
     if (this.dead) return;
-    this.#ending = true;
+    this.#exited = true;
     if (this.#carry.trim()) this.#listener?.line(this.#carry);
     this.#carry = "";
     this.dead = true;

@@ -12,6 +12,7 @@ import { CliProcess } from "./cli-process.ts";
 import type { EngineServices, EngineShell } from "./engine-services.ts";
 import { ExitingProcesses } from "./exiting-processes.ts";
 import { type MemoryPressure, WarmClaudePool } from "./kept-process-pool.ts";
+import { endWithApp } from "./lifeline.ts";
 import type { Catalog } from "./turn-argv.ts";
 
 export interface EngineOptions {
@@ -116,7 +117,11 @@ function systemProcesses({ os }: EngineShell): Processes {
   // Windows has no groups, and there a detached process gets a console window.
   const detached = os !== "win32";
   return {
-    spawn: ({ command, args, env }, cwd) => spawn(command, args, { cwd, env, detached, windowsHide: true }),
+    spawn({ command, args, env }, cwd) {
+      const child = spawn(command, args, { cwd, env, detached, windowsHide: true });
+      if (detached) endWithApp(child);
+      return child;
+    },
     signal: stopChild,
   };
 }

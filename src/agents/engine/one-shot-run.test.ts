@@ -251,3 +251,12 @@ test("the app's other parts hear of its processes, sessions and tools, and their
   assert.equal((await sent).ok, true);
   assert.deepEqual(heard, ["session s0", "process claude", "tool t1", "session s1"]);
 });
+
+test("Stop reaches a grandchild that holds the pipes of a CLI which has exited", async () => {
+  const { begin, clock } = puppetEngine();
+  const { agent, cli } = await begin({});
+  cli.exit(0);
+  agent.stop();
+  await clock.turn(2000);
+  assert.deepEqual(cli.signals, ["SIGTERM", "SIGKILL"]);
+});

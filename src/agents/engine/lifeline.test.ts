@@ -1,0 +1,40 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import { test } from "node:test";
+import type { Action } from "../../../stand-ins/agent-cli/script.ts";
+import { openStage } from "../../../stand-ins/stage.ts";
+import { isRunning } from "../../../test/processes.ts";
+import { until } from "../../../test/until.ts";
+
+test("no agent outlives an app that is killed, whatever it was doing", async (t) => {
+  const stage = openStage();
+  const say = { say: "Here." };
+  const replies: Record<string, Action[]> = {
+    done: [say],
+    working: [say, { hang: true }],
+    helped: [{ helper: "watcher", background: true, steps: [{ hang: true }] }, say],
+    deaf: [say, { hang: "deaf" }],
+  };
+  stage.play({ claude: { replies } });
+  const app = spawn(
+    process.execPath,
+    [join(import.meta.dirname, "lifeline.fixture.ts"), ...Object.keys(replies)],
+    {
+      env: { ...process.env, ...stage.env },
+      stdio: ["ignore", "pipe", "inherit"],
+    },
+  );
+  const running = () => stage.pids("claude").filter(isRunning);
+  t.after(() => {
+    app.kill("SIGKILL");
+    for (const pid of running()) process.kill(pid, "SIGKILL");
+    stage.close();
+  });
+
+  await once(app.stdout, "data");
+  assert.ok(running().length >= 7, "All but the one-shot run that is done are still there.");
+  app.kill("SIGKILL");
+  await until(() => running().length === 0, "the end of every agent");
+});
