@@ -200,8 +200,8 @@ test("work that no watch would report on holds the turn", async () => {
 });
 
 test("a request becomes a card, and only the user's answer reaches Claude", async () => {
-  const maskRequest = (request: Fields) => JSON.parse(JSON.stringify(request).replaceAll("hunter2", "***"));
-  const { agent, cli, all } = await puppetEngine().begin({ ...ASKING, maskRequest });
+  const maskSecrets = (request: unknown) => JSON.parse(JSON.stringify(request).replaceAll("hunter2", "***"));
+  const { agent, cli, all } = await puppetEngine().begin({ ...ASKING, maskSecrets });
   const command = `${"x".repeat(3996)}hunter2`;
   cli.print(says.asks("r1", command), says.asks("r2"), says.asks("r3"));
   const [first, second] = all("approval").map(({ approval }) => approval);
@@ -267,6 +267,15 @@ test("Stop kills a process that ignores the interrupt, and at once one with back
   assert.deepEqual([agent.hasInterruptingWork(), agent.stop({ preserveWorkers: true })], [true, false]);
   agent.stop();
   assert.deepEqual([cli.signals, sentKinds(cli)], [["SIGTERM"], ["user"]]);
+});
+
+test("a process that may still have the stopped message before it is not kept", async () => {
+  for (const early of [says.result({ num_turns: 0 }), says.report()]) {
+    const { agent, cli, sent } = await puppetEngine().begin(CHAT);
+    agent.stop();
+    cli.print(early);
+    assert.deepEqual([(await sent).stopped, cli.signals], [true, ["SIGTERM"]]);
+  }
 });
 
 test("an interrupt that is answered too late does not kill the process under the next turn", async () => {

@@ -135,25 +135,22 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
     const share = total - this.#entry.costTotal;
     this.#entry.costTotal = total;
 
-    if (!this.#turn.stopped && !this.#answered && isEmptyClaudeResult(record)) {
+    const isEmpty = !this.#answered && isEmptyClaudeResult(record);
+    // A report of earlier work can't stand in for the answer to a new message.
+    const isReport = fieldsOf(record.origin).kind === "task-notification" && !this.#turn.adopt;
+    this.#ownResultSeen ||= this.#asked && !isEmpty && !isReport;
+
+    if (isEmpty && !this.#turn.stopped) {
       this.#skippedEmpty = true;
       this.#afterQuiet(() => this.#endTurn());
       return;
     }
     if (!this.#turn.stopped) this.#reader.handleRecord({ ...record, total_cost_usd: share });
+    // Before its own result the message is still in Claude's queue, even after an interrupt.
+    this.#resting = this.#ownResultSeen;
     // Asked again, because a listener may have stopped the turn on the events just now.
-    if (this.#turn.stopped) {
-      this.#resting = true;
-      void this.#endStopped();
-      return;
-    }
-
-    // A report of earlier work can't stand in for the answer to a new message.
-    const isReport = fieldsOf(record.origin).kind === "task-notification" && !this.#turn.adopt;
-    this.#ownResultSeen ||= this.#asked && !isReport;
-    if (!this.#ownResultSeen) return;
-    this.#resting = true;
-    this.#reconsider();
+    if (this.#turn.stopped) void this.#endStopped();
+    else this.#reconsider();
   }
 
   /** Claude is at work again, so its last answer is still to come. */
