@@ -1,5 +1,5 @@
 /** All that the engine knows of each CLI. Nothing else in it asks which one it serves. */
-import type { AgentCli } from "../../rules/agent-clis.ts";
+import { type AgentCli, CLI_FACTS } from "../../rules/agent-clis.ts";
 import { GROK_ENV } from "../catalog/index.ts";
 import type { WorkObserver } from "./agent-interrupt-guard.ts";
 import { CLAUDE_KEPT } from "./claude/agent-warm-claude.ts";
@@ -68,7 +68,7 @@ export const CLI_ENGINES: CliEngines = {
     promptInFile: (_prompt, os) => os === "win32",
     observeWork: observeGrokWork,
   },
-  muse: { argv: museArgv, promptInFile: () => true },
+  muse: { argv: museArgv, promptInFile: () => true, recipient: CLI_FACTS.muse.label },
   kimi: { argv: kimiArgv, promptInFile: (prompt) => prompt.length > WINDOWS_ARGV_PROMPT_MAX },
   opencode: { argv: opencodeArgv, endsWithExit: true },
   cursor: { argv: cursorArgv },

@@ -81,8 +81,12 @@ export class WarmClaudePool {
     entry.process.stderr = "";
     entry.holder = {
       onRecord: (record) => this.#hear(entry, record),
-      // In a turn that waits to be adopted the user will see it. Otherwise nobody can answer.
-      onRequest: (request) => entry.pendingLines.length > 0 && entry.pendingLines.push(request) > 0,
+      onRequest(request) {
+        // Only in a turn that waits to be adopted will the user see it.
+        if (entry.pendingLines.length === 0) return false;
+        entry.pendingLines.push(request);
+        return true;
+      },
       onClose: () => this.#forget(entry),
     };
     this.#parked.set(entry, { since: this.#clock.now() });

@@ -21,6 +21,8 @@ import { type StreamReader, TurnReader } from "./turn-reader.ts";
 export interface OneShotRules {
   /** When it must be handed its prompt in a file. */
   promptInFile?(prompt: string, os: Os): boolean;
+  /** What it is called when that file can't be written. */
+  recipient?: string;
   /** It holds its session for seconds after its closing record. The turn ends on the record, and the next one waits. */
   lingers?: boolean;
   /** It prints no closing record: a good exit after an answer or a finished step is its end. */
@@ -38,7 +40,8 @@ export async function runOnce(turn: Turn, stream: StreamReader, rules: OneShotRu
   if (!rules.promptInFile?.(turnPrompt, services.shell.os)) return follow(turn, start(turn), stream, rules);
 
   const file = writeMusePromptFile(turnPrompt);
-  if (!file) return { ok: false, error: "The message could not be handed to the agent." };
+  if (!file)
+    return { ok: false, error: `The message could not be handed to ${rules.recipient ?? "the agent"}.` };
   try {
     return await follow(turn, start(turn, file), stream, rules);
   } finally {
@@ -69,8 +72,8 @@ function follow(turn: Turn, cli: CliProcess, stream: StreamReader, rules: OneSho
     line(text) {
       if (turn.settled) return;
       reader.handleLine(text);
-      if (!rules.lingers || !reader.protocolDone || reader.protocolError || turn.stopped || limit.struck)
-        return;
+      const hasAnswered = reader.protocolDone && !reader.protocolError && !turn.stopped && !limit.struck;
+      if (!rules.lingers || !hasAnswered) return;
       services.exiting.add(turn.sessionId(), cli.closed);
       settle({ result: turnResult(turn), reports: [] });
     },

@@ -111,6 +111,7 @@ test("Claude's words that depend on the run", () => {
     [{ kept: true, approval: "auto" }, "--permission-prompt-tool stdio --permission-mode auto", "danger"],
     [{ approval: "ask", effort: "unheard-of" }, "ScheduleWakeup --forward", "--permission"],
     [{ mode: "planner", modePaths }, "--add-dir STATE", "danger"],
+    [{ extraDirs: ["D", "--dangerously-skip-permissions"] }, "--add-dir D", "danger"],
     [{ mode: "planner", modePaths, extraDirs: ["STATE"] }, "--add-dir STATE", "STATE --add-dir"],
     [
       { lean: true, noTools: true, fallbackModel: "F" },

@@ -70,7 +70,7 @@ export function buildTurnArgv(
     asking:
       mayAsk && (options.approval === "ask" || options.approval === "auto") ? options.approval : undefined,
     standing: standingPrompt(options.mode, full, options.modePaths),
-    extraDirs: [...new Set([...(options.extraDirs ?? []), stateDir ?? ""])].filter(Boolean),
+    extraDirs: [...new Set([...(options.extraDirs ?? []), stateDir ?? ""])].filter(isFolderWord),
   });
 }
 
@@ -83,7 +83,12 @@ export function accessOf({ mode, readOnly, fullPermissions }: AgentOptions): {
   return { planning, full: Boolean(fullPermissions) && !planning };
 }
 
-/** A chat's file may have come with a cloned repository, and an id that begins with a dash would be read as a flag. */
+/** A chat's file may have come with a cloned repository, and a word that begins with a dash would be read as a flag. */
+function isFolderWord(folder: string): boolean {
+  return folder !== "" && !folder.startsWith("-");
+}
+
+/** It comes from the same file. */
 function checkedSession(given = ""): string {
   const sessionId = given.trim();
   if (/^([a-z\d][\w.:-]{0,511})?$/i.test(sessionId)) return sessionId;

@@ -76,7 +76,10 @@ async function switchModel(turn: Turn, entry: WarmEntry): Promise<void> {
   const { model } = turn.setup.choice;
   turn.terminate = () => entry.process.kill();
   // A report that it begins meanwhile is for the turn to read.
-  const keep = (record: Fields) => entry.pendingLines.push(record) > 0;
+  const keep = (record: Fields) => {
+    entry.pendingLines.push(record);
+    return true;
+  };
   entry.holder = { onRecord: keep, onRequest: keep, onClose() {} };
   const answer = await control(entry, { subtype: "set_model", model });
   if (answer.ok) entry.model = model;
