@@ -1,7 +1,7 @@
 /** Answers what was asked of `redraw`, each part once and in the order in which they depend on each other. */
 import { h } from "../../design/elements.ts";
 import { renderComposer } from "./composer/index.ts";
-import { drawInChatPane, inPane } from "./conversation/chat-panes.ts";
+import { drawInChatPane, inPane, paneChatId } from "./conversation/chat-panes.ts";
 import { paintStreaming, paintWorkingLine, renderChat, syncWorkingTicker } from "./conversation/index.ts";
 import type { Asked, ChatPart } from "./redraw.ts";
 import { renderCrumb } from "./shell/crumb.ts";
@@ -16,7 +16,9 @@ export function draw({ all, lists, composer, chats }: Asked): void {
   if (all || lists) drawNavigation();
   // The composer's height decides how much room the conversation has to scroll in.
   if (all || composer) for (const pane of paneSlots.panes) inPane(pane, renderComposer);
-  if (all) for (const pane of paneSlots.panes) inPane(pane, () => renderChat());
+  if (all)
+    for (const pane of paneSlots.panes)
+      inPane(pane, () => drawChat(withChanges(chats.get(paneChatId(pane) ?? ""))));
   else for (const [chatId, parts] of chats) drawInChatPane(chatId, () => drawChat(parts));
   syncWorkingTicker();
   if (all) reportVisibleChats();
@@ -26,6 +28,11 @@ function drawNavigation(): void {
   renderSidebar();
   renderAgentsBar();
   renderCrumb();
+}
+
+/** A chat that stays on screen keeps its rows, and with them the reader's selection, unless it was asked for anew. */
+function withChanges(parts: Iterable<ChatPart> = []): Set<ChatPart> {
+  return new Set([...parts, "changed"]);
 }
 
 function drawChat(parts: Set<ChatPart>): void {

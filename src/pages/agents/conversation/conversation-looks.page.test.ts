@@ -2,6 +2,7 @@ import { chatRecord, closing, said, tool, user } from "../../../../test/pages/ag
 import { openAgentsView, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test } from "../../../../test/pages/harness.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
+import type { AppTheme } from "../../../rules/agent-appearance.ts";
 import { pane } from "../shell/panes.ts";
 import { all, ask, atRest, openWith, RICH_ANSWER, SHOP, scrollTo } from "./conversation.fixture.ts";
 
@@ -39,14 +40,17 @@ const closed = () =>
   });
 
 /** Light and dark, wide and narrow. In none of them may anything stick out sideways. */
-async function look(name: string, { fromTop = false } = {}): Promise<void> {
+async function look(
+  name: string,
+  { fromTop = false, themes = ["tamsel", "light"] as AppTheme[] } = {},
+): Promise<void> {
   const { scroller, empty } = pane().view;
   for (const [size, width] of [
     ["wide", 1280],
     ["narrow", 640],
   ] as const) {
     await person.resize(width, 860);
-    for (const theme of ["tamsel", "light"] as const) {
+    for (const theme of themes) {
       setTheme(theme);
       await atRest();
       if (fromTop) await scrollTo(0);
@@ -73,7 +77,7 @@ test("a running turn fits any pane", async () => {
 
 test("a finished turn fits any pane, shut and open", async () => {
   await openWith([user(QUESTION), ...work(), said(RICH_ANSWER, { phase: "final_answer" }), closed()]);
-  await look("finished", { fromTop: true });
+  await look("finished", { fromTop: true, themes: ["tamsel", "light", "ubuntu", "green"] });
   await person.click(all(".agent-turn-work > summary")[0]!);
   await person.click(all(".agent-tool-head").at(-1)!);
   await look("finished-open", { fromTop: true });

@@ -48,7 +48,7 @@ export function restWhenLaidOut(redrawn: DrawnTurn[]): void {
   if (!finished.length) return;
   requestAnimationFrame(() =>
     requestAnimationFrame(() => {
-      for (const { host } of finished) host.classList.add("is-at-rest");
+      for (const { host } of finished) host.classList.toggle("is-at-rest", host.checkVisibility());
     }),
   );
 }

@@ -6,7 +6,7 @@ import { pane } from "../shell/panes.ts";
 import { state } from "../shell/state.ts";
 import { paintLiveThought } from "./chat-bottom.ts";
 import { renderChat } from "./chat-drawing.ts";
-import { paintIsDue, paintLiveReply } from "./live-streaming.ts";
+import { notePaintDone, paintIsDue, paintLiveReply } from "./live-streaming.ts";
 import { noticeScroll } from "./scroll-follow.ts";
 import { pinChatToBottom } from "./scroll-position.ts";
 import { paintWorking } from "./working-line.ts";
@@ -27,9 +27,12 @@ export function paintStreaming(): void {
     return;
   }
   noticeScroll(owner);
+  const started = performance.now();
   if (thought) paintLiveThought(thought, live);
   paintLiveReply(view);
-  if (view.following && view.scroller.scrollHeight !== view.scrollHeight) pinChatToBottom(view);
+  // Reading the height lays the new words out, which is most of what they cost.
+  if (view.scroller.scrollHeight !== view.scrollHeight && view.following) pinChatToBottom(view);
+  notePaintDone(view, started);
 }
 
 export function paintWorkingLine(): void {

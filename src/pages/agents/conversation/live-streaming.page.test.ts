@@ -8,7 +8,7 @@ import { newLiveTurn } from "../shell/live-turn.ts";
 import { pane } from "../shell/panes.ts";
 import { state } from "../shell/state.ts";
 import { renderMarkdown } from "../turns/markdown/blocks.ts";
-import { settleFades } from "../turns/stream-fade.ts";
+import { settleFades, streamFadeMs } from "../turns/stream-fade.ts";
 import { all, ask, atRest, exchanges, openWith, RICH_ANSWER, texts } from "./conversation.fixture.ts";
 import { LiveNote } from "./live-note.ts";
 
@@ -79,7 +79,8 @@ test("new words fade in, and those the stream had not let out fade in with the s
   turn.stream(" New.");
   redraw.now();
   assert.deepEqual(texts(".agent-stream-fresh"), [" New."]);
-  await atRest();
+  const painted = performance.now();
+  await until(() => performance.now() > painted + streamFadeMs());
 
   turn.stream(" Never shown.");
   turn.save(said("Seen already. New. Never shown."));

@@ -1,9 +1,13 @@
+/** When the words of a running turn are painted. They come far more often than is worth a paint. */
 import { redraw } from "../redraw.ts";
 import { state } from "../shell/state.ts";
 import type { PaneView } from "./pane-view.ts";
 
 /** The least time between two paints of one pane's words. */
 const PAINT_GAP_MS = 50;
+
+/** How long a pane whose paint is due leaves the frames to other panes. */
+const PATIENCE_MS = 50;
 
 /** A text that is slow to draw is painted less often, so that it never takes more than this share of the time. */
 const MOST_BUSY = 0.25;
@@ -16,9 +20,6 @@ export function letKeyShowFirst(view: PaneView): void {
   view.nextStreamPaint = Math.max(view.nextStreamPaint, performance.now() + KEY_FRAME_MS);
 }
 
-/** How long a pane whose paint is due leaves the frames to other panes. */
-const PATIENCE_MS = 50;
-
 /** Panes that all stream take turns, a frame each. One whose words come after a pause is long overdue, and never waits. */
 export function paintIsDue(view: PaneView): boolean {
   const frameIsTaken = state.conversation.streamPaintFrame === document.timeline.currentTime;
@@ -29,11 +30,11 @@ export function paintIsDue(view: PaneView): boolean {
 export function paintLiveReply(view: PaneView): void {
   const note = view.liveNote;
   if (!note) return;
-  const started = performance.now();
-  state.conversation.streamPaintFrame = document.timeline.currentTime;
-  const moreWaits = note.paint();
-  // Reading the height lays the new words out, which is most of what they cost.
-  void view.column.offsetHeight;
+  view.nextStreamPaint = performance.now() + PAINT_GAP_MS;
+  if (note.paint()) redraw.words(note.live.chatId);
+}
+
+export function notePaintDone(view: PaneView, started: number): void {
   view.nextStreamPaint = started + Math.max(PAINT_GAP_MS, (performance.now() - started) / MOST_BUSY);
-  if (moreWaits) redraw.words(note.live.chatId);
+  state.conversation.streamPaintFrame = document.timeline.currentTime;
 }

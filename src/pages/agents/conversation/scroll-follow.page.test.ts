@@ -263,3 +263,26 @@ test("a chat left further up opens there again, even when it has to be read anew
   await atRest();
   assert.ok(gap() <= 1 && view().following);
 });
+
+for (const reader of ["follows", "is further up"]) {
+  test(`who ${reader} finds it so after a turn that ran while another screen was shown`, async () => {
+    const turn = await ask(await openWith(exchanges(5)));
+    if (reader !== "follows") await scrollBy(-600);
+    const top = topOf("Question 3");
+    const screen = document.querySelector("main")!;
+    screen.hidden = true;
+    await wholeTurn(turn);
+    await atRest();
+    screen.hidden = false;
+    await atRest();
+    assert.ok(reader === "follows" ? gap() <= 1 : topOf("Question 3") === top);
+  });
+}
+
+test("scrolling up through turns that were at rest moves the text by exactly what was scrolled", async () => {
+  await openWith(exchanges(5, 14));
+  const distance = () => topOf("Question 4") + view().scroller.scrollTop;
+  const before = [distance(), view().scroller.scrollHeight];
+  while (view().scroller.scrollTop > 0) await scrollBy(-700);
+  assert.deepEqual([distance(), view().scroller.scrollHeight], before);
+});
