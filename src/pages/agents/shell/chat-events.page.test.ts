@@ -18,6 +18,9 @@ test("streamed words show, cost no list redraw, and stand once when they are sav
   await open();
   const turn = bridge.begin(first.id);
   await frame();
+  // A font that arrives has the lists fitted again.
+  await document.fonts.ready;
+  await frame();
   const { lists, all } = redraw;
   let listRedraws = 0;
   Object.assign(redraw, { lists: () => listRedraws++, all: () => listRedraws++ });
@@ -90,6 +93,13 @@ test("a new name reaches the list and the bar, and a failed save is told", async
   assert.equal(element("agentCrumbChat")!.textContent, "Cart totals");
   assert.match(element("agentNavList")!.textContent, /Cart totals/);
   assert.equal(toastText(), "A chat could not be saved.");
+});
+
+test("a list of chats that had to be made again is told of by its project's name", async () => {
+  await open();
+  const { name, path } = state.spaces[0]!;
+  bridge.push("onChatListRebuilt", { repoPath: path });
+  await until(() => toastText()?.startsWith(`The list of chats in ${name} was damaged.`));
 });
 
 test("a notification opens its chat, or says that it is gone", async () => {
