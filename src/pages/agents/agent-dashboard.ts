@@ -22,8 +22,6 @@ import { adoptRunningTurns } from "./shell/turn-events.ts";
 import { reportVisibleChats } from "./shell/visible-chats.ts";
 import { bindSidebar, buildSidebar, loadSidebarStores, settleWorkspace } from "./sidebar/index.ts";
 import { focusComposer } from "./sidebar/message-box.ts";
-import { setActiveChatId } from "./sidebar/selection.ts";
-import { chatToResume } from "./sidebar/tab-memory.ts";
 
 /** What the view asks of the page around it. */
 export interface ViewHost {
@@ -95,8 +93,6 @@ async function fill(): Promise<void> {
   await settleWorkspace();
   await refreshChats();
   adoptRunningTurns();
-  // The person, or a notification, may have opened one meanwhile.
-  if (!state.activeChatId) setActiveChatId(chatToResume(state.activeSpaceId)?.id ?? null);
   redraw.all();
   redraw.now();
   focusComposer();

@@ -1,0 +1,35 @@
+import assert from "node:assert/strict";
+import { join } from "node:path";
+import { test } from "node:test";
+import { openApp } from "../app.ts";
+import { CONVERSATION, openChatId, savedRows, visit, WORKING_LINE } from "./visitor.ts";
+
+test("a newcomer goes from the first start to a streamed answer with the keyboard alone", async (t) => {
+  const open = await openApp(t, { signedIn: false });
+  const { stage, cloud, home } = open.computer;
+  stage.play({
+    claude: { turns: [[{ say: "Hello, Grace." }, { until: "seen" }, { say: "What shall we build?" }]] },
+  });
+
+  const signUp = await visit(await open.pane("onboarding"));
+  await signUp.sees("#authEmail:focus");
+  await signUp.choose("Create an account");
+  await signUp.fill("Grace Hopper", "grace@example.com", "a bug in relay 70");
+  await signUp.reads(".auth-view", "Your code is in the terminal");
+  await signUp.fill(cloud.lastCode("grace@example.com")!);
+
+  const visitor = await visit(await open.dashboard());
+  await visitor.sees("#agentComposerInput:focus");
+  await visitor.type("hello there\n");
+  await visitor.reads(CONVERSATION, "Hello, Grace.");
+  await visitor.sees(WORKING_LINE);
+  stage.release("seen");
+  await visitor.reads(CONVERSATION, "What shall we build?");
+  await visitor.readsAll(WORKING_LINE, []);
+
+  const rows = savedRows(join(home, "Documents", ".tamsel", "default"), await openChatId(visitor));
+  assert.deepEqual(rows, ["hello there", "Hello, Grace.", "What shall we build?", "meta"]);
+  assert.deepEqual(await visitor.texts("[aria-modal], .toast[data-kind=error]"), []);
+  assert.deepEqual(open.app.desktop.records.dialogs, []);
+  assert.doesNotMatch(open.computer.log(), /\[(error|fatal|pages)\]/);
+});

@@ -1,0 +1,122 @@
+/** A person in front of one of the running app's pages: what they see, and what they do with the keyboard. */
+import assert from "node:assert/strict";
+import { mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import type { ChatRecord } from "../../src/contract/records/chat.ts";
+import type { Page } from "../../src/platform/desktop.ts";
+import type { OpenApp } from "../app.ts";
+import { personAt } from "../person.ts";
+import { until } from "../until.ts";
+
+export const CONVERSATION = "#agentChatMessages";
+export const QUESTIONS = ".agent-question";
+export const WORKING_LINE = "#agentWorkingLine";
+const MOST_TABS = 60;
+
+export type Visitor = Awaited<ReturnType<typeof visit>>;
+
+export async function visit(page: Page) {
+  const person = await personAt(page);
+  const all = (selector: string) => `[...document.querySelectorAll(${JSON.stringify(selector)})]`;
+  const texts = (selector: string) =>
+    page.run(`${all(selector)}.map((node) => node.textContent)`) as Promise<string[]>;
+  const focused = () => page.run("document.activeElement.ariaLabel ?? document.activeElement.innerText");
+  const sees = (selector: string) => until(async () => (await texts(selector)).length > 0, selector);
+  // The key may close the page before it is let go.
+  const enter = () => person.press("Enter").catch((error) => assert.ok(page.isDestroyed(), error));
+
+  return {
+    ...person,
+    page,
+    texts,
+    sees,
+    enter,
+    /** Waits until an element holds this text. */
+    reads: (selector: string, text: string) =>
+      until(
+        async () => (await texts(selector)).some((held) => held.includes(text)),
+        `"${text}" in ${selector}`,
+      ),
+    /** Waits until the elements hold exactly these texts; with none, until they are gone. */
+    readsAll: (selector: string, wanted: string[]) =>
+      until(async () => isDeepStrictEqual(await texts(selector), wanted), `${selector} reads ${wanted}`),
+    /** Puts the focus on a control and presses it. */
+    async use(selector: string) {
+      await sees(selector);
+      await page.run(`${all(selector)}[0].focus()`);
+      await enter();
+    },
+    /** Tabs to the control of that name and presses it. */
+    async choose(name: string) {
+      for (let presses = 0; (await focused()) !== name; presses++) {
+        assert.ok(presses < MOST_TABS, `Tab never reaches "${name}"`);
+        await person.press("Tab");
+      }
+      await enter();
+    },
+    /** Types into one field after the other, and sends the form. */
+    async fill(...entries: string[]) {
+      for (const [at, text] of entries.entries()) {
+        if (at > 0) await person.press("Tab");
+        await person.type(text);
+      }
+      await enter();
+    },
+  };
+}
+
+/** On the Agents screen, with the caret in the message box. */
+export async function visitAgents(open: OpenApp): Promise<Visitor> {
+  const visitor = await visit(await open.dashboard());
+  await visitor.use(".rail [data-view=agents]");
+  await visitor.sees("#agentComposer:not([hidden])");
+  await visitor.press("Control+L");
+  await visitor.sees("#agentComposerInput:focus");
+  return visitor;
+}
+
+/** Makes a folder, and a project of it through the dialog. Answers the folder. */
+export async function makeProject(
+  { app, computer }: OpenApp,
+  visitor: Visitor,
+  name: string,
+): Promise<string> {
+  const folder = join(computer.home, "code", name);
+  mkdirSync(folder, { recursive: true });
+  await visitor.use("#agentNewSpaceBtn");
+  await visitor.sees("#agentProjectName:focus");
+  await visitor.choose("Add folders Tamsel can read and edit");
+  await app.desktop.records.answerDialog("Add source folders", [folder]);
+  await visitor.sees(".agent-folder-row");
+  await visitor.enter();
+  await visitor.readsAll("#agentCrumbProject", [name]);
+  return folder;
+}
+
+/** A new chat in the open project, with the caret in its box. Answers its id. */
+export async function newChat(visitor: Visitor): Promise<string> {
+  const before = await openChatId(visitor);
+  await visitor.press("Control+T");
+  const id = await until(async () => {
+    const now = await openChatId(visitor);
+    return now !== before && now;
+  }, "the new chat");
+  await visitor.sees("#agentComposerInput:focus");
+  return id as string;
+}
+
+export async function openChatId({ page }: Visitor): Promise<string> {
+  return String(
+    await page.run("document.querySelector('[data-chat-id][aria-current]')?.dataset.chatId ?? ''"),
+  );
+}
+
+export function savedChat(folder: string, chatId: string): ChatRecord {
+  return JSON.parse(readFileSync(join(folder, ".tamsel", "chats", `${chatId}.json`), "utf8"));
+}
+
+/** A chat's file in short: the words that were said, and of every other row its kind. */
+export function savedRows(folder: string, chatId: string): string[] {
+  return savedChat(folder, chatId).messages.map(({ kind, text }) => (kind === "text" ? text : kind));
+}
