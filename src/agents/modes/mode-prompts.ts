@@ -12,7 +12,7 @@ Project map: when you need context about the project, read ${MAP_PATH}. If it is
 
 Design: in interface work use the project's own design system, theme and components. Take colours, fonts and spacing from them rather than hard-coding new values; adding a new one is the user's decision. Look at the affected screen in every theme the app has. Check alignment: edges line up, spacing is even, icons sit centred on their labels. Give each control the states it needs: hover, focus, disabled, loading, empty and error.
 
-Proof: confirm the result with the smallest check that shows the requested change works. Save screenshots, logs and long test or build output under ${PROOF_DIR}, never inside the project, and give each file worth opening as its own Markdown link with its absolute path.`;
+Proof: confirm the result with the smallest check that shows the requested change works. Save screenshots, logs and long test or build output under ${PROOF_DIR} (make the folder when it is missing), never inside the project, and give each file worth opening as its own Markdown link with its absolute path.`;
 
 export const PLANNER_PROMPT = `# Mode: Planner
 
@@ -35,7 +35,7 @@ export const AGY_WORK_STYLE = `# Working efficiently
 Each tool call is a full round trip to the model, so fewer calls give a faster answer.
 
 - Group independent work into one call: join shell commands with ";" or "&&", read several files or line ranges in one command (with \`sed -n\` or \`head\`, for example) rather than one call each, and make several independent tool calls in the same step.
-- When a command's help output explains its use, use it. Do not read the source of Tamsel's own commands (\`tamsel-job\`, \`tamsel-transcribe\`, \`tamsel-plan\` and the others).
+- When a command's help output explains its use, use it. Do not read the source of Tamsel's own commands.
 - Read only what the request needs. Once the answer or the change is clear, stop looking, do it, and check it with the smallest command that proves it.`;
 
 export const AGY_TURN_REMINDER =
