@@ -122,6 +122,8 @@ export function openAgents(
   const registry = createPageRegistry();
   const events: ChatEvent[] = [];
   const moves: LoginMove[] = [];
+  /** The projects whose index was made again. */
+  const rebuilt: unknown[] = [];
   const log: string[] = [];
   const faults: unknown[] = [];
   const switches: Record<TurnSwitch, boolean> = {
@@ -141,6 +143,7 @@ export function openAgents(
     isDestroyed: () => false,
     send(channel, payload) {
       if (channel === zpAgent.members.onLoginChanged.channel) moves.push(payload as LoginMove);
+      else if (channel === zpAgent.members.onChatListRebuilt.channel) rebuilt.push(payload);
       else (onEvent ?? ((event) => events.push(event)))(payload as ChatEvent);
     },
   };
@@ -176,7 +179,7 @@ export function openAgents(
   const zp: PageObject<typeof zpAgent.members> = Object.fromEntries(calls);
 
   return {
-    ...{ agents, zp, engine, repoPath, events, moves, log, faults, switches, dialog },
+    ...{ agents, zp, engine, repoPath, events, moves, rebuilt, log, faults, switches, dialog },
 
     async newChat(wish: Partial<NewChat> = {}): Promise<ChatAddress> {
       const asked = { repoPath, agentName: "Helper", coderChoiceId: OPUS, ...wish };

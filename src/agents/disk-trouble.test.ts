@@ -112,10 +112,7 @@ test("a damaged index is made again, and the user is told so once", async (t) =>
     (await restarted.list()).map(({ id }) => id),
     [troubled.chatId],
   );
-  assert.deepEqual(
-    restarted.events.map((event) => event.kind === "save-error" && event.text),
-    ["A project's list of chats was damaged. Tamsel made it again from the chats themselves."],
-  );
+  assert.deepEqual([restarted.rebuilt, restarted.events], [[{ repoPath: app.repoPath }], []]);
   await restarted.close();
   await assertOtherIsWell();
 });

@@ -5,6 +5,7 @@ import type { PageRegistry } from "../base/page-registry.ts";
 import type { Log, ReportError } from "../base/reporting.ts";
 import type { SecretStore } from "../base/secret-store.ts";
 import type { Environment } from "../base/system.ts";
+import type { Push } from "../contract/operations.ts";
 import type { ChatNews } from "../contract/records/chat-event.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import type { AppWindow, Dialogs, OpenOptions, Os, Page, Shell } from "../platform/desktop.ts";
@@ -28,8 +29,6 @@ import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 export { modesArgument } from "./modes/index.ts";
 
 const NOT_SAVED = "A chat could not be saved. Its latest changes are still in memory.";
-const INDEX_REBUILT =
-  "A project's list of chats was damaged. Tamsel made it again from the chats themselves.";
 
 export interface AgentsOptions {
   os: Os;
@@ -72,6 +71,7 @@ export interface Agents {
 
 export function createAgents(options: AgentsOptions): Agents {
   const { os, env, home, dataDir, clock, log, reportError, registry, desktop, standIns } = options;
+  const { members } = zpAgent;
   const shell = createAgentShell({ os, env, home, clock });
   const profiles = new ProfileStore({ dir: dataDir, shell, clock, report: reportError });
   const variables = new EnvStore({ dir: dataDir, secrets: options.secrets, report: reportError });
@@ -80,10 +80,14 @@ export function createAgents(options: AgentsOptions): Agents {
   const git = createGit(shell);
   const folders = createOwnFolders(dataDir, reportError);
 
-  function sendChatEvent(chatId: string, news: ChatNews): void {
+  function push<Payload>(
+    operation: Push<Payload, [Payload], false>,
+    ...payload: undefined extends Payload ? [payload?: Payload] : [payload: Payload]
+  ): void {
     const page = options.dashboard();
-    if (page) registry.push(page, zpAgent.members.onChatEvent, { chatId, ...news });
+    if (page) registry.push(page, operation, ...payload);
   }
+  const sendChatEvent = (chatId: string, news: ChatNews) => push(members.onChatEvent, { chatId, ...news });
 
   const chats = createChatStore({
     clock,
@@ -98,7 +102,7 @@ export function createAgents(options: AgentsOptions): Agents {
     },
     onIndexRebuilt(repoPath) {
       log(`[chat-save] index rebuilt in ${repoPath}`);
-      sendChatEvent("index", { kind: "save-error", text: INDEX_REBUILT });
+      push(members.onChatListRebuilt, { repoPath });
     },
   });
 
@@ -117,10 +121,7 @@ export function createAgents(options: AgentsOptions): Agents {
     isOn: options.isOn,
     accountOf: (login) => accountFor(login, { env, home }),
     sendChatEvent,
-    onLoginMoved(move) {
-      const page = options.dashboard();
-      if (page) registry.push(page, zpAgent.members.onLoginChanged, move);
-    },
+    onLoginMoved: (move) => push(members.onLoginChanged, move),
   });
 
   function registerOperations(): void {

@@ -94,6 +94,8 @@ export const agentChats = {
     Answer<{ properties: ProjectProperties }>
   >(),
   onChatEvent: push<ChatEvent>(),
+  /** A project's index was damaged, and has been made again from its chats. */
+  onChatListRebuilt: push<{ repoPath: string }>(),
   onLoginChanged: push<LoginMove>(),
 
   /** Null once the helper has finished: its row in the chat then holds the steps. */

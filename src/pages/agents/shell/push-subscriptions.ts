@@ -30,4 +30,8 @@ export function bindPushes(showView: () => void): void {
     ({ chatId }) => void bringOnScreen(chatId, "That agent is no longer available."),
   );
   window.zpAgent.onChatEvent(applyChatEvent);
+  window.zpAgent.onChatListRebuilt(({ repoPath }) => {
+    const project = state.spaces.find(({ path }) => path === repoPath)?.name ?? repoPath;
+    flashNote(`The list of chats in ${project} was damaged. Tamsel made it again from the chats.`);
+  });
 }
