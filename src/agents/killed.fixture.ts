@@ -26,9 +26,10 @@ const app = openAgents(folder, {
   clock: hastyClock,
   onEvent(event) {
     const { chatId } = event;
-    if (event.kind === "message" && event.message?.role === "user") promise(chatId, [event.message.id]);
-    else if (event.kind === "message") shown.set(chatId, [...(shown.get(chatId) ?? []), event.message!.id]);
-    else if (event.kind === "turn-end" && event.ok) promise(chatId, shown.get(chatId)?.splice(0) ?? []);
+    const row = event.kind === "message" ? event.message : null;
+    if (row) shown.set(chatId, [...(shown.get(chatId) ?? []), row.id]);
+    if (row?.kind === "text" || (event.kind === "turn-end" && event.ok))
+      promise(chatId, shown.get(chatId)?.splice(0) ?? []);
   },
 });
 
@@ -36,6 +37,7 @@ app.engine.usual = async (agent) => {
   agent.tell({ kind: "session", sessionId: "thread" });
   for (let steps = random.below(8); steps > 0; steps--) {
     agent.tell({ kind: "tool", name: "Bash", detail: "ls" }, { kind: "context", tokens: random.below(9999) });
+    if (random.below(3) === 0) agent.tell({ kind: "text", text: "Still looking." });
     await setTimeout(random.below(8));
   }
   return agent.tell(

@@ -1,7 +1,7 @@
 /**
- * What is promised, and held to here: a chat is on disk when its creation has answered; the user's message when the
- * window hears of it; every row of a turn when `turn-end` is told. Rows of a turn that is still running follow within
- * two seconds, so a kill may cost the newest of those.
+ * What is promised, and held to here: a chat is on disk when its creation has answered; a message of the user's or
+ * the agent's, and every row before it, when the window hears of it; every row of a turn when `turn-end` is told. The
+ * steps since the last message follow within two seconds, so a kill may cost the newest of those.
  */
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
@@ -42,7 +42,7 @@ test("killed at any moment, the app loses nothing it promised", { timeout: 240_0
     for (let kill = 0; kill < KILLS_EACH; kill++) {
       const words = [join(scratch, "main.mjs"), folder, String(random.below(1e9))];
       promised.push(...(await promisesUntilKilled(words, random.below(LONGEST_LIFE_MS))));
-      if (checkAfterRestart(join(folder, "project"), promised).indexWasBehind) totals.indexBehind++;
+      if ((await checkAfterRestart(join(folder, "project"), promised)).indexWasBehind) totals.indexBehind++;
     }
     totals.promised += promised.flatMap(([, ...messageIds]) => messageIds).length;
   }
@@ -71,7 +71,7 @@ async function promisesUntilKilled(words: string[], lifeMs: number): Promise<str
     .map((line) => line.split(" "));
 }
 
-function checkAfterRestart(repoPath: string, promised: string[][]): { indexWasBehind: boolean } {
+async function checkAfterRestart(repoPath: string, promised: string[][]) {
   const folder = chatsDir(repoPath);
   const parsed = (name: string) => JSON.parse(readFileSync(join(folder, name), "utf8"));
   const names = readdirSync(folder).filter((name) => name.endsWith(".json"));
@@ -86,7 +86,7 @@ function checkAfterRestart(repoPath: string, promised: string[][]): { indexWasBe
   // This store's clock stands still, so it mends nothing on disk: the next child meets the folder as the kill left it.
   const restarted = openStore(turnedClock(), () => assert.fail("nothing is written"));
   const expected = factsOf(chats.map(summarise));
-  assert.deepEqual(factsOf(restarted.listChats(repoPath)), expected);
+  assert.deepEqual(factsOf(await restarted.listChats(repoPath)), expected);
   assert.deepEqual(restarted.reports, []);
   return { indexWasBehind: JSON.stringify(factsOf(parsed("index.json").chats)) !== JSON.stringify(expected) };
 }

@@ -67,11 +67,15 @@ export async function prepareSession(
   };
 }
 
-export function sessionVariables(session: Pick<PreparedSession, "repoPath" | "branchSlug" | "agentName">) {
+export function sessionVariables({
+  repoPath,
+  branchSlug,
+  agentName,
+}: Pick<PreparedSession, "repoPath" | "branchSlug" | "agentName">): Record<string, string> {
   return {
-    TAMSEL_MEMORY_REPO: session.repoPath,
-    TAMSEL_MEMORY_BRANCH: session.branchSlug,
-    TAMSEL_AGENT_NAME: session.agentName,
+    TAMSEL_MEMORY_REPO: repoPath,
+    ...(branchSlug && { TAMSEL_MEMORY_BRANCH: branchSlug }),
+    ...(agentName && { TAMSEL_AGENT_NAME: agentName }),
   };
 }
 

@@ -67,6 +67,15 @@ test("a save that is still held moves with the state folder", async (t) => {
   assert.deepEqual([existsSync(legacy), (await app.open(chat)).agentName], [false, "Held"]);
 });
 
+test("a state folder isn't moved away under a list that is being read", async (t) => {
+  const { zp, list, repoPath } = agentsFor(t);
+  for (let number = 0; number < 8; number++)
+    writeFileSync(join(made(repoPath, ".quenbar", "chats"), `c${number}.json`), `{"id":"c${number}"}`);
+  const listing = list();
+  await zp.prepareAgent({ repoPath, agentName: "A", coderChoiceId: "", useWorktree: false });
+  assert.deepEqual([(await listing).length, (await list()).length], [8, 8]);
+});
+
 test("a folder is inside a project by its real path", async (t) => {
   const root = scratchFolder(t);
   const project = made(root, "app");

@@ -24,7 +24,13 @@ export async function measure(): Promise<Figure[]> {
   try {
     const chats = writeChats(join(folder, "project"));
     const first = openAgents(folder);
+    const rebuildDelay = monitorEventLoopDelay({ resolution: 1 });
+    rebuildDelay.enable();
+    await setTimeout(5);
     const rebuild = await timed(() => first.list());
+    await setTimeout(5);
+    rebuildDelay.disable();
+    const rebuildStall = rebuildDelay.percentile(99) / 1e6;
     await first.close();
 
     // What a push costs on its way to the page.
@@ -43,8 +49,14 @@ export async function measure(): Promise<Figure[]> {
       {
         what: `First list of ${CHATS} chats of ${MESSAGES} messages`,
         measured: `${ms(list.ms)}, ${list.chatsParsed} chats parsed`,
-        against: `limit 50 ms; without an index ${ms(rebuild.ms)}, ${rebuild.chatsParsed} parsed`,
-        holds: list.ms <= 50 && list.chatsParsed === 0 && rebuild.chatsParsed === CHATS,
+        against: "limit 50 ms",
+        holds: list.ms <= 50 && list.chatsParsed === 0,
+      },
+      {
+        what: "Main loop while a lost index is made again, 99th percentile",
+        measured: ms(rebuildStall),
+        against: `limit 50 ms; ${rebuild.chatsParsed} chats parsed in ${ms(rebuild.ms)}`,
+        holds: rebuildStall <= 50 && rebuild.chatsParsed === CHATS,
       },
       {
         what: "Opening one, and its page before",
@@ -92,7 +104,7 @@ async function timed(work: () => Promise<unknown>) {
   return { ms, chatsParsed };
 }
 
-/** Each agent writes a hundred fragments and finishes ten rows a second, for five seconds, with a secret to mask. */
+/** Each agent writes a hundred fragments, ten steps and a note a second, for five seconds, with a secret to mask. */
 async function stallWhileStreaming(app: OpenAgents, chats: ChatAddress[]) {
   await app.zp.envSet({ repoPath: app.repoPath, worktreeId: "", name: "API_TOKEN", value: "sk-0123456789" });
   const lastWordAt = new Map<string | undefined, number>();
@@ -100,6 +112,7 @@ async function stallWhileStreaming(app: OpenAgents, chats: ChatAddress[]) {
     for (let step = 1; step <= 500; step++) {
       await setTimeout(10);
       agent.tell({ kind: "delta", channel: "text", text: "some words " });
+      if (step % 100 === 50) agent.tell({ kind: "text", text: "some words ".repeat(100) });
       if (step % 10 === 0)
         agent.tell({ kind: "tool", name: "Read", detail: "a.ts" }, { kind: "context", tokens: step });
     }

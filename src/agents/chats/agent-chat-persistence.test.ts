@@ -1,14 +1,15 @@
 import assert from "node:assert/strict";
-import fs, { readdirSync, statSync, writeFileSync } from "node:fs";
+import fs, { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { basename, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
 import { onDisk, rowsOf } from "../agents.fixture.ts";
-import { chatPath } from "./chat-paths.ts";
+import { chatPath, indexPath } from "./chat-paths.ts";
 import { type ChatWriter, createChatWriter } from "./chat-writer.ts";
 import { openStore, watchedDisk } from "./chats.fixture.ts";
 
@@ -39,6 +40,17 @@ test("a chat that never rests is written as its changes every 2 s, and its index
   assert.deepEqual(written(), [3, "index"]);
   assert.deepEqual(onDisk(chat), JSON.parse(JSON.stringify(store.readChat(chat))));
   assert.equal(clock.waiting(), 0);
+});
+
+test("an index that is overdue is not written between a chat's change and its row's", async (t) => {
+  const { clock, chat, say } = await savedChat(t);
+  say("One");
+  const late = clock.now() + 10_000;
+  t.mock.method(clock, "now", () => late);
+  say("Two");
+  await setImmediate();
+  const { chats } = JSON.parse(readFileSync(indexPath(chat.repoPath), "utf8"));
+  assert.deepEqual([chats[0].messageCount, onDisk(chat).messages.length], [2, 2]);
 });
 
 test("only their owner can read the chats", { skip: process.platform === "win32" }, async (t) => {

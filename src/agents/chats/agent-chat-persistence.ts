@@ -72,6 +72,11 @@ export class ChatPersistence {
     return entry.value as Value | null;
   }
 
+  /** Whether it is in memory. */
+  has(file: string): boolean {
+    return this.#entries.has(file);
+  }
+
   /** `next` is what the mutation makes of the value that was just read. Only the mutation goes to the writer. */
   change(file: string, next: ChatRecord, mutation: ChatMutation): void {
     this.#queue(file, next, mutation);
@@ -127,7 +132,8 @@ export class ChatPersistence {
     if (!value) entry.waiting.dueAt = 0;
 
     this.#entries.set(file, entry);
-    this.#pump();
+    // Not before the caller is done: a chat's new row must be in the index before that is written after the chat.
+    queueMicrotask(() => this.#pump());
   }
 
   async #hurry(files: string[]): Promise<SaveFailure[]> {

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { copyFileSync, existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import type { ChatRecord, ComposerSettings } from "../../contract/records/chat.ts";
@@ -47,7 +48,7 @@ test("no id leaves the chat folder, or reaches another chat's file", async (t) =
 
   assert.equal(store.readChatTitle(chat), "New chat");
   store.deleteChat(chat);
-  assert.deepEqual([store.readChatTitle(chat), store.listChats(repoPath)], [null, []]);
+  assert.deepEqual([store.readChatTitle(chat), await store.listChats(repoPath)], [null, []]);
 });
 
 test("a file from an older version or written by hand opens, lists and takes messages", async (t) => {
@@ -64,7 +65,7 @@ test("a file from an older version or written by hand opens, lists and takes mes
   mkdirSync(join(repoPath, ".quenbar", "chats"), { recursive: true });
   writeFileSync(chatPath(chat), JSON.stringify(stored));
 
-  const [row] = store.listChats(repoPath);
+  const [row] = await store.listChats(repoPath);
   assert.deepEqual(
     [row?.title, row?.worktreeId, row?.mode, row?.messageCount],
     ["New chat", "wt-1", "planner", 1],
@@ -100,9 +101,7 @@ test("whatever became of the index, no chat drops out of the list", async (t) =>
     restarted.createChat(repoPath, { title: "Third" });
     await restarted.flushWrites();
 
-    const titles = restart()
-      .listChats(repoPath)
-      .map(({ title }) => title);
+    const titles = (await restart().listChats(repoPath)).map(({ title }) => title);
     assert.deepEqual(titles, ["Third", "Second", "First"], damage);
     assert.deepEqual(
       restarted.reports,
@@ -123,12 +122,41 @@ test("a list opens only the chats that a crash left ahead of the index", async (
   writeFileSync(chatPath(quiet), "{");
   utimesSync(chatPath(quiet), 1, 1);
 
-  const rows = restart().listChats(repoPath);
+  const rows = await restart().listChats(repoPath);
 
   assert.deepEqual(rows.map(({ title, lastLine }) => `${title}: ${lastLine}`).sort(), [
     "Busy: Late words",
     "Quiet: ",
   ]);
+});
+
+test("long reads give way after each chat, and lose no change that is made meanwhile", async (t) => {
+  const { store, repoPath, chatOf, restart } = project(t);
+  const chats = Array.from({ length: 8 }, () => chatOf([user("Old")]));
+  await store.flushWrites();
+  rmSync(indexPath(repoPath));
+  const parse = t.mock.method(JSON, "parse");
+  async function parsedInThreeRounds(): Promise<number> {
+    for (let round = 0; round < 3; round++) await setImmediate();
+    return parse.mock.callCount();
+  }
+
+  const opening = Promise.all(chats.map(restart().loadChat));
+  assert.ok((await parsedInThreeRounds()) <= 4);
+  assert.ok((await opening).every(Boolean));
+
+  parse.mock.resetCalls();
+  const restarted = restart();
+  const lists = [restarted.listChats(repoPath)];
+  assert.ok((await parsedInThreeRounds()) <= 4);
+  lists.push(restarted.listChats(repoPath));
+  restarted.deleteChat(chats[0]!);
+  for (const chat of chats.slice(1)) restarted.updateChat(chat, { title: "New" });
+  for (const rows of await Promise.all(lists))
+    assert.deepEqual(
+      rows.map(({ title }) => title),
+      Array(7).fill("New"),
+    );
 });
 
 test("a page begins with a message of the user's and holds no rewound history", (t) => {
@@ -302,11 +330,11 @@ test("the record of a chat's work holds its words and the files that its calls w
   );
 });
 
-test("the lines that a turn changed reach the list at once", (t) => {
+test("the lines that a turn changed reach the list at once", async (t) => {
   const { store, repoPath, chatOf } = project(t);
   const chat = chatOf([spent("meta"), spent("meta")]);
   const changes = { source: "git" as const, added: 3, removed: 1, files: [], count: 1 };
   for (const id of chat.ids) store.updateMessage(chat, id, { changes });
-  assert.deepEqual(store.listChats(repoPath)[0]?.changes, { added: 6, removed: 2 });
+  assert.deepEqual((await store.listChats(repoPath))[0]?.changes, { added: 6, removed: 2 });
   assert.equal(store.updateMessage(chat, "m-gone", { changes }), null);
 });

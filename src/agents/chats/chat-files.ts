@@ -4,6 +4,7 @@
  */
 import { existsSync, rm } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import type { Clock } from "../../base/clock.ts";
 import { readJsonFile } from "../../base/whole-file.ts";
 import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
@@ -32,6 +33,7 @@ export function createChatFiles(options: ChatStoreOptions) {
   const { clock } = options;
   const queue = new ChatPersistence({ clock, writer: options.writer, onError: options.onSaveError });
   const index = createChatIndex({ queue, clock, onRebuilt: options.onIndexRebuilt });
+  let lastLoad = Promise.resolve();
 
   function createChat(repoPath: string, wish: ChatWish): ChatRecord {
     if (!existsSync(chatsDir(repoPath))) options.onFirstChat(repoPath);
@@ -47,6 +49,15 @@ export function createChatFiles(options: ChatStoreOptions) {
     const chat = queue.read(chatPath(address), revivedChat);
     // "../x" finds the file of "x". Under that second name it could run two turns at once.
     return chat?.id === address.chatId ? chat : null;
+  }
+
+  /** For a chat that may not be in memory. A long one takes milliseconds to parse, so several go one at a time. */
+  async function loadChat(address: ChatAddress): Promise<ChatRecord | null> {
+    if (!queue.has(chatPath(address))) {
+      lastLoad = lastLoad.then(() => setImmediate());
+      await lastLoad;
+    }
+    return readChat(address);
   }
 
   /** From the index, so that no conversation is parsed for it. */
@@ -107,8 +118,15 @@ export function createChatFiles(options: ChatStoreOptions) {
     return failures.find((failure) => failure.file === file) ?? null;
   }
 
+  /** The same without the index, which would take every other chat of the project along. */
+  async function flushWords(address: ChatAddress): Promise<void> {
+    await queue.flush([chatPath(address)]);
+  }
+
   /** Whether nothing of the project is left to write. Only then may its state folder be moved. */
   async function flushProject(repoPath: string): Promise<boolean> {
+    // A reading that is half done would find the other half of the chats gone.
+    await index.list(repoPath);
     const unsaved = () => queue.unsaved().filter((file) => dirname(file) === chatsDir(repoPath));
     await queue.flush(unsaved());
     return unsaved().length === 0;
@@ -140,6 +158,7 @@ export function createChatFiles(options: ChatStoreOptions) {
   return {
     createChat,
     readChat,
+    loadChat,
     readChatTitle,
     hasChat,
     updateChat,
@@ -147,10 +166,11 @@ export function createChatFiles(options: ChatStoreOptions) {
     changeUnlisted,
     deleteChat,
     discardChat,
-    listChats: index.rowsOf,
+    listChats: index.list,
     /** For as long as a turn writes to it, so that no word of the turn depends on its file staying where it is. */
     keepChat: (address: ChatAddress) => queue.keep(chatPath(address)),
     flushChat,
+    flushWords,
     flushProject,
     flushWrites,
   };

@@ -4,6 +4,7 @@
  */
 import { readdirSync, rm, statSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import type { Clock } from "../../base/clock.ts";
 import type { ChatIndexRow, ChatRecord } from "../../contract/records/chat.ts";
 import { fieldsOf, recordsOf } from "../../rules/loose-json.ts";
@@ -20,6 +21,9 @@ interface Index {
   chats: ChatIndexRow[];
 }
 
+/** Gives way after each chat that it had to open. */
+type Reading = Generator<void, ChatIndexRow[]>;
+
 export interface ChatIndexOptions {
   queue: ChatPersistence;
   clock: Clock;
@@ -31,15 +35,42 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
   /** The values that are known to match their chats. Any other has just come from the disk. */
   const checked = new WeakSet<Index>();
 
-  /** Newest first. */
+  /** By project. Whoever needs the rows goes on with the reading that another has begun. */
+  const readings = new Map<string, Reading>();
+
+  /** Newest first. Without its index a large project takes a second to read, and turns are streaming meanwhile. */
+  async function list(repoPath: string): Promise<ChatIndexRow[]> {
+    for (;;) {
+      const rows = readFurther(repoPath);
+      if (rows) return rows;
+      await setImmediate();
+    }
+  }
+
+  /** The same without a pause. */
   function rowsOf(repoPath: string): ChatIndexRow[] {
+    for (;;) {
+      const rows = readFurther(repoPath);
+      if (rows) return rows;
+    }
+  }
+
+  function readFurther(repoPath: string): ChatIndexRow[] | undefined {
+    const reading = readings.get(repoPath) ?? read(repoPath);
+    readings.delete(repoPath);
+    const step = reading.next();
+    if (step.done) return step.value;
+    readings.set(repoPath, reading);
+  }
+
+  function* read(repoPath: string): Reading {
     const file = indexPath(repoPath);
     const index = queue.read(file, revivedIndex);
     if (index && checked.has(index)) return index.chats;
     if (isLinked(dirname(file))) return [];
 
     const writtenAt = modifiedAt(file);
-    const { rows, outdated } = matchedWithFiles(dirname(file), index?.chats ?? [], writtenAt);
+    const { rows, outdated } = yield* matchedWithFiles(dirname(file), index?.chats ?? [], writtenAt);
     const damaged = !index && writtenAt > 0;
     if (damaged) onRebuilt(repoPath);
     if (outdated || damaged) return save(repoPath, rows);
@@ -67,7 +98,7 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
   }
 
   /** Opens only the chats that the index lacks, or that were written after it. */
-  function matchedWithFiles(folder: string, listed: ChatIndexRow[], indexWrittenAt: number) {
+  function* matchedWithFiles(folder: string, listed: ChatIndexRow[], indexWrittenAt: number) {
     const names = namesIn(folder);
     sweep(folder, names);
     const unsaved = new Set(queue.unsaved().filter((file) => dirname(file) === folder));
@@ -88,6 +119,7 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
       const isChat = chat && file === join(folder, chatFileName(chat.id));
       if (isChat) rows.set(file, summarise(chat));
       if (isChat || rows.delete(file)) outdated = true;
+      yield;
     }
     return { rows: [...rows.values()], outdated };
   }
@@ -99,7 +131,7 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
     }
   }
 
-  return { rowsOf, put, remove };
+  return { list, rowsOf, put, remove };
 }
 
 function revivedIndex(stored: unknown): Index | null {

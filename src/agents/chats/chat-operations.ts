@@ -1,5 +1,4 @@
 /** What a window does to saved chats outside a turn. */
-import { setImmediate } from "node:timers/promises";
 import type { Clock } from "../../base/clock.ts";
 import type { PageRegistry } from "../../base/page-registry.ts";
 import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
@@ -33,9 +32,9 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   const quietly = (payload: ChatAddress, updates: Partial<ChatRecord>) =>
     chats.updateChat(addressOf(payload), updates, { quiet: true });
 
-  registry.handle(members.chatList, (_, payload) => {
+  registry.handle(members.chatList, async (_, payload) => {
     const { repoPath } = addressOf(payload);
-    const rows = repoPath ? chats.listChats(repoPath) : [];
+    const rows = repoPath ? await chats.listChats(repoPath) : [];
     return {
       ok: true,
       chats: rows.map((row) => ({ ...row, activeStartedAt: startedAt(row.id), jobRunning: false })),
@@ -57,8 +56,8 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     return { ok: true, chat };
   });
 
-  registry.handle(members.chatOpen, (_, payload) => {
-    const chat = chats.readChat(addressOf(payload));
+  registry.handle(members.chatOpen, async (_, payload) => {
+    const chat = await chats.loadChat(addressOf(payload));
     if (!chat) return CHAT_GONE;
     const opened = payload.exchangeLimit ? chatPage(chat, payload) : renderedChat(chat);
     if (!opened)
@@ -119,10 +118,8 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     const chatIds = listOf(payload.chatIds).map(textOf).filter(Boolean).slice(0, MAX_SUMMED_CHATS);
     const sum = createPropertiesSum();
     for (const chatId of chatIds) {
-      const chat = chats.readChat({ repoPath, chatId });
+      const chat = await chats.loadChat({ repoPath, chatId });
       if (chat) sum.add(chat);
-      // Reading a long chat takes milliseconds, and turns are streaming meanwhile.
-      await setImmediate();
     }
     const properties = sum.result();
     return { ok: true, properties: { ...properties, unread: chatIds.length - properties.chats } };

@@ -1,4 +1,4 @@
-/** What a chat, or all chats of a project, have spent, and on which models. */
+/** What the chats of a project have spent, and on which models. */
 import type { ChatRecord } from "../../contract/records/chat.ts";
 import type { ProjectProperties } from "../../contract/records/usage.ts";
 import { numberOf, textOf } from "../../rules/loose-json.ts";

@@ -31,6 +31,12 @@ test("an untitled chat is named by a cheap run that sees none of the user's vari
     [choiceId, lean, fullPermissions, env?.API_TOKEN],
     ["claude:haiku", true, false, undefined],
   );
+  await app.zp.chatSend({ ...chat, text: "Three" });
+  assert.deepEqual(
+    app.engine.last.options.env,
+    app.engine.agents[1]?.options.env,
+    "its kept process still fits",
+  );
 });
 
 test("a name the user gives meanwhile stays", async (t) => {

@@ -47,6 +47,7 @@ export function forgetDeletedChat(services: TurnServices, address: ChatAddress):
   const sessions = sessionsOf(address.chatId, services.chats.readChat(address));
   const release = () => void services.engine.stopSessions(sessions);
   reopenChat(services, address.chatId);
+  services.runtimes.startedAhead.delete(address.chatId);
   services.passes.stop(address.chatId);
   services.aids.conversationCut(address);
   release();

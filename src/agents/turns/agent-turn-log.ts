@@ -66,6 +66,11 @@ export function signedOutLine({ chatId, cli }: Who): string {
   return line("signed-out", { chat: chatId, cli });
 }
 
+/** A turn that ended short was taken up again without the user. */
+export function resumeLine(resume: { chatId: string; reason: string; attempt: number }): string {
+  return line("resume", { chat: resume.chatId, reason: resume.reason, attempt: resume.attempt });
+}
+
 /** One of the app's own steps failed. */
 export function faultLine(chatId: string, reason: string): string {
   return `${line("error", { chat: chatId })} ${capped(reason)}`;

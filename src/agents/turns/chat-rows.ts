@@ -6,13 +6,37 @@ import type { TurnServices } from "./turn-services.ts";
 
 export type ChatRows = ReturnType<typeof chatRows>;
 
-/** Writes to one chat and tells the window in the same breath. Once the chat is gone, rows go nowhere. */
-export function chatRows({ chats, sendChatEvent }: TurnServices, address: ChatAddress) {
-  const tell = (news: ChatNews) => sendChatEvent(address.chatId, news);
+/**
+ * Writes to one chat and tells the window, always in that order. What the user or the agent said is told only once it
+ * is on disk, and later news waits behind it. The many steps in between are told at once and saved together.
+ */
+export function chatRows({ chats, sendChatEvent, reportError }: TurnServices, address: ChatAddress) {
+  /** The last news that waits. */
+  let held: Promise<void> | undefined;
 
+  function tell(news: ChatNews): void {
+    if (held) tellAfter(held, news);
+    else sendChatEvent(address.chatId, news);
+  }
+
+  function tellAfter(wait: Promise<void>, news: ChatNews): void {
+    const told = Promise.all([held, wait])
+      .then(() => {
+        if (held === told) held = undefined;
+        sendChatEvent(address.chatId, news);
+      })
+      .catch((error) => reportError("chat-event", error));
+    held = told;
+  }
+
+  /** Null once the chat is gone. */
   function add(draft: MessageDraft, joinId?: string): ChatMessage | null {
     const message = chats.appendMessage(address, draft);
-    if (message) tell({ kind: "message", message, ...(joinId && { joinId }) });
+    if (!message) return null;
+    const news: ChatNews = { kind: "message", message, ...(joinId && { joinId }) };
+    // A disk that refuses has been reported by then, and the turn's end tries it again.
+    if (message.kind === "text") tellAfter(chats.flushWords(address), news);
+    else tell(news);
     return message;
   }
 
@@ -21,5 +45,12 @@ export function chatRows({ chats, sendChatEvent }: TurnServices, address: ChatAd
     if (message) tell({ kind: "message-update", message });
   }
 
-  return { tell, add, patch, addError: (text: string) => add({ role: "assistant", kind: "error", text }) };
+  return {
+    tell,
+    add,
+    patch,
+    addError: (text: string) => add({ role: "assistant", kind: "error", text }),
+    /** Resolves when the window has heard all that was told so far. */
+    heard: async () => held,
+  };
 }

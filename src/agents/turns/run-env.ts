@@ -5,6 +5,7 @@
 import type { ChatRecord } from "../../contract/records/chat.ts";
 import { isFolder, sessionVariables } from "../../projects/index.ts";
 import { cliOf } from "../../rules/agent-clis.ts";
+import { textOf } from "../../rules/loose-json.ts";
 import type { Variables } from "../launch/index.ts";
 import type { TurnServices } from "./turn-services.ts";
 
@@ -19,7 +20,13 @@ export function chatRunEnv(
   base: Variables = {},
 ): Variables {
   const login = profiles.envFor(cliOf(chat.coderChoiceId), chats.threadLoginOf(chat));
-  const env: Variables = { ...base, ...sessionVariables({ ...chat, repoPath }), ...login };
+  const session = sessionVariables({
+    repoPath,
+    branchSlug: chat.branchSlug || textOf(chat.env.TAMSEL_MEMORY_BRANCH),
+    // The name it was prepared under. With its present one, each renaming would cost the chat its kept process.
+    agentName: textOf(chat.env.TAMSEL_AGENT_NAME),
+  });
+  const env = { ...base, ...session, ...login };
   // Only a grant for one turn may set these.
   delete env.TAMSEL_CONNECTORS_SOCKET;
   delete env.TAMSEL_CONNECTORS_CAPABILITY;

@@ -62,6 +62,7 @@ export async function endTurn(
   );
   for (const id of turn.join.waiting.keys())
     settleJoin(services, turn, { kind: "join-returned", id, reason: "ended" });
+  await rows.heard();
   aids.turnEnded(address, result);
   return result;
 }

@@ -10,7 +10,7 @@ import { isReport, opensTurn } from "../../rules/turns.ts";
 import { addressOf, addUsage, CHAT_GONE, titleFrom } from "../chats/index.ts";
 import type { TurnResult } from "../engine/index.ts";
 import { followTurn } from "./after-turn.ts";
-import { reopenChat } from "./agent-chat-processes.ts";
+import { reopenChat, settleClose } from "./agent-chat-processes.ts";
 import { turnKey } from "./agent-live-join.ts";
 import { faultLine, startLine } from "./agent-turn-log.ts";
 import { chatRows } from "./chat-rows.ts";
@@ -30,44 +30,55 @@ const STOPPED: TurnResult = { ok: false, stopped: true, error: "" };
 
 /** A refusal means that nothing was saved or started. Once the user's row is saved, every ending is a turn's. */
 export async function sendMessage(services: TurnServices, request: ChatSendRequest): Promise<TurnOutcome> {
+  const { chats, runtimes } = services;
   const address = addressOf(request);
-  const error = objectionTo(services, address, request);
-  if (error) return { ok: false, refused: true, error };
-  const admission = services.runtimes.admit(address.chatId);
-  if (!admission) return { ok: false, refused: true, busy: true, error: "That agent is still answering." };
+  if (!sentMessage(request).text) return refusal("Nothing to send.");
+  // Before any wait, so that Stop and a second message find it.
+  const admission = runtimes.admit(address.chatId);
+  if (!admission) return { ...refusal("That agent is still answering."), busy: true };
+  reopenFor(services, request, address.chatId);
 
-  const letGo = services.chats.keepChat(address);
-  let result = STOPPED;
+  let result: TurnResult | undefined;
+  let letGo: (() => void) | undefined;
   try {
+    const objection = objectionTo(services, request, await chats.loadChat(address));
+    if (objection) return refusal(objection);
+    letGo = chats.keepChat(address);
     result = await runTurn(services, beginTurn(services, address, request), { request, admission });
     return { ok: result.ok, stopped: result.stopped === true, error: result.error };
   } finally {
-    letGo();
+    letGo?.();
     admission.leave();
-    followTurn(services, address, result);
+    if (result) followTurn(services, address, result);
+    else settleClose(services, address.chatId);
   }
 }
 
-function objectionTo(services: TurnServices, address: ChatAddress, request: ChatSendRequest): string {
-  if (!sentMessage(request).text) return "Nothing to send.";
-  if (address.repoPath && !isFolder(address.repoPath)) return PROJECT_GONE;
-  const chat = services.chats.readChat(address);
+function refusal(error: string): TurnOutcome {
+  return { ok: false, refused: true, error };
+}
+
+function objectionTo(services: TurnServices, request: ChatSendRequest, chat: ChatRecord | null): string {
+  const { repoPath } = addressOf(request);
+  if (repoPath && !isFolder(repoPath)) return PROJECT_GONE;
   if (!chat) return CHAT_GONE.error;
   if (request.adopt) return "There is no background agent report to show.";
-  return services.runtimes.isQuitting
-    ? "Tamsel is quitting."
-    : folderObjection(services, address.repoPath, chat);
+  return services.runtimes.isQuitting ? "Tamsel is quitting." : folderObjection(services, repoPath, chat);
+}
+
+/** A report is the app finishing the chat's own work, for which a closing tab still waits. */
+function reopenFor(services: TurnServices, request: ChatSendRequest, chatId: string): void {
+  if (continuesTurn(request)) services.runtimes.closed.delete(chatId);
+  else if (reopenChat(services, chatId)) services.log(`[agent-close] chat=${chatId} written to, open again`);
+}
+
+function continuesTurn({ origin }: ChatSendRequest): boolean {
+  return origin === "job" || origin === "agents";
 }
 
 /** Stores the message's settings first, so that a queued message never runs with later clicks in the composer. */
 function beginTurn(services: TurnServices, address: ChatAddress, request: ChatSendRequest): Turn {
-  const { chats, models, profiles, runtimes, clock, log } = services;
-  const continues = request.origin === "job" || request.origin === "agents";
-  // A report is the app finishing the chat's own work, for which a closing tab still waits.
-  if (continues) runtimes.closed.delete(address.chatId);
-  else if (reopenChat(services, address.chatId))
-    log(`[agent-close] chat=${address.chatId} written to, open again`);
-
+  const { chats, models, profiles, clock } = services;
   const chat = switchModels(services, address, chosenIn(services, request.settings));
   if (!chat) throw new Error(CHAT_GONE.error);
   const settings = chatTurnSettings(services, chat);
@@ -94,7 +105,7 @@ function beginTurn(services: TurnServices, address: ChatAddress, request: ChatSe
     threadKey: chats.currentKey(chat),
     preamble: turnPreamble(chats, address.repoPath, chat),
     startedAt: clock.now(),
-    carried: continues ? turnCarry(chat) : null,
+    carried: continuesTurn(request) ? turnCarry(chat) : null,
     join: { key: turnKey(settings, request.connectorConnectionIds), waiting: new Map() },
     redact: chatRedactor(services, address.repoPath, chat),
     rows: chatRows(services, address),
@@ -110,7 +121,7 @@ async function runTurn(services: TurnServices, turn: Turn, sending: Sending): Pr
   const events = new TurnEvents(services, turn);
   let result: TurnResult | undefined;
   try {
-    await saveUserRow(services, turn, sending.request);
+    await saveUserRow(turn, sending.request);
     result = await askAgent(services, turn, events, sending);
     result = closeTurn(services, turn, events, result);
   } catch (fault) {
@@ -125,10 +136,10 @@ async function runTurn(services: TurnServices, turn: Turn, sending: Sending): Pr
   return endTurn(services, turn, events.seen, result);
 }
 
-/** The row is on disk before the window hears of it and before any agent starts. */
-async function saveUserRow({ chats }: TurnServices, turn: Turn, request: ChatSendRequest): Promise<void> {
+/** No agent starts before the row is on disk. */
+async function saveUserRow(turn: Turn, request: ChatSendRequest): Promise<void> {
   const { shown, attachments } = sentMessage(request);
-  const message = chats.appendMessage(turn.address, {
+  const message = turn.rows.add({
     role: "user",
     kind: "text",
     text: turn.redact(shown),
@@ -138,13 +149,9 @@ async function saveUserRow({ chats }: TurnServices, turn: Turn, request: ChatSen
     notesSent: turn.preamble.notes.sent || undefined,
     ...originOf(request),
   });
-  // A disk that refuses has been reported by now, and the turn's end tries it again.
-  await chats.flushChat(turn.address);
-  if (!message) return;
-
-  turn.rows.tell({ kind: "message", message });
-  const title = turn.chat.title === NEW_CHAT && titleFrom(message);
+  const title = message && turn.chat.title === NEW_CHAT && titleFrom(message);
   if (title) turn.rows.tell({ kind: "titled", title });
+  await turn.rows.heard();
 }
 
 async function askAgent(

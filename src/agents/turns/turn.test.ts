@@ -2,10 +2,12 @@ import assert from "node:assert/strict";
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { until } from "../../../test/until.ts";
 import type { ChatAddress } from "../../contract/records/chat.ts";
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
 import { agentsFor, CODEX, given, HAIKU, OPUS, onDisk, rowsOf, untilStopped } from "../agents.fixture.ts";
+import { watchedDisk } from "../chats/chats.fixture.ts";
 import { chatPath } from "../chats/index.ts";
 import type { AgentEvent } from "../engine/index.ts";
 import { MASK } from "../variables/index.ts";
@@ -22,12 +24,12 @@ function saved<Kind extends ChatMessage["kind"]>(address: ChatAddress, kind: Kin
   );
 }
 
-test("a turn is heard live, and is on disk when its end is told", async (t) => {
+test("a turn is heard live, its words and its end only once they are on disk", async (t) => {
   const heard: string[] = [];
   const app = agentsFor(t, {
     onEvent(event) {
       const isPromise =
-        event.kind === "turn-end" || (event.kind === "message" && event.message?.role === "user");
+        event.kind === "turn-end" || (event.kind === "message" && event.message?.kind === "text");
       heard.push(isPromise ? `${event.kind} with ${onDisk(chat).messages.length} on disk` : event.kind);
     },
   });
@@ -52,7 +54,8 @@ test("a turn is heard live, and is on disk when its end is told", async (t) => {
 
   assert.deepEqual(outcome, { ok: true, stopped: false, error: "" });
   assert.deepEqual(heard, [
-    ...["message with 1 on disk", "titled", "activity", "delta", "message", "context", "message", "message"],
+    ...["message with 1 on disk", "titled", "activity", "delta", "message", "context"],
+    ...["message with 3 on disk", "message"],
     ...["turn-end with 4 on disk", "activity"],
   ]);
   assert.equal(app.engine.last.prompt, "/tmp/a.png\nFix the build");
@@ -76,6 +79,34 @@ test("a turn is heard live, and is on disk when its end is told", async (t) => {
     ["Fix the build", "fix", "All green. Shall I push?", { input: 150, output: 40, costUsd: 1, turns: 1 }],
   );
   assert.doesNotMatch(app.log.join("\n"), /Fix the build|All green/);
+});
+
+test("news waits behind words that are not on disk yet, also those of a joined message", async (t) => {
+  const disk = watchedDisk();
+  let slow = Promise.resolve();
+  const app = agentsFor(t, { writer: (request) => slow.then(() => disk.writer(request)) });
+  const chat = await app.newChat();
+  app.engine.next.push(untilStopped);
+  const sending = app.zp.chatSend({ ...chat, text: "Go" });
+  const agent = await until(() => app.engine.agents[0]);
+  await app.zp.chatJoin({ ...chat, id: "q", text: "Also" });
+  const { promise, resolve } = Promise.withResolvers<void>();
+  slow = promise;
+  app.events.length = 0;
+
+  agent.tell({ kind: "tool", name: "Read", detail: "a" }, { kind: "joined", id: "q" });
+  agent.tell({ kind: "delta", channel: "text", text: "On" }, { kind: "text", text: "On it." });
+  await app.zp.chatStop(chat);
+  await setImmediate();
+  const early = app.events.length;
+  resolve();
+  await sending;
+
+  assert.equal(early, 1);
+  assert.deepEqual(
+    app.events.map((event) => (event.kind === "message" ? event.message?.text : event.kind)),
+    ["a", "Also", "delta", "On it.", "", "turn-end", "activity"],
+  );
 });
 
 test("a refused message leaves the chat as it was", async (t) => {

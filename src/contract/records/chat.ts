@@ -72,7 +72,7 @@ export interface ChatRecord extends ChatFacts {
   messages: ChatMessage[];
   /** False keeps its turns from full access whatever the approval level says. */
   fullPermissions: boolean;
-  /** As its session was prepared. No run reads it: the file may have been written by anybody. */
+  /** As its session was prepared. Never handed to a run as it stands: the file may have been written by anybody. */
   env: Record<string, string>;
   /** Other source folders of the project that the agent may read and edit. */
   extraDirs: string[];
