@@ -86,6 +86,7 @@ test("no part of a secret is saved, though a limit, a line break or JSON's escap
         { write: "a.env", content: `${across(299)}\n${key}\n` },
         { edit: "a.env", old: key, new: across(299) },
         { helper: across(1000 - "Please take care of this: ".length), steps: [{ run: across(8000) }] },
+        { exit: 1, stderr: `Bad key: ${key}` },
       ],
     ],
   });
@@ -98,12 +99,12 @@ test("no part of a secret is saved, though a limit, a line break or JSON's escap
     (await app.open(chat)).messages.find((row) => row.kind === "approval"),
   );
   given(await app.zp.chatApproval({ ...chat, requestId: card.approval.requestId, decision: "allow" }));
-  given(await sending);
+  assert.equal((await sending).ok, false);
 
   const { messages } = await app.open(chat);
   const leaks = messages.filter((row) => JSON.stringify(row).includes("sk-live"));
   assert.deepEqual(rowsOf({ ...onDisk(chat), messages: leaks }), []);
-  assert.equal(messages.filter((row) => JSON.stringify(row).includes(MASK)).length, 7);
+  assert.equal(messages.filter((row) => JSON.stringify(row).includes(MASK)).length, 8);
   assert.doesNotMatch(JSON.stringify(app.events), /sk-live/);
 });
 

@@ -6,8 +6,8 @@ import { CODEX_EXIT_WAIT_MS, TURN_TIMEOUT_MS, WARM_QUIET_MS } from "./engine-con
 import type { AgentWatch } from "./warm-entry.ts";
 
 /**
- * A copy of a tool's input, result or request with the secrets in it masked. The engine applies it before it cuts,
- * splits or escapes any of their texts, because after that a secret is no longer recognised.
+ * A copy of something that the CLI printed, with the secrets in it masked, and each line of one that has several. The
+ * engine applies it where it cuts, splits or escapes a text, because after that a secret is no longer recognised.
  */
 export type MaskSecrets = (value: unknown) => unknown;
 

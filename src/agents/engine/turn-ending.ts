@@ -1,4 +1,5 @@
 /** The rules that make a result of what a turn has seen. */
+import { textOf } from "../../rules/loose-json.ts";
 import type { Resumable, TurnResult } from "./agent-events.ts";
 import type { Turn } from "./turn.ts";
 
@@ -51,7 +52,9 @@ export function naturalEnding(turn: Turn, shortfall: Shortfall, protocolError: s
   };
 }
 
-export function failedEnding(turn: Turn, error: string): Ending {
+/** A CLI's last words are lines joined into one, where a secret of several lines would no longer be recognised. */
+export function failedEnding(turn: Turn, lastWords: string): Ending {
+  const error = textOf(turn.setup.settings.maskSecrets(lastWords));
   return { result: turnResult(turn, { error }), reports: [error] };
 }
 
