@@ -59,6 +59,8 @@ timedTest("a slider follows keys and the pointer, within its ends", async () => 
   await person.drag({ x: 300, y: 110 }, { x: 210, y: 400 });
   await person.move({ x: 120, y: 110 });
   assert.deepEqual([el.ariaValueNow, one(".t-slider__knob").getBoundingClientRect().left], ["50", 200]);
+  await person.click({ x: 102, y: 110 }, { button: "right" });
+  assert.equal(el.ariaValueNow, "50", "a right click");
 
   const fine = h("div");
   slider(fine, { max: 1, step: 0.1, value: 0.31 });

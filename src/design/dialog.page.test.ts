@@ -147,3 +147,37 @@ timedTest("an inline result replaces the one before, as text", () => {
     ["<b>No</b>", "t-inline-err", "status"],
   );
 });
+
+timedTest("an Escape that only drops what an input method was composing closes nothing", () => {
+  const { ran } = openSheet();
+  const dropComposing = () =>
+    one("#name").dispatchEvent(
+      new KeyboardEvent("keydown", { key: "Escape", isComposing: true, bubbles: true }),
+    );
+  dropComposing();
+  menu.open({ point: { x: 300, y: 300 }, content: h("input") });
+  dropComposing();
+  assert.deepEqual([ran, menu.isOpen()], [[], true]);
+});
+
+timedTest("a double click runs a slow action once, and a refused one can be tried again", async (turn) => {
+  const answers: ((closes: boolean) => void)[] = [];
+  const act = () => new Promise((resolve) => answers.push(resolve));
+  const { buttons } = dialog.open({ title: "Delete?", buttons: [{ label: "Delete", act }] });
+  buttons[0]!.click();
+  buttons[0]!.click();
+  assert.equal(answers.length, 1);
+  answers[0]!(false);
+  await turn(0);
+  buttons[0]!.click();
+  assert.equal(answers.length, 2);
+});
+
+timedTest("a dialog that closes takes the menu along that was opened from it", () => {
+  const opener = buttonAt(0, 0, { id: "opener" });
+  opener.focus();
+  const { buttons, close } = openSheet();
+  menu.open({ anchor: buttons[0], items: [{ label: "Choice" }] });
+  close();
+  assert.deepEqual([menu.isOpen(), focused()], [false, "opener"]);
+});

@@ -72,7 +72,7 @@ function open(options: DialogOptions): DialogApi {
   const keyButtons = { default: marked("default"), cancel: marked("cancel") };
 
   for (const [button, action] of actions)
-    button.addEventListener("click", () => run(button, action, api), { signal });
+    button.addEventListener("click", runner(button, action, api), { signal });
   document.addEventListener("keydown", (event) => onKey(event, api, keyButtons), { capture: true, signal });
   scrim.addEventListener("pointerdown", ({ target }) => target === scrim && nudge(el), { signal });
 
@@ -90,6 +90,7 @@ function claimLayer(element: HTMLElement, scrim: HTMLElement, listening: AbortCo
     element,
     close(instant) {
       if (openLayers.dialog !== layer) return;
+      if (element.contains(openLayers.menu?.anchor ?? null)) openLayers.menu?.close(instant);
       openLayers.dialog = null;
       listening.abort();
       if (instant) scrim.remove();
@@ -105,15 +106,23 @@ function claimLayer(element: HTMLElement, scrim: HTMLElement, listening: AbortCo
   return layer;
 }
 
-async function run(button: HTMLButtonElement, { act }: DialogAction, api: DialogApi): Promise<void> {
-  if (isBusy(button)) return;
-  if (act && (await act(button, api)) === false) return;
-  api.close();
+/** A press while the action still runs does nothing, so that a double click deletes or creates once. */
+function runner(button: HTMLButtonElement, { act }: DialogAction, api: DialogApi): () => Promise<void> {
+  let isRunning = false;
+  return async () => {
+    if (isRunning || isBusy(button)) return;
+    isRunning = true;
+    try {
+      if (!act || (await act(button, api)) !== false) api.close();
+    } finally {
+      isRunning = false;
+    }
+  };
 }
 
 function onKey(event: KeyboardEvent, api: DialogApi, buttons: KeyButtons): void {
-  // A menu that was opened from inside the dialog lies on top, and the keys are its own.
-  if (openLayers.menu) return;
+  // The keys belong to a menu that was opened from inside the dialog, or to an input method that is composing.
+  if (openLayers.menu || event.isComposing) return;
   if (event.key === "Tab") {
     cycleFocus(event, api.el);
   } else if (event.key === "Escape") {
@@ -126,8 +135,8 @@ function onKey(event: KeyboardEvent, api: DialogApi, buttons: KeyButtons): void 
   }
 }
 
-function keepsReturn({ isComposing, target }: KeyboardEvent): boolean {
-  return isComposing || target instanceof HTMLTextAreaElement || target instanceof HTMLButtonElement;
+function keepsReturn({ target }: KeyboardEvent): boolean {
+  return target instanceof HTMLTextAreaElement || target instanceof HTMLButtonElement;
 }
 
 function cycleFocus(event: KeyboardEvent, el: HTMLElement): void {

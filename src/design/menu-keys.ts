@@ -34,6 +34,7 @@ export function menuKeys(menu: MenuControls): (event: KeyboardEvent) => void {
   }
 
   return (event) => {
+    if (event.isComposing) return;
     if (event.key === "Escape") {
       event.preventDefault();
       event.stopImmediatePropagation();

@@ -56,6 +56,12 @@ timedTest("a menu taller than the window scrolls to the highlighted item", async
   assert.ok(one(".is-active").getBoundingClientRect().bottom <= bottom);
 });
 
+timedTest("a long menu opens with its checked choice in sight", () => {
+  const many = Array.from({ length: 40 }, (_, index) => ({ label: `Model ${index}`, checked: index === 35 }));
+  const { bottom } = restingBox(menu.open({ anchor: buttonAt(300, 300), items: many, placement: "over" }));
+  assert.ok(one('[aria-checked="true"]').getBoundingClientRect().bottom <= bottom);
+});
+
 timedTest("keys move among the enabled items and wrap", async () => {
   const element = menu.open({ anchor: buttonAt(300, 300), items });
   const steps = [

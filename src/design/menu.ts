@@ -71,13 +71,9 @@ function open(options: MenuOptions): HTMLElement {
   const controls = createControls(layer, actions, options);
   listen(layer, controls, listening.signal);
   element.focus({ preventScroll: true });
-  if (options.keyboard)
-    controls.highlight(
-      Math.max(
-        0,
-        controls.rows.findIndex((row) => row.ariaChecked === "true"),
-      ),
-    );
+  const checked = controls.rows.findIndex((row) => row.ariaChecked === "true");
+  controls.rows[checked]?.scrollIntoView({ block: "nearest" });
+  if (options.keyboard) controls.highlight(Math.max(checked, 0));
   return element;
 }
 

@@ -40,3 +40,25 @@ timedTest("under reduced motion a menu only fades and ornaments stop, while a sp
   const running = document.getAnimations().map((one) => (one as CSSAnimation).animationName);
   assert.deepEqual(running, ["t-indet-fade", "t-spin"]);
 });
+
+test("a side sheet that is away takes neither clicks nor the focus", () => {
+  const inside = h("button");
+  const scrim = add(h("div", { class: "t-sheet-scrim" }, h("div", { class: "t-sheet" }, inside)));
+  function reached(): boolean[] {
+    for (const animation of document.getAnimations()) animation.finish();
+    inside.focus();
+    return [document.elementFromPoint(10, 10) === scrim, document.activeElement === inside];
+  }
+  assert.deepEqual(reached(), [false, false]);
+  scrim.classList.add("is-on");
+  assert.deepEqual(reached(), [true, true]);
+});
+
+test("the system's wish for reduced motion sets the same tokens as the page's own", () => {
+  const rules = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules]);
+  const tokensUnder = (head: string) =>
+    rules.find(({ cssText }) => cssText.startsWith(head))?.cssText.match(/--[\w-]+: [^;]+/g);
+  const ofPage = tokensUnder(':root[data-motion="reduced"]');
+  assert.ok(ofPage?.includes("--reduced-motion: 1"));
+  assert.deepEqual(tokensUnder("@media (prefers-reduced-motion: reduce)"), ofPage);
+});

@@ -51,6 +51,7 @@ export function slider(
       h("span", { class: "t-slider__knob" }),
     );
   el.addEventListener("pointerdown", (event) => {
+    if (event.button !== 0) return;
     el.setPointerCapture(event.pointerId);
     el.classList.add("is-dragging");
     follow(event);

@@ -21,25 +21,28 @@ export function measureContrasts(): Contrast[] {
   ];
 }
 
-/** Of two opaque colour tokens. */
-export function contrastOf(fg: string, bg: string): number {
-  const lights = [fg, bg].map((token) => luminance(channelsOf(token)) + 0.05);
+/** Of a text token on layers of colour tokens, the lowest first. Those above it may be see-through. */
+export function contrastOf(fg: string, ...layers: string[]): number {
+  const lights = [[...layers, fg], layers].map((tokens) => luminance(channelsOf(tokens)) + 0.05);
   return Math.max(...lights) / Math.min(...lights);
 }
 
 export const hexOf = (token: string): string =>
-  `#${channelsOf(token)
+  `#${channelsOf([token])
     .map((channel) => channel.toString(16).padStart(2, "0"))
     .join("")}`;
 
-function channelsOf(token: string): number[] {
+/** Paints the tokens over each other, so that the browser does the mixing. */
+function channelsOf(tokens: string[]): number[] {
+  const pixel = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
   const probe = document.body.appendChild(h("span", { hidden: true }));
-  probe.style.color = `var(${token})`;
-  const { color } = getComputedStyle(probe);
+  for (const token of tokens) {
+    probe.style.backgroundColor = `var(${token})`;
+    pixel.fillStyle = getComputedStyle(probe).backgroundColor;
+    pixel.fillRect(0, 0, 1, 1);
+  }
   probe.remove();
-  const channels = /^rgb\((\d+), (\d+), (\d+)\)$/.exec(color);
-  if (!channels) throw new Error(`${token} is no plain opaque colour: ${color}`);
-  return channels.slice(1).map(Number);
+  return [...pixel.getImageData(0, 0, 1, 1).data.slice(0, 3)];
 }
 
 function luminance(channels: number[]): number {

@@ -1,5 +1,5 @@
 /** Behaviour that several sections show. */
-import { busy } from "../busy.ts";
+import { busy, isBusy } from "../busy.ts";
 import { type DownloadButton, downloadButton } from "../download-button.ts";
 import { h } from "../elements.ts";
 import { inlineResult } from "../hud.ts";
@@ -46,6 +46,7 @@ export function wireSlowButton(
 ): void {
   const slot = find(root, ".result");
   onClick(root, selector, async (button) => {
+    if (isBusy(button)) return;
     slot.replaceChildren();
     await busy(button, ms);
     inlineResult(slot, result);

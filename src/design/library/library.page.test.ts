@@ -7,6 +7,7 @@ import { contrastOf, TEXT_COLOURS } from "./contrast.ts";
 import { openLibrary } from "./library.ts";
 import { find, findAll } from "./section.ts";
 
+const SYNTAX = ["key", "str", "num", "fn", "com"].map((kind) => `--syn-${kind}`);
 const { dataset } = document.documentElement;
 const selectedSection = () => find(document, 'nav [aria-selected="true"]').textContent;
 
@@ -30,13 +31,12 @@ for (const { id: theme, name } of THEMES) {
       library.contrast().filter(({ ratio }) => ratio < 4.5),
       [],
     );
-    const syntax = ["key", "str", "num", "fn", "com"].map((kind) => `--syn-${kind}`);
     const more = [
       ...["--c-popover", "--c-composer", "--c-selected", "--c-bubble", "--c-rail"].map((bg) => ({
         bg,
         texts: [...TEXT_COLOURS, "--amber", "--ai"],
       })),
-      { bg: "--code-bg", texts: syntax },
+      { bg: "--code-bg", texts: SYNTAX },
     ];
     assert.deepEqual(
       more.flatMap(({ bg, texts }) =>
@@ -50,6 +50,35 @@ for (const { id: theme, name } of THEMES) {
     assert.deepEqual(library.layoutIssues(), []);
   });
 }
+
+/** Each see-through fill, the texts that stand on it, and the surfaces it is laid over. */
+const ANYWHERE = ["--c-content", "--c-panel", "--c-raised", "--c-popover", "--c-composer"];
+const WASHES: [wash: string, texts: string[], surfaces: string[]][] = [
+  ["--accent-tint", ["--accent-text"], [...ANYWHERE, "--c-selected"]],
+  ["--amber-tint", ["--amber"], [...ANYWHERE, "--c-selected"]],
+  ["--ai-tint", ["--ai"], [...ANYWHERE, "--c-selected"]],
+  ["--danger-tint", ["--danger", "--recording-text"], [...ANYWHERE, "--c-selected"]],
+  ["--danger-tint-press", ["--danger"], ANYWHERE],
+  ["--c-hover", ["--t-3"], ANYWHERE],
+  ["--c-fill", ["--t-2", "--t-3"], ANYWHERE],
+  ["--c-fill-press", ["--t-1"], ANYWHERE],
+  ["--c-fill-hover", ["--t-2", "--danger"], ["--c-popover"]],
+  ["--syn-add", SYNTAX, ["--code-bg"]],
+  ["--syn-del", SYNTAX, ["--code-bg"]],
+];
+
+test("text keeps 4.5:1 on the see-through fills too: badges, buttons, a menu's highlight, changed lines", () => {
+  const faint = THEMES.flatMap(({ id }) => {
+    dataset.agentTheme = id;
+    return WASHES.flatMap(([wash, texts, surfaces]) =>
+      texts
+        .flatMap((fg) => surfaces.map((bg) => ({ fg, bg, ratio: contrastOf(fg, bg, wash) })))
+        .filter(({ ratio }) => ratio < 4.5)
+        .map(({ fg, bg, ratio }) => `${id}: ${fg} on ${wash} over ${bg} is ${ratio.toFixed(2)}`),
+    );
+  });
+  assert.deepEqual(faint, []);
+});
 
 test("the checks notice faint text, a row too wide and a label too long", async () => {
   const library = await openIn("tamsel");
@@ -88,4 +117,13 @@ test("the sample sheet takes only a proper name, and ends in a toast", async () 
   for (const key of ["Backspace", "Enter"]) await person.press(key);
   await until(() => !dialog.isOpen(), undefined, 30_000);
   assert.equal(find(document, ".t-hud").textContent, "Created project");
+});
+
+test("a slow button that is pressed again tells of no result before its work is over", async () => {
+  await openIn("tamsel");
+  const save = find(document, "#demo-save");
+  save.click();
+  save.click();
+  await Promise.resolve().then().then();
+  assert.equal(find(document, "#buttons .result").textContent, "");
 });

@@ -31,6 +31,15 @@ export const layers: Section = {
       'menu.toggle(anchor, () => menu.open({ anchor, items }));\ndialog.open({ kind: "alert", title, text, buttons });\nhud("Key saved");',
     ),
     sample(
+      `${row(button("Side sheet", "", "demo-side"))}
+      <div class="t-sheet-scrim side-sheet"><div class="t-sheet" role="dialog" aria-labelledby="demo-side-title">
+        <h3 class="t-section-title" id="demo-side-title">Chat properties</h3>
+        <p class="t-page-sub">For what is read beside the work. It slides in from the right.</p>
+        ${button("Done", "t-btn--primary", "demo-side-done")}
+      </div></div>`,
+      '<div class="t-sheet-scrim is-on"><div class="t-sheet">…</div></div>',
+    ),
+    sample(
       row(
         '<button type="button" class="t-pill" data-tip="Below, unless there is no room">Tooltip</button>',
         '<button type="button" class="t-pill" data-tip="Copy" data-kbd="⌘C" data-tip-side="top">Above, with a key</button>',
@@ -47,8 +56,23 @@ export const layers: Section = {
     onClick(root, "#demo-alert", openAlert);
     onClick(root, "#demo-typed", openTypedConfirmation);
     onClick(root, "#demo-toast", () => hud("Copied to the clipboard", { icon: "copy" }));
+    wireSideSheet(root);
   },
 };
+
+function wireSideSheet(root: HTMLElement): void {
+  const scrim = find(root, ".t-sheet-scrim");
+
+  function show(isOn: boolean): void {
+    scrim.classList.toggle("is-on", isOn);
+    find(root, isOn ? "#demo-side-done" : "#demo-side").focus({ preventScroll: true });
+  }
+
+  onClick(root, "#demo-side", () => show(true));
+  onClick(root, "#demo-side-done", () => show(false));
+  scrim.addEventListener("click", ({ target }) => target === scrim && show(false));
+  scrim.addEventListener("keydown", ({ key }) => key === "Escape" && show(false));
+}
 
 function openSheet(): void {
   async function create(pressed: HTMLElement): Promise<void> {
