@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { until } from "../../../test/until.ts";
-import { agentsFor, given, type OpenAgents, onDisk, rowsOf, type Script } from "../agents.fixture.ts";
+import { agentsFor, CODEX, given, type OpenAgents, onDisk, rowsOf, type Script } from "../agents.fixture.ts";
 import { isQuotaError, isTransientLimit, quotaResetText } from "./agent-quota.ts";
 
 const SPENT = "You've hit your limit · resets 3am (Asia/Calcutta)";
@@ -67,6 +67,21 @@ test("two chats that hit one login's limit both move to the next, which stays fr
     assert.deepEqual([options.env?.CLAUDE_CONFIG_DIR, options.sessionId], [second.dir, ""]);
     assert.match(prompt, /## You\n\nGo.*Again$/s);
   }
+});
+
+test("a chat that the user has moved meanwhile stays there, and still says why its turn failed", async (t) => {
+  const app = agentsFor(t);
+  await addLogin(app, "Work");
+  const chat = await app.newChat();
+  app.engine.next.push(async () => {
+    await app.zp.chatSetModels({ ...chat, coderChoiceId: CODEX });
+    return { ok: false, error: SPENT };
+  });
+  await app.zp.chatSend({ ...chat, text: "Go" });
+  assert.deepEqual(
+    [onDisk(chat).accountId, rowsOf(onDisk(chat)).at(-1)],
+    ["", "error: Default hit its limit."],
+  );
 });
 
 test("a chat that is pinned to no login never resumes a thread in another login's folder", async (t) => {

@@ -33,7 +33,10 @@ export function moveChatToNextLogin(services: TurnServices, turn: Turn, said: st
 
   log(failoverLine({ chatId, cli, from: from.id, to: to.id }));
   // The user has moved it themselves while the turn ran.
-  if (chats.currentKey(chat) !== turn.threadKey) return;
+  if (chats.currentKey(chat) !== turn.threadKey) {
+    rows.addError(`${from.label} hit its limit.`);
+    return;
+  }
   switchModels(services, address, { accountId: to.id });
   rows.addError(
     `${from.label} hit its limit, so this chat moved to ${to.label}. Send your message again to carry on: the new login starts its own thread and is handed this conversation along with the message.`,
