@@ -97,7 +97,7 @@ async function work({ page }: Visitor, chatId: string): Promise<void> {
     for (let turn = 0; turn < ${TURNS_A_SITTING}; turn++) {
       const { promise: ended, resolve } = Promise.withResolvers();
       const stop = zpAgent.onChatEvent((event) => event.kind === "turn-end" && resolve());
-      document.execCommand("insertText", false, "go on");
+      document.getElementById("agentComposerInput").value = "go on";
       document.getElementById("agentComposer").requestSubmit();
       await ended;
       stop();
