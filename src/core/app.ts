@@ -1,4 +1,16 @@
-/** Puts the app together: every object is made once, in order, and handed to those that need it. */
+/**
+ * Puts the app together: every object is made once, in order, and handed to those that need it. The rooms around it:
+ *
+ *   lifecycle/   start-up and quit as lists of steps, and the hooks in between
+ *   window/      the main window and its panes, with its looks/ and its menu/
+ *   gate/        how far the person has come, and what is turned on for them
+ *   cloud/       the account's session and the cloud service
+ *   backend/     the dictation backend program, kept running as a child
+ *   settings/    what the person has chosen, and the operations that change it
+ *   folders/     where data and logs lie
+ *   reports/     faults, dead pages and product events
+ *   operations/  the list of what pages may call, and the handlers that have no room of their own
+ */
 import { join } from "node:path";
 import { createAgents, modesArgument } from "../agents/index.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
@@ -8,12 +20,10 @@ import { systemVault } from "../base/system-vault.ts";
 import { zpBackend } from "../contract/small-objects.ts";
 import { zpDash } from "../contract/zp-dash.ts";
 import type { ChromiumDesktop } from "../platform/chromium/desktop.ts";
-import { noAnalytics } from "./analytics/analytics.ts";
 import type { AppParts, Footing, Person } from "./app-parts.ts";
 import { backendLaunch } from "./backend/backend-launch.ts";
 import { type Backend, createBackend } from "./backend/index.ts";
 import { createCloud } from "./cloud/index.ts";
-import { createErrorReports, reporterInLog } from "./errors/error-reports.ts";
 import { accountDiagnosticsOutbox, prepareAccountDb } from "./folders/account-folders.ts";
 import { createBackendLog } from "./folders/backend-log.ts";
 import { resolveUserDataDir } from "./folders/data-dir.ts";
@@ -28,15 +38,17 @@ import { setupQuitHandler } from "./lifecycle/quit.ts";
 import { currentRunningCounts, quitSteps } from "./lifecycle/quit-steps.ts";
 import { startupSteps } from "./lifecycle/startup.ts";
 import { runSteps } from "./lifecycle/steps.ts";
-import { createThemeSchedule } from "./looks/theme-schedule.ts";
-import { createThemeStore } from "./looks/theme-store.ts";
-import { createChatSwitchKeys } from "./menu/chat-switch-keys.ts";
-import { createDictionaryShortcut } from "./menu/dictionary-shortcut.ts";
 import { type DesktopOptions, hasDisplay, openDesktop } from "./open-desktop.ts";
+import { noAnalytics } from "./reports/analytics.ts";
+import { createErrorReports, reporterInLog } from "./reports/error-reports.ts";
+import { createDictionaryShortcut } from "./settings/dictionary-shortcut.ts";
 import { createFlagFiles } from "./settings/flag-files.ts";
 import { createSettingsStore } from "./settings/settings-store.ts";
 import { trackAppPages } from "./window/app-pages.ts";
+import { createThemeSchedule } from "./window/looks/theme-schedule.ts";
+import { createThemeStore } from "./window/looks/theme-store.ts";
 import { createMainWindow } from "./window/main-window.ts";
+import { createChatSwitchKeys } from "./window/menu/chat-switch-keys.ts";
 import { createPaneRouter } from "./window/open-dashboard.ts";
 import { onboardingArgs } from "./window/pane-arguments.ts";
 

@@ -3,8 +3,8 @@ import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { hostOs } from "../base/system.ts";
 import { startApp } from "./app.ts";
-import { surviveStrayErrors } from "./errors/process-errors.ts";
 import { copyLegacyVariables } from "./lifecycle/legacy-variables.ts";
+import { surviveStrayErrors } from "./reports/process-errors.ts";
 
 /** The build stands in one folder, with this file at its top. */
 const buildFolder = import.meta.dirname;

@@ -1,7 +1,7 @@
 /** Keeps one backend child running: starts it, waits until it is healthy, and answers each of its ends. */
 import type { CancelTimer, Clock } from "../../base/clock.ts";
 import type { Log } from "../../base/reporting.ts";
-import type { ErrorReports } from "../errors/error-reports.ts";
+import type { ErrorReports } from "../reports/error-reports.ts";
 import { type BackendCalls, createBackendCalls } from "./backend-calls.ts";
 import { type BackendChild, type BackendEnd, type BackendExit, startBackendChild } from "./backend-child.ts";
 import type { BackendEvents } from "./backend-events.ts";

@@ -2,8 +2,8 @@
 import type { BackendStatusEvent } from "../../contract/records/backend.ts";
 import type { Listen } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
-import type { Analytics } from "../analytics/analytics.ts";
-import type { ErrorReports } from "../errors/error-reports.ts";
+import type { Analytics } from "../reports/analytics.ts";
+import type { ErrorReports } from "../reports/error-reports.ts";
 
 export const RESTARTING = "Restarting the speech engine...";
 

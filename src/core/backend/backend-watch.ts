@@ -2,7 +2,7 @@
 import { type CancelTimer, type Clock, sleep } from "../../base/clock.ts";
 import type { BackendResult } from "../../contract/records/backend.ts";
 import type { Power } from "../../platform/desktop.ts";
-import type { ErrorReports } from "../errors/error-reports.ts";
+import type { ErrorReports } from "../reports/error-reports.ts";
 import type { BackendEvents } from "./backend-events.ts";
 import {
   BACKEND_HEARTBEAT_STALE_MS,

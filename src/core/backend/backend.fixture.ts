@@ -8,7 +8,7 @@ import { openStage } from "../../../stand-ins/stage.ts";
 import { turnedClock } from "../../../test/clock.ts";
 import { until } from "../../../test/until.ts";
 import type { BackendEvent } from "../../contract/records/backend.ts";
-import { collectedReports } from "../errors/errors.fixture.ts";
+import { collectedReports } from "../reports/errors.fixture.ts";
 import { createBackend } from "./index.ts";
 
 export function hostedBackend(t: TestContext) {

@@ -2,9 +2,9 @@
 import { type Clock, within } from "../../base/clock.ts";
 import type { Log } from "../../base/reporting.ts";
 import type { BackendEvent } from "../../contract/records/backend.ts";
-import type { Analytics } from "../analytics/analytics.ts";
-import type { ErrorReports } from "../errors/error-reports.ts";
 import type { DictationGate } from "../gate/dictation-gate.ts";
+import type { Analytics } from "../reports/analytics.ts";
+import type { ErrorReports } from "../reports/error-reports.ts";
 import { type BackendEvents, createBackendEvents } from "./backend-events.ts";
 import type { BackendLaunch } from "./backend-launch.ts";
 import { type BackendNoticeParts, createBackendNotices } from "./backend-notices.ts";

@@ -1,9 +1,9 @@
 /** What follows when someone has signed in or out. The change itself holds whichever of these steps fails. */
 import type { ReportError } from "../../base/reporting.ts";
-import type { Analytics } from "../analytics/analytics.ts";
 import type { Backend } from "../backend/index.ts";
 import type { LaunchGate } from "../gate/launch-gate.ts";
 import { runSteps } from "../lifecycle/steps.ts";
+import type { Analytics } from "../reports/analytics.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { Cloud } from "./cloud.ts";
 

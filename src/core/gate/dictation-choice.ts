@@ -3,8 +3,8 @@ import type { PageRegistry } from "../../base/page-registry.ts";
 import type { Answer } from "../../contract/answers.ts";
 import type { AppFeatures } from "../../contract/records/app.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
-import type { Analytics } from "../analytics/analytics.ts";
 import type { Backend } from "../backend/index.ts";
+import type { Analytics } from "../reports/analytics.ts";
 import type { FlagFiles } from "../settings/flag-files.ts";
 import type { AppPages } from "../window/app-pages.ts";
 

@@ -2,10 +2,10 @@
 import { pageReports, zpBackend } from "../../contract/small-objects.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import { getTheme } from "../../rules/agent-appearance.ts";
-import { recordUsableAnalyticsLaunch } from "../analytics/launch-analytics.ts";
 import type { AppParts } from "../app-parts.ts";
-import { attachPageDiagnostics } from "../errors/page-diagnostics.ts";
-import { installRendererRecovery } from "../errors/renderer-recovery.ts";
+import { recordUsableAnalyticsLaunch } from "../reports/launch-analytics.ts";
+import { attachPageDiagnostics } from "../reports/page-diagnostics.ts";
+import { installRendererRecovery } from "../reports/renderer-recovery.ts";
 
 export function installAppHooks(parts: AppParts): void {
   const { desktop, registry, pages, mainWindow, router, quit, themeSchedule } = parts;

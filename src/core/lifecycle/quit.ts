@@ -3,7 +3,7 @@ import { type Clock, within } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import type { Log, ReportError } from "../../base/reporting.ts";
 import type { AppWindow, DesktopApp, Dialogs, MessageOptions, Power } from "../../platform/desktop.ts";
-import { showNonblockingError } from "../errors/error-reports.ts";
+import { showNonblockingError } from "../reports/error-reports.ts";
 import { confirmQuit, type RunningCounts } from "./quit-guard.ts";
 import { runSteps, type Step } from "./steps.ts";
 

@@ -5,14 +5,14 @@
 import { within } from "../../base/clock.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import { getTheme } from "../../rules/agent-appearance.ts";
-import { trackFirstLaunchOnce } from "../analytics/launch-analytics.ts";
 import type { AppParts } from "../app-parts.ts";
-import { startRendererMemoryTrim } from "../errors/renderer-memory-trim.ts";
-import { buildApplicationMenu } from "../menu/application-menu.ts";
 import { appOperations } from "../operations/app-operations.ts";
 import { registerPageOperations } from "../operations/page-operations.ts";
+import { trackFirstLaunchOnce } from "../reports/launch-analytics.ts";
+import { startRendererMemoryTrim } from "../reports/renderer-memory-trim.ts";
 import { restoreLoginItem } from "../settings/login-item.ts";
 import { preparePermissionIdentityReview } from "../settings/permission-review.ts";
+import { buildApplicationMenu } from "../window/menu/application-menu.ts";
 import { platformFeatures } from "./platform-features.ts";
 import type { Step } from "./steps.ts";
 

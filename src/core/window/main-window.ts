@@ -4,10 +4,10 @@ import { join } from "node:path";
 import type { Log } from "../../base/reporting.ts";
 import type { AppWindow, Desktop, Listen, Page, Point, Size } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
-import { type AgentWindowGlass, createAgentWindowGlass } from "../looks/agent-window-glass.ts";
-import type { ThemeStore } from "../looks/theme-store.ts";
-import { DEFAULT_BUTTON_POSITION, installWindowButtonAlignment } from "../looks/window-button-alignment.ts";
-import { TRANSPARENT, themeArgs, themeBg, windowsTitleBarOverlay } from "../looks/window-looks.ts";
+import { type AgentWindowGlass, createAgentWindowGlass } from "./looks/agent-window-glass.ts";
+import type { ThemeStore } from "./looks/theme-store.ts";
+import { DEFAULT_BUTTON_POSITION, installWindowButtonAlignment } from "./looks/window-button-alignment.ts";
+import { TRANSPARENT, themeArgs, themeBg, windowsTitleBarOverlay } from "./looks/window-looks.ts";
 import { type PresentOptions, presentationPlan } from "./window-presentation.ts";
 
 /** Small enough to sit beside another app on a laptop. */

@@ -9,8 +9,8 @@ import { HostWindow } from "../../platform/chromium/windows.ts";
 import type { Desktop, PageOptions, WindowOptions } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
 import type { Dictation } from "../gate/dictation.ts";
-import { createThemeStore } from "../looks/theme-store.ts";
 import { freshStores } from "../settings/settings.fixture.ts";
+import { createThemeStore } from "./looks/theme-store.ts";
 import { createMainWindow } from "./main-window.ts";
 import { createPaneRouter } from "./open-dashboard.ts";
 

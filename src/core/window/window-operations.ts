@@ -4,7 +4,7 @@ import type { PageRegistry } from "../../base/page-registry.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import type { AppWindow, Point } from "../../platform/desktop.ts";
-import { type AgentWindowGlass, NO_GLASS } from "../looks/agent-window-glass.ts";
+import { type AgentWindowGlass, NO_GLASS } from "./looks/agent-window-glass.ts";
 
 export interface WindowParts {
   mainWindow(): AppWindow | null;

@@ -2,7 +2,7 @@
 import type { CancelTimer, Clock } from "../../base/clock.ts";
 import type { DictionaryShortcut } from "../../contract/records/app.ts";
 import type { Shortcuts } from "../../platform/desktop.ts";
-import type { SettingsStore } from "../settings/settings-store.ts";
+import type { SettingsStore } from "./settings-store.ts";
 
 const DEFAULT_ACCELERATOR = "Control+Option+D";
 /** A recording that Settings never ends must not cost the person the shortcut. */

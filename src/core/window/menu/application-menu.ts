@@ -1,5 +1,5 @@
-import type { AppWindow, MenuItem, Os, Page } from "../../platform/desktop.ts";
-import { stepZoom } from "../window/page-zoom.ts";
+import type { AppWindow, MenuItem, Os, Page } from "../../../platform/desktop.ts";
+import { stepZoom } from "../page-zoom.ts";
 import type { ChatSwitchKeys } from "./chat-switch-keys.ts";
 
 export interface MenuActions extends Pick<ChatSwitchKeys, "stepChatSwitch"> {

@@ -1,7 +1,7 @@
 /** The see-through glass behind the dashboard, which only macOS has. */
-import type { WindowGlass } from "../../contract/zp-agent-files.ts";
-import type { AppWindow, Os } from "../../platform/desktop.ts";
-import { fieldsOf } from "../../rules/loose-json.ts";
+import type { WindowGlass } from "../../../contract/zp-agent-files.ts";
+import type { AppWindow, Os } from "../../../platform/desktop.ts";
+import { fieldsOf } from "../../../rules/loose-json.ts";
 import { TRANSPARENT } from "./window-looks.ts";
 
 export type GlassAnswer = WindowGlass & { ok: boolean; vibrancy: boolean };

@@ -1,13 +1,13 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { turnedClock } from "../../../test/clock.ts";
-import { createPageRegistry } from "../../base/page-registry.ts";
-import type { AppWindow, KeyPress, Page } from "../../platform/desktop.ts";
-import { Signal } from "../../platform/signal.ts";
-import { freshStores } from "../settings/settings.fixture.ts";
+import { turnedClock } from "../../../../test/clock.ts";
+import { createPageRegistry } from "../../../base/page-registry.ts";
+import type { AppWindow, KeyPress, Page } from "../../../platform/desktop.ts";
+import { Signal } from "../../../platform/signal.ts";
+import { createDictionaryShortcut } from "../../settings/dictionary-shortcut.ts";
+import { freshStores } from "../../settings/settings.fixture.ts";
 import { registerChatNavigationCapture } from "./chat-navigation-capture.ts";
 import { createChatSwitchKeys } from "./chat-switch-keys.ts";
-import { createDictionaryShortcut } from "./dictionary-shortcut.ts";
 
 function windowWithPreview() {
   const keys = { dashboard: new Signal<[KeyPress]>(), preview: new Signal<[KeyPress]>() };

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import type { Os, Point } from "../../platform/desktop.ts";
-import { Signal } from "../../platform/signal.ts";
+import type { Os, Point } from "../../../platform/desktop.ts";
+import { Signal } from "../../../platform/signal.ts";
 import { createAgentWindowGlass, NO_GLASS } from "./agent-window-glass.ts";
 import { installWindowButtonAlignment } from "./window-button-alignment.ts";
 

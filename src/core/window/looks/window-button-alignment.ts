@@ -1,5 +1,5 @@
 /** macOS's window buttons don't grow with a page, so the dashboard says where its toolbar's middle is. */
-import type { AppWindow, Page, Point } from "../../platform/desktop.ts";
+import type { AppWindow, Page, Point } from "../../../platform/desktop.ts";
 
 /** Centred on a toolbar of 44 points. */
 export const DEFAULT_BUTTON_POSITION: Point = { x: 10, y: 15 };

@@ -1,5 +1,5 @@
-import type { PageRegistry } from "../../base/page-registry.ts";
-import { zpDash } from "../../contract/zp-dash.ts";
+import type { PageRegistry } from "../../../base/page-registry.ts";
+import { zpDash } from "../../../contract/zp-dash.ts";
 import type { ThemeScheduler } from "./theme-schedule.ts";
 
 export function registerThemeOperations(registry: PageRegistry, schedule: ThemeScheduler): void {

@@ -2,10 +2,10 @@
  * The chat switcher stays open while its modifier is held. Letting go can land in any page that has the keyboard, so
  * all of them are watched, but only for that while.
  */
-import type { PageRegistry } from "../../base/page-registry.ts";
-import { zpDash } from "../../contract/zp-dash.ts";
-import type { AppWindow, KeyPress, Os, Page, Windows } from "../../platform/desktop.ts";
-import type { MainWindow } from "../window/main-window.ts";
+import type { PageRegistry } from "../../../base/page-registry.ts";
+import { zpDash } from "../../../contract/zp-dash.ts";
+import type { AppWindow, KeyPress, Os, Page, Windows } from "../../../platform/desktop.ts";
+import type { MainWindow } from "../main-window.ts";
 
 export interface ChatSwitchParts {
   os: Os;

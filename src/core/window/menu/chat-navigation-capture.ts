@@ -1,8 +1,8 @@
 /** While Settings records a shortcut, even a key that the menu would take must reach the page. */
-import type { Clock } from "../../base/clock.ts";
-import type { PageRegistry } from "../../base/page-registry.ts";
-import { zpDash } from "../../contract/zp-dash.ts";
-import type { Page, Windows } from "../../platform/desktop.ts";
+import type { Clock } from "../../../base/clock.ts";
+import type { PageRegistry } from "../../../base/page-registry.ts";
+import { zpDash } from "../../../contract/zp-dash.ts";
+import type { Page, Windows } from "../../../platform/desktop.ts";
 
 /** With the loss of focus, this gives the menu its keys back when the page has stopped responding. */
 const CAPTURE_LIMIT_MS = 20_000;
