@@ -17,7 +17,7 @@ import { state } from "../../src/pages/agents/shell/state.ts";
 import { openChat } from "../../src/pages/agents/sidebar/open-chat.ts";
 import { chatRecord, closing, said, tool, user } from "../pages/agents/records.ts";
 import { bridge } from "../pages/agents/view.ts";
-import { frame, person, record, test, until } from "../pages/harness.ts";
+import { frame, person, record, test } from "../pages/harness.ts";
 import { ms, percentile } from "./figures.ts";
 
 const MEGABYTE = 1 << 20;
@@ -124,43 +124,48 @@ test("hostile text", async () => {
   });
 });
 
-test("eight chats streaming, four of them on screen", async () => {
+test("eight chats streaming", async () => {
   await person.resize(1600, 1000);
   const others = Array.from({ length: 7 }, () => chatRecord({ messages: exchanges(5) }));
   const chatIds = [await openWith(exchanges(5), others), ...others.map(({ id }) => id)];
-  const split = element("agentSplit")!;
-  split.style.gridTemplate = "1fr 1fr / 1fr 1fr";
-  for (const chatId of chatIds.slice(1, 4)) bindChatPane(addPane(split.appendChild(buildChatPane()), chatId));
   await Promise.all(chatIds.map((chatId) => loadChat(chatId)));
   const turns = chatIds.map((chatId) => bridge.begin(chatId));
   for (const turn of turns) turn.save(user("Go on"));
-  await atRest();
 
   const text = `${RICH_ANSWER}\n\n`.repeat(8);
-  const FRAMES = 300;
-  const streamPiece = (streaming: typeof turns, index: number) => {
-    for (const turn of streaming) turn.stream(text.slice(index * 12, index * 12 + 12));
+  let sent = 0;
+  const streamPiece = (streaming: typeof turns) => {
+    for (const turn of streaming) turn.stream(text.slice(sent, sent + 12));
+    sent += 12;
   };
-  const started = performance.now();
-  for (let index = 0; index < FRAMES; index++) {
-    streamPiece(turns, index);
-    await frame();
-  }
-  const rate = FRAMES / ((performance.now() - started) / 1000);
-  record({
-    what: "Frames a second, four panes streaming",
-    measured: rate.toFixed(1),
-    against: "60, at 720 characters a second in each of eight chats",
-    holds: rate > 57,
-  });
+  const recordRate = async (what: string) => {
+    await atRest();
+    const started = performance.now();
+    for (let frames = 0; frames < 240; frames++) {
+      streamPiece(turns);
+      await frame();
+    }
+    const rate = 240 / ((performance.now() - started) / 1000);
+    record({
+      what,
+      measured: rate.toFixed(1),
+      against: "60, at 12 characters a frame in each chat",
+      holds: rate > 57,
+    });
+  };
+  await recordRate("Frames a second, eight chats streaming, one shown");
+
+  const split = element("agentSplit")!;
+  split.style.gridTemplate = "1fr 1fr / 1fr 1fr";
+  for (const chatId of chatIds.slice(1, 4)) bindChatPane(addPane(split.appendChild(buildChatPane()), chatId));
+  redraw.all();
+  await recordRate("Frames a second, eight chats streaming, four shown");
 
   const waits: number[] = [];
   for (let round = 0; round < 10; round++) {
-    await until(
-      () => performance.now() > pane().view.nextStreamPaint + 100 && pane().view.liveNote?.paint() !== true,
-    );
+    await atRest();
     await new Promise((resolve) => setTimeout(resolve));
-    streamPiece(turns.slice(1), FRAMES + round);
+    streamPiece(turns.slice(1));
     turns[0]!.stream(` word${round}`);
     let frames = 0;
     for (; !pane().view.column.textContent.includes(`word${round}`); frames++) await frame();

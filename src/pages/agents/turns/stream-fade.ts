@@ -37,13 +37,11 @@ export function fadeSavedWords(block: HTMLElement, fade: StreamFade | undefined)
 
 /** Leaves the block as a fresh rendering of its text would be. */
 export function settleFades(block: HTMLElement): void {
-  for (const span of block.querySelectorAll(`.${FRESH}`)) settleFade(span);
-}
-
-function settleFade(span: Element): void {
-  const parent = span.parentNode;
-  span.replaceWith(...span.childNodes);
-  parent?.normalize();
+  for (const span of block.querySelectorAll(`.${FRESH}`)) {
+    const parent = span.parentNode;
+    span.replaceWith(...span.childNodes);
+    parent?.normalize();
+  }
 }
 
 function isFading({ from, to, at }: Run, now: number): boolean {
@@ -61,22 +59,26 @@ function wrapFades(block: HTMLElement, length: number, runs: Run[], now: number)
     if (texts.push({ text, start }) === MOST_SPANS) break;
   }
 
+  const spans: HTMLElement[] = [];
   for (const { text, start } of texts) {
     if (text.parentElement?.closest("svg, button")) continue;
     for (const run of runs.toReversed()) {
       const from = Math.max(0, run.from - start);
       const to = Math.min(text.length, run.to - start);
-      if (from < to) wrap(text, from, to, now - run.at);
+      if (from < to) spans.push(wrap(text, from, to, now - run.at));
     }
   }
+  // The newest is the last to end. Settling each by itself would lay the text out again between two paints.
+  spans[0]?.addEventListener("animationend", () => settleFades(block));
 }
 
 /** The animation starts in the past by the run's age, so words wrapped again resume their fade. */
-function wrap(text: Text, from: number, to: number, age: number): void {
+function wrap(text: Text, from: number, to: number, age: number): HTMLElement {
   if (to < text.length) text.splitText(to);
   const words = from ? text.splitText(from) : text;
-  const span = h("span", { class: FRESH, animationend: () => settleFade(span) });
+  const span = h("span", { class: FRESH });
   span.style.animationDelay = `${-Math.round(age)}ms`;
   words.replaceWith(span);
   span.append(words);
+  return span;
 }
