@@ -22,7 +22,7 @@ export interface BrowserOptions {
 export interface Browser {
   readonly tools: DevTools;
   readonly process: ChildProcess;
-  /** Opens one more window of the running browser. With a display only: without one windows are made over the pipe. */
+  /** Opens one more window of the running browser. With a display only: without one they are made over the pipe. */
   openAppWindow(url: string): void;
   readonly ended: Promise<{ exitCode: number; signal: NodeJS.Signals | null }>;
 }
@@ -30,7 +30,7 @@ export interface Browser {
 /** `firstWindow` saves a quarter of a second against opening the window once the browser runs. */
 export function startBrowser(
   options: BrowserOptions,
-  firstWindow?: { url: string; width: number; height: number },
+  firstWindow: { url: string; width: number; height: number },
 ): Browser {
   mkdirSync(options.profile, { recursive: true, mode: 0o700 });
   quietProfile(options.profile);
@@ -46,9 +46,8 @@ export function startBrowser(
       ...(options.switches ?? []),
       ...(options.devToolsPort ? [`--remote-debugging-port=${options.devToolsPort}`] : []),
       ...(options.display ? [] : ["--headless=new", "--hide-scrollbars=false"]),
-      ...(firstWindow && options.display
-        ? [`--app=${firstWindow.url}`, `--window-size=${firstWindow.width},${firstWindow.height}`]
-        : ["--no-startup-window"]),
+      `--app=${firstWindow.url}`,
+      `--window-size=${firstWindow.width},${firstWindow.height}`,
     ],
     { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
   );
@@ -87,6 +86,8 @@ const SWITCHES = [
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
   "--disable-hang-monitor",
+  // The pages' store holds the only copy of the projects and drafts. Without this a crash takes up to a minute of them.
+  "--enable-aggressive-domstorage-flushing",
   "--autoplay-policy=no-user-gesture-required",
   "--password-store=basic",
   "--use-mock-keychain",

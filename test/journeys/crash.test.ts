@@ -1,0 +1,34 @@
+import assert from "node:assert/strict";
+import { globSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { openApp } from "../app.ts";
+import { until } from "../until.ts";
+import { makeProject, newChat, visitAgents } from "./visitor.ts";
+
+test("a project and a draft reach the disk without a quit, and outlast a browser that is killed", async (t) => {
+  const open = await openApp(t);
+  const { app, computer } = open;
+  const isOnDisk = (text: string) =>
+    globSync(join(computer.dataDir, "**", "Local Storage", "leveldb", "*.log")).some((file) =>
+      readFileSync(file).includes(text),
+    );
+  let visitor = await visitAgents(open);
+  await makeProject(open, visitor, "shop");
+  await newChat(visitor);
+  // More than once: left to itself, a browser writes the first change soon and then one a minute.
+  for (const words of ["half a thought", " or two"]) {
+    await visitor.type(words);
+    await until(() => isOnDisk(words), `"${words}" is on disk`);
+  }
+
+  const before = await open.dashboard();
+  for (const pid of await app.desktop.app.shellProcessIds()) process.kill(pid, "SIGKILL");
+  await until(() => before.isCrashed() || before.isLoading() || before.isDestroyed(), "the page is gone");
+  await open.quit();
+
+  visitor = await visitAgents(await computer.open());
+  await visitor.readsAll("#agentCrumbProject", ["shop"]);
+  const draft = await visitor.page.run("document.getElementById('agentComposerInput').value");
+  assert.equal(draft, "half a thought or two");
+});
