@@ -23,6 +23,7 @@ const main: BuildOptions = {
   ...shared,
   entryPoints: {
     main: join(SOURCE, "core/main.ts"),
+    app: join(SOURCE, "core/app.ts"),
     "agent-chat-write-worker": join(SOURCE, "agents/chats/agent-chat-write-worker.ts"),
   },
   outdir: BUILD,

@@ -9,6 +9,7 @@ import { type Clock, systemClock, within } from "../src/base/clock.ts";
 import { hostOs } from "../src/base/system.ts";
 import { writeWhole } from "../src/base/whole-file.ts";
 import { type App, startApp } from "../src/core/app.ts";
+import { launch } from "../src/core/launch.ts";
 import type { PaneName } from "../src/core/window/main-window.ts";
 import type { Page } from "../src/platform/desktop.ts";
 import { type BackendStage, stageBackend } from "../stand-ins/backend/stage.ts";
@@ -44,8 +45,8 @@ export interface Computer {
   log(): string;
   /** The app in this process, up to its first loaded pane. Its quit doesn't end the process. */
   open(options?: { clock?: Clock }): Promise<OpenApp>;
-  /** The app as a process of its own, as `npm start` runs it. */
-  spawn(env?: Record<string, string>): ChildProcess;
+  /** The app as a process of its own, as `npm start` runs it. A `witness` is a script that loads it and looks on. */
+  spawn(env?: Record<string, string>, witness?: string): ChildProcess;
 }
 
 export interface OpenApp {
@@ -124,8 +125,9 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
     async open({ clock } = {}) {
       const { promise: ended, resolve: exitProcess } = Promise.withResolvers<number>();
       const facts = { os: hostOs(), env, home, version: APP_VERSION, buildFolder: BUILD };
-      const app = await startApp({ ...facts, clock, outside: false, exitProcess });
-      if (!app) throw new Error("The app runs already on this computer.");
+      const launched = await launch({ ...facts, outside: false, exitProcess });
+      if (!launched) throw new Error("The app runs already on this computer.");
+      const app = await startApp(launched, clock);
       const open = steer(app, computer, ended);
       stops.push(
         async () => (await within(systemClock, CLEAN_UP_MS, open.quit(), null)) ?? app.desktop.close(),
@@ -134,10 +136,10 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
       return open;
     },
 
-    spawn(more) {
-      const child = spawn(process.execPath, [join(BUILD, "main.js")], {
+    spawn(more, witness) {
+      const child = spawn(process.execPath, [...(witness ? [witness] : []), join(BUILD, "main.js")], {
         env: { ...env, ...more },
-        stdio: "ignore",
+        stdio: ["ignore", witness ? "pipe" : "ignore", "ignore"],
       });
       const ended = once(child, "exit");
       stops.push(async () => {

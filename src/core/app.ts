@@ -25,20 +25,18 @@ import { backendLaunch } from "./backend/backend-launch.ts";
 import { type Backend, createBackend } from "./backend/index.ts";
 import { createCloud } from "./cloud/index.ts";
 import { accountDiagnosticsOutbox, prepareAccountDb } from "./folders/account-folders.ts";
-import { createBackendLog } from "./folders/backend-log.ts";
-import { resolveUserDataDir } from "./folders/data-dir.ts";
-import { resolveLogPaths } from "./folders/log-paths.ts";
 import { currentAppFeatures } from "./gate/app-features.ts";
 import { noDictation } from "./gate/dictation.ts";
 import { dictationGateState } from "./gate/dictation-gate.ts";
 import { createLaunchGate } from "./gate/launch-gate.ts";
+import type { Launch } from "./launch.ts";
 import { installAppHooks } from "./lifecycle/app-hooks.ts";
 import { platformFeatures } from "./lifecycle/platform-features.ts";
 import { setupQuitHandler } from "./lifecycle/quit.ts";
 import { currentRunningCounts, quitSteps } from "./lifecycle/quit-steps.ts";
 import { startupSteps } from "./lifecycle/startup.ts";
 import { runSteps } from "./lifecycle/steps.ts";
-import { type DesktopOptions, hasDisplay, openDesktop } from "./open-desktop.ts";
+import { hasDisplay } from "./open-desktop.ts";
 import { noAnalytics } from "./reports/analytics.ts";
 import { createErrorReports, reporterInLog } from "./reports/error-reports.ts";
 import { createDictionaryShortcut } from "./settings/dictionary-shortcut.ts";
@@ -52,40 +50,25 @@ import { createChatSwitchKeys } from "./window/menu/chat-switch-keys.ts";
 import { createPaneRouter } from "./window/open-dashboard.ts";
 import { onboardingArgs } from "./window/pane-arguments.ts";
 
-export interface AppOptions extends DesktopOptions {
-  home: string;
-  clock?: Clock;
-  /** For what happens before there is a log. */
-  tell?(line: string): void;
-}
-
 export interface App extends AppParts {
   readonly desktop: ChromiumDesktop;
   /** False on a computer without a display. */
   readonly isOnScreen: boolean;
 }
 
-/** Null when the app already runs: that copy has been asked to show itself. */
-export async function startApp(options: AppOptions): Promise<App | null> {
-  const footing = layFooting(options);
-  const { desktop, errors } = footing;
-  if (!(await desktop.app.requestSingleInstanceLock())) return null;
-
-  // The browser takes longest, so everything that needs no window is done while it starts.
-  const isReady = desktop.app.whenReady();
+/** The browser takes longest, so everything that needs no window is done while it starts. */
+export async function startApp(launched: Launch, clock: Clock = systemClock): Promise<App> {
+  const { desktop } = launched;
+  const footing = layFooting(launched, clock);
   const parts = assemble(footing, meetPerson(footing));
   installAppHooks(parts);
-  await Promise.all([isReady, runSteps("startup", startupSteps(parts), errors.reportError)]);
-  return { ...parts, desktop, isOnScreen: hasDisplay(options) };
+  const steps = runSteps("startup", startupSteps(parts), footing.errors.reportError);
+  await Promise.all([desktop.app.whenReady(), steps]);
+  return { ...parts, desktop, isOnScreen: hasDisplay(launched) };
 }
 
-function layFooting(options: AppOptions): Footing & { desktop: ChromiumDesktop } {
-  const { os, env, home, clock = systemClock } = options;
-  const dataDir = resolveUserDataDir(home, { os, env, log: options.tell });
-  const logDir = resolveLogPaths({ isPackaged: false, os, env, homeDir: home }).dir;
-  const log = createBackendLog({ dir: logDir });
+function layFooting({ os, env, home, dataDir, logDir, log, desktop }: Launch, clock: Clock): Footing {
   const errors = createErrorReports(reporterInLog(log));
-  const desktop = openDesktop(options, dataDir, log);
   const registry = createPageRegistry({ log });
   return {
     desktop,

@@ -2,7 +2,7 @@
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { hostOs } from "../base/system.ts";
-import { startApp } from "./app.ts";
+import { launch } from "./launch.ts";
 import { copyLegacyVariables } from "./lifecycle/legacy-variables.ts";
 import { surviveStrayErrors } from "./reports/process-errors.ts";
 
@@ -12,13 +12,18 @@ const buildFolder = import.meta.dirname;
 // Before anything reads a variable. Every child process inherits the result.
 copyLegacyVariables(process.env);
 
-export const running = startApp({
+export const running = launch({
   os: hostOs(),
   env: process.env,
   home: homedir(),
   version: JSON.parse(readFileSync(`${buildFolder}/../package.json`, "utf8")).version,
   buildFolder,
   tell: (line) => console.log(`[tamsel] ${line}`),
+}).then(async (launched) => {
+  if (!launched) return null;
+  // A bundle of its own, which is read while the browser starts.
+  const { startApp }: typeof import("./app.ts") = await import(import.meta.resolve("./app.js"));
+  return startApp(launched);
 });
 
 running.then(

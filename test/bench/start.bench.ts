@@ -1,71 +1,85 @@
-import { once } from "node:events";
+/** Under a display the windows are real ones; `TAMSEL_HEADLESS=1` keeps them off it. */
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { build } from "esbuild";
 import { hostOs } from "../../src/base/system.ts";
+import { hasDisplay } from "../../src/core/open-desktop.ts";
 import { startBrowser } from "../../src/platform/chromium/browser-process.ts";
 import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
+import { runScript } from "../../src/platform/chromium/own-page.ts";
 import { type Computer, withComputer } from "../app.ts";
+import { CONVERSATION, visitAgents } from "../journeys/visitor.ts";
 import { until } from "../until.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
+import type { Moments } from "./start-witness.ts";
 
-const ROUNDS = 5;
+const ROUNDS = 7;
 const LIMIT = 1.5;
+
+const display = hasDisplay({ os: hostOs(), env: process.env });
+const now = () => performance.timeOrigin + performance.now();
 
 export function measure(): Promise<Figure[]> {
   return withComputer(async (computer) => {
-    const rounds = [];
-    for (let round = 0; round <= ROUNDS; round++) {
-      rounds.push({ bare: await bareWindow(computer), app: await dashboard(computer, round) });
-    }
-    // The first makes the profiles, as only the first start on a computer does.
-    const usual = rounds.slice(1);
-    const [bare, app] = (["bare", "app"] as const).map((which) =>
-      percentile(
-        usual.map((round) => round[which]),
-        0.5,
-      ),
-    );
+    const witness = await prepare(computer);
+    const rounds: (Moments & { bare: number })[] = [];
+    for (let round = 0; round <= ROUNDS; round++)
+      rounds.push({ bare: await bareWindow(computer), ...(await start(computer, witness)) });
+    // The first fills the caches, as only the first start on a computer does.
+    const usual = (figure: (round: (typeof rounds)[number]) => number) =>
+      percentile(rounds.slice(1).map(figure), 0.5);
+    // Each start is held against the bare window just before it, which met the same load.
+    const row = (what: string, moment: keyof Moments, limit?: number): Figure => {
+      const ratio = usual((round) => round[moment] / round.bare);
+      const against = `${ratio.toFixed(2)} x a bare browser window (${ms(usual(({ bare }) => bare))})`;
+      const figure = { what, measured: ms(usual((round) => round[moment])), against };
+      return limit ? { ...figure, against: `${against}, at most ${limit}`, holds: ratio <= limit } : figure;
+    };
     return [
-      {
-        what: "start to a loaded dashboard",
-        measured: ms(app!),
-        against: `${(app! / bare!).toFixed(2)} x a bare browser window (${ms(bare!)}), at most ${LIMIT}`,
-        holds: app! <= bare! * LIMIT,
-      },
+      row("start to a painted dashboard that takes a click", "clicked", LIMIT),
+      row("start to the Agents view with its lists and last chat", "filled"),
     ];
   });
 }
 
-/** By the app's own clock, which starts with its process. */
-async function dashboard(computer: Computer, round: number): Promise<number> {
-  const app = computer.spawn();
-  const line = await until(() => [...computer.log().matchAll(/dashboard loaded (\d+) ms/g)][round]);
-  app.kill("SIGTERM");
-  await once(app, "exit");
-  return Number(line[1]);
+/** Leaves a chat to come back to. The witness is bundled, since Node is slow to read its first TypeScript. */
+async function prepare(computer: Computer): Promise<string> {
+  const open = await computer.open();
+  const visitor = await visitAgents(open);
+  await visitor.fill("Hello");
+  await visitor.sees(`${CONVERSATION} .agent-turn-footer`);
+  await open.quit();
+  const outfile = join(computer.home, "witness.mjs");
+  await build({ entryPoints: [join(import.meta.dirname, "start-witness.ts")], outfile });
+  return outfile;
 }
 
-/** The same browser with the same switches, up to a loaded page of one word. */
+/** From before there is a process. */
+async function start(computer: Computer, witness: string): Promise<Moments> {
+  const begun = now();
+  const said = await text(computer.spawn({ TAMSEL_HEADLESS: display ? "0" : "1" }, witness).stdout!);
+  const { painted, clicked, filled }: Moments = JSON.parse(/^moments (.*)/m.exec(said)![1]!);
+  return { painted: painted - begun, clicked: clicked - begun, filled: filled - begun };
+}
+
+/** The same browser with the same switches, opening straight on a page of one word, until that is painted. */
 async function bareWindow({ home }: Computer): Promise<number> {
+  const url = "data:text/html,<h1>Tamsel</h1>";
   const program = findBrowser({ os: hostOs(), env: process.env })!;
-  const begun = performance.now();
-  const { tools, ended } = startBrowser({
-    program,
-    profile: join(home, "bare-browser"),
-    display: false,
-    isRoot: process.getuid?.() === 0,
-  });
-  const { targetId } = await tools.browser.send("Target.createTarget", {
-    url: "about:blank",
-    newWindow: true,
+  const begun = now();
+  const { tools, ended } = startBrowser(
+    { program, profile: join(home, "bare-browser"), display, isRoot: process.getuid?.() === 0 },
+    { url, width: 1440, height: 900 },
+  );
+  const targetId = await new Promise((resolve) => {
+    tools.browser.on("Target.targetCreated", ({ targetInfo }) => resolve(targetInfo.targetId));
+    void tools.browser.send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
   });
   const { sessionId } = await tools.browser.send("Target.attachToTarget", { targetId, flatten: true });
-  const page = tools.session(sessionId);
-  await page.send("Page.enable");
-  const loaded = new Promise((resolve) => page.on("Page.loadEventFired", resolve));
-  await page.send("Page.navigate", { url: "data:text/html,<h1>Tamsel</h1>" });
-  await loaded;
-  const took = performance.now() - begun;
+  const painted = await until(() => runScript(tools.session(sessionId), PAINTED), "the bare window's paint");
   await tools.browser.send("Browser.close").catch(() => {});
   await ended;
-  return took;
+  return Number(painted) - begun;
 }
+
+const PAINTED = `performance.timeOrigin + performance.getEntriesByName("first-contentful-paint")[0].startTime`;

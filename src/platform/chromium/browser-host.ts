@@ -3,6 +3,7 @@ import type { Display } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import { type Browser, type BrowserOptions, startBrowser } from "./browser-process.ts";
 import type { Session } from "./devtools.ts";
+import { readDisplays } from "./displays.ts";
 import type { Origin } from "./origin.ts";
 import { type Noticed, openService, type Service } from "./service.ts";
 
@@ -79,11 +80,11 @@ export function createBrowserHost(
 
   async function start(): Promise<void> {
     const started = performance.now();
-    // The window the browser opens with is the quickest to have, so the first that the app needs gets it. And without
-    // any, the browser makes no unseen pages either.
+    // The window the browser opens with is the quickest to have, so the first that the app needs gets it. And on a
+    // screen the browser makes no unseen pages while it has no window.
     const name = blankPage();
-    const window = onScreen ? pageAt(name) : null;
-    const mine = startBrowser(options, onScreen ? { url: name, width: 1040, height: 720 } : undefined);
+    const window = pageAt(name);
+    const mine = startBrowser(options, { url: name, width: 1040, height: 720 });
     spareWindow = window;
     browser = mine;
     control().on("Target.targetCreated", ({ targetInfo }) => meet(targetInfo));
@@ -92,17 +93,21 @@ export function createBrowserHost(
       if (ours.delete(targetId)) onPageClosed.emit(targetId);
     });
     service = null;
-    const [{ product }] = await Promise.all([
+    const [{ product }, found] = await Promise.all([
       control().send("Browser.getVersion"),
+      onScreen ? readDisplays(control()) : displays,
       control().send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] }),
-      control().send("Browser.grantPermissions", { permissions: PERMISSIONS }),
     ]);
     version = product;
-    if (onScreen) displays = await (await serve()).displays();
+    displays = found;
+    // The browser is slow to answer this, and the first window needs none of them.
+    control()
+      .send("Browser.grantPermissions", { permissions: PERMISSIONS })
+      .catch((error) => log(`Pages have no permissions: ${error.message}`));
     setTimeout(() => {
       // Where nobody has asked for it yet, it comes only now: making a page would have held up the first window.
       if (!closing && browser === mine) serve();
-      if (!window || spareWindow !== window) return;
+      if (spareWindow !== window) return;
       spareWindow = null;
       void window.then(closePage);
     }, SPARE_WINDOW_MS).unref();
@@ -138,10 +143,14 @@ export function createBrowserHost(
   }
 
   function serve(): Promise<Service> {
-    service ??= makeService();
-    // Whoever asks for the service hears why there is none.
-    service.catch(() => {});
-    return service;
+    if (service) return service;
+    const making = makeService();
+    // Whoever asked hears why there is none, and the next to ask tries again: by then there may be a window.
+    making.catch(() => {
+      if (service === making) service = null;
+    });
+    service = making;
+    return making;
   }
 
   async function makeService(): Promise<Service> {
@@ -155,7 +164,7 @@ export function createBrowserHost(
     const made = await openService(session, origin);
     made.onNotice.listen((notice) => {
       onNotice.emit(notice);
-      if (notice.kind === "displays") void made.displays().then(changeDisplays, () => {});
+      if (notice.kind === "displays") void readDisplays(control()).then(changeDisplays, () => {});
     });
     return made;
   }
@@ -174,7 +183,7 @@ export function createBrowserHost(
     `data:text/html,<title>Tamsel</title><body style="background:black">${++lastWindow}`;
 
   async function newPage({ unseen }: { unseen: boolean }): Promise<string> {
-    const page = await (onScreen && !unseen ? windowPage() : plainPage());
+    const page = await ((onScreen || spareWindow) && !unseen ? windowPage() : plainPage());
     ours.add(page);
     return page;
   }

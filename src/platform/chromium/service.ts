@@ -1,8 +1,7 @@
 /**
- * A page that nobody sees, through which the app uses what the browser knows of the computer: displays, clipboard,
- * notifications, whether the person is there.
+ * A page that nobody sees, through which the app uses what the browser knows of the computer: clipboard,
+ * notifications, whether the person is there, when the displays change.
  */
-import type { Display } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import type { Session } from "./devtools.ts";
 import type { Origin } from "./origin.ts";
@@ -12,7 +11,6 @@ import { openOwnPage, runScript, serveOrigin } from "./own-page.ts";
 export type Noticed = { kind: "displays" } | { kind: "idle"; idle: boolean; screenLocked: boolean };
 
 export interface Service {
-  displays(): Promise<Display[]>;
   readonly onNotice: Signal<[noticed: Noticed]>;
   /** Runs a script in the page and answers its value. */
   run(expression: string): Promise<unknown>;
@@ -48,20 +46,6 @@ export async function openService(session: Session, origin: Origin): Promise<Ser
 
   return {
     onNotice,
-    async displays() {
-      const { screenInfos } = await session.send("Emulation.getScreenInfos");
-      return screenInfos.map(displayOf);
-    },
     run: (expression) => runScript(session, expression),
-  };
-}
-
-// biome-ignore lint/suspicious/noExplicitAny: the protocol's own record
-function displayOf(info: any): Display {
-  return {
-    id: Number(info.id),
-    bounds: { x: info.left, y: info.top, width: info.width, height: info.height },
-    workArea: { x: info.availLeft, y: info.availTop, width: info.availWidth, height: info.availHeight },
-    scaleFactor: info.devicePixelRatio,
   };
 }

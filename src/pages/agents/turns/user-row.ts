@@ -9,8 +9,8 @@ import { userMessageButtons } from "./message-buttons.ts";
 const JOINED_TIP =
   "Sent while the agent worked. It read this at that point and carried on with it, without stopping.";
 
-/** Making a formatter costs more than drawing a whole row. */
-const CLOCK = new Intl.DateTimeFormat(undefined, { hour: "numeric", minute: "2-digit" });
+/** Making a formatter costs more than drawing a whole row, and a page's first would hold up its first paint. */
+let timeFormat: Intl.DateTimeFormat | undefined;
 
 /** The person's own words, always as plain text. */
 export function userRow(message: UserMessage, chat: OpenedChat): HTMLElement {
@@ -43,7 +43,8 @@ export function reportLine({ id, text }: UserMessage): HTMLElement {
 
 function clockTime(at: number): string {
   const time = new Date(at);
-  return time.getTime() > 0 ? CLOCK.format(time) : "";
+  timeFormat ??= new Intl.DateTimeFormat(undefined, { hour: "numeric", minute: "2-digit" });
+  return time.getTime() > 0 ? timeFormat.format(time) : "";
 }
 
 function attachedFile({ path, name }: Attachment): HTMLElement {

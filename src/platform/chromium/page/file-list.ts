@@ -24,12 +24,12 @@ const ROW = 28;
 const SPARE = 8;
 const TYPING_PAUSE_MS = 1000;
 
-const names = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
-const dates = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
-
 type Column = "name" | "changed" | "size";
 
 export function createFileList(parts: FileListParts): FileList {
+  // Not at the top of the file: a page takes 20 ms to make its first formatter, and every window would wait for that.
+  const names = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
+  const dates = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
   let rows: FolderEntry[] = [];
   let selection = new Set<FolderEntry>();
   /** Where the keyboard is, and where a selection with Shift began; -1 before the first step. */

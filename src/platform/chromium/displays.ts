@@ -1,0 +1,18 @@
+import type { Display } from "../desktop.ts";
+import type { Session } from "./devtools.ts";
+
+/** The browser itself knows them, so the first window waits for no page to be asked. */
+export async function readDisplays(browser: Session): Promise<Display[]> {
+  const { screenInfos } = await browser.send("Emulation.getScreenInfos");
+  return screenInfos.map(displayOf);
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: the protocol's own record
+function displayOf(info: any): Display {
+  return {
+    id: Number(info.id),
+    bounds: { x: info.left, y: info.top, width: info.width, height: info.height },
+    workArea: { x: info.availLeft, y: info.availTop, width: info.availWidth, height: info.availHeight },
+    scaleFactor: info.devicePixelRatio,
+  };
+}
