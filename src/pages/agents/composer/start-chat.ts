@@ -1,4 +1,4 @@
-/** Makes a chat in the project on screen, with what the composer shows, and opens it. */
+/** Makes a chat in a project, with what the composer shows, and opens it. */
 import type { ChatRecord, NewChat } from "../../../contract/records/chat.ts";
 import type { ProjectSpace } from "../../../contract/records/project.ts";
 import { cliOf } from "../../../rules/agent-clis.ts";
@@ -8,7 +8,6 @@ import { type ChatRow, state } from "../shell/state.ts";
 import { readLastModels } from "../sidebar/last-models.ts";
 import { draftOf, forgetDraft, saveDraft, setDraft } from "../sidebar/message-box.ts";
 import { openChat } from "../sidebar/open-chat.ts";
-import { activeSpace, activeWorktree, currentTarget } from "../sidebar/selection.ts";
 import { currentApprovalLevel } from "./approval-level.ts";
 import { composerSettings, currentEffort } from "./composer-settings.ts";
 import { modelPrefs, noAgentInstalled, pickerChoices } from "./model-choices.ts";
@@ -16,9 +15,10 @@ import { modelPrefs, noAgentInstalled, pickerChoices } from "./model-choices.ts"
 /** In the place of a chat's id, for the chat that the next message makes. */
 export const NO_CHAT = "";
 
-export async function startChat(options: Omit<NewChat, "repoPath"> = {}): Promise<ChatRecord | undefined> {
-  const space = activeSpace();
-  if (!space?.path) return undefined;
+export async function startChat(
+  space: ProjectSpace,
+  options: Omit<NewChat, "repoPath">,
+): Promise<ChatRecord | undefined> {
   const answer = await window.zpAgent.chatCreate(newChatIn(space, options)).catch(() => undefined);
   if (!answer?.ok) {
     flashNote(answer?.error || "Could not start the chat.", "error");
@@ -61,12 +61,8 @@ function newChatIn(space: ProjectSpace, options: Omit<NewChat, "repoPath">): New
     ? undefined
     : newChatCoder(state.modelChoices, prefs, wanted);
   const coderChoiceId = instead?.choiceId ?? wanted;
-  const target = currentTarget();
   return {
     repoPath: space.path,
-    cwd: target?.cwd,
-    branchSlug: target?.branchSlug,
-    worktreeId: activeWorktree()?.id ?? "",
     agentName: "",
     fullPermissions: true,
     env: {},

@@ -2,11 +2,6 @@ const OPEN_POPUP =
   ':is([aria-modal="true"], [role="dialog"], [role="menu"]):not(.is-closing, [data-leaving])';
 const OWN_FOCUS = 'input, textarea, select, iframe, [contenteditable]:not([contenteditable="false"])';
 
-/** While a dialog is open, the keys are its own. One that is on its way out no longer counts. */
-export function dialogIsOpen(): boolean {
-  return document.querySelector(".t-scrim.is-on") !== null;
-}
-
 /** A dialog, a menu or anything else that floats over the view and has the keyboard. */
 export function popupIsOpen(): boolean {
   return [...document.querySelectorAll(OPEN_POPUP)].some((popup) => popup.checkVisibility());

@@ -1,12 +1,14 @@
 /** The keys that work from anywhere in the view. */
+import { dialog } from "../../../design/dialog.ts";
+import { menu } from "../../../design/menu.ts";
 import { focusComposer } from "../sidebar/message-box.ts";
-import { cursorIsTaken, dialogIsOpen } from "./dialogs.ts";
+import { cursorIsTaken } from "./dialogs.ts";
 import { viewIsShown } from "./frame.ts";
 import { createUntitledAgent } from "./new-chat.ts";
 
 export function bindKeys(): void {
   document.addEventListener("keydown", (event) => {
-    if (event.defaultPrevented || !viewIsShown() || dialogIsOpen()) return;
+    if (event.defaultPrevented || !viewIsShown() || dialog.isOpen()) return;
     if (event.metaKey || event.ctrlKey) runShortcut(event);
     // The key is left alone: the browser delivers it to where the focus is by then.
     else if (isStrayTyping(event)) focusComposer();
@@ -17,6 +19,7 @@ function runShortcut(event: KeyboardEvent): void {
   const key = event.key.toLowerCase();
   if (event.shiftKey || event.altKey || (key !== "t" && key !== "l")) return;
   event.preventDefault();
+  menu.close();
   if (key === "l") focusComposer();
   else if (!event.repeat) void createUntitledAgent();
 }

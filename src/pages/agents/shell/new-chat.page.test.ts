@@ -1,7 +1,11 @@
 import { chatRecord, exchange, project } from "../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../test/pages/harness.ts";
+import { dialog } from "../../../design/dialog.ts";
+import { openChat } from "../sidebar/open-chat.ts";
+import { popupIsOpen } from "./dialogs.ts";
 import { element } from "./frame.ts";
+import { createUntitledAgent } from "./new-chat.ts";
 import { state } from "./state.ts";
 
 const shop = project("shop", { extraDirs: ["/work/lib"] });
@@ -39,4 +43,28 @@ test("typing with the caret nowhere goes into the message box, first letter incl
   box.blur();
   for (const key of ["h", "i"]) await person.press(key);
   assert.equal(box.value, "hi");
+});
+
+test("a chat is made where it was asked for, also when the person has moved on meanwhile", async () => {
+  const blog = project("blog");
+  await openAgentsView({ projects: [project("docs"), blog], chats: [{ ...costly, repoPath: blog.path }] });
+  const release = bridge.hold("prepareAgent");
+  const making = createUntitledAgent();
+  await openChat(costly.id);
+  release();
+  const made = bridge.chats.get((await making)!.id)!;
+  assert.deepEqual([made.repoPath, made.cwd, made.fast], ["/work/docs", "/work/docs", false]);
+});
+
+test("Ctrl+T closes a menu, and is not for the view from the moment a dialog opens", async () => {
+  await open();
+  dialog.open({ title: "Sure?" });
+  document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "t", ctrlKey: true, bubbles: true }));
+  dialog.close(true);
+  assert.deepEqual(bridge.calls("prepareAgent"), []);
+
+  await person.click(document.querySelector("[data-chat-id]")!, { button: "right" });
+  await until(popupIsOpen);
+  await person.press("Control+T");
+  await until(() => state.activeChatId !== costly.id && !popupIsOpen());
 });

@@ -1,8 +1,9 @@
 import type { ChatRecord } from "../../../contract/records/chat.ts";
 import { UNTITLED } from "../../../rules/agent-chat-name.ts";
+import { answerOf } from "../../shared/main-answers.ts";
 import { pickedModel } from "../composer/composer-settings.ts";
 import { refuseNewChat, startChat } from "../composer/start-chat.ts";
-import { activeChatRecord, activeSpace, currentTarget } from "../sidebar/selection.ts";
+import { activeChatRecord, activeSpace, activeWorktree, currentTarget } from "../sidebar/selection.ts";
 import { flashNote } from "./notes.ts";
 
 /** What costs extra is chosen for one chat. The next doesn't inherit it from the one that happens to be on screen. */
@@ -24,10 +25,11 @@ export async function createUntitledAgent(): Promise<ChatRecord | undefined> {
   if (refuseNewChat()) return undefined;
 
   const coderChoiceId = pickedModel("agent");
-  const extras = activeChatRecord() ? NO_EXTRAS : {};
+  // Taken now: the person may go elsewhere while the session is prepared.
   const { cwd } = target;
-  const session = await window.zpAgent
-    .prepareAgent({
+  const worktreeId = activeWorktree()?.id ?? "";
+  const session = await answerOf(
+    window.zpAgent.prepareAgent({
       repoPath: space.path,
       agentName: UNTITLED,
       useWorktree: false,
@@ -35,12 +37,19 @@ export async function createUntitledAgent(): Promise<ChatRecord | undefined> {
       coderChoiceId,
       reviewerChoiceId: "",
       fullPermissions: true,
-    })
-    .catch(() => null);
-  if (!session?.ok) return refuse(session?.error || "Could not set that up.");
+    }),
+  );
+  if (!session.ok) return refuse(session.error || "Could not set that up.");
 
-  const branchSlug = target.branchSlug || session.branchSlug;
-  return startChat({ agentName: UNTITLED, coderChoiceId, cwd, branchSlug, env: session.env, ...extras });
+  return startChat(space, {
+    agentName: UNTITLED,
+    coderChoiceId,
+    cwd,
+    worktreeId,
+    branchSlug: target.branchSlug || session.branchSlug,
+    env: session.env,
+    ...(activeChatRecord() && NO_EXTRAS),
+  });
 }
 
 function refuse(why: string): undefined {

@@ -2,13 +2,13 @@
 import type { Done } from "../../../contract/answers.ts";
 import type { ChatAddress } from "../../../contract/records/chat.ts";
 import { shownName } from "../../../rules/agent-chat-name.ts";
+import { answerOf } from "../../shared/main-answers.ts";
 import { forgetQueue } from "../composer/queue.ts";
 import { refreshChats } from "../conversation/chat-list.ts";
 import { redraw } from "../redraw.ts";
 import { flashNote } from "../shell/notes.ts";
 import { type ChatRow, state } from "../shell/state.ts";
 import { addressOf, findChat, patchChat } from "./listed-chats.ts";
-import { answerOf } from "./main-answers.ts";
 import { forgetDraft } from "./message-box.ts";
 import { forgetClosedTab } from "./tab-memory.ts";
 

@@ -1,12 +1,12 @@
 /** Each workspace has a Default project, for the chats that are started without choosing one. */
 import type { ProjectSpace } from "../../../contract/records/project.ts";
+import { answerOf } from "../../shared/main-answers.ts";
 import { refreshChats } from "../conversation/chat-list.ts";
 import { redraw } from "../redraw.ts";
 import { flashNote } from "../shell/notes.ts";
 import { readStoredJson, writeStored } from "../shell/page-store.ts";
 import { state } from "../shell/state.ts";
 import { labelWithWorkspace } from "./current-workspace.ts";
-import { answerOf } from "./main-answers.ts";
 import { saveSpaces } from "./project-list.ts";
 import { findSpace } from "./project-tree.ts";
 import { texts } from "./stored-values.ts";

@@ -1,7 +1,7 @@
 import { project, said } from "../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView } from "../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../test/pages/harness.ts";
-import { dialogIsOpen } from "../shell/dialogs.ts";
+import { dialog } from "../../../design/dialog.ts";
 import { state } from "../shell/state.ts";
 import { chat, find, linesOf, messageBox, projectButton, row, rowButton } from "./sidebar.fixture.ts";
 
@@ -55,9 +55,9 @@ test("pinned things come first, and New project goes with the projects' own head
   );
   assert.deepEqual(buttons, [find(".agent-space-section button")]);
   await person.click(buttons[0]!);
-  await until(dialogIsOpen);
+  await until(dialog.isOpen);
   await person.press("Escape");
-  await until(() => !dialogIsOpen());
+  await until(() => !dialog.isOpen());
 });
 
 test("a tile shows the most urgent of its own chats, a row's icon those of the row", async () => {

@@ -1,6 +1,8 @@
 /** Keeping a copy of an answer with its chat, where no later retry or deletion can change it. */
+
 import type { OpenedChat, SavedAnswer } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
+import { answerOf } from "../../shared/main-answers.ts";
 import { flashNote } from "../shell/notes.ts";
 import { state } from "../shell/state.ts";
 import { addressOf } from "../sidebar/listed-chats.ts";
@@ -34,9 +36,9 @@ export function saveAnswerControls(chat: OpenedChat, answer: AnswerToSave): HTML
 export async function setAnswerSaved(chatId: string, answer: AnswerToSave, on: boolean): Promise<boolean> {
   const address = addressOf(chatId);
   const reply = address
-    ? await window.zpAgent
-        .chatSavedAnswer({ ...address, action: on ? "save" : "remove", ...answer })
-        .catch(({ message }: Error) => ({ ok: false, error: message }) as const)
+    ? await answerOf(
+        window.zpAgent.chatSavedAnswer({ ...address, action: on ? "save" : "remove", ...answer }),
+      )
     : ({ ok: false, error: "This chat has no project folder." } as const);
   if (!reply.ok) {
     flashNote(reply.error || `That answer could not be ${on ? "saved" : "removed"}.`, "error");

@@ -1,4 +1,5 @@
 /** What deleting an exchange and retrying a turn have in common: both take messages out of a chat that is at rest. */
+import { answerOf } from "../../shared/main-answers.ts";
 import { isAnswering } from "../composer/send-state.ts";
 import { refreshChats } from "../conversation/chat-list.ts";
 import { loadChat } from "../conversation/chat-loading.ts";
@@ -25,9 +26,7 @@ export async function shortenChat(
 ): Promise<boolean> {
   const address = addressOf(chatId);
   if (!address) return false;
-  const answer = await window.zpAgent[operation]({ ...address, messageId }).catch(
-    ({ message }: Error) => ({ ok: false, error: message }) as const,
-  );
+  const answer = await answerOf(window.zpAgent[operation]({ ...address, messageId }));
   if (!answer.ok) {
     flashNote(answer.error || FAILURES[operation], "error");
     return false;
