@@ -3,6 +3,7 @@ import { openAgentsView, reloadAgentsView } from "../../../../test/pages/agents/
 import { assert, person, test, until } from "../../../../test/pages/harness.ts";
 import { NAV_WIDTH_KEY, PANE_SPLIT_KEY } from "./dividers.ts";
 import { element } from "./frame.ts";
+import { state } from "./state.ts";
 
 const sizeOf = (selector: string) => document.querySelector(selector)!.getBoundingClientRect();
 const width = () => sizeOf(".agent-nav-pane").width;
@@ -42,4 +43,17 @@ test("minimising gives the room to the projects, lasts, and gives the chosen spl
   assert.ok(element("agentBar")!.checkVisibility());
   await person.click(element("agentBar")!);
   assert.deepEqual([split(), document.activeElement], [200, element("agentMinimiseBtn")]);
+});
+
+test("names wait to be cut while a divider is held, and a drag ends without a failure", async () => {
+  await open();
+  const grip = element("agentNavResizer")!;
+  const seen: unknown[] = [];
+  const watch = new AbortController();
+  window.addEventListener("error", ({ message }) => seen.push(message), watch);
+  window.addEventListener("pointerup", () => seen.push(state.sidebar.fittingHeld), watch);
+  await person.drag(grip, { x: 340, y: 300 });
+  await until(() => localStorage.getItem(NAV_WIDTH_KEY) !== null);
+  watch.abort();
+  assert.deepEqual([...seen, state.sidebar.fittingHeld], [true, false]);
 });

@@ -122,7 +122,7 @@ function dragDivider(press: PointerEvent, divider: Divider, done: (size: number)
   // The captured pointer keeps the handle's cursor and goes on reporting, whatever it crosses.
   grip.setPointerCapture(press.pointerId);
   handle.classList.add("is-dragging");
-  const releaseFitting = holdFitting();
+  holdFitting(true);
   grip.addEventListener(
     "pointermove",
     (event) => {
@@ -139,7 +139,7 @@ function dragDivider(press: PointerEvent, divider: Divider, done: (size: number)
       part.style.cssText = "";
       handle.classList.remove("is-dragging");
       if (size) done(size);
-      releaseFitting();
+      holdFitting(false);
     },
     drag,
   );
