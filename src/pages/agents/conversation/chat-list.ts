@@ -43,7 +43,10 @@ function rowsOf(
   const held = chatsForSpace(spaceId);
   if (!read) return held;
   const madeMeanwhile = held.filter(({ id }) => !listedBefore.has(id) && !read.some((row) => row.id === id));
-  return [...madeMeanwhile, ...read.map((row) => ({ ...row, spaceId }))];
+  // A read mark is set here first, and may not have reached the list that was read.
+  const marks = new Map(held.map(({ id, readAt }) => [id, readAt]));
+  const rows = read.map((row) => ({ ...row, spaceId, readAt: Math.max(row.readAt, marks.get(row.id) ?? 0) }));
+  return [...madeMeanwhile, ...rows];
 }
 
 /** With no chat open too: that is how a start comes back to the last one. */

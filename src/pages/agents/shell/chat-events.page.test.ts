@@ -1,9 +1,12 @@
 import { chatRecord, closing, exchange, project, said } from "../../../../test/pages/agents/records.ts";
-import { bridge, openAgentsView, toastText } from "../../../../test/pages/agents/view.ts";
+import { bridge, openAgentsView, reloadAgentsView, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, test, until } from "../../../../test/pages/harness.ts";
+import { hasUnseen } from "../../../rules/agent-chat-status.ts";
+import { refreshChats } from "../conversation/chat-list.ts";
 import { redraw } from "../redraw.ts";
 import { findChat } from "../sidebar/listed-chats.ts";
 import { openChat } from "../sidebar/open-chat.ts";
+import { markChatRead } from "../sidebar/read-marks.ts";
 import { element } from "./frame.ts";
 import { state } from "./state.ts";
 
@@ -109,4 +112,27 @@ test("a notification opens its chat, or says that it is gone", async () => {
   bridge.push("onFocusChat", { chatId: "chat-deleted" });
   await until(() => toastText() === "That agent is no longer available.");
   assert.equal(state.activeChatId, second.id);
+});
+
+test("a turn that outlived a reload and ends before the person's eyes is not left unread", async () => {
+  await open();
+  const [watched, unseen] = [bridge.begin(first.id), bridge.begin(second.id)];
+  await reloadAgentsView();
+  await until(() => state.answering.size === 2);
+  for (const turn of [watched, unseen]) {
+    turn.save(said("Done.", { at: Date.now() + 60_000 }));
+    turn.end();
+  }
+  await until(() => findChat(second.id)!.lastLine === "Done." && findChat(first.id)!.lastLine === "Done.");
+  await until(() => !hasUnseen(findChat(first.id)!));
+  assert.ok(hasUnseen(findChat(second.id)!));
+});
+
+test("a list that was read before a chat was seen doesn't make it unread again", async () => {
+  await open();
+  bridge.answer("chatMarkRead", () => ({ ok: false, error: "Not on disk yet." }));
+  findChat(second.id)!.readAt = bridge.chats.get(second.id)!.readAt = 0;
+  await markChatRead(second.id);
+  await refreshChats();
+  assert.equal(hasUnseen(findChat(second.id)!), false);
 });

@@ -27,12 +27,12 @@ export function addMessage(chatId: string, message: ShownMessage, joinId?: strin
 }
 
 export function updateMessage(chatId: string, message: ChatMessage): void {
+  if (message.kind === "agent" && message.done) state.agentDoing.delete(message.id);
   const messages = state.chatById.get(chatId)?.messages ?? [];
   const index = messages.findLastIndex(({ id }) => id === message.id);
   if (index < 0) return;
   countChanges(chatId, messages[index]!, message);
   messages[index] = message;
-  if (message.kind === "agent" && message.done) state.agentDoing.delete(message.id);
   redraw.chatLive(chatId);
   if (changesPlaceholder(message)) redraw.composer();
 }

@@ -10,6 +10,7 @@ import { agentToolPhrase } from "../conversation/tool-phrases.ts";
 import { redraw } from "../redraw.ts";
 import { findChat } from "../sidebar/listed-chats.ts";
 import { cursorFreeAfterAnswer, focusComposer } from "../sidebar/message-box.ts";
+import { chatIsWatched, markChatRead } from "../sidebar/read-marks.ts";
 import { type LiveTurn, newLiveTurn } from "./live-turn.ts";
 import { state } from "./state.ts";
 
@@ -26,8 +27,15 @@ export function noteActivity(chatId: string, startedAt: number): void {
     redraw.chatLive(chatId);
   }
   if (!startedAt && isKnown) void endOrphanedTurn(chatId);
-  if (!startedAt || !findChat(chatId)) void refreshChats();
+  if (!startedAt) void listFinishedTurn(chatId);
+  else if (!findChat(chatId)) void refreshChats();
   redraw.lists();
+}
+
+/** An answer that the person watched arrive is not news, also when no send of this page waited for it. */
+async function listFinishedTurn(chatId: string): Promise<void> {
+  await refreshChats();
+  if (chatIsWatched(chatId)) await markChatRead(chatId);
 }
 
 /** Turns that began before this page was loaded. A message written now must wait for them too. */
