@@ -1,7 +1,9 @@
 import { chatRecord, exchange, project } from "../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView } from "../../../test/pages/agents/view.ts";
 import { assert, frame, test, until } from "../../../test/pages/harness.ts";
+import { redraw } from "./redraw.ts";
 import { AGENTS_MODE, element } from "./shell/frame.ts";
+import { state } from "./shell/state.ts";
 
 const projects = [project("shop")];
 const chat = chatRecord({ agentName: "Checkout", messages: exchange("Fix it", "Fixed.") });
@@ -34,4 +36,38 @@ test("the bar names the branch that Git names, asking once", async () => {
   await openAgentsView({ projects, chats: [chat], open: chat.id, prepare });
   await until(() => element("agentCrumbBranch")!.textContent === "feature/auth/retry");
   assert.deepEqual(bridge.calls("folderBranch"), [[{ folder: "/work/shop" }]]);
+});
+
+test("a branch that was checked out elsewhere shows when the person comes back to the window", async () => {
+  await openAgentsView({ projects, chats: [chat], open: chat.id });
+  await document.fonts.ready;
+  await frame();
+  await frame();
+  state.folderBranches.get("/work/shop")!.askedAt = 0;
+  bridge.answer("folderBranch", () => ({ ok: true, branch: "hotfix" }));
+  window.dispatchEvent(new Event("focus"));
+  await until(() => element("agentCrumbBranch")!.textContent === "hotfix");
+});
+
+test("until the chats are read, the pane doesn't say that there are none", async () => {
+  let release = () => {};
+  const prepare = () => {
+    release = bridge.hold("chatList");
+  };
+  const opening = openAgentsView({ projects, chats: [chat], prepare });
+  await until(() => bridge.calls("chatList").length > 0);
+  redraw.all();
+  redraw.now();
+  const saysSomething = element("agentEmptyState")!.checkVisibility();
+  release();
+  await opening;
+  assert.equal(saysSomething, false);
+});
+
+test("a start that fails says why, and still lists the projects", async () => {
+  const prepare = () => bridge.answer("defaultProject", () => null as never);
+  window.addEventListener("error", (event) => event.preventDefault(), { once: true });
+  await openAgentsView({ projects, prepare });
+  assert.match(element("agentEmptyState")!.textContent, /^The agents view could not start\../);
+  assert.match(element("agentSpacesList")!.textContent, /shop/);
 });

@@ -116,6 +116,10 @@ function followVisibility(fitDividers: () => void): void {
     redraw.now();
     focusComposer();
   }).observe(document.body, { attributeFilter: ["class"] });
-  window.addEventListener("focus", reportVisibleChats);
+  window.addEventListener("focus", () => {
+    reportVisibleChats();
+    // The person may come from a terminal, with another branch checked out.
+    redraw.lists();
+  });
   window.addEventListener("blur", () => window.zpAgent.setVisibleChat(""));
 }

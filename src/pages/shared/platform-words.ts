@@ -4,11 +4,6 @@ export function onMac(): boolean {
   return window.zpDash.platform === "darwin";
 }
 
-/** The system's own command key, and not the other one: Command on a Mac, Ctrl elsewhere. */
-export function commandHeld(event: KeyboardEvent | MouseEvent): boolean {
-  return onMac() ? event.metaKey && !event.ctrlKey : event.ctrlKey && !event.metaKey;
-}
-
 const KEY_WORDS: Record<string, string> = { "⌘": "Ctrl+", "⌥": "Alt+", "⇧": "Shift+" };
 
 /** A text written for a Mac, as it reads here: "⌘T" is "Ctrl+T". */

@@ -9,7 +9,7 @@ import { isAnswering, queueFor } from "../composer/send-state.ts";
 import { createUntitledAgent } from "../shell/new-chat.ts";
 import { openProjectModal } from "../shell/new-project.ts";
 import { pane, paneSlots } from "../shell/panes.ts";
-import { state } from "../shell/state.ts";
+import { state, viewHasStarted } from "../shell/state.ts";
 import { chatsForSpace, chatWorktreeId } from "../sidebar/listed-chats.ts";
 import { activeSpace, activeWorktree } from "../sidebar/selection.ts";
 import { paintWelcome } from "./welcome.ts";
@@ -41,7 +41,8 @@ const NO_CHAT_OPEN: EmptyState = {
 
 export function renderEmptyState(empty: HTMLElement): void {
   const space = activeSpace();
-  if (state.startFailure) paintStartFailure(empty);
+  if (!viewHasStarted()) empty.hidden = true;
+  else if (state.startFailure) paintStartFailure(empty);
   else if (!space) paintEmptyState(empty, NO_PROJECT);
   else if (noAgentInstalled()) paintAddAgentFirst(empty);
   else if (welcomeWanted()) paintWelcome(empty);

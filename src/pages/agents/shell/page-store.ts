@@ -1,4 +1,5 @@
 /** The page's lasting store. It may refuse any read or write, and what is in it may be anything. */
+import { parseJson } from "../../../rules/loose-json.ts";
 
 export function readStored(key: string): string | null {
   try {
@@ -21,11 +22,7 @@ export function writeStored(key: string, text: string | null): boolean {
 
 /** Undefined when the key is missing or holds no JSON. */
 export function readStoredJson(key: string): unknown {
-  try {
-    return JSON.parse(readStored(key) ?? "");
-  } catch {
-    return undefined;
-  }
+  return parseJson(readStored(key) ?? "");
 }
 
 export function writeStoredJson(key: string, value: unknown): boolean {

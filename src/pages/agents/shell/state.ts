@@ -218,6 +218,11 @@ export type AgentsViewState = ReturnType<typeof initialState>;
 
 export const state: AgentsViewState = initialState();
 
+/** Until the chats have been read, or the start has failed, whatever says that there are none would be wrong. */
+export function viewHasStarted(): boolean {
+  return state.conversation.listReads.taken > 0 || state.startFailure !== "";
+}
+
 /** A body that is on screen or about to change stays loaded, however many others there are. */
 function isInUse(chatId: string): boolean {
   return (

@@ -3,7 +3,7 @@ import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { redraw } from "../redraw.ts";
 import { element, viewIsShown } from "../shell/frame.ts";
-import { state } from "../shell/state.ts";
+import { state, viewHasStarted } from "../shell/state.ts";
 import { buildAgentsSection, renderSessions } from "./agents-list.ts";
 import { refitWithTheFace } from "./fit-names.ts";
 import { startDefaultAgent } from "./new-agent.ts";
@@ -70,8 +70,6 @@ export function renderSidebar(): void {
   // Not `disabled`, which would drop the keyboard's focus.
   newAgent.ariaDisabled = String(state.sidebar.startingDefaultAgent);
 
-  // Until the chats were read, a list that says it is empty would be wrong: its placeholders stay.
-  const hasStarted = state.conversation.listReads.taken > 0 || Boolean(state.startFailure);
-  if (hasStarted || state.spaces.length > 0) renderSpaces();
-  if (hasStarted) renderSessions();
+  if (viewHasStarted() || state.spaces.length > 0) renderSpaces();
+  if (viewHasStarted()) renderSessions();
 }
