@@ -30,6 +30,8 @@ export interface DialogOptions {
   body?: Content | undefined;
   buttons?: DialogButton[];
   icon?: IconName | undefined;
+  /** A click beside it closes it, where it would otherwise only nudge it. */
+  dismissible?: boolean;
   onOpen?: (api: DialogApi) => unknown;
   container?: HTMLElement;
 }
@@ -74,7 +76,8 @@ function open(options: DialogOptions): DialogApi {
   for (const [button, action] of actions)
     button.addEventListener("click", runner(button, action, api), { signal });
   document.addEventListener("keydown", (event) => onKey(event, api, keyButtons), { capture: true, signal });
-  scrim.addEventListener("pointerdown", ({ target }) => target === scrim && nudge(el), { signal });
+  if (options.dismissible) onClickBeside(scrim, api.close, signal);
+  else scrim.addEventListener("pointerdown", ({ target }) => target === scrim && nudge(el), { signal });
 
   (options.container ?? document.body).append(scrim);
   settle(scrim);
@@ -160,6 +163,19 @@ function focusStops(el: HTMLElement): HTMLElement[] {
     (one) =>
       one.tabIndex >= 0 && !one.matches(":disabled") && one.checkVisibility({ visibilityProperty: true }),
   );
+}
+
+/** A drag out of the dialog, such as one that selects a field's text, ends in a click on the scrim too. */
+function onClickBeside(scrim: HTMLElement, act: () => void, signal: AbortSignal): void {
+  let beganBeside = false;
+  scrim.addEventListener(
+    "pointerdown",
+    ({ target }) => {
+      beganBeside = target === scrim;
+    },
+    { signal },
+  );
+  scrim.addEventListener("click", ({ target }) => beganBeside && target === scrim && act(), { signal });
 }
 
 function nudge(el: HTMLElement): void {

@@ -79,3 +79,25 @@ test("the folder of a project that is there changes that project", async () => {
   );
   assert.deepEqual(bridge.calls("initProjectGit"), []);
 });
+
+test("the close button and a click beside the dialog close it, but not a selection that ends there", async () => {
+  const beside = { x: 20, y: 400 };
+  await openDialog();
+  await person.type("Half a name");
+  await person.drag(name(), beside);
+  assert.ok(dialog.isOpen());
+  await person.click(beside);
+  assert.deepEqual([dialog.isOpen(), document.activeElement], [false, element("agentNewSpaceBtn")]);
+
+  await openDialog();
+  assert.equal(name().value, "");
+  await person.click(element("agentProjectClose")!);
+  assert.equal(dialog.isOpen(), false);
+});
+
+test("a chooser that fails is told in the dialog", async () => {
+  await openDialog();
+  bridge.answer("pickSpaceFolder", () => Promise.reject(new Error("No chooser.")));
+  await person.click(element("agentProjectAddFolder")!);
+  await until(() => error() === "No chooser.");
+});

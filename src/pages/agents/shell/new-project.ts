@@ -3,6 +3,7 @@ import { dialog } from "../../../design/dialog.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { folderName } from "../../../rules/folder-path.ts";
+import { answerOf } from "../../shared/main-answers.ts";
 import { saveProject } from "./save-project.ts";
 
 export function openProjectModal(): void {
@@ -31,6 +32,7 @@ export function openProjectModal(): void {
 
   const opened = dialog.open({
     title: "Create project",
+    dismissible: true,
     body: h(
       "div",
       { class: "agent-project-form" },
@@ -48,6 +50,8 @@ export function openProjectModal(): void {
   });
   const saveButton = opened.buttons[1]!;
   opened.scrim.id = "agentProjectModal";
+  opened.el.append(closeButton(opened.close));
+  opened.buttons[0]!.id = "agentProjectCancel";
   saveButton.id = "agentProjectSave";
   // Also while the button is disabled, so that the person is told what is missing.
   name.addEventListener("keydown", (event) => {
@@ -67,11 +71,9 @@ export function openProjectModal(): void {
 
   async function addProjectFolders(): Promise<void> {
     const startIn = folders.at(-1)?.replace(/[\\/]+[^\\/]*[\\/]*$/, "");
-    const answer = await window.zpAgent.pickSpaceFolder({
-      multi: true,
-      title: "Add source folders",
-      startIn,
-    });
+    const answer = await answerOf(
+      window.zpAgent.pickSpaceFolder({ multi: true, title: "Add source folders", startIn }),
+    );
     if (!answer.ok) return answer.error ? setError(answer.error) : undefined;
     folders = [...new Set([...folders, ...answer.paths])].filter(Boolean);
     if (!name.value.trim() && folders[0]) name.value = folderName(folders[0]);
@@ -96,6 +98,14 @@ export function openProjectModal(): void {
     error.textContent = text;
     error.hidden = !text;
   }
+}
+
+function closeButton(close: () => void): HTMLElement {
+  return h(
+    "button",
+    { id: "agentProjectClose", type: "button", class: "t-icon-btn", "aria-label": "Close", click: close },
+    iconElement("x"),
+  );
 }
 
 function folderRow(folder: string, remove: () => void): HTMLElement {
