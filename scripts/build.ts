@@ -1,8 +1,17 @@
 /**
  * Bundles the app into `build/`: the main process, the pages, and the scripts that run in pages before their own.
- * It takes well under a second, so every start and every test run does it anew.
+ * It takes well under a second, so every test run does it anew.
  */
-import { existsSync, globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  globSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { type BuildOptions, build as bundle, context, type OutputFile, type Plugin } from "esbuild";
 
@@ -104,6 +113,25 @@ function everything(): BuildOptions[] {
 
 export async function build(): Promise<void> {
   await buildAll(everything());
+}
+
+/** For a start, which a person waits for. */
+export async function buildWhenChanged(): Promise<void> {
+  const stamp = join(BUILD, "sources-changed-at");
+  // Read before the build, so that a change during it counts as a later one.
+  const changedAt = String(lastChange());
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === changedAt) return;
+  await build();
+  writeFileSync(stamp, changedAt);
+}
+
+/** Folders count too, since a file that is gone shows only there. No copy or checkout sets this time back. */
+function lastChange(): number {
+  const sources = readdirSync(SOURCE, { recursive: true, encoding: "utf8" }).map((file) =>
+    join(SOURCE, file),
+  );
+  const inputs = [...sources, import.meta.filename, join(SOURCE, "..", "package-lock.json")];
+  return Math.max(...inputs.map((path) => statSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0));
 }
 
 /** The design library is no part of the app, so it is built only for who asks. It lands among the pages. */

@@ -1,13 +1,17 @@
 /** Opens the app. What it needs is made first, side by side, and this process then is the app's. */
+import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { stop } from "esbuild";
 import type { App } from "../src/core/app.ts";
 import { makeLaunchers, playedByStandIns, provideBackend } from "../stand-ins/launchers.ts";
 import { provideBrowser } from "./browser.ts";
-import { BUILD, build } from "./build.ts";
+import { BUILD, buildWhenChanged } from "./build.ts";
 
-const built = build().catch((error: Error) => {
+// For all that is loaded from here on. Unlike its variable, the call doesn't reach the agents' processes.
+enableCompileCache(join(BUILD, "compiled"));
+
+const built = buildWhenChanged().catch((error: Error) => {
   console.error(error.message);
   process.exit(1);
 });

@@ -65,6 +65,16 @@ export function startBrowser(
   };
 }
 
+const UNWANTED_FEATURES = [
+  "AutofillServerCommunication",
+  "MediaRouter",
+  "OptimizationHints",
+  "Translate",
+  // The pages of an address bar that nobody sees: over a second of computing for each window without a display.
+  "WebUIOmniboxAimPopup",
+  "WebUIOmniboxPopup",
+];
+
 const SWITCHES = [
   "--remote-debugging-pipe",
   // The app lives on without windows, so its browser does too.
@@ -80,7 +90,7 @@ const SWITCHES = [
   "--disable-quic",
   "--disable-sync",
   "--metrics-recording-only",
-  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+  `--disable-features=${UNWANTED_FEATURES.join(",")}`,
   // Agents go on while nobody looks, and so do their pages.
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",
