@@ -1,7 +1,7 @@
 /** The Agents view, put together: built once, bound once, and then filled from the page's store and the disk. */
 import { h } from "../../design/elements.ts";
 import { bindComposer, bindComposerWindow, loadComposerStores, loadModels } from "./composer/index.ts";
-import { anyAnswering } from "./composer/send-state.ts";
+import { anyAnswering } from "./composer/sending/send-state.ts";
 import { refreshChats } from "./conversation/chat-list.ts";
 import { loadChat } from "./conversation/chat-loading.ts";
 import { bindChatPane, buildChatPane, initSplit } from "./conversation/index.ts";

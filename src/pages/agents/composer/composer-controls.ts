@@ -9,11 +9,11 @@ import { part } from "./composer-elements.ts";
 import { bindComposerFocusReport } from "./composer-focus.ts";
 import { onComposerKey } from "./composer-keys.ts";
 import { copyOnSelectInBox, copyOnSelectInList } from "./copy-on-select.ts";
-import { openApprovalMenu, openModeMenu } from "./mode-controls.ts";
-import { openModelMenu } from "./model-menu.ts";
+import { openModelMenu } from "./models/model-menu.ts";
 import { syncSendButton } from "./send-button.ts";
-import { bindStartAhead } from "./start-ahead.ts";
-import { stopAnswering } from "./stop-answering.ts";
+import { bindStartAhead } from "./sending/start-ahead.ts";
+import { stopAnswering } from "./sending/stop-answering.ts";
+import { openApprovalMenu, openModeMenu } from "./settings/mode-controls.ts";
 import { submitComposer } from "./submit-composer.ts";
 import { composerBox } from "./take-composer.ts";
 

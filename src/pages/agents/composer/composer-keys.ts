@@ -5,10 +5,10 @@ import { state } from "../shell/state.ts";
 import { activeChatBody } from "../sidebar/selection.ts";
 import { waitingApprovals } from "../turns/approval-answer.ts";
 import { part } from "./composer-elements.ts";
-import { roleState } from "./composer-settings.ts";
-import { isAnswering, processesToStop, queueFor } from "./send-state.ts";
-import { setEffort } from "./settings-changes.ts";
-import { steerTo, stopAnswering } from "./stop-answering.ts";
+import { isAnswering, processesToStop, queueFor } from "./sending/send-state.ts";
+import { steerTo, stopAnswering } from "./sending/stop-answering.ts";
+import { roleState } from "./settings/composer-settings.ts";
+import { setEffort } from "./settings/settings-changes.ts";
 import { submitComposer } from "./submit-composer.ts";
 
 /** The code of a key that an input method took. The Enter that ends a composition can come with only this sign. */

@@ -5,12 +5,12 @@ import { restoreDraft } from "../sidebar/message-box.ts";
 import { bindDictationState } from "./composer-dictation.ts";
 import { bindComposerFocusWindow } from "./composer-focus.ts";
 import { stopOnEscape } from "./composer-keys.ts";
-import { refreshLogins } from "./composer-logins.ts";
-import { noteArrival } from "./hand-over.ts";
-import { bindModelCatalogRefresh, loadModelCatalog } from "./model-catalog.ts";
-import { followModelPrefs } from "./new-chat-defaults.ts";
-import { PROCESS_POLL_MS, refreshChatProcesses } from "./process-poll.ts";
-import { loadQueues } from "./queue-store.ts";
+import { bindModelCatalogRefresh, loadModelCatalog } from "./models/model-catalog.ts";
+import { noteArrival } from "./sending/hand-over.ts";
+import { PROCESS_POLL_MS, refreshChatProcesses } from "./sending/process-poll.ts";
+import { loadQueues } from "./sending/queue-store.ts";
+import { refreshLogins } from "./settings/composer-logins.ts";
+import { followModelPrefs } from "./settings/new-chat-defaults.ts";
 
 export function bindComposerWindow(): void {
   // On the window, so that whatever else has a use for Escape comes first.

@@ -2,8 +2,8 @@
 import { state } from "../shell/state.ts";
 import { activeChatBody, activeChatRecord } from "../sidebar/selection.ts";
 import { waitingApprovals } from "../turns/approval-answer.ts";
-import { canJoinLive } from "./join-turn.ts";
-import { isAnswering, isJobWaiting } from "./send-state.ts";
+import { canJoinLive } from "./sending/join-turn.ts";
+import { isAnswering, isJobWaiting } from "./sending/send-state.ts";
 import { composerBox } from "./take-composer.ts";
 
 export function syncComposerPlaceholder(): void {

@@ -3,10 +3,10 @@ import { paneSlots } from "../shell/panes.ts";
 import { state } from "../shell/state.ts";
 import { paintDictateButton } from "./composer-dictation.ts";
 import { part } from "./composer-elements.ts";
-import { renderApproval, renderMode } from "./mode-controls.ts";
-import { renderModelChips } from "./model-chips.ts";
-import { renderQueue } from "./queue-rows.ts";
+import { renderModelChips } from "./models/model-chips.ts";
 import { syncSendButton } from "./send-button.ts";
+import { renderQueue } from "./sending/queue-rows.ts";
+import { renderApproval, renderMode } from "./settings/mode-controls.ts";
 
 /** Draws the composer and the queue of the pane being drawn. */
 export function renderComposer(): void {

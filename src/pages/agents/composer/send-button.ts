@@ -2,7 +2,7 @@
 import { state } from "../shell/state.ts";
 import { describe, part } from "./composer-elements.ts";
 import { syncComposerPlaceholder } from "./placeholder.ts";
-import { isAnswering, isJobWaiting, processesToStop } from "./send-state.ts";
+import { isAnswering, isJobWaiting, processesToStop } from "./sending/send-state.ts";
 import { composerBox, composerIsEmpty } from "./take-composer.ts";
 
 export function syncSendButton(): void {

@@ -6,10 +6,10 @@ import { state } from "../shell/state.ts";
 import { draftOf, forgetDraft } from "../sidebar/message-box.ts";
 import { activeChatBody } from "../sidebar/selection.ts";
 import { answerApproval, waitingApprovals } from "../turns/approval-answer.ts";
-import { openModelList } from "./model-menu.ts";
-import { resolveMode } from "./output-mode.ts";
-import { sendMessage } from "./send-message.ts";
-import { setMode } from "./settings-changes.ts";
+import { openModelList } from "./models/model-menu.ts";
+import { sendMessage } from "./sending/send-message.ts";
+import { resolveMode } from "./settings/output-mode.ts";
+import { setMode } from "./settings/settings-changes.ts";
 import { clearComposerText, readComposer } from "./take-composer.ts";
 
 const MODEL_COMMAND = /^\/models?$/i;

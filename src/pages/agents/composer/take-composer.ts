@@ -3,9 +3,9 @@ import { redraw } from "../redraw.ts";
 import { element } from "../shell/frame.ts";
 import { type ComposerMessage, type Draft, state } from "../shell/state.ts";
 import { focusComposer, saveDraft } from "../sidebar/message-box.ts";
-import { composeMessage, paragraphs } from "./composer-message.ts";
-import { composerSettings } from "./composer-settings.ts";
-import { removeQueued } from "./queue.ts";
+import { composeMessage, paragraphs } from "./sending/composer-message.ts";
+import { removeQueued } from "./sending/queue.ts";
+import { composerSettings } from "./settings/composer-settings.ts";
 
 export function composerBox(): HTMLTextAreaElement {
   return element<HTMLTextAreaElement>("agentComposerInput")!;

@@ -1,6 +1,6 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { turnsOf } from "../../../rules/turns.ts";
-import { duringWorkBlock, renderQueue } from "../composer/queue-rows.ts";
+import { duringWorkBlock, renderQueue } from "../composer/sending/queue-rows.ts";
 import { type Pane, pane } from "../shell/panes.ts";
 import { state } from "../shell/state.ts";
 import { activeChatBody } from "../sidebar/selection.ts";

@@ -1,6 +1,6 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
-import { keepNewerSettings } from "../composer/chat-settings.ts";
+import { keepNewerSettings } from "../composer/settings/chat-settings.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../shell/state.ts";
 import { addressOf } from "../sidebar/listed-chats.ts";

@@ -1,5 +1,5 @@
 /** Events are the fast way to learn that a turn ended. This is for the event that never came. */
-import { setSending } from "../composer/send-state.ts";
+import { setSending } from "../composer/sending/send-state.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../shell/state.ts";
 import { refreshChats } from "./chat-list.ts";

@@ -2,7 +2,7 @@
  * A pane follows its newest line until the reader scrolls away, and again once they come back. What counts is what the
  * reader did: nothing an agent writes, and no change of the pane's size, decides it.
  */
-import { isAnswering } from "../composer/send-state.ts";
+import { isAnswering } from "../composer/sending/send-state.ts";
 import type { Pane } from "../shell/panes.ts";
 import { FOLD_TOGGLED } from "../turns/folds.ts";
 import { fitQuestionPreviews } from "../turns/long-question.ts";

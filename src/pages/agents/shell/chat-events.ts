@@ -1,7 +1,7 @@
 /** Turns what the main process says about a chat into changes of the view's state. Nothing is read from disk again. */
 import type { ChatEvent } from "../../../contract/records/chat-event.ts";
 import type { WaitItem } from "../../../contract/records/chat-work.ts";
-import { returnJoined } from "../composer/queue.ts";
+import { returnJoined } from "../composer/sending/queue.ts";
 import { refreshChats } from "../conversation/chat-list.ts";
 import { redraw } from "../redraw.ts";
 import { bringBackDefaultFor } from "../sidebar/default-project.ts";

@@ -1,6 +1,6 @@
 /** Keeps a loaded chat the same as its file while messages are saved and changed. */
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
-import { takeJoined } from "../composer/queue.ts";
+import { takeJoined } from "../composer/sending/queue.ts";
 import { holdForSteer, steerLanded } from "../conversation/scroll-holds.ts";
 import { redraw } from "../redraw.ts";
 import { findChat } from "../sidebar/listed-chats.ts";

@@ -1,8 +1,8 @@
 import type { ChatRecord } from "../../../contract/records/chat.ts";
 import { UNTITLED } from "../../../rules/agent-chat-name.ts";
 import { answerOf } from "../../shared/main-answers.ts";
-import { pickedModel } from "../composer/composer-settings.ts";
-import { refuseNewChat, startChat } from "../composer/start-chat.ts";
+import { refuseNewChat, startChat } from "../composer/sending/start-chat.ts";
+import { pickedModel } from "../composer/settings/composer-settings.ts";
 import { activeChatRecord, activeSpace, activeWorktree, currentTarget } from "../sidebar/selection.ts";
 import { flashNote } from "./notes.ts";
 

@@ -1,8 +1,8 @@
 /** A running turn from its start to its end, as the main process reports it. */
 import { sanitizeText } from "../../../rules/agent-output.ts";
-import { refreshChatProcesses } from "../composer/process-poll.ts";
-import { noteTurnEnd as noteQueueFree } from "../composer/queue.ts";
-import { setSending } from "../composer/send-state.ts";
+import { refreshChatProcesses } from "../composer/sending/process-poll.ts";
+import { noteTurnEnd as noteQueueFree } from "../composer/sending/queue.ts";
+import { setSending } from "../composer/sending/send-state.ts";
 import { refreshChats } from "../conversation/chat-list.ts";
 import { LIVE_THINKING_CHARS, tailOf } from "../conversation/live-text-rules.ts";
 import { endOrphanedTurn } from "../conversation/running-check.ts";

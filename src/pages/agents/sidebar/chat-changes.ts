@@ -3,7 +3,7 @@ import type { Done } from "../../../contract/answers.ts";
 import type { ChatAddress } from "../../../contract/records/chat.ts";
 import { shownName } from "../../../rules/agent-chat-name.ts";
 import { answerOf } from "../../shared/main-answers.ts";
-import { forgetQueue } from "../composer/queue.ts";
+import { forgetQueue } from "../composer/sending/queue.ts";
 import { refreshChats } from "../conversation/chat-list.ts";
 import { redraw } from "../redraw.ts";
 import { flashNote } from "../shell/notes.ts";

@@ -1,7 +1,7 @@
 /** The agent's requests that wait for the person, and the answer to one. */
 import type { ApprovalRow, ChatMessage } from "../../../contract/records/chat-message.ts";
 import type { ApprovalAnswer } from "../../../contract/zp-agent-chats.ts";
-import { isAnswering } from "../composer/send-state.ts";
+import { isAnswering } from "../composer/sending/send-state.ts";
 import { redraw } from "../redraw.ts";
 import { flashNote } from "../shell/notes.ts";
 import { type ApprovalDraft, state } from "../shell/state.ts";

@@ -1,8 +1,8 @@
 import { REDACTED_MARK } from "../../../rules/redacted-mark.ts";
 import { isReport, type Turn } from "../../../rules/turns.ts";
-import { paragraphs, plainMessage } from "../composer/composer-message.ts";
-import { composerSettings } from "../composer/composer-settings.ts";
-import { runTurns } from "../composer/run-turns.ts";
+import { paragraphs, plainMessage } from "../composer/sending/composer-message.ts";
+import { runTurns } from "../composer/sending/run-turns.ts";
+import { composerSettings } from "../composer/settings/composer-settings.ts";
 import { flashNote } from "../shell/notes.ts";
 import { state } from "../shell/state.ts";
 import { activeSpace } from "../sidebar/selection.ts";

@@ -1,6 +1,6 @@
 /** What deleting an exchange and retrying a turn have in common: both take messages out of a chat that is at rest. */
 import { answerOf } from "../../shared/main-answers.ts";
-import { isAnswering } from "../composer/send-state.ts";
+import { isAnswering } from "../composer/sending/send-state.ts";
 import { refreshChats } from "../conversation/chat-list.ts";
 import { loadChat } from "../conversation/chat-loading.ts";
 import { flashNote } from "../shell/notes.ts";

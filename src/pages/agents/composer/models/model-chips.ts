@@ -1,0 +1,54 @@
+/** The two chips that say who answers the next message, and who reviews the answer. */
+import { agentMarkElement } from "../../../../design/agent-marks.ts";
+import { cliOf } from "../../../../rules/agent-clis.ts";
+import { effortLabel, shortEffort } from "../../../../rules/effort-levels.ts";
+import { state } from "../../shell/state.ts";
+import { activeChatRecord } from "../../sidebar/selection.ts";
+import { describe, fillOnce, part, setText } from "../composer-elements.ts";
+import { loginFor, loginsFor } from "../settings/composer-logins.ts";
+import { type RoleState, roleState } from "../settings/composer-settings.ts";
+import { shortModelLabel } from "./model-choices.ts";
+
+const SPEED_WORDS = { standard: "", fast: "fast mode", ultrafast: "Ultrafast mode" };
+
+export function renderModelChips(): void {
+  const agent = roleState("agent");
+  part("agentComposer").classList.toggle("is-top-effort", agent.isTop);
+  renderAgentChip(agent);
+  renderReviewerChip(roleState("reviewer"));
+}
+
+function renderAgentChip(agent: RoleState): void {
+  const { choice, choiceId, effort, speed } = agent;
+  const label =
+    shortModelLabel(choice, choiceId) || (state.modelsLoading ? "Loading models" : "Choose a model");
+  const cli = cliOf(choiceId);
+  fillOnce(part("agentModelMark"), cli, () => [agentMarkElement(cli)]);
+  setText(part("agentModelLabel"), label);
+  setText(part("agentModelLevel"), shortEffort(effort));
+  part("agentModelFast").hidden = speed === "standard";
+
+  const login = loginsFor(choiceId).length > 1 && loginFor(activeChatRecord(), choiceId);
+  const tip = `Agent: ${fullName(agent)}${login ? `\nAccount: ${login.label}` : ""}`;
+  describe(part("agentModelBtn"), tip, `Agent: ${listed(label, effortLabel(effort))}`);
+}
+
+function renderReviewerChip(reviewer: RoleState): void {
+  const chip = part("agentReviewerBtn");
+  chip.hidden = !reviewer.on || !state.composer.offers.review;
+  if (chip.hidden) return;
+  const text =
+    `${shortModelLabel(reviewer.choice, reviewer.choiceId)} ${shortEffort(reviewer.effort)}`.trim();
+  setText(part("agentReviewerLabel"), text);
+  part("agentReviewerFast").hidden = reviewer.speed === "standard";
+  describe(chip, `Reviewer: ${fullName(reviewer)}`, `Reviewer: ${text}`);
+}
+
+function fullName({ choice, choiceId, effort, speed }: RoleState): string {
+  const name = choice ? `${choice.cliLabel}  ${choice.label}` : choiceId || "none";
+  return listed(name, effort && `${effortLabel(effort)} effort`, SPEED_WORDS[speed]);
+}
+
+function listed(...parts: string[]): string {
+  return parts.filter(Boolean).join(", ");
+}

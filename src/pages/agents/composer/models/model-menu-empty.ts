@@ -1,0 +1,43 @@
+/** What the model menu says when there is nothing to pick. */
+import { h } from "../../../../design/elements.ts";
+import { state } from "../../shell/state.ts";
+import { reloadModelCatalog } from "./model-catalog.ts";
+import { modelPrefs } from "./model-choices.ts";
+
+const NOTES = {
+  disabled: {
+    head: "No enabled agent has models.",
+    body: "Enable an agent type in Settings > Models, or set up an enabled agent in Settings > Agents.",
+    again: "",
+  },
+  reading: {
+    head: "Reading the model list.",
+    body: "Tamsel is asking the agent CLIs which models they offer. This takes a moment the first time after opening.",
+    again: "",
+  },
+  failed: { head: "Could not load models.", body: "Try reading the model list again.", again: "Retry" },
+  none: {
+    head: "No agent is installed.",
+    body: "Tamsel works with Claude Code, Codex, Agy, Grok, Muse Code, Kimi Code and OpenCode. Install one, then sign in under Settings, Agents.",
+    again: "Check again",
+  },
+};
+
+export function whyMenuIsEmpty(): keyof typeof NOTES {
+  if (modelPrefs().disabledClis.length) return "disabled";
+  if (state.modelsLoading) return "reading";
+  return state.modelCatalogError ? "failed" : "none";
+}
+
+export function emptyMenuNote(): Node[] {
+  const { head, body, again } = NOTES[whyMenuIsEmpty()];
+  const note = h(
+    "div",
+    { class: "agent-model-note", role: "status" },
+    h("p", { class: "agent-model-note__head" }, head),
+    h("p", { class: "agent-model-note__body" }, body),
+    again !== "" &&
+      h("button", { type: "button", class: "t-btn t-btn--sm", click: reloadModelCatalog }, again),
+  );
+  return [note];
+}

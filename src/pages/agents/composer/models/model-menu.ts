@@ -1,0 +1,134 @@
+/** The popover in which the model, its effort, its speed and its login are chosen. */
+import { h } from "../../../../design/elements.ts";
+import { menu as popups } from "../../../../design/menu.ts";
+import { placeAtAnchor } from "../../../../design/menu-placement.ts";
+import { GAP } from "../../../../design/placement.ts";
+import { segmented } from "../../../../design/segmented.ts";
+import { state } from "../../shell/state.ts";
+import { focusComposer } from "../../sidebar/message-box.ts";
+import { activeChatRecord } from "../../sidebar/selection.ts";
+import { part } from "../composer-elements.ts";
+import type { ModelMenu, ModelMenuPlace, Role } from "../composer-state.ts";
+import { loginsFor } from "../settings/composer-logins.ts";
+import { roleState } from "../settings/composer-settings.ts";
+import { loadModelCatalog } from "./model-catalog.ts";
+import { pickerChoices } from "./model-choices.ts";
+import { modelListFace } from "./model-list.ts";
+import { emptyMenuNote, whyMenuIsEmpty } from "./model-menu-empty.ts";
+import { mainFace, speedListFace } from "./model-menu-main.ts";
+
+const FACES = { main: mainFace, models: modelListFace, speed: speedListFace };
+const LEAST_HEIGHT = 160;
+
+/** Where the keyboard goes when the control that had it is gone: the first of these that is there. */
+const FIRST_FOCUS = [
+  '[data-focus="search"]',
+  '[data-focus="slider"]:enabled',
+  '[data-focus="name"]',
+  '[aria-selected="true"]',
+  ".agent-model-menu__face button",
+];
+
+/** A chip's click: the second one closes the menu. */
+export function openModelMenu(chip: HTMLElement, tab: Role): void {
+  void loadModelCatalog();
+  popups.toggle(chip, () => open(chip, { tab, view: "main", rail: "", query: "" }, false));
+}
+
+/** The "/model" command. */
+export function openModelList(): void {
+  void loadModelCatalog();
+  open(part("agentModelBtn"), { tab: "agent", view: "models", rail: "", query: "" }, true);
+}
+
+function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): void {
+  const tabs = h("div", { class: "t-seg--block agent-model-menu__tabs", "aria-label": "Which agent" });
+  const face = h("div", { class: "agent-model-menu__face" });
+  const listening = new AbortController();
+  const onClose = () => {
+    listening.abort();
+    state.composer.modelMenu = null;
+  };
+  const popup = popups.open({ anchor: chip, className: "agent-model-menu", onClose });
+  popup.ariaLabel = "Model and effort";
+  popup.append(tabs, face);
+
+  let drawnFrom = "";
+  const menu: ModelMenu = {
+    ...start,
+    fromComposer,
+    show(place) {
+      Object.assign(menu, place);
+      draw();
+    },
+    refresh() {
+      // Turning review off takes the reviewer's chip away from under its menu.
+      if (chip.hidden) open(part("agentModelBtn"), menu, fromComposer);
+      else if (drawnFrom !== shownFacts(menu.tab)) draw();
+    },
+  };
+
+  function draw(): void {
+    drawnFrom = shownFacts(menu.tab);
+    const empty = pickerChoices().length === 0;
+    tabs.hidden = empty || menu.view !== "main" || !state.composer.offers.review;
+    popup.dataset.view = empty ? "empty" : menu.view;
+    keepingFocus(popup, () => {
+      face.replaceChildren(...(empty ? emptyMenuNote() : FACES[menu.view](menu)));
+      placeModelMenu(popup, chip);
+    });
+    face.querySelector('[role="option"][aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
+  }
+
+  const options = [
+    { value: "agent", label: "Agent" },
+    { value: "reviewer", label: "Reviewer" },
+  ] as const;
+  segmented<Role>(tabs, { options, value: menu.tab, onChange: (tab) => menu.show({ tab }) });
+  const { signal } = listening;
+  // On the window, to come before the shared menu, for which Escape only ever means "close".
+  window.addEventListener("keydown", (event) => stepBackOnEscape(event, menu), { capture: true, signal });
+  window.addEventListener("resize", () => placeModelMenu(popup, chip), { signal });
+  state.composer.modelMenu = menu;
+  draw();
+}
+
+/** Everything the faces are drawn from. While it stays the same, a drag or a half-made click is left alone. */
+function shownFacts(tab: Role): string {
+  const role = roleState(tab);
+  const offered = pickerChoices(role.choiceId);
+  const login = activeChatRecord()?.accountId;
+  return JSON.stringify([role, offered, loginsFor(role.choiceId), login, offered.length || whyMenuIsEmpty()]);
+}
+
+function placeModelMenu(popup: HTMLElement, chip: HTMLElement): void {
+  popup.style.maxHeight = `${Math.max(LEAST_HEIGHT, chip.getBoundingClientRect().top - 2 * GAP)}px`;
+  placeAtAnchor(popup, chip, "top-start");
+}
+
+/** The keyboard never falls out of the menu, whatever a drawing takes away. */
+function keepingFocus(popup: HTMLElement, draw: () => void): void {
+  const before = document.activeElement as HTMLElement | null;
+  const caret = before instanceof HTMLInputElement ? before.selectionStart : null;
+  draw();
+  if (before !== popup && popup.contains(before) && before?.checkVisibility()) return;
+
+  const same = `[data-focus="${CSS.escape(before?.dataset.focus ?? "")}"]:enabled`;
+  const controls = [same, ...FIRST_FOCUS].map((selector) => popup.querySelector<HTMLElement>(selector));
+  const next = controls.find((control) => control?.checkVisibility()) ?? popup;
+  next.focus({ preventScroll: true });
+  if (caret !== null && next.matches(same)) (next as HTMLInputElement).setSelectionRange(caret, caret);
+}
+
+function stepBackOnEscape(event: KeyboardEvent, menu: ModelMenu): void {
+  if (event.key !== "Escape") return;
+  event.stopPropagation();
+  if (event.isComposing) return;
+  event.preventDefault();
+  if (menu.query) menu.show({ query: "" });
+  else if (menu.view !== "main" && !menu.fromComposer) menu.show({ view: "main" });
+  else {
+    popups.close();
+    if (menu.fromComposer) focusComposer();
+  }
+}

@@ -1,0 +1,68 @@
+/** The settings of a chat not made yet: what the preferences start it with, and what the person picks for it. */
+import { cliOf } from "../../../../rules/agent-clis.ts";
+import {
+  FALLBACK_CHOICE_ID,
+  isEnabled,
+  type ModelPrefs,
+  newChatCoder,
+  newChatReviewer,
+} from "../../../../rules/agent-model-prefs.ts";
+import { state } from "../../shell/state.ts";
+import { readLastModels, saveLastModels } from "../../sidebar/last-models.ts";
+import type { NewChatChoices } from "../composer-state.ts";
+import { installedChoices, modelPrefs } from "../models/model-choices.ts";
+import { readReviewerModel } from "../models/model-memory.ts";
+
+/** Made when first asked for, so that it is right even before the composer has been drawn without a chat. */
+export function newChatChoices(): NewChatChoices {
+  state.composer.newChat ??= {
+    coderChoiceId: "",
+    reviewerChoiceId: "",
+    // Speed costs extra, so it is never carried over.
+    fast: false,
+    reviewerFast: false,
+    ultrafast: false,
+    reviewerUltrafast: false,
+    defaultsFrom: null,
+  };
+  const choices = state.composer.newChat;
+  if (choices.defaultsFrom === null) applyNewChatDefaults(choices);
+  return choices;
+}
+
+/** A model picked by hand stays picked when a newer list drops it. */
+export function newChatCoderId(): string {
+  const picked = newChatChoices().coderChoiceId;
+  const prefs = modelPrefs();
+  if (picked && isEnabled(prefs, cliOf(picked))) return picked;
+  const offered = installedChoices().flatMap(({ id, cli }) => (isEnabled(prefs, cli) ? id : []));
+  const wanted = [readLastModels().coderChoiceId, FALLBACK_CHOICE_ID];
+  return wanted.find((id) => id && offered.includes(id)) ?? offered[0] ?? "";
+}
+
+/** A change to the hidden models alone leaves the person's picks as they are. */
+export function followModelPrefs(): void {
+  const choices = state.composer.newChat;
+  if (choices && choices.defaultsFrom !== defaultsIn(modelPrefs())) choices.defaultsFrom = null;
+}
+
+function applyNewChatDefaults(choices: NewChatChoices): void {
+  const prefs = modelPrefs();
+  const installed = installedChoices();
+  if (!installed.length) return;
+
+  const coder = newChatCoder(installed, prefs, readLastModels().coderChoiceId ?? "");
+  const reviewer = state.composer.offers.review
+    ? newChatReviewer(installed, prefs, readReviewerModel())
+    : undefined;
+  // A chat not made yet reads its model and levels from the ones last used.
+  if (coder) saveLastModels({ coderChoiceId: coder.choiceId, ...(coder.effort && { effort: coder.effort }) });
+  if (reviewer?.effort) saveLastModels({ reviewerEffort: reviewer.effort });
+  choices.coderChoiceId = "";
+  choices.reviewerChoiceId = reviewer?.choiceId ?? "";
+  choices.defaultsFrom = defaultsIn(prefs);
+}
+
+function defaultsIn({ defaults, newAgent, newReviewer, disabledClis }: ModelPrefs): string {
+  return JSON.stringify([defaults, newAgent, newReviewer, disabledClis]);
+}
