@@ -1,10 +1,13 @@
 /** The service's accounts and their sessions. They last in one file, which holds no password and no token, only digests. */
-import { createHash, randomBytes, randomUUID, scryptSync } from "node:crypto";
+import { createHash, randomBytes, randomUUID, scryptSync, timingSafeEqual } from "node:crypto";
 import type { Clock } from "../../src/base/clock.ts";
 import { openStoreFile } from "../../src/base/store-file.ts";
 import type { AccountUser } from "../../src/contract/records/app.ts";
 
 const ACCESS_LIFE_S = 3600;
+/** People type their real passwords here, so a guess against the file must be slow: about a quarter of a second. */
+const COST_ON_DISK = { N: 2 ** 14, r: 8, p: 5 };
+const COST_IN_MEMORY = { N: 16 };
 
 export interface Tokens {
   accessToken: string;
@@ -15,7 +18,7 @@ export interface Tokens {
 
 interface Account {
   user: AccountUser;
-  /** Missing for someone who has only come through Google. */
+  /** Stretched. Missing for someone who has only come through Google. */
   password?: string;
   sessions: { access: string; refresh: string; expiresAt: number }[];
 }
@@ -36,23 +39,31 @@ export function openAccounts(file: string, clock: Clock) {
     return { accessToken, refreshToken, user: account.user, expiresIn: ACCESS_LIFE_S };
   }
 
+  /** The account's random id is the salt. */
+  const stretch = (password: string, { user }: Account) =>
+    scryptSync(password, user.sub, 32, file ? COST_ON_DISK : COST_IN_MEMORY);
+
   const holderOf = (isIt: (session: Account["sessions"][number]) => boolean) =>
     [...accounts.values()].find(({ sessions }) => sessions.some(isIt));
 
   return {
     has: (email: string) => accounts.has(email),
+    hasPassword: (email: string) => accounts.get(email)?.password !== undefined,
 
     /** For someone who has shown that the address is theirs. A new password ends every earlier session. */
     admit(email: string, { name, password }: { name?: string; password?: string } = {}): Tokens {
       const account = accounts.get(email) ?? { user: { sub: randomUUID(), email, name }, sessions: [] };
       accounts.set(email, account);
-      if (password) Object.assign(account, { password: stretch(password, account), sessions: [] });
+      if (password)
+        Object.assign(account, { password: stretch(password, account).toString("hex"), sessions: [] });
       return openSession(account);
     },
 
     login(email: string, password: string): Tokens | null {
       const account = accounts.get(email);
-      return account && account.password === stretch(password, account) ? openSession(account) : null;
+      if (!account?.password) return null;
+      const fits = timingSafeEqual(Buffer.from(account.password, "hex"), stretch(password, account));
+      return fits ? openSession(account) : null;
     },
 
     /** A refresh token works once. */
@@ -73,8 +84,4 @@ export function openAccounts(file: string, clock: Clock) {
 
 function digest(token: string): string {
   return createHash("sha256").update(token).digest("hex");
-}
-
-function stretch(password: string, { user }: Account): string {
-  return scryptSync(password, user.sub, 32).toString("hex");
 }

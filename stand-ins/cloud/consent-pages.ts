@@ -18,6 +18,13 @@ export function consentPage(state: string): string {
   );
 }
 
+export function hasPasswordPage(): string {
+  return page(
+    "This address has a password",
+    "<p>Nobody checks who you are on this page, so it opens no account that a password guards. Sign in with the password in Tamsel, or go back and choose another address.</p>",
+  );
+}
+
 export function finishedPage(): string {
   return page(
     "Back to Tamsel",

@@ -6,6 +6,8 @@ import type { Accounts, Tokens } from "./accounts.ts";
 
 const CODE_LIFE_MS = 5 * 60_000;
 const CODE_TRIES = 5;
+const PASSWORD_TRIES = 10;
+const PASSWORD_TRIES_MS = 60_000;
 
 export interface Reply {
   status: number;
@@ -41,6 +43,7 @@ export function createRoutes({
 }: RouteParts): Record<string, Route> {
   const signUps = new Map<string, SentCode>();
   const resets = new Map<string, SentCode>();
+  let wrongPasswords: number[] = [];
 
   function issueCode(codes: Map<string, SentCode>, email: string, details: SentCode["details"] = {}): void {
     const code = String(randomInt(1_000_000)).padStart(6, "0");
@@ -69,8 +72,13 @@ export function createRoutes({
       return ok({ pending: true });
     },
     "POST /auth/verify": (body) => redeemCode(signUps, body),
-    "POST /auth/login": (body) =>
-      tokensOr(accounts.login(emailOf(body), textOf(body.password)), "Invalid email or password"),
+    "POST /auth/login"(body) {
+      wrongPasswords = wrongPasswords.filter((time) => clock.now() - time < PASSWORD_TRIES_MS);
+      if (wrongPasswords.length >= PASSWORD_TRIES) return refuse(429, "Too many attempts. Wait a minute.");
+      const tokens = accounts.login(emailOf(body), textOf(body.password));
+      if (!tokens) wrongPasswords.push(clock.now());
+      return tokensOr(tokens, "Invalid email or password");
+    },
     "POST /auth/forgot"(body) {
       if (accounts.has(emailOf(body))) issueCode(resets, emailOf(body));
       return ok({ ok: true });
@@ -84,9 +92,9 @@ export function createRoutes({
     "POST /auth/exchange"(body) {
       const state = textOf(body.state);
       const consent = consents.get(state);
-      if (!consent) return ok({ pending: true });
       consents.delete(state);
-      const email = emailOf(consent);
+      if (!consent || accounts.hasPassword(consent.email)) return ok({ pending: true });
+      const { email } = consent;
       const isNewAccount = !accounts.has(email);
       const tokens = accounts.admit(email, { name: consent.name });
       return ok({ ...tokens, user: { ...tokens.user, isNewAccount } });
@@ -108,5 +116,5 @@ export const refuse = (status: number, error: string): Reply => ({ status, body:
 
 const ok = (body: object): Reply => ({ status: 200, body });
 const tokensOr = (tokens: Tokens | null, error: string) => (tokens ? ok(tokens) : refuse(401, error));
-const emailOf = (body: Fields) => textOf(body.email).trim().toLowerCase();
+export const emailOf = (body: Fields) => textOf(body.email).trim().toLowerCase();
 const SHORT_PASSWORD = refuse(400, "Password must be at least 8 characters");

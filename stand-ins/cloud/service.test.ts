@@ -55,3 +55,43 @@ test("a web page can neither call the service nor put markup into its consent pa
   assert.equal(status, 403);
   assert.doesNotMatch(consentPage('"><script>'), /<script/);
 });
+
+test("the page that stands in for Google lets nobody into an account that has a password", async (t) => {
+  const { config, service, cloudFetch } = await openCloud(t);
+  const state = "made-up";
+  const consent = (email: string) =>
+    fetch(`${config.google.callbackUrl}?${new URLSearchParams({ state, email })}`);
+  const exchange = () => cloudFetch("POST", "/auth/exchange", { body: { state } });
+
+  // Also when the password came after the consent.
+  await consent(ADA.email);
+  service.accounts.admit(ADA.email, ADA);
+  assert.deepEqual(await exchange(), { pending: true });
+
+  assert.match(await (await consent(ADA.email.toUpperCase())).text(), /has a password/);
+  assert.deepEqual(await exchange(), { pending: true });
+  await consent("someone.else@example.com");
+  assert.ok((await exchange()).accessToken);
+});
+
+test("guessing a password stops after ten tries, for a minute", async (t) => {
+  const { auth, service, clock } = await openCloud(t);
+  service.accounts.admit(ADA.email, ADA);
+  for (let tries = 0; tries < 10; tries++)
+    await assert.rejects(auth.loginEmail(ADA.email, "guess"), /Invalid/);
+  await assert.rejects(auth.loginEmail(ADA.email, ADA.password), /Too many/);
+  await clock.turn(60_000);
+  assert.equal((await auth.loginEmail(ADA.email, ADA.password))?.email, ADA.email);
+});
+
+test("what a stranger sends is not kept: the service lives in the app's own memory", async (t) => {
+  const { config, service } = await openCloud(t);
+  const body = Buffer.alloc(100_000);
+  await fetch(`${config.api.baseUrl}/auth/login`, { method: "POST", body });
+  await fetch(`${config.api.baseUrl}/storage/unsigned`, { method: "PUT", body });
+  const kept = [...service.calls("/auth/login"), ...service.calls("/storage/unsigned")];
+  assert.deepEqual(
+    kept.map(({ content }) => content.length),
+    [0, 0],
+  );
+});

@@ -9,9 +9,19 @@ import type { Environment } from "../../src/base/system.ts";
 import { cloudVariables } from "../../src/core/cloud/config.ts";
 import { type Fields, fieldsOf, parseJson } from "../../src/rules/loose-json.ts";
 import { type Accounts, openAccounts } from "./accounts.ts";
-import { CALLBACK_PATH, CONSENT_PATH, consentPage, EXAMPLE_PERSON, finishedPage } from "./consent-pages.ts";
-import { createRoutes, type Reply, type RouteParts, refuse } from "./routes.ts";
+import {
+  CALLBACK_PATH,
+  CONSENT_PATH,
+  consentPage,
+  EXAMPLE_PERSON,
+  finishedPage,
+  hasPasswordPage,
+} from "./consent-pages.ts";
+import { createRoutes, emailOf, type Reply, type RouteParts, refuse } from "./routes.ts";
 import { createStorage, type SignedFor, STORAGE_PATH } from "./storage.ts";
+
+/** Anybody on this computer can add one, so only the latest are kept. */
+const MOST_CONSENTS = 20;
 
 export interface Call {
   method: string;
@@ -52,15 +62,29 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
   function serve({ method, path, query, headers, content, body }: Call): Reply {
     if (method === "PUT" && path.startsWith(STORAGE_PATH)) return storage.put(path, headers, content);
     if (path === CONSENT_PATH) return { status: 200, body: consentPage(query.get("state") ?? "") };
-    if (path === CALLBACK_PATH) {
-      const email = query.get("email");
-      const person = email ? { email, name: query.get("name") ?? "" } : EXAMPLE_PERSON;
-      parts.consents.set(query.get("state") ?? "", person);
-      return { status: 200, body: finishedPage() };
-    }
+    if (path === CALLBACK_PATH) return takeConsent(query);
     if (headers["x-api-key"] !== apiKey) return refuse(403, "Forbidden");
     const accessToken = headers.authorization?.replace(/^Bearer /, "") ?? "";
     return routes[`${method} ${path}`]?.(body, accessToken) ?? refuse(404, "Not found");
+  }
+
+  function takeConsent(query: URLSearchParams): Reply {
+    const email = emailOf({ email: query.get("email") });
+    const person = email ? { email, name: query.get("name") ?? "" } : EXAMPLE_PERSON;
+    if (accounts.hasPassword(person.email)) return { status: 403, body: hasPasswordPage() };
+    const { consents } = parts;
+    consents.set(query.get("state") ?? "", person);
+    for (const state of [...consents.keys()].slice(0, -MOST_CONSENTS)) consents.delete(state);
+    return { status: 200, body: finishedPage() };
+  }
+
+  /** Any web page can send a body of any size here, and it would fill the memory of the app itself. */
+  async function readCall(request: IncomingMessage): Promise<Call> {
+    const { method = "GET", url = "/", headers } = request;
+    const { pathname: path, searchParams: query } = new URL(url, "http://localhost");
+    const isInvited = headers["x-api-key"] === apiKey || storage.expects(path);
+    const content = isInvited ? await buffer(request) : Buffer.alloc(0);
+    return { method, path, query, headers, content, body: fieldsOf(parseJson(content.toString())) };
   }
 
   // An import would load Node's whole web client too, while the person waits for the window.
@@ -94,11 +118,4 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
     uploadAddress: (upload) => url + storage.presign(upload),
     close: () => server.close().closeAllConnections(),
   };
-}
-
-async function readCall(request: IncomingMessage): Promise<Call> {
-  const { method = "GET", url = "/", headers } = request;
-  const { pathname: path, searchParams: query } = new URL(url, "http://localhost");
-  const content = await buffer(request);
-  return { method, path, query, headers, content, body: fieldsOf(parseJson(content.toString())) };
 }

@@ -23,6 +23,8 @@ export function createStorage() {
       return path;
     },
 
+    expects: (path: string) => signed.has(path),
+
     put(path: string, headers: IncomingHttpHeaders, content: Buffer): Reply {
       if (headers.authorization || headers["x-api-key"])
         return refuse(400, "Only one way of signing is allowed");
