@@ -3,75 +3,49 @@ import assert from "node:assert/strict";
 import { existsSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import type { Page } from "../../src/platform/desktop.ts";
 import { newComputer, type OpenApp, OWNER, openApp } from "../app.ts";
 import { turnedClock } from "../clock.ts";
-import { personAt } from "../person.ts";
 import { until } from "../until.ts";
+import { type Visitor, visit } from "./visitor.ts";
 
 const GRACE = { email: "grace@example.com", name: "Grace Hopper", password: "a bug in relay 70" };
 const DAY_MS = 86_400_000;
 
-const textOf = (page: Page, selector: string) =>
-  page.run(`document.querySelector("${selector}")?.textContent`);
-const says = (page: Page, selector: string, text: string) =>
-  until(async () => String(await textOf(page, selector)).includes(text), `"${text}" in ${selector}`);
-
-async function keyboardAt(page: Page) {
-  const person = await personAt(page);
-  const focused = () => page.run("document.activeElement.ariaLabel ?? document.activeElement.innerText");
-  return {
-    ...person,
-    /** Tabs to the control of that name and presses it. */
-    async choose(name: string) {
-      for (let presses = 0; (await focused()) !== name; presses++) {
-        assert.ok(presses < 30, `Tab never reaches "${name}"`);
-        await person.press("Tab");
-      }
-      await this.enter();
-    },
-    /** The key may close the page before it is let go. */
-    enter: () => person.press("Enter").catch((error) => assert.ok(page.isDestroyed(), error)),
-    async fill(...texts: string[]) {
-      for (const [at, text] of texts.entries()) {
-        if (at > 0) await person.press("Tab");
-        await person.type(text);
-      }
-      await this.enter();
-    },
-  };
+async function atSignIn({ pane }: OpenApp): Promise<Visitor> {
+  const visitor = await visit(await pane("onboarding"));
+  await visitor.sees("#authEmail:focus");
+  return visitor;
 }
 
-async function signInScreen({ pane }: OpenApp) {
-  const page = await pane("onboarding");
-  await until(
-    () => page.run("document.hasFocus() && document.activeElement.id === 'authEmail'"),
-    "the cursor",
-  );
-  return { page, keyboard: await keyboardAt(page) };
+async function atDashboard({ dashboard }: OpenApp, account: string): Promise<Visitor> {
+  const visitor = await visit(await dashboard());
+  await visitor.reads(".account-identity", account);
+  return visitor;
 }
 
-async function dashboardOf({ dashboard }: OpenApp, email: string): Promise<Page> {
-  const page = await dashboard();
-  await says(page, ".account-identity", email);
-  return page;
+/** Answers the function that says yes in the browser. */
+async function beginWithGoogle(open: OpenApp): Promise<() => Promise<unknown>> {
+  const visitor = await atSignIn(open);
+  await visitor.press("Shift+Tab");
+  await visitor.choose("Continue with Google");
+  const consent = new URL(await until(() => open.app.desktop.records.opened[0], "the browser"));
+  const form = await (await fetch(consent)).text();
+  const state = /name="state" value="([\w-]+)"/.exec(form)![1]!;
+  const query = new URLSearchParams({ state, email: GRACE.email });
+  return () => fetch(`${consent.searchParams.get("redirect_uri")}?${query}`);
 }
 
 test("a newcomer makes an account and stands before the agents, tomorrow too, online or not", async (t) => {
   const open = await openApp(t, { signedIn: false });
   const { computer } = open;
-  const { page, keyboard } = await signInScreen(open);
-  await keyboard.choose("Create an account");
-  await keyboard.fill(GRACE.name, GRACE.email, GRACE.password);
-  await says(page, ".auth-view", "Your code is in the terminal");
-  await keyboard.fill(computer.cloud.lastCode(GRACE.email)!);
+  const newcomer = await atSignIn(open);
+  await newcomer.choose("Create an account");
+  await newcomer.fill(GRACE.name, GRACE.email, GRACE.password);
+  await newcomer.reads(".auth-view", "Your code is in the terminal");
+  await newcomer.fill(computer.cloud.lastCode(GRACE.email)!);
 
-  const dashboard = await dashboardOf(open, GRACE.email);
-  await until(() => dashboard.run("document.body.dataset.view === 'agents'"));
-  await until(() =>
-    dashboard.run("document.hasFocus() && document.activeElement.id === 'agentComposerInput'"),
-  );
-  assert.equal(page.isDestroyed(), true);
+  await (await atDashboard(open, GRACE.email)).sees("#agentComposerInput:focus");
+  assert.equal(newcomer.page.isDestroyed(), true);
   const file = join(computer.dataDir, "session.json");
   if (process.platform !== "win32") assert.equal(statSync(file).mode & 0o777, 0o600);
   const { accessToken } = (await open.app.cloud.auth.getValidSession())!;
@@ -83,13 +57,16 @@ test("a newcomer makes an account and stands before the agents, tomorrow too, on
 
   computer.cloud.isOnline = false;
   const offline = await computer.open({ clock: turnedClock(Date.now() + DAY_MS) });
-  await dashboardOf(offline, GRACE.email);
+  const back = await atDashboard(offline, GRACE.email);
+  await back.sees("#view-today button:focus");
+  await back.enter();
+  await back.sees("#agentComposerInput:focus");
   assert.ok(computer.cloud.calls("/auth/refresh").length > 0);
   await offline.quit();
 
   computer.cloud.isOnline = true;
   const online = await computer.open({ clock: turnedClock(Date.now() + DAY_MS) });
-  await dashboardOf(online, GRACE.email);
+  await atDashboard(online, GRACE.email);
   assert.notEqual((await online.app.cloud.auth.getValidSession())?.accessToken, accessToken);
   assert.doesNotMatch(computer.log(), /\[(error|fatal)\]/);
   assert.ok(!computer.log().includes(GRACE.password));
@@ -101,58 +78,70 @@ test("one person logs out, and another gets in with a dashboard and a database o
   computer.cloud.accounts.admit(GRACE.email, GRACE);
   const database = () =>
     app.backend.status.current() === "ready" && app.backend.child()?.launch.env.ZP_DB_PATH;
-  const first = await dashboardOf(open, OWNER.email);
+  const ada = await atDashboard(open, OWNER.email);
   const firstDatabase = await until(database);
 
-  const atDashboard = await keyboardAt(first);
-  await atDashboard.choose("Account");
-  await atDashboard.choose("Log out");
-  const { page, keyboard } = await signInScreen(open);
-  assert.deepEqual([first.isDestroyed(), existsSync(join(computer.dataDir, "session.json"))], [true, false]);
+  await ada.choose("Account");
+  await ada.choose("Log out");
+  const grace = await atSignIn(open);
+  assert.equal(ada.page.isDestroyed(), true);
+  assert.equal(existsSync(join(computer.dataDir, "session.json")), false);
 
   computer.cloud.isOnline = false;
-  await keyboard.fill(GRACE.email, GRACE.password);
-  await says(page, ".auth-message", "Check your connection");
+  await grace.fill(GRACE.email, GRACE.password);
+  await grace.reads(".auth-message", "Check your connection");
   computer.cloud.isOnline = true;
-  await keyboard.enter();
+  await grace.enter();
 
-  await dashboardOf(open, GRACE.email);
+  await atDashboard(open, GRACE.email);
   await until(() => /accounts.u-/.test(database() || "") && database() !== firstDatabase, "her database");
 });
 
 test("Google's road leads through the consent page and back", async (t) => {
   const open = await openApp(t, { signedIn: false });
-  const { keyboard } = await signInScreen(open);
-  await keyboard.press("Shift+Tab");
-  await keyboard.choose("Continue with Google");
-
-  const consent = new URL(await until(() => open.app.desktop.records.opened[0], "the browser"));
-  const form = await (await fetch(consent)).text();
-  const state = /name="state" value="([\w-]+)"/.exec(form)![1]!;
-  await fetch(
-    `${consent.searchParams.get("redirect_uri")}?${new URLSearchParams({ state, email: GRACE.email })}`,
-  );
-
-  await dashboardOf(open, GRACE.email);
+  const consent = await beginWithGoogle(open);
+  await consent();
+  await atDashboard(open, GRACE.email);
   assert.match(open.computer.log(), /reason=google-sign-in userAsked=true/);
+});
+
+test("someone who closed the window while in the browser comes back to the app, not to an empty window", async (t) => {
+  const open = await openApp(t, { signedIn: false });
+  const consent = await beginWithGoogle(open);
+  open.app.mainWindow.window()!.close();
+  await consent();
+  await atDashboard(open, GRACE.email);
 });
 
 test("whoever signs in after a session has lapsed doesn't get the dashboard of the person before", async (t) => {
   const open = await openApp(t);
   const { app, computer } = open;
   computer.cloud.accounts.admit(GRACE.email, GRACE);
-  await dashboardOf(open, OWNER.email);
+  await atDashboard(open, OWNER.email);
 
   computer.cloud.accounts.admit(OWNER.email, { password: "changed on another computer" });
   await app.gate.syncAndGate();
   assert.equal(app.mainWindow.activePane(), "dashboard", "nobody is interrupted while they type");
   await app.router.openDashboard(undefined, { userAsked: true });
-  await (await signInScreen(open)).keyboard.fill(GRACE.email, GRACE.password);
-  await dashboardOf(open, GRACE.email);
+  await (await atSignIn(open)).fill(GRACE.email, GRACE.password);
+  await atDashboard(open, GRACE.email);
+});
+
+test("a dashboard that finds its session over offers the way back in", async (t) => {
+  const open = await openApp(t);
+  const { page } = await atDashboard(open, OWNER.email);
+  open.app.cloud.auth.signOut();
+  page.reload();
+
+  const ada = await atDashboard(open, "Signed out");
+  await ada.choose("Account");
+  await ada.choose("Sign in");
+  await (await atSignIn(open)).fill(OWNER.email, OWNER.password);
+  await atDashboard(open, OWNER.email);
 });
 
 test("someone who signed in and never finished set-up is not asked again", async (t) => {
   const computer = await newComputer(t);
   rmSync(join(computer.dataDir, "onboarded.json"));
-  await dashboardOf(await computer.open(), OWNER.email);
+  await atDashboard(await computer.open(), OWNER.email);
 });

@@ -1,6 +1,6 @@
 /** How long to wait before the backend is started again, by how it has ended lately. */
 
-export const MAX_RESPAWN_ATTEMPTS = 5;
+const MAX_RESPAWN_ATTEMPTS = 5;
 const RESPAWN_DELAY_MS = 1500;
 const RESPAWN_ERROR_RETRY_MS = 60_000;
 

@@ -5,13 +5,15 @@ import type { LaunchGate } from "../gate/launch-gate.ts";
 import { runSteps } from "../lifecycle/steps.ts";
 import type { Analytics } from "../reports/analytics.ts";
 import type { MainWindow } from "../window/main-window.ts";
+import type { PaneRouter } from "../window/open-dashboard.ts";
 import type { Cloud } from "./cloud.ts";
 
 export interface AccountChangeParts {
   cloud: Pick<Cloud, "auth" | "resetCaches">;
   backend: Pick<Backend, "restartBackendForAccountChange" | "setBackendActive">;
   gate: Pick<LaunchGate, "enforceAuthGate" | "syncAndGate">;
-  mainWindow: Pick<MainWindow, "destroyPane" | "presentMainWindow">;
+  mainWindow: Pick<MainWindow, "activePane" | "destroyPane" | "presentMainWindow">;
+  router: Pick<PaneRouter, "openDashboard">;
   analytics: Analytics;
   errors: { reportError: ReportError };
 }
@@ -25,8 +27,6 @@ export type WayIn = {
 
 export function afterSignIn(parts: AccountChangeParts, way: WayIn, reason: string): Promise<void> {
   const { cloud, backend, gate, mainWindow } = parts;
-  const comeBackFromBrowser = () =>
-    mainWindow.presentMainWindow({ userAsked: true, reason: "google-sign-in" });
   return runSteps(
     "sign-in",
     [
@@ -37,10 +37,17 @@ export function afterSignIn(parts: AccountChangeParts, way: WayIn, reason: strin
       { name: "count", run: () => parts.analytics.track("signin_completed", way) },
       { name: "gate", holds: true, run: () => gate.enforceAuthGate({ userAsked: true, reason }) },
       { name: "usage sync", run: gate.syncAndGate },
-      { name: "window", run: () => way.method === "google" && comeBackFromBrowser() },
+      { name: "window", run: () => way.method === "google" && comeBackFromBrowser(parts) },
     ],
     parts.errors.reportError,
   );
+}
+
+/** The person may have closed the window meanwhile, and with it the page that would have led them on. */
+async function comeBackFromBrowser({ mainWindow, router }: AccountChangeParts): Promise<void> {
+  const how = { userAsked: true, reason: "google-sign-in" };
+  if (mainWindow.activePane()) mainWindow.presentMainWindow(how);
+  else await router.openDashboard(undefined, how);
 }
 
 /** Chats that run go on: they belong to the projects, not to the account. */

@@ -25,7 +25,12 @@ async function openOperations(t: TestContext) {
       // It never ends, and nobody may wait for it.
       syncAndGate: () => new Promise(() => note("sync")),
     },
-    mainWindow: { destroyPane: (name) => note(`close ${name}`), presentMainWindow: () => note("forward") },
+    mainWindow: {
+      activePane: () => "onboarding",
+      destroyPane: (name) => note(`close ${name}`),
+      presentMainWindow: () => note("forward"),
+    },
+    router: { openDashboard: async () => assert.fail("the page leads on") },
     analytics: { track: (name, props) => note(`${name} ${props?.mode}`) },
     errors: { reportError: (source) => note(`failed ${source}`) },
   };

@@ -51,13 +51,13 @@ test("the keys go round the items, and Escape closes the menu without reaching t
   assert.deepEqual([told, isOpen()], [["Jo", "help"], false]);
 });
 
-test("without a session there is no name and no way out, and a click elsewhere closes the menu", async () => {
-  for (const [status, line] of [
-    [async () => ({ ...SIGNED_IN, authenticated: false }), "Signed out"],
-    [() => Promise.reject(new Error("gone")), "Account unavailable"],
+test("without a session there is no name and no Log out, and a click elsewhere closes the menu", async () => {
+  for (const [status, rest] of [
+    [async () => ({ ...SIGNED_IN, authenticated: false }), "Signed outSettingsCtrl+,HelpSign in"],
+    [() => Promise.reject(new Error("gone")), "Account unavailableSettingsCtrl+,Help"],
   ] as const) {
     const told = await open(status);
-    assert.deepEqual([told, one(".account-menu").textContent], [[], `Your account${line}SettingsCtrl+,Help`]);
+    assert.deepEqual([told, one(".account-menu").textContent], [[], `Your account${rest}`]);
     await person.click({ x: 600, y: 100 });
     assert.equal(isOpen(), false);
   }

@@ -8,6 +8,27 @@ import { showToast } from "../shared/toast.ts";
 
 type Person = Partial<Pick<AccountUser, "name" | "email">>;
 
+interface Door {
+  icon: IconName;
+  label: string;
+  waiting: string;
+  failure: string;
+}
+
+const LOG_OUT: Door = {
+  icon: "log-out",
+  label: "Log out",
+  waiting: "Signing out...",
+  failure: "Could not sign out. Try again.",
+};
+/** For a session that has lapsed. Signing out clears what is left of it, and leads to the sign-in screen. */
+const SIGN_IN: Door = {
+  icon: "key",
+  label: "Sign in",
+  waiting: "Opening...",
+  failure: "Could not open sign-in. Try again.",
+};
+
 export interface AccountMenuParts {
   place: HTMLElement;
   showView(name: DashboardView): void;
@@ -33,7 +54,7 @@ export async function initProfile({ place, showView, setOwnerName }: AccountMenu
     divider(),
     item("settings", go("settings"), itemText("Settings"), keys),
     item("help", go("help"), itemText("Help")),
-    ...(status?.authenticated ? [divider(), logOutItem()] : []),
+    ...(status ? [divider(), doorItem(status.authenticated ? LOG_OUT : SIGN_IN)] : []),
   );
   const tip = { "data-tip": "Account", "data-tip-side": "right" };
   const button = h(
@@ -125,19 +146,19 @@ function avatar(person: Person): HTMLElement {
 }
 
 /** A sign-out that succeeds ends this page, so only a failure makes the item ready again. */
-function logOutItem(): HTMLElement {
-  const text = itemText("Log out");
-  const button = item("log-out", signOut, text);
+function doorItem({ icon, label, waiting, failure }: Door): HTMLElement {
+  const text = itemText(label);
+  const button = item(icon, signOut, text);
 
   async function signOut(): Promise<void> {
     if (button.ariaDisabled) return;
     button.ariaDisabled = "true";
-    text.textContent = "Signing out...";
+    text.textContent = waiting;
     const answer = await window.zpDash.signOut().catch(() => null);
     if (answer?.ok) return;
     button.ariaDisabled = null;
-    text.textContent = "Log out";
-    showToast("Could not sign out. Try again.", "error");
+    text.textContent = label;
+    showToast(failure, "error");
   }
 
   return button;

@@ -2,7 +2,7 @@
 import type { DictationState } from "../../contract/records/backend.ts";
 import { getJSON } from "./backend-calls.ts";
 
-export type LiveStatus = "offline" | "starting" | DictationState;
+type LiveStatus = "offline" | "starting" | DictationState;
 
 const BOOT_RETRY_MS = 1200;
 const POLL_MS = 30_000;

@@ -17,7 +17,7 @@ export interface Frame {
   /** Null until the main process has named them. */
   readonly appFeatures: AppFeatures | null;
   showView(name: DashboardView): void;
-  /** Goes back to where the page was before it loaded again. */
+  /** Goes back to where the page was before it loaded again. On Home, the way on is then one key away. */
   restoreView(): void;
   applyAppFeatures(sent: unknown): void;
 }
@@ -86,6 +86,7 @@ export function createFrame(contents: Partial<Record<ScreenName, HTMLElement>>):
     restoreView() {
       const name = remembered();
       if (name && name !== current) showView(name);
+      if (current === "today") body.querySelector<HTMLElement>("#view-today button")?.focus();
     },
     applyAppFeatures(sent) {
       const next = normalizeFeatures(sent);
@@ -102,7 +103,9 @@ export function createFrame(contents: Partial<Record<ScreenName, HTMLElement>>):
 function remember(name: string): void {
   try {
     sessionStorage.setItem(SCREEN_KEY, name);
-  } catch {}
+  } catch {
+    // The page then starts at home after a reload.
+  }
 }
 
 function remembered(): string | null {
