@@ -1,28 +1,33 @@
-/** The wizard: its screens in order, of which one shows. Signing in is the only one so far, so it also ends set-up. */
+/** The wizard: signing in, which so far is all of set-up, or the wait for a speech model after an update. */
 import { h } from "../../design/elements.ts";
+import { openModelsScreen } from "./models-screen.ts";
 import { createSignInScreen } from "./sign-in.ts";
 import { createStepAnalytics } from "./step-analytics.ts";
 
-interface Screen {
-  /** As analytics knows it. */
-  name: string;
-  element: HTMLElement;
-  /** Runs each time the screen is shown. */
-  enter(): void;
-}
-
 /** Fills the page's body. */
-export function startOnboarding(): void {
-  const screens: Screen[] = [createSignInScreen({ proceedAfterSignIn })];
-  const reportStep = createStepAnalytics();
-  document.body.append(h("main", {}, ...screens.map(({ element }) => element)));
-  show(0);
+export async function startOnboarding(): Promise<void> {
+  const { zp } = window;
+  const stage = h("main");
+  let isUpdateMode = false;
+  document.body.append(stage);
 
-  function show(step: number): void {
-    const shown = screens[step]!;
-    for (const screen of screens) screen.element.hidden = screen !== shown;
-    reportStep(shown.name, step);
-    shown.enter();
+  // The answer and the push can both come, in either order.
+  zp.onUpdateMode(enterUpdateMode);
+  if (await zp.isUpdateMode().catch(() => false)) enterUpdateMode();
+  if (!isUpdateMode) beginSetup();
+
+  function beginSetup(): void {
+    const reportStep = createStepAnalytics();
+    const signIn = createSignInScreen({ proceedAfterSignIn });
+    stage.replaceChildren(signIn.element);
+    reportStep("signin", 0);
+    signIn.enter();
+  }
+
+  function enterUpdateMode(): void {
+    if (isUpdateMode) return;
+    isUpdateMode = true;
+    stage.replaceChildren(openModelsScreen());
   }
 }
 

@@ -9,6 +9,35 @@ export function showcaseSlides(withDictation: boolean): Slide[] {
   return [agents(), connectors(), schedules(), reviewer(), ...(withDictation ? [dictation()] : [])];
 }
 
+/** For someone who knows the app, and waits for a download. */
+export function tourSlides(): Slide[] {
+  return [agentsAtWork(), dictation(), alerts()];
+}
+
+function agentsAtWork(): Slide {
+  return {
+    name: "Agents",
+    title: "Several agents at once",
+    body: "Each works in a chat of its own, and you see at a glance how far they are.",
+    picture: card(
+      row(agentMarkElement("claude"), "Fix the checkout test", "shop", badge("Working", "accent")),
+      row(agentMarkElement("codex"), "Speed up the search", "docs", badge("Needs you", "amber")),
+      row(agentMarkElement("kimi"), "Update dependencies", "shop", badge("Done")),
+    ),
+  };
+}
+
+function alerts(): Slide {
+  return {
+    name: "Alerts",
+    title: "Told when you are needed",
+    body: "Go on with something else. Tamsel calls you when an agent has finished or has a question.",
+    picture: card(
+      row(iconElement("bell"), "Speed up the search", "Asks to run a command", badge("Needs you", "amber")),
+    ),
+  };
+}
+
 function agents(): Slide {
   const agent = (cli: AgentCli, account: string) =>
     row(agentMarkElement(cli), CLI_FACTS[cli].label, account, badge("Signed in", "accent"));

@@ -7,27 +7,29 @@ import { checkCode, checkEmail, prettyAuthError, prettyResetError } from "./sign
 type Answers = Partial<Record<keyof Window["zp"], unknown>>;
 
 /** An answer is a value, a promise of one, or an error that the call fails with. Gives the calls that change something. */
-function open(answers: Answers = {}): unknown[][] {
+async function open(answers: Answers = {}): Promise<unknown[][]> {
   const calls: unknown[][] = [];
   const all: Answers = {
     cloudIsLocal: false,
     dictationSupported: true,
     authStatus: { authenticated: false },
     isOnboarded: true,
+    isUpdateMode: false,
     enterDashboard: { enteredDashboard: true },
     ...answers,
   };
   const member = (_: object, name: keyof Answers) => {
     if (name === "cloudIsLocal" || name === "dictationSupported") return all[name];
     return async (...values: unknown[]) => {
-      if (!["track", "authStatus", "isOnboarded"].includes(name)) calls.push([name, ...values]);
+      if (!["track", "authStatus", "isOnboarded", "isUpdateMode", "onUpdateMode"].includes(name))
+        calls.push([name, ...values]);
       if (all[name] instanceof Error) throw all[name];
       return all[name] ?? { ok: true };
     };
   };
   Object.assign(window, { zp: new Proxy({}, { get: member }) });
   document.body.replaceChildren();
-  startOnboarding();
+  await startOnboarding();
   return calls;
 }
 
@@ -65,7 +67,7 @@ test("addresses, codes and refusals", () => {
 });
 
 test("the first thing wrong is said and gets the cursor, and nothing is sent", async () => {
-  const calls = open();
+  const calls = await open();
   await press("Create an account");
   for (const [typed, sentence, id] of [
     [[" ", "x", ""], "Enter your name.", "authName"],
@@ -84,7 +86,7 @@ test("the first thing wrong is said and gets the cursor, and nothing is sent", a
 
 test("a sign-in is sent once however often Enter is pressed, and its refusal is shown as text", async () => {
   const answer = Promise.withResolvers();
-  const calls = open({ loginEmail: answer.promise });
+  const calls = await open({ loginEmail: answer.promise });
   await submit("s@x.y", " 2345678");
   await person.press("Enter");
   assert.ok(button("Signing in…"));
@@ -94,7 +96,7 @@ test("a sign-in is sent once however often Enter is pressed, and its refusal is 
 });
 
 test("a code can be sent again and pasted with its whole line, and Back keeps what was typed", async () => {
-  const calls = open({ verifyEmail: { ok: false, error: "Invalid code" } });
+  const calls = await open({ verifyEmail: { ok: false, error: "Invalid code" } });
   await press("Create an account");
   await submit(" Sam ", "s@x.y", "12345678");
   await titled("Verify your email");
@@ -119,7 +121,7 @@ test("a code can be sent again and pasted with its whole line, and Back keeps wh
 });
 
 test("a forgotten password is replaced in two steps, and leads in", async () => {
-  const calls = open();
+  const calls = await open();
   await person.type("s@x.y");
   await press("Forgot password?");
   await person.press("Enter");
@@ -143,7 +145,7 @@ test("a forgotten password is replaced in two steps, and leads in", async () => 
 
 test("Google's answer after a cancel changes nothing", async () => {
   const answer = Promise.withResolvers();
-  const calls = open({ signInGoogle: answer.promise });
+  const calls = await open({ signInGoogle: answer.promise });
   await press("Continue with Google");
   await press("Cancel sign-in");
   answer.resolve({ ok: false, error: "Google sign-in cancelled" });
@@ -159,7 +161,7 @@ test("a way on that is blocked is never silent", async () => {
     [{ enterDashboard: { enteredDashboard: false } }, "Tamsel could not open. Sign in again."],
     [{ isOnboarded: false }, "Tamsel could not save to its data folder. Is the disk full?"],
   ] as const) {
-    open(answers);
+    await open(answers);
     await submit("s@x.y", "12345678");
     await says(sentence);
   }
@@ -171,9 +173,9 @@ test("the showcase has dictation only where it runs, and under reduced motion tu
   Object.assign(window, { setInterval: (turn: () => void) => turns.push(turn) });
   document.documentElement.dataset.motion = "reduced";
   try {
-    open();
+    await open();
     assert.ok(button("Dictation"));
-    open({ dictationSupported: false });
+    await open({ dictationSupported: false });
     assert.deepEqual([button("Dictation"), turns.length], [undefined, 0]);
     await press("Reviewer");
     turns[0]!();
@@ -187,7 +189,7 @@ test("the showcase has dictation only where it runs, and under reduced motion tu
 
 test("the longest form needs no scrolling in a small window", async () => {
   await person.resize(900, 600);
-  open({ cloudIsLocal: true });
+  await open({ cloudIsLocal: true });
   await press("Create an account");
   const { scrollHeight, scrollWidth, offsetWidth } = one(".auth-side");
   assert.deepEqual([scrollHeight, scrollWidth], [600, offsetWidth]);

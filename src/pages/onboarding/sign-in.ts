@@ -116,11 +116,10 @@ export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(
   }
 
   return {
-    name: "signin",
     // The panel comes first for the keyboard and for a screen reader; the sheet puts it on the right.
     element: h(
       "section",
-      { id: "screen-signin" },
+      { id: "screen-signin", class: "wizard-screen" },
       h(
         "div",
         { class: "auth-side" },

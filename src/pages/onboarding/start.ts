@@ -3,4 +3,4 @@ import { installDesign } from "../../design/ui.ts";
 import { startOnboarding } from "./onboarding.ts";
 
 installDesign(window);
-startOnboarding();
+void startOnboarding();

@@ -19,6 +19,6 @@ export function createStepAnalytics(): (name: string, position: number) => void 
   };
 }
 
-function track(name: string, props: Record<string, unknown>): void {
+export function track(name: string, props: Record<string, unknown>): void {
   window.zp.track(name, props).catch(() => {});
 }
