@@ -93,7 +93,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       const session = await host.attach(browserPage);
       const place = options.browser.display
         ? placeOnScreen(host, browserPage, session)
-        : await placeInMemory(session, window.getBounds());
+        : placeInMemory(session, window.getBounds());
       const surface = await openSurface({ session, origin, windowScript: scripts.window }, window.id);
       hearSurface(window, surface);
       return {
@@ -154,8 +154,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     surface.onWindow.listen((message) => {
       if (message.kind === "key") pressKey(message.press);
       else if (message.kind === "dialog") dialogs.hear(message.box, message.message);
-      else if (options.browser.display)
-        void followWindow(window, surface, message.kind === "focus" && message.on);
+      else if (options.browser.display) {
+        // A window loses the keyboard as it closes, and can then be asked nothing more.
+        followWindow(window, surface, message.kind === "focus" && message.on).catch(() => {});
+      }
     });
     const tellKeys = () => surface.tell({ kind: "keys", takes: takenKeys() });
     surface.onRestarted.listen(tellKeys);

@@ -105,6 +105,21 @@ test("a message has the keyboard to itself, is answered by keys, and gives the k
   desktop.menu.setApplication([]);
 });
 
+test("a page that moves its cursor behind a box doesn't take the box's keys, and has the cursor there afterwards", async () => {
+  const answer = desktop.dialog.message(window, {
+    message: "Quit?",
+    buttons: ["Cancel", "Quit"],
+    cancelId: 0,
+  });
+  await opened("Quit?");
+  await person.press("Tab");
+  await page.run("document.body.appendChild(document.createElement('input')).focus()");
+  await until(() => page.run("!document.hasFocus()"), "the box has the keyboard again");
+  await person.press("Enter");
+  assert.equal(await answer, 1);
+  await until(() => page.run("document.hasFocus() && document.activeElement.matches('input')"), "the cursor");
+});
+
 test("Return and Escape answer as the message says, one box after the other", async () => {
   const cases = [
     { options: { message: "Plain" }, key: "Enter", answer: 0 },

@@ -21,6 +21,8 @@ export interface DialogLayer {
   isOpen(): boolean;
   /** Runs at once, or when the last box has closed. */
   whenFree(run: () => void): void;
+  /** For when a page has taken the keyboard, which its script can do behind a box too. It gets it afterwards. */
+  reclaimKeyboard(): void;
 }
 
 export function createDialogLayer(say: (box: number, message: FromDialog) => void): DialogLayer {
@@ -32,6 +34,10 @@ export function createDialogLayer(say: (box: number, message: FromDialog) => voi
   sheet.replaceSync(STYLES);
   root.adoptedStyleSheets = [sheet];
   let afterwards: (() => void) | null = null;
+  let lastFocused: HTMLElement | null = null;
+  root.addEventListener("focusin", ({ target }) => {
+    lastFocused = target as HTMLElement;
+  });
 
   function open(box: DrawnDialog): void {
     const tell = (message: FromDialog) => say(box.id, message);
@@ -53,6 +59,17 @@ export function createDialogLayer(say: (box: number, message: FromDialog) => voi
     root.append(view.element);
     view.element.showModal();
     view.focus();
+  }
+
+  function whenFree(run: () => void): void {
+    const first = afterwards;
+    if (views.size === 0) run();
+    else {
+      afterwards = () => {
+        first?.();
+        run();
+      };
+    }
   }
 
   return {
@@ -77,13 +94,12 @@ export function createDialogLayer(say: (box: number, message: FromDialog) => voi
     },
     hear: (box, message) => views.get(box)?.hear(message),
     isOpen: () => views.size > 0,
-    whenFree(run) {
-      if (views.size === 0) return run();
-      const first = afterwards;
-      afterwards = () => {
-        first?.();
-        run();
-      };
+    whenFree,
+    reclaimKeyboard() {
+      if (views.size === 0 || root.activeElement) return;
+      whenFree(giveFocusBack());
+      lastFocused?.focus();
+      if (!root.activeElement) [...views.values()].at(-1)?.focus();
     },
   };
 }

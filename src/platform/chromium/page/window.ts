@@ -31,7 +31,10 @@ export function start(say: (message: FromWindow) => void): { hear(message: ToWin
     say({ kind: "focus", on: true });
     focusTop();
   });
-  window.addEventListener("blur", () => say({ kind: "focus", on: document.hasFocus() }));
+  const tellFocus = () => say({ kind: "focus", on: document.hasFocus() });
+  window.addEventListener("blur", tellFocus);
+  // The only sign of a window being minimised, or brought back, while another has the keyboard.
+  document.addEventListener("visibilitychange", tellFocus);
   window.addEventListener("resize", () => say({ kind: "resize" }));
   dropBrowserHabits(window);
 
@@ -46,6 +49,14 @@ export function start(say: (message: FromWindow) => void): { hear(message: ToWin
     seen[0]?.element.focus({ preventScroll: true });
   }
 
+  /** A moment later, when the keyboard has arrived where it goes. */
+  function followFrame(): void {
+    setTimeout(() => {
+      dialogs.reclaimKeyboard();
+      tellFocus();
+    });
+  }
+
   function frameOf(view: DrawnView): Frame {
     const known = frames.get(view.id);
     if (known) return known;
@@ -53,9 +64,12 @@ export function start(say: (message: FromWindow) => void): { hear(message: ToWin
     element.name = frameName(view.id);
     element.allow =
       "microphone; camera; clipboard-read; clipboard-write; fullscreen; autoplay; display-capture";
-    // A frame that had the keyboard loses it to its next document.
     element.addEventListener("load", () => {
+      // While a frame has the keyboard, only the frame hears that the person has left the window or come back.
+      for (const type of ["focus", "blur"]) element.contentWindow?.addEventListener(type, followFrame);
+      // A frame that had the keyboard loses it to its next document.
       if (document.activeElement === element) element.contentWindow?.focus();
+      dialogs.reclaimKeyboard();
     });
     const frame: Frame = { element, load: 0, layer: 0, visible: false, fills: false };
     frames.set(view.id, frame);
