@@ -1,48 +1,32 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import type { ChatRecord } from "../../src/contract/records/chat.ts";
 import { openApp } from "../app.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
+import { CONVERSATION, makeProject, newChat, savedRows, visitAgents } from "./visitor.ts";
 
 /** The app with an agent in the middle of its answer. */
 async function answering(t: TestContext, hang: true | "deaf" = true) {
   const open = await openApp(t);
-  const page = await open.dashboard();
-  const repoPath = join(open.computer.home, "project");
-  mkdirSync(repoPath);
   open.computer.stage.play({ claude: { turns: [[{ say: "Every word counts." }, { hang }]] } });
-
-  const chatId = await page.run(`(async () => {
-    const repoPath = ${JSON.stringify(repoPath)};
-    const { chat } = await zpAgent.chatCreate({ repoPath, coderChoiceId: "claude:sonnet" });
-    const hasSpoken = new Promise((resolve) =>
-      zpAgent.onChatEvent((event) => JSON.stringify(event).includes("counts.") && resolve()),
-    );
-    const turn = zpAgent.chatSend({ repoPath, chatId: chat.id, text: "Say something" });
-    await Promise.race([hasSpoken, turn.then(({ error }) => Promise.reject(new Error(error)))]);
-    return chat.id;
-  })()`);
-
-  const chats = join(repoPath, ".tamsel", "chats");
-  const saved = (): ChatRecord => JSON.parse(readFileSync(join(chats, `${chatId}.json`), "utf8"));
-  return {
-    ...open,
-    chats,
-    rows: () => saved().messages.map(({ kind, text }) => (kind === "text" ? text : kind)),
-  };
+  const visitor = await visitAgents(open);
+  const folder = await makeProject(open, visitor, "project");
+  const chatId = await newChat(visitor);
+  await visitor.fill("Say something");
+  await visitor.reads(CONVERSATION, "counts.");
+  return { ...open, visitor, chats: join(folder, ".tamsel", "chats"), rows: () => savedRows(folder, chatId) };
 }
 
 const WHOLE_TURN = ["Say something", "Every word counts.", "meta"];
 
 test("a quit asks about a running agent, then saves the stopped turn to its last row before the backend goes", async (t) => {
-  const { app, computer, ended, rows } = await answering(t);
+  const { app, computer, ended, rows, visitor } = await answering(t);
   const { answerDialog } = app.desktop.records;
   const backend = app.backend.child()!.pid!;
 
-  app.desktop.app.quit();
+  await visitor.press("Control+Q");
   await answerDialog("1 agent is working on a reply.", "Cancel");
   assert.deepEqual([app.agents.runningCounts().agents, app.quit.isQuitting()], [1, false]);
 
@@ -62,8 +46,7 @@ test("a quit asks about a running agent, then saves the stopped turn to its last
 
 test("an agent that ignores the stop is killed, and its turn is saved all the same", async (t) => {
   const { app, computer, quit, rows } = await answering(t, "deaf");
-  const given = readFileSync(computer.stage.env.TAMSEL_STAND_IN_LOG!, "utf8").trimEnd().split("\n");
-  const programs = [...new Set(given.map((line) => Number(JSON.parse(line).pid)))];
+  const programs = [...computer.stage.pids("claude"), app.backend.child()!.pid!];
   let lastSeen = {};
   app.desktop.app.onWillQuit(() => {
     lastSeen = { rows: rows(), running: programs.filter(isRunning) };

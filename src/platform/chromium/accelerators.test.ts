@@ -25,6 +25,8 @@ test("a menu's keys match what a keyboard sends, on each system", () => {
     ["CmdOrCtrl+=", "linux", press("=", "C", "Equal"), true],
     ["Control+Option+D", "darwin", press("d", "CA", "KeyD"), true],
     ["CmdOrCtrl+Shift+P", "linux", press("P", "CS", "KeyP"), true],
+    ["CmdOrCtrl+Q", "linux", press("Q", "C", "KeyQ"), true],
+    ["CmdOrCtrl+Q", "linux", press("Q", "CS", "KeyQ"), false],
     ["F11", "linux", press("F11"), true],
   ];
   for (const [accelerator, os, key, fits] of cases) {

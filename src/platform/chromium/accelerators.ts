@@ -35,12 +35,14 @@ export function acceleratorPattern(accelerator: string, os: Os): KeyPattern | nu
   }
   if (PUNCTUATION_CODES[key]) return { ...pattern, code: PUNCTUATION_CODES[key] };
   if (/^\d$/.test(key)) return { ...pattern, code: `Digit${key}` };
-  if (/^[a-z]$/i.test(key)) return { ...pattern, key: held.shift ? key.toUpperCase() : key.toLowerCase() };
   return { ...pattern, key };
 }
 
 export function matchesKey(pattern: KeyPattern, press: KeyPress): boolean {
-  return Object.entries(pattern).every(([field, wanted]) => press[field as keyof KeyPress] === wanted);
+  const { key, ...rest } = pattern;
+  // Caps Lock makes a capital of a letter without Shift.
+  if (key !== undefined && key.toLowerCase() !== press.key.toLowerCase()) return false;
+  return Object.entries(rest).every(([field, wanted]) => press[field as keyof KeyPress] === wanted);
 }
 
 /** Every item of a menu that a key can choose, hidden ones included. */
