@@ -33,6 +33,11 @@ running.then(
       process.exit(0);
     }
     if (!app.isOnScreen) console.log("Tamsel runs without a window. Ctrl+C ends it.");
+    // Without a tray icon, nothing else tells that the app is still there.
+    app.desktop.windows.onAllClosed(() => {
+      if (!app.quit.isClosing())
+        console.log("Tamsel runs on. Start it again for its window; Ctrl+C ends it.");
+    });
     surviveStrayErrors(process, app.errors);
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
       process.on(signal, app.quit.quitWithoutAsking);
