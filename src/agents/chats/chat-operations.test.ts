@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
@@ -134,4 +134,17 @@ test("variables are secrets unless their name says otherwise, and a file's never
     ok: true,
     value: "very-secret",
   });
+});
+
+test("a project whose folder is away is not one without chats, and has them again when it is back", async (t) => {
+  const app = agentsFor(t);
+  const { repoPath, chatId } = await app.newChat();
+  await app.agents.flushChats();
+  const restarted = openAgents(app.folder);
+
+  renameSync(repoPath, `${repoPath}-away`);
+  const answer = await restarted.zp.chatList({ repoPath });
+  renameSync(`${repoPath}-away`, repoPath);
+  assert.deepEqual(answer, { ok: false, error: "That project folder is gone. Pick it again." });
+  assert.equal((await restarted.list())[0]?.id, chatId);
 });

@@ -4,7 +4,7 @@ import type { PageRegistry } from "../../base/page-registry.ts";
 import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { ChangedRow } from "../../contract/zp-agent-chats.ts";
-import type { OwnFolders } from "../../projects/index.ts";
+import { isFolder, type OwnFolders, PROJECT_GONE } from "../../projects/index.ts";
 import { listOf, numberOf, textOf } from "../../rules/loose-json.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { addressOf, CHAT_GONE } from "./chat-address.ts";
@@ -35,6 +35,8 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   registry.handle(members.chatList, async (_, payload) => {
     const { repoPath } = addressOf(payload);
     const rows = repoPath ? await chats.listChats(repoPath) : [];
+    // A drive that is not plugged in must not look as if its chats had been deleted.
+    if (repoPath && rows.length === 0 && !isFolder(repoPath)) return { ok: false, error: PROJECT_GONE };
     return {
       ok: true,
       chats: rows.map((row) => ({ ...row, activeStartedAt: startedAt(row.id), jobRunning: false })),
