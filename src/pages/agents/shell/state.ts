@@ -176,8 +176,6 @@ function models() {
     modelChoices: [] as ListedModel[],
     modelsLoading: false,
     modelCatalogError: "",
-    modelChecks: {} as ModelCatalog["checks"],
-    modelInstalled: null as ModelCatalog["installed"] | null,
     /** Of every model listed since the page loaded, by choice id. */
     effortLadders: new Map<string, EffortLadder>(),
     effortByCli: {} as Partial<ModelCatalog["effortByCli"]>,

@@ -75,9 +75,7 @@ function usableModelCatalog(catalog: CatalogAnswer): catalog is { ok: true } & M
   return catalog?.ok === true && catalog.choices.length > 0;
 }
 
-function applyModelCatalog({ choices, effortByCli, installed, checks }: ModelCatalog): void {
-  state.modelChecks = checks;
-  state.modelInstalled = installed;
+function applyModelCatalog({ choices, effortByCli }: ModelCatalog): void {
   const hadNoAgent = noAgentInstalled();
   state.modelChoices = choices;
   state.effortByCli = effortByCli;
