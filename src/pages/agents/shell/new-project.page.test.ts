@@ -4,6 +4,7 @@ import { assert, person, picture, test, until } from "../../../../test/pages/har
 import { dialog } from "../../../design/dialog.ts";
 import { activeSpace } from "../sidebar/selection.ts";
 import { element } from "./frame.ts";
+import { createUntitledAgent } from "./new-chat.ts";
 import { state } from "./state.ts";
 
 const name = () => element<HTMLInputElement>("agentProjectName")!;
@@ -100,4 +101,10 @@ test("a chooser that fails is told in the dialog", async () => {
   bridge.answer("pickSpaceFolder", () => Promise.reject(new Error("No chooser.")));
   await person.click(element("agentProjectAddFolder")!);
   await until(() => error() === "No chooser.");
+});
+
+test("a chat that opens behind the dialog leaves the caret in it", async () => {
+  await openDialog();
+  await createUntitledAgent();
+  assert.equal(document.activeElement, name());
 });

@@ -50,6 +50,8 @@ export function openProjectModal(): void {
   });
   const saveButton = opened.buttons[1]!;
   opened.scrim.id = "agentProjectModal";
+  opened.el.querySelector("h2")!.id = "agentProjectTitle";
+  opened.el.setAttribute("aria-labelledby", "agentProjectTitle");
   opened.el.append(closeButton(opened.close));
   opened.buttons[0]!.id = "agentProjectCancel";
   saveButton.id = "agentProjectSave";

@@ -32,6 +32,6 @@ export function bindPushes(showView: () => void): void {
   window.zpAgent.onChatEvent(applyChatEvent);
   window.zpAgent.onChatListRebuilt(({ repoPath }) => {
     const project = state.spaces.find(({ path }) => path === repoPath)?.name ?? repoPath;
-    flashNote(`The list of chats in ${project} was damaged. Tamsel made it again from the chats.`);
+    flashNote(`The list of chats in ${project} was damaged. Tamsel made it again from the chats.`, "error");
   });
 }

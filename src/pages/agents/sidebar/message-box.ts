@@ -2,6 +2,7 @@
  * One message box serves whichever chat is on screen. A sentence begun in one chat must never follow the person into the
  * next, where it could go to the wrong agent, and must be there again after a switch, a reload or a restart.
  */
+import { dialog } from "../../../design/dialog.ts";
 import { redraw } from "../redraw.ts";
 import { cursorIsTaken } from "../shell/dialogs.ts";
 import { element, viewIsShown } from "../shell/frame.ts";
@@ -54,10 +55,10 @@ export function forgetDraft(chatId: string): void {
   if (state.draftChatId === chatId) restoreDraft(chatId);
 }
 
-/** The caret goes to the end, so a draft is continued. On another screen the person keeps it where it is. */
+/** The caret goes to the end, so a draft is continued. On another screen or in a dialog it stays where it is. */
 export function focusComposer(): void {
   const box = messageBox();
-  if (!box || !viewIsShown()) return;
+  if (!box || !viewIsShown() || dialog.isOpen()) return;
   box.focus();
   box.setSelectionRange(box.value.length, box.value.length);
 }
