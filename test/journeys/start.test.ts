@@ -15,11 +15,12 @@ test("the app opens its window, a second start only brings it forward, and a qui
   const computer = await newComputer(t);
   const port = await freePort();
   const first = computer.spawn({ TAMSEL_DEVTOOLS_PORT: String(port) });
-  const window = await until(
-    async () => (await pagesAt(port)).find((page) => page.title === "Tamsel"),
+  // A window has its title before it has its address.
+  await until(
+    async () =>
+      (await pagesAt(port)).some(({ title, url }) => title === "Tamsel" && url.startsWith("https:")),
     "the window",
   );
-  assert.match(window.url, /^https:/);
   if (platform() === "linux") assert.equal(openPorts(computer.dataDir), 1);
 
   assert.deepEqual(await once(computer.spawn(), "exit"), [0, null]);
