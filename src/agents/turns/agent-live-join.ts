@@ -7,21 +7,13 @@ import type { ChatWords } from "../../contract/records/chat.ts";
 import type { NotJoined } from "../../contract/zp-agent-chats.ts";
 import { listOf, textOf } from "../../rules/loose-json.ts";
 import type { EventOf } from "../engine/index.ts";
-import { type SentMessage, sentMessage } from "./sent-message.ts";
+import type { TurnKey, TurnSettings } from "./chat-agent.ts";
+import { sentMessage } from "./sent-message.ts";
 import type { Turn } from "./turn.ts";
 import type { TurnServices } from "./turn-services.ts";
-import { chatTurnSettings, type TurnSettings, withMessageSettings } from "./turn-settings.ts";
+import { chatTurnSettings, withMessageSettings } from "./turn-settings.ts";
 
 const JOIN_LEAD = "The user added this while you were working. Take it into account from your next step:\n\n";
-
-export interface LiveJoin {
-  /** A message that asks for anything else would silently run with these, so it waits for a turn of its own. */
-  key: TurnKey;
-  /** Handed to the agent, and neither read nor given back. By the id the window gave them. */
-  waiting: Map<string, SentMessage>;
-}
-
-type TurnKey = TurnSettings & { connections: string[] };
 
 export function turnKey(settings: TurnSettings, connectionIds: unknown): TurnKey {
   const connections = [...new Set(listOf(connectionIds).map(textOf))].filter(Boolean).sort();

@@ -1,8 +1,7 @@
 /** Which chats are answering. Only the main process knows; windows hear of it and ask. */
 import type { ChatAddress } from "../../contract/records/chat.ts";
 import type { ChatNews } from "../../contract/records/chat-event.ts";
-import type { LiveJoin } from "./agent-live-join.ts";
-import type { ChatAgent } from "./turn-services.ts";
+import type { ChatAgent, LiveJoin } from "./chat-agent.ts";
 
 /** A chat's one send in flight, from the moment it is let in until it has answered. */
 export interface Admission {

@@ -6,8 +6,9 @@ import { createSummaries } from "./chat-summary.ts";
 import { registerTurnOperations } from "./turn-operations.ts";
 import type { TurnParts, TurnServices } from "./turn-services.ts";
 
+export type { ChatAgent, ChatEngine } from "./chat-agent.ts";
 export { noAids, type TurnAids } from "./turn-aids.ts";
-export type { ChatAgent, ChatEngine, TurnSwitch } from "./turn-services.ts";
+export type { TurnSwitch } from "./turn-services.ts";
 
 export function createTurns(parts: TurnParts) {
   const runtimes = new ChatRuntimes(parts.sendChatEvent);

@@ -5,23 +5,13 @@ import type { ChatNews } from "../../contract/records/chat-event.ts";
 import type { OwnFolders } from "../../projects/index.ts";
 import type { AgentModels } from "../catalog/index.ts";
 import type { ChatStore } from "../chats/index.ts";
-import type { AgentEvent, AgentOptions, Engine, HeadlessAgent } from "../engine/index.ts";
 import type { AgentShell } from "../launch/index.ts";
 import type { ProfileStore } from "../logins/index.ts";
 import type { EnvStore } from "../variables/index.ts";
+import type { ChatEngine } from "./chat-agent.ts";
 import type { ChatPasses } from "./chat-passes.ts";
 import type { ChatRuntimes } from "./chat-runtimes.ts";
 import type { TurnAids } from "./turn-aids.ts";
-
-/** As much of an agent as a chat needs. */
-export interface ChatAgent
-  extends Pick<HeadlessAgent, "send" | "stop" | "join" | "unjoin" | "answerApproval" | "prewarm"> {
-  on(name: "event", listener: (event: AgentEvent) => void): unknown;
-}
-
-export interface ChatEngine extends Pick<Engine, "stopSessions"> {
-  createAgent(options: AgentOptions): ChatAgent;
-}
 
 export type TurnSwitch = "agentModePicker" | "agentApprovalPicker" | "agentBackupModel";
 

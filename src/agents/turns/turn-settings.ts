@@ -1,22 +1,9 @@
-/** How a chat's next turn runs. The send, the start-ahead and joining all ask here, so they can't disagree. */
-import type { ApprovalLevel, EffortLevel } from "../../contract/records/agents.ts";
 import type { ChatAddress, ChatRecord, ComposerSettings } from "../../contract/records/chat.ts";
 import { effectiveLevel } from "../../rules/agent-approvals.ts";
 import { cliOf } from "../../rules/agent-clis.ts";
 import { DEFAULT_MODE, resolveModeId } from "../modes/index.ts";
+import type { TurnSettings } from "./chat-agent.ts";
 import type { TurnServices } from "./turn-services.ts";
-
-/** All of it is fixed for as long as the turn runs. */
-export interface TurnSettings {
-  choiceId: string;
-  loginId: string;
-  mode: string;
-  approval: ApprovalLevel;
-  full: boolean;
-  effort: EffortLevel | "";
-  fast: boolean;
-  ultrafast: boolean;
-}
 
 type SentSettings = Partial<ComposerSettings> | undefined;
 

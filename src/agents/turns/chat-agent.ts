@@ -1,0 +1,35 @@
+/** The agent that runs a chat's turn: what is asked of it, how it runs, and what may join it. */
+import type { ApprovalLevel, EffortLevel } from "../../contract/records/agents.ts";
+import type { AgentEvent, AgentOptions, Engine, HeadlessAgent } from "../engine/index.ts";
+import type { SentMessage } from "./sent-message.ts";
+
+/** As much of an agent as a chat needs. */
+export interface ChatAgent
+  extends Pick<HeadlessAgent, "send" | "stop" | "join" | "unjoin" | "answerApproval" | "prewarm"> {
+  on(name: "event", listener: (event: AgentEvent) => void): unknown;
+}
+
+export interface ChatEngine extends Pick<Engine, "stopSessions"> {
+  createAgent(options: AgentOptions): ChatAgent;
+}
+
+/** All of it is fixed for as long as the turn runs. */
+export interface TurnSettings {
+  choiceId: string;
+  loginId: string;
+  mode: string;
+  approval: ApprovalLevel;
+  full: boolean;
+  effort: EffortLevel | "";
+  fast: boolean;
+  ultrafast: boolean;
+}
+
+export interface LiveJoin {
+  /** A message that asks for anything else would silently run with these, so it waits for a turn of its own. */
+  key: TurnKey;
+  /** Handed to the agent, and neither read nor given back. By the id the window gave them. */
+  waiting: Map<string, SentMessage>;
+}
+
+export type TurnKey = TurnSettings & { connections: string[] };
