@@ -36,6 +36,8 @@ function longChat(): ChatMessage[] {
 /** From a change until the page is laid out with it. */
 async function timed(change: () => unknown): Promise<number> {
   await frame();
+  // What earlier animations left to do in this frame is not the change's cost.
+  void pane().view.column.offsetHeight;
   const started = performance.now();
   await change();
   redraw.now();
@@ -67,9 +69,18 @@ test("a chat of 2,000 messages", async () => {
   const turn = await ask(long.id);
   const rows = [...pane().view.column.querySelectorAll(".agent-turn > *")];
   const draws: number[] = [];
-  for (let step = 0; step < 60; step++)
-    draws.push(await timed(() => turn.save(tool("Bash", `make ${step}`))));
+  const events: number[] = [];
+  for (let step = 0; step < 30; step++) {
+    events.push(await timed(() => turn.save(tool("Bash", `make ${step}`))));
+    draws.push(
+      await timed(() => {
+        state.chatById.get(long.id)!.messages.push(tool("Bash", `test ${step}`));
+        redraw.chatLive(long.id);
+      }),
+    );
+  }
   recordTimes("Live redraw with all 2,000 paged in", draws, 8);
+  recordTimes("The same as an event, with the sidebar's redraw", events, 16);
   const lost = rows.filter((row) => !row.isConnected).length;
   record({
     what: "Rows rebuilt by those redraws",

@@ -1,5 +1,6 @@
 import { h } from "../../../design/elements.ts";
 import { type LiveTurn, liveTail } from "../shell/live-turn.ts";
+import { pane, paneSlots } from "../shell/panes.ts";
 import { replyRiseIn } from "../turns/entrances.ts";
 import { renderMarkdown } from "../turns/markdown/blocks.ts";
 import { fadeNewWords, settleFades } from "../turns/stream-fade.ts";
@@ -33,7 +34,10 @@ export class LiveNote {
       live.replyArrival ??= {};
       if (entering) replyRiseIn(node, live.replyArrival);
       this.#draw(text);
-      fadeNewWords(node, live);
+      // A fade repaints its pane in every frame, which holds up keys, and four of those cost the frame rate.
+      const isWatched = pane() === paneSlots.focusedPane && performance.now() >= pane().view.typingUntil;
+      if (isWatched) fadeNewWords(node, live);
+      else live.fade = { shown: node.textContent.length, parts: [] };
     }
     return live.revealed < note.length;
   }

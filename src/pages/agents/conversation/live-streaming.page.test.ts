@@ -89,6 +89,17 @@ test("new words fade in, and those the stream had not let out fade in with the s
   assert.deepEqual(all(".agent-note")[0]!.getAnimations(), [], "the entrance is not made twice");
 });
 
+test("while the person types, new words are simply there", async () => {
+  const turn = await ask(await openWith([]));
+  turn.stream("Seen already.");
+  await atRest();
+  element("agentComposerInput")!.dispatchEvent(new Event("input"));
+  pane().view.nextStreamPaint = 0;
+  turn.stream(" New.");
+  redraw.now();
+  assert.deepEqual([liveText(), texts(".agent-stream-fresh")], ["Seen already. New.", []]);
+});
+
 test("streamed words stand once, before the step that cut them off", async () => {
   const turn = await ask(await openWith([]));
   const rows = () => texts(".agent-note, .agent-tool-preview");

@@ -15,9 +15,13 @@ const MOST_BUSY = 0.25;
 /** A little more than a frame, and less than lies between two keys. */
 const KEY_FRAME_MS = 20;
 
+/** Longer than a pause between two words. */
+const TYPING_MS = 1000;
+
 /** The frame that shows a typed key shows no new words, which would hold the key up. They come a frame later. */
 export function letKeyShowFirst(view: PaneView): void {
   view.nextStreamPaint = Math.max(view.nextStreamPaint, performance.now() + KEY_FRAME_MS);
+  view.typingUntil = performance.now() + TYPING_MS;
 }
 
 /** Panes that all stream take turns, a frame each. One whose words come after a pause is long overdue, and never waits. */

@@ -18,6 +18,8 @@ export interface PaneView {
   liveNote: LiveNote | null;
   /** Streamed words are not painted again before this time. */
   nextStreamPaint: number;
+  /** Until this time the person counts as typing in the pane's box. */
+  typingUntil: number;
 
   /** The view goes with the newest line. */
   following: boolean;
@@ -67,6 +69,7 @@ export function createPaneView(root: HTMLElement): PaneView {
     edgeRows: undefined,
     liveNote: null,
     nextStreamPaint: 0,
+    typingUntil: 0,
     following: true,
     selfScrollTop: 0,
     scrollSize: "",
