@@ -2,7 +2,7 @@
 import { redraw } from "../redraw.ts";
 import { element } from "../shell/frame.ts";
 import { type ComposerMessage, type Draft, state } from "../shell/state.ts";
-import { focusComposer, saveDraft } from "../sidebar/message-box.ts";
+import { draftOf, focusComposer, restoreDraft, saveDraft, setDraft } from "../sidebar/message-box.ts";
 import { composeMessage, paragraphs } from "./sending/composer-message.ts";
 import { removeQueued } from "./sending/queue.ts";
 import { composerSettings } from "./settings/composer-settings.ts";
@@ -47,14 +47,18 @@ export function takeComposer(note = ""): ComposerMessage | undefined {
   return message;
 }
 
-/** Moves a waiting message into the composer, after what is there already. */
-export function editQueued(chatId: string, message: ComposerMessage): void {
+/** Moves a waiting message into a chat's draft, after what is there already. */
+export function editQueued(chatId: string, message: ComposerMessage, intoChatId = chatId): void {
   if (!removeQueued(chatId, message)) return;
-  const { text, attachments, pastes } = readComposer();
-  fillComposer({
+  saveDraft();
+  const { text, attachments, pastes } = draftOf(intoChatId);
+  setDraft(intoChatId, {
     text: paragraphs(text.trim(), message.text),
     attachments: [...attachments, ...message.attachments],
     pastes: [...pastes, ...message.pastes],
   });
+  // The person may have moved on while the agent gave the message back.
+  if (state.draftChatId !== intoChatId) return;
+  restoreDraft(intoChatId);
   focusComposer();
 }

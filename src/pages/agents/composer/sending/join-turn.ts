@@ -44,6 +44,5 @@ export async function takeBackThen(chatId: string, message: ComposerMessage, act
     if (answer?.ok) returnJoined(chatId, message.id);
   }
   if (message.joining) flashNote("The agent has already read this message.");
-  // The box is another chat's once the person has moved on, so the message just waits.
-  else if (state.activeChatId === chatId) act();
+  else act();
 }

@@ -3,6 +3,7 @@ import { bridge, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import { timedTest } from "../../../../design/page.fixture.ts";
 import { state } from "../../shell/state.ts";
+import { draftOf } from "../../sidebar/message-box.ts";
 import { openChat } from "../../sidebar/open-chat.ts";
 import {
   becomes,
@@ -79,6 +80,19 @@ test("a message written between two turns takes its place behind those that wait
   turn.end("Done.");
   await send("two");
   assert.deepEqual(queue(), [`one: ${WAITS}`, `two: ${WAITS}`]);
+  letThrough();
+  (await runningTurn("one")).end("Done.");
+  await runningTurn("two");
+});
+
+test("so does one written before the queue behind a schedule's turn has been handed on", async () => {
+  await openComposer({ coderChoiceId: "kimi:one" });
+  const turn = bridge.begin("a");
+  await send("one");
+  const letThrough = bridge.hold("chatProcesses");
+  turn.end("Done.");
+  await send("two");
+  assert.deepEqual(sent(), []);
   letThrough();
   (await runningTurn("one")).end("Done.");
   await runningTurn("two");
@@ -232,6 +246,22 @@ test("a joined message can be edited only when the agent gives it back", async (
   await person.click(queueButton(0, "edit"));
   await until(() => box().value === "also");
   assert.deepEqual(queue(), []);
+});
+
+test("a joined message that is taken back is not sent, though the person has left its chat meanwhile", async () => {
+  for (const [button, draft] of [
+    ["remove", ""],
+    ["edit", "also"],
+  ] as const) {
+    await joinedTurn();
+    bridge.answer("chatJoinCancel", () => ({ ok: true }));
+    const letThrough = bridge.hold("chatJoinCancel");
+    await person.click(queueButton(0, button));
+    await openChat("b");
+    letThrough();
+    await until(() => !state.composer.handedOver.size);
+    assert.deepEqual([state.queued.size, box().value, draftOf("a").text], [0, "", draft]);
+  }
 });
 
 test("the queue behind a turn that began elsewhere goes on, also off screen, but not after a failure", async () => {

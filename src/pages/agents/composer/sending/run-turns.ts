@@ -85,7 +85,7 @@ async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome
   await readFinishedChat(chatId);
   if (findChat(chatId)) return;
   // Nobody can see the queue of a chat that is gone.
-  for (const orphan of queueFor(chatId)) editQueued(chatId, orphan);
+  for (const orphan of queueFor(chatId)) editQueued(chatId, orphan, state.draftChatId);
   flashNote(`${why} Your message is still in the box.`, "error");
 }
 

@@ -6,9 +6,9 @@ import { type ComposerMessage, state } from "../../shell/state.ts";
 import { activeChatRecord, activeSpace } from "../../sidebar/selection.ts";
 import { composerIsEmpty, takeComposer } from "../take-composer.ts";
 import { canJoinLive, joinRunning } from "./join-turn.ts";
-import { enqueue, findQueued } from "./queue.ts";
+import { enqueue, findQueued, nextQueued } from "./queue.ts";
 import { runTurns, travelToNewest } from "./run-turns.ts";
-import { isAnswering, isJobWaiting } from "./send-state.ts";
+import { isAnswering, isJobWaiting, queueIsHeld } from "./send-state.ts";
 import { NO_CHAT, refuseWithoutAgent } from "./start-chat.ts";
 import { steerTo } from "./stop-answering.ts";
 
@@ -28,8 +28,8 @@ export async function sendMessage({ note = "" } = {}): Promise<void> {
   const message = takeComposer(note);
   if (!message) return;
 
-  if (!isAnswering(chat.id) && !state.composer.betweenTurns.has(chat.id))
-    return runTurns(space, chat, message);
+  const othersGoFirst = nextQueued(chat.id) && !queueIsHeld(chat.id);
+  if (!isAnswering(chat.id) && !othersGoFirst) return runTurns(space, chat, message);
 
   // Queued before anything else is tried, so an attempt that fails or hangs leaves it there.
   enqueue(chat.id, message);

@@ -29,6 +29,8 @@ const menuRows = () => [...document.querySelectorAll<HTMLElement>(".t-menu:not(.
 test("the chip shows what the chat's next turn will really run with", async () => {
   const cases: [Partial<ChatRecord>, string][] = [
     [{}, "Opus 5, High"],
+    // Made before the first list of models was there.
+    [{ coderChoiceId: "" }, "Opus 5, High"],
     [{ effort: "xhigh", coderChoiceId: "claude:sonnet" }, "Sonnet 5, High"],
     [{ effort: "ultra" }, "Opus 5, Ultracode"],
     [{ effort: "max", coderChoiceId: "claude:haiku" }, "Haiku 4.5"],

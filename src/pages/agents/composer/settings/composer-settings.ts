@@ -9,7 +9,7 @@ import { activeChatRecord } from "../../sidebar/selection.ts";
 import type { Role } from "../composer-state.ts";
 import { choiceFor, effortInfo, pickerChoices, pickerIdOf } from "../models/model-choices.ts";
 import { readReviewerModel } from "../models/model-memory.ts";
-import { newChatChoices, newChatCoderId } from "./new-chat-defaults.ts";
+import { newChatChoices, newChatCoderId, usualCoderId } from "./new-chat-defaults.ts";
 import { currentMode } from "./output-mode.ts";
 
 export type Speed = "standard" | "fast" | "ultrafast";
@@ -65,8 +65,9 @@ export function composerSettings(): Partial<ComposerSettings> {
 /** For the reviewer, empty while review is off. */
 export function pickedModel(role: Role): string {
   const chat = activeChatRecord();
-  if (chat) return pickerIdOf(chat, role);
-  return role === "agent" ? newChatCoderId() : newChatChoices().reviewerChoiceId;
+  if (role === "reviewer") return chat ? pickerIdOf(chat, role) : newChatChoices().reviewerChoiceId;
+  // A chat that was made before the first list of models came has none of its own.
+  return chat ? pickerIdOf(chat, role) || usualCoderId() : newChatCoderId();
 }
 
 export function roleState(role: Role): RoleState {

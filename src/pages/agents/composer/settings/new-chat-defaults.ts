@@ -33,8 +33,12 @@ export function newChatChoices(): NewChatChoices {
 /** A model picked by hand stays picked when a newer list drops it. */
 export function newChatCoderId(): string {
   const picked = newChatChoices().coderChoiceId;
+  return picked && isEnabled(modelPrefs(), cliOf(picked)) ? picked : usualCoderId();
+}
+
+/** The model last used, or the nearest thing to it that is on offer. */
+export function usualCoderId(): string {
   const prefs = modelPrefs();
-  if (picked && isEnabled(prefs, cliOf(picked))) return picked;
   const offered = installedChoices().flatMap(({ id, cli }) => (isEnabled(prefs, cli) ? id : []));
   const wanted = [readLastModels().coderChoiceId, FALLBACK_CHOICE_ID];
   return wanted.find((id) => id && offered.includes(id)) ?? offered[0] ?? "";
