@@ -20,7 +20,7 @@ import {
   registerExportOperations,
   whyNotSaved,
 } from "./chats/index.ts";
-import { createEngine } from "./engine/index.ts";
+import { canRunChats, createEngine } from "./engine/index.ts";
 import { createAgentShell } from "./launch/index.ts";
 import { accountFor, DEFAULT_ID, ProfileStore, registerLoginOperations } from "./logins/index.ts";
 import { type ChatEngine, createTurns, noAids, type TurnAids, type TurnSwitch } from "./turns/index.ts";
@@ -128,7 +128,7 @@ export function createAgents(options: AgentsOptions): Agents {
     const choose = (question: OpenOptions) => desktop.dialog.open(options.mainWindow(), question);
     registerProjectOperations(registry, { git, os, home, log, choose, flushProject: chats.flushProject });
     registerLoginOperations(registry, { shell, profiles });
-    registerModelOperations(registry, { shell, models, dataDir });
+    registerModelOperations(registry, { shell, models, dataDir, canRunChats });
     registerVariableOperations(registry, { variables, choose });
     registerChatOperations(registry, { chats, folders, clock, startedAt: turns.startedAt });
     registerExportOperations(registry, {

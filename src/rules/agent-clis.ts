@@ -31,6 +31,11 @@ export const LOGIN_VARIABLES: readonly string[] = [
   "USERPROFILE",
 ];
 
+/** The others start a process for each message, so there is nothing to start ahead. */
+export function keepsProcess(cli: AgentCli | ""): boolean {
+  return cli === "claude" || cli === "codex" || cli === "agy";
+}
+
 export function isAgentCli(value: unknown): value is AgentCli {
   return AGENT_CLIS.some((cli) => cli === value);
 }

@@ -4,7 +4,7 @@
  */
 import { type Clock, systemClock } from "../../base/clock.ts";
 import type { EffortLadder, ModelCatalog, ModelChoice } from "../../contract/records/agents.ts";
-import { perCli } from "../../rules/agent-clis.ts";
+import { type AgentCli, perCli } from "../../rules/agent-clis.ts";
 import { type EffortLevel, nearestEffort } from "../../rules/effort-levels.ts";
 import { agyLevelsOf, agySlugAmong } from "./agy-slugs.ts";
 import { backupModelOf, CHEAP_MODEL } from "./built-in-models.ts";
@@ -34,7 +34,7 @@ export interface AgentModels extends ModelLists {
   codexServiceTier(choiceId: string, fast: boolean, ultrafast?: boolean): ServiceTier;
 
   /** What the model menu is drawn from. */
-  pickerCatalog(installed: ModelCatalog["installed"]): ModelCatalog;
+  pickerCatalog(installed: ModelCatalog["installed"], canRunChats: (cli: AgentCli) => boolean): ModelCatalog;
 }
 
 /** What a wish settles on when its id names no model at all. */
@@ -88,10 +88,13 @@ export function createAgentModels({ clock = systemClock }: { clock?: Clock } = {
     codexServiceTier: (choiceId, fast, ultrafast = false) =>
       serviceTierOf(findChoice(choiceId), { fast, ultrafast }),
 
-    pickerCatalog: (installed) => ({
-      choices: lists
-        .listChoices()
-        .map((choice) => ({ ...choice, ...ladderFor(choice), available: Boolean(installed[choice.cli]) })),
+    pickerCatalog: (installed, canRunChats) => ({
+      choices: lists.listChoices().map((choice) => ({
+        ...choice,
+        ...ladderFor(choice),
+        available: Boolean(installed[choice.cli]),
+        ...(!canRunChats(choice.cli) && { unsupported: true as const }),
+      })),
       effortByCli: perCli((cli) => ladderOf(bareChoice(cli, { model: "(unlisted)" }))),
       installed,
       checks: lists.cliCheckStatus(),

@@ -21,6 +21,7 @@ function setUp(t: TestContext) {
       shell: computer.openBlinkeredShell(),
       models: createAgentModels({ clock: turnedClock(7) }),
       dataDir,
+      canRunChats: (cli: string) => cli !== "cursor",
       listReaders,
     };
     const { request } = callsFrom("dashboard", (registry) => registerModelOperations(registry, parts));
@@ -44,6 +45,7 @@ test("the menu's rows say which CLIs are here, whatever the shell prints, and ea
   const catalog = await startApp()("listModels");
   assert.deepEqual([availableIn(catalog), catalog.installed.claude], [["claude", "cursor"], claude]);
   assert.deepEqual([catalog.choices[0]?.defaultEffort, catalog.choices[0]?.topEffort], ["high", "ultracode"]);
+  assert.ok(catalog.choices.every((row) => Boolean(row.unsupported) === (row.cli === "cursor")));
   assert.deepEqual(Object.keys(catalog.effortByCli), AGENT_CLIS);
   assert.deepEqual(
     Object.values(catalog.effortByCli).map(({ defaultEffort }) => defaultEffort),

@@ -10,13 +10,14 @@ export interface ModelParts {
   shell: AgentShell;
   models: AgentModels;
   dataDir: string;
+  canRunChats(cli: AgentCli): boolean;
   /** Each asks its CLI for its own list of models. A CLI without one keeps the built-in list. */
   listReaders?: Partial<Record<AgentCli, () => Promise<ModelRow[]>>>;
 }
 
 export function registerModelOperations(
   registry: PageRegistry,
-  { shell, models, dataDir, listReaders = {} }: ModelParts,
+  { shell, models, dataDir, canRunChats, listReaders = {} }: ModelParts,
 ): void {
   const installedClis = createInstalledClis(shell, dataDir);
 
@@ -32,7 +33,7 @@ export function registerModelOperations(
   registry.handle(zpAgent.members.listSavedModels, () => {
     const installed = installedClis.known();
     if (!installed) return { ok: false, error: "No saved model list yet" };
-    return { ok: true, ...models.pickerCatalog(installed), saved: true };
+    return { ok: true, ...models.pickerCatalog(installed, canRunChats), saved: true };
   });
 
   // The PATH is read anew because a CLI that was installed since may live in a folder it lacked.
@@ -41,7 +42,7 @@ export function registerModelOperations(
     const installed = installedClis.lookFor(AGENT_CLIS);
     // Claude's list costs a start of the whole CLI, so it is read only when asked for by name.
     await Promise.all(AGENT_CLIS.filter((cli) => cli !== "claude" && installed[cli]).map(readCliCatalog));
-    return { ok: true, ...models.pickerCatalog(installed) };
+    return { ok: true, ...models.pickerCatalog(installed, canRunChats) };
   });
 
   registry.handle(zpAgent.members.refreshModels, async (_sender, payload) => {
@@ -51,6 +52,6 @@ export function registerModelOperations(
     const installed = installedClis.lookFor([cli]);
     const found = installed[cli] !== "";
     const answered = found && (await readCliCatalog(cli));
-    return { ok: true, ...models.pickerCatalog(installed), refreshed: { cli, found, answered } };
+    return { ok: true, ...models.pickerCatalog(installed, canRunChats), refreshed: { cli, found, answered } };
   });
 }

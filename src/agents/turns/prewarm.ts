@@ -1,7 +1,7 @@
 /** Starting a CLI takes seconds, so a chat's process is started while the user types, and the message finds it waiting. */
 import { messageOf } from "../../base/page-registry.ts";
 import type { ChatAddress, ChatRecord, ComposerSettings } from "../../contract/records/chat.ts";
-import { cliOf } from "../../rules/agent-clis.ts";
+import { cliOf, keepsProcess } from "../../rules/agent-clis.ts";
 import { folderObjection } from "./run-env.ts";
 import { chatTurnAgent } from "./turn-agent.ts";
 import { needsHandover } from "./turn-preamble.ts";
@@ -10,7 +10,6 @@ import { chatTurnSettings, withMessageSettings } from "./turn-settings.ts";
 
 /** A process costs hundreds of megabytes: clearing the box and typing again must not start a second one. */
 const PREWARM_EVERY_MS = 60_000;
-const WARM_CLIS = ["claude", "codex", "agy"];
 
 type Wish = ChatAddress & { settings?: Partial<ComposerSettings> };
 
@@ -63,6 +62,6 @@ function notNow({ runtimes }: TurnServices, chatId: string): string {
 function notThisChat({ chats }: TurnServices, saved: ChatRecord, asked: ChatRecord): string {
   // Only a send moves a chat to another thread.
   if (chats.currentKey(saved) !== chats.currentKey(asked)) return "thread-change";
-  if (!WARM_CLIS.includes(cliOf(asked.coderChoiceId))) return "not-warm";
+  if (!keepsProcess(cliOf(asked.coderChoiceId))) return "not-warm";
   return needsHandover(asked) ? "handover" : "";
 }

@@ -3,7 +3,7 @@ import { bridge, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test } from "../../../../test/pages/harness.ts";
 import { menu } from "../../../design/menu.ts";
 import { state } from "../shell/state.ts";
-import { drawn, openComposer, send, startTurn } from "./composer.fixture.ts";
+import { CLAUDE_ONLY, drawn, openComposer, send, startTurn } from "./composer.fixture.ts";
 import { fillComposer } from "./take-composer.ts";
 
 const DRAFT = "Work the totals out once for the whole cart, and keep the rounding as it is today.\n".repeat(
@@ -24,6 +24,11 @@ const LOOKS: Record<string, () => Promise<unknown>> = {
   "model-menu": () => person.click(drawn("#agentModelBtn")),
   "model-list": () => send("/model"),
   "model-search": () => send("/model").then(() => person.type("o")),
+  async "model-unsupported"() {
+    state.modelChoices = CLAUDE_ONLY;
+    await send("/model");
+    await person.click(drawn('.agent-model-menu:not(.is-closing) [data-focus="rail-Codex"]'));
+  },
   async reviewer() {
     state.composer.offers.review = true;
     await person.click(drawn("#agentModelBtn"));

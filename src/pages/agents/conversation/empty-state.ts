@@ -4,7 +4,7 @@ import type { ProjectSpace } from "../../../contract/records/project.ts";
 import { h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { here } from "../../shared/platform-words.ts";
-import { noAgentInstalled } from "../composer/models/model-choices.ts";
+import { noAgentInstalled, supportedAgents } from "../composer/models/model-choices.ts";
 import { isAnswering, queueFor } from "../composer/sending/send-state.ts";
 import { createUntitledAgent } from "../shell/new-chat.ts";
 import { openProjectModal } from "../shell/new-project.ts";
@@ -65,13 +65,10 @@ function paintStartFailure(empty: HTMLElement): void {
 
 function paintAddAgentFirst(empty: HTMLElement): void {
   const { device } = deviceWords(window.zpDash.platform);
-  const names = [...new Set(state.modelChoices.map(({ cliLabel }) => cliLabel).filter(Boolean))];
-  const last = names.pop() ?? "a coding agent";
-  const agents = names.length ? `${names.join(", ")} or ${last}` : last;
   paintEmptyState(empty, {
     icon: "terminal",
     title: "Add an agent first",
-    note: `Tamsel runs a coding agent on your ${device}: ${agents}. Install one and sign in, then come back here.`,
+    note: `Tamsel runs a coding agent on your ${device}: ${supportedAgents()}. Install one and sign in, then come back here.`,
   });
 }
 

@@ -20,18 +20,33 @@ export function modelPrefs(): ModelPrefs {
   return read({ getItem: readStored, setItem: writeStored });
 }
 
-export function installedChoices(): ListedModel[] {
-  return state.modelChoices.filter((choice) => choice.available);
+/** The models that a chat can run on, on this computer. */
+export function runnableChoices(): ListedModel[] {
+  return state.modelChoices.filter(({ available, unsupported }) => available && !unsupported);
 }
 
-/** What the model menu offers. A hidden model stays while it is the one in use. */
-export function pickerChoices(keepId = ""): ListedModel[] {
-  return visibleChoices(installedChoices(), modelPrefs(), [keepId]);
+/** What the model list shows. A hidden model stays while it is the one in use. */
+export function listedChoices(keepId = ""): ListedModel[] {
+  const installed = state.modelChoices.filter(({ available }) => available);
+  return visibleChoices(installed, modelPrefs(), [keepId]);
 }
 
-/** False while no list is held, so nobody is told to install an agent they may have. */
+/** Those of the listed models that can be picked. */
+export function pickerChoices(): ListedModel[] {
+  return listedChoices().filter(({ unsupported }) => !unsupported);
+}
+
+/** The agents that are worth installing, as words: "one, two or three". */
+export function supportedAgents(): string {
+  const labels = state.modelChoices.flatMap(({ cliLabel, unsupported }) => (unsupported ? [] : cliLabel));
+  const names = [...new Set(labels)];
+  const last = names.pop() ?? "a coding agent";
+  return names.length ? `${names.join(", ")} or ${last}` : last;
+}
+
+/** None that can run a chat. False while no list is held, so nobody is told to install an agent they may have. */
 export function noAgentInstalled(): boolean {
-  return state.modelChoices.length > 0 && installedChoices().length === 0;
+  return state.modelChoices.length > 0 && runnableChoices().length === 0;
 }
 
 /** A model that left the catalogue keeps its CLI's ladder, because its runs still receive a level. */

@@ -10,7 +10,7 @@ import type { ModelMenu } from "../composer-state.ts";
 import { loginFor, loginsFor } from "../settings/composer-logins.ts";
 import { type RoleState, roleState } from "../settings/composer-settings.ts";
 import { pickModel, saveComposerSettings } from "../settings/settings-changes.ts";
-import { modelVendor, pickerChoices, shortModelLabel } from "./model-choices.ts";
+import { listedChoices, modelVendor, shortModelLabel } from "./model-choices.ts";
 import {
   type ModelGroup,
   modelsByTool,
@@ -37,7 +37,7 @@ interface Listing {
 
 export function modelListFace(menu: ModelMenu): Node[] {
   const role = roleState(menu.tab);
-  const groups = modelsByTool(pickerChoices(role.choiceId));
+  const groups = modelsByTool(listedChoices(role.choiceId));
   const inUse = groups.find(({ models }) => models.some(({ id }) => id === role.choiceId));
   const currentTool = (inUse ?? groups[0])?.tool ?? "";
   if (menu.rail !== RECENT && !groups.some(({ tool }) => tool === menu.rail)) menu.rail = currentTool;
@@ -189,7 +189,8 @@ function modelRow(
     focusKey: `model-${model.id}`,
     // Cursor's variants differ in nothing but their level words.
     name: model.cli === "cursor" ? model.label : shortModelLabel(model, model.id),
-    note,
+    note: model.unsupported ? "Not supported yet" : note,
+    disabled: model.unsupported,
     isNew: !model.auto && fresh.has(model.id),
     selected: model.id === role.choiceId,
     pick() {

@@ -2,7 +2,7 @@
 import { h } from "../../../../design/elements.ts";
 import { state } from "../../shell/state.ts";
 import { reloadModelCatalog } from "./model-catalog.ts";
-import { modelPrefs } from "./model-choices.ts";
+import { modelPrefs, supportedAgents } from "./model-choices.ts";
 
 const NOTES = {
   disabled: {
@@ -30,7 +30,9 @@ export function whyMenuIsEmpty(): keyof typeof NOTES {
 }
 
 export function emptyMenuNote(): Node[] {
-  const { head, body, again } = NOTES[whyMenuIsEmpty()];
+  const why = whyMenuIsEmpty();
+  const someUnsupported = state.modelChoices.some(({ unsupported }) => unsupported);
+  const { head, body, again } = why === "none" && someUnsupported ? noSupportedAgent() : NOTES[why];
   const note = h(
     "div",
     { class: "agent-model-note", role: "status" },
@@ -40,4 +42,13 @@ export function emptyMenuNote(): Node[] {
       h("button", { type: "button", class: "t-btn t-btn--sm", click: reloadModelCatalog }, again),
   );
   return [note];
+}
+
+/** Nobody is sent to install an agent that would then be turned away. */
+function noSupportedAgent() {
+  return {
+    ...NOTES.none,
+    head: "No supported agent is installed.",
+    body: `So far Tamsel runs chats with ${supportedAgents()}. Install it and sign in.`,
+  };
 }

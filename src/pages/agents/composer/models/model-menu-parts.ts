@@ -10,6 +10,8 @@ export interface ListRow {
   note: string;
   isNew?: boolean;
   selected: boolean;
+  /** The keys still reach it, so that its note can be heard. */
+  disabled?: boolean;
   pick(): void;
 }
 
@@ -32,7 +34,8 @@ export function listBox(spoken: string, ...rows: (Node | false)[]): HTMLElement 
   return h("div", { class: "agent-model-rows", role: "listbox", "aria-label": spoken }, ...rows);
 }
 
-export function listRow({ focusKey, name, note, isNew = false, selected, pick }: ListRow): HTMLElement {
+export function listRow(row: ListRow): HTMLElement {
+  const { focusKey, name, note, isNew = false, selected, disabled = false, pick } = row;
   return h(
     "button",
     {
@@ -40,9 +43,10 @@ export function listRow({ focusKey, name, note, isNew = false, selected, pick }:
       class: "agent-model-row",
       role: "option",
       "aria-selected": String(selected),
+      "aria-disabled": String(disabled),
       "aria-label": [name, isNew && "new", note].filter(Boolean).join(", "),
       "data-focus": focusKey,
-      click: pick,
+      click: () => disabled || pick(),
     },
     h("span", { class: "agent-model-row__name" }, name),
     isNew && h("span", { class: "agent-model-row__new" }, "New"),

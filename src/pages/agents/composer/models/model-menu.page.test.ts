@@ -3,7 +3,17 @@ import { assert, person, test, until } from "../../../../../test/pages/harness.t
 import type { AgentStatus } from "../../../../contract/records/agents.ts";
 import type { ChatRecord } from "../../../../contract/records/chat.ts";
 import { state } from "../../shell/state.ts";
-import { answerModels, becomes, box, drawn, MODELS, model, openComposer, send } from "../composer.fixture.ts";
+import {
+  answerModels,
+  becomes,
+  box,
+  CLAUDE_ONLY,
+  drawn,
+  MODELS,
+  model,
+  openComposer,
+  send,
+} from "../composer.fixture.ts";
 import { refreshLogins } from "../settings/composer-logins.ts";
 import { composerSettings } from "../settings/composer-settings.ts";
 import { reloadModelCatalog } from "./model-catalog.ts";
@@ -175,6 +185,20 @@ test("with nothing to pick the menu says why, and fills when another look finds 
   answerModels(MODELS);
   await person.click(drawn(".agent-model-note button"));
   await until(() => control("slider"));
+});
+
+test("an installed agent that can't run chats is listed as such, and can't be picked", async () => {
+  await openComposer({}, { prepare: () => answerModels(CLAUDE_ONLY) });
+  await send("/model");
+  await person.type("codex");
+  assert.deepEqual(rows(), ["Big 6, Not supported yet", "Small 6, Not supported yet"]);
+  await person.click(control("model-codex:big"));
+  await person.press("Enter");
+  assert.deepEqual([composerSettings().coderChoiceId, rows().length], ["claude:opus", 2]);
+
+  answerModels(CLAUDE_ONLY.map((choice) => ({ ...choice, available: choice.cli !== "claude" })));
+  await reloadModelCatalog();
+  assert.match(drawn(".agent-model-note__body").textContent, /^So far Tamsel runs chats with Claude Code\./);
 });
 
 test("review is offered only when it can be done", async () => {

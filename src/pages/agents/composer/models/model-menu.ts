@@ -12,7 +12,7 @@ import type { ModelMenu, ModelMenuPlace, Role } from "../composer-state.ts";
 import { loginsFor } from "../settings/composer-logins.ts";
 import { roleState } from "../settings/composer-settings.ts";
 import { loadModelCatalog } from "./model-catalog.ts";
-import { pickerChoices } from "./model-choices.ts";
+import { listedChoices, pickerChoices } from "./model-choices.ts";
 import { modelListFace } from "./model-list.ts";
 import { emptyMenuNote, whyMenuIsEmpty } from "./model-menu-empty.ts";
 import { mainFace, speedListFace } from "./model-menu-main.ts";
@@ -96,9 +96,10 @@ function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): 
 /** Everything the faces are drawn from. While it stays the same, a drag or a half-made click is left alone. */
 function shownFacts(tab: Role): string {
   const role = roleState(tab);
-  const offered = pickerChoices(role.choiceId);
+  const listed = listedChoices(role.choiceId);
   const login = activeChatRecord()?.accountId;
-  return JSON.stringify([role, offered, loginsFor(role.choiceId), login, offered.length || whyMenuIsEmpty()]);
+  const emptiness = pickerChoices().length === 0 && whyMenuIsEmpty();
+  return JSON.stringify([role, listed, loginsFor(role.choiceId), login, emptiness]);
 }
 
 function placeModelMenu(popup: HTMLElement, chip: HTMLElement): void {

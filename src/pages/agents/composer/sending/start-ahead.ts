@@ -1,4 +1,5 @@
 /** The first key of a draft starts the chat's agent, so that the message finds it ready. */
+import { keepsProcess } from "../../../../rules/agent-clis.ts";
 import { state } from "../../shell/state.ts";
 import { addressOf } from "../../sidebar/listed-chats.ts";
 import { choiceFor } from "../models/model-choices.ts";
@@ -6,8 +7,6 @@ import { composerSettings, pickedModel } from "../settings/composer-settings.ts"
 import { isAnswering } from "./send-state.ts";
 
 const PREWARM_DELAY_MS = 400;
-/** The others start a process for each message. */
-const KEEPING_CLIS = ["claude", "codex", "agy"];
 
 export function bindStartAhead(box: HTMLTextAreaElement): void {
   const hasWords = () => /\S/.test(box.value);
@@ -33,7 +32,6 @@ export function bindStartAhead(box: HTMLTextAreaElement): void {
 function prewarmChat(chatId: string): void {
   const address = addressOf(chatId);
   const cli = choiceFor(pickedModel("agent"))?.cli ?? "";
-  if (!address || !KEEPING_CLIS.includes(cli) || isAnswering(chatId) || state.sendsInFlight.has(chatId))
-    return;
+  if (!address || !keepsProcess(cli) || isAnswering(chatId) || state.sendsInFlight.has(chatId)) return;
   window.zpAgent.chatPrewarm({ ...address, settings: composerSettings() }).catch(() => {});
 }

@@ -8,7 +8,13 @@ import { type ChatRow, state } from "../../shell/state.ts";
 import { readLastModels } from "../../sidebar/last-models.ts";
 import { draftOf, forgetDraft, saveDraft, setDraft } from "../../sidebar/message-box.ts";
 import { openChat } from "../../sidebar/open-chat.ts";
-import { modelPrefs, noAgentInstalled, pickerChoices } from "../models/model-choices.ts";
+import {
+  choiceFor,
+  modelPrefs,
+  noAgentInstalled,
+  pickerChoices,
+  runnableChoices,
+} from "../models/model-choices.ts";
 import { currentApprovalLevel } from "../settings/approval-level.ts";
 import { composerSettings, currentEffort } from "../settings/composer-settings.ts";
 
@@ -57,9 +63,10 @@ function newChatIn(space: ProjectSpace, options: Omit<NewChat, "repoPath">): New
   const { coderAuto, reviewerAuto, ...shown } = composerSettings();
   const wanted = options.coderChoiceId || shown.coderChoiceId || readLastModels().coderChoiceId || "";
   const prefs = modelPrefs();
-  const instead = isEnabled(prefs, cliOf(wanted))
+  const usable = isEnabled(prefs, cliOf(wanted)) && !choiceFor(wanted)?.unsupported;
+  const instead = usable
     ? undefined
-    : newChatCoder(state.modelChoices, prefs, wanted);
+    : newChatCoder(runnableChoices(), { ...prefs, newAgent: "default" }, wanted);
   const coderChoiceId = instead?.choiceId ?? wanted;
   return {
     repoPath: space.path,

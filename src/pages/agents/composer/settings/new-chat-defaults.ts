@@ -10,7 +10,7 @@ import {
 import { state } from "../../shell/state.ts";
 import { readLastModels, saveLastModels } from "../../sidebar/last-models.ts";
 import type { NewChatChoices } from "../composer-state.ts";
-import { installedChoices, modelPrefs } from "../models/model-choices.ts";
+import { modelPrefs, runnableChoices } from "../models/model-choices.ts";
 import { readReviewerModel } from "../models/model-memory.ts";
 
 /** Made when first asked for, so that it is right even before the composer has been drawn without a chat. */
@@ -39,7 +39,7 @@ export function newChatCoderId(): string {
 /** The model last used, or the nearest thing to it that is on offer. */
 export function usualCoderId(): string {
   const prefs = modelPrefs();
-  const offered = installedChoices().flatMap(({ id, cli }) => (isEnabled(prefs, cli) ? id : []));
+  const offered = runnableChoices().flatMap(({ id, cli }) => (isEnabled(prefs, cli) ? id : []));
   const wanted = [readLastModels().coderChoiceId, FALLBACK_CHOICE_ID];
   return wanted.find((id) => id && offered.includes(id)) ?? offered[0] ?? "";
 }
@@ -52,12 +52,12 @@ export function followModelPrefs(): void {
 
 function applyNewChatDefaults(choices: NewChatChoices): void {
   const prefs = modelPrefs();
-  const installed = installedChoices();
-  if (!installed.length) return;
+  const runnable = runnableChoices();
+  if (!runnable.length) return;
 
-  const coder = newChatCoder(installed, prefs, readLastModels().coderChoiceId ?? "");
+  const coder = newChatCoder(runnable, prefs, readLastModels().coderChoiceId ?? "");
   const reviewer = state.composer.offers.review
-    ? newChatReviewer(installed, prefs, readReviewerModel())
+    ? newChatReviewer(runnable, prefs, readReviewerModel())
     : undefined;
   // A chat not made yet reads its model and levels from the ones last used.
   if (coder) saveLastModels({ coderChoiceId: coder.choiceId, ...(coder.effort && { effort: coder.effort }) });
