@@ -7,9 +7,8 @@ import type { App } from "../../src/core/app.ts";
 import type { Page, Point } from "../../src/platform/desktop.ts";
 
 export interface Moments {
-  painted: number;
   clicked: number;
-  /** The Agents view shows its lists and the last chat. */
+  /** The Agents view shows its lists and the last chat. A window opens on Home, so this proves the click too. */
   filled: number;
 }
 
@@ -17,15 +16,15 @@ const WATCH = `(async () => {
   const now = () => performance.timeOrigin + performance.now();
   const frame = () => new Promise(requestAnimationFrame);
   const isSeen = (selector) => document.querySelector(selector)?.checkVisibility();
-  const paint = await new Promise((resolve) => new PerformanceObserver((list) => {
-    for (const entry of list.getEntriesByName("first-contentful-paint")) resolve(entry);
+  await new Promise((painted) => new PerformanceObserver((list) => {
+    if (list.getEntriesByName("first-contentful-paint").length > 0) painted();
   }).observe({ type: "paint", buffered: true }));
 
   window.moments = (async () => {
     const clicked = await new Promise((resolve) => addEventListener("click", () => resolve(now()), true));
     while (!isSeen("[data-chat-id][aria-current]") || !isSeen(".agent-question")) await frame();
     await new Promise((drawn) => setTimeout(drawn));
-    return { painted: performance.timeOrigin + paint.startTime, clicked, filled: now() };
+    return { clicked, filled: now() };
   })();
   const { x, y, width, height } = document.querySelector(".rail [data-view=agents]").getBoundingClientRect();
   return { x: x + width / 2, y: y + height / 2 };

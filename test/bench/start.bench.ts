@@ -1,9 +1,9 @@
-/** Under a display the windows are real ones; `TAMSEL_HEADLESS=1` keeps them off it. */
+/** With `TAMSEL_HEADLESS=0` the windows are real ones, on this computer's display. */
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { build } from "esbuild";
+import { systemClock, within } from "../../src/base/clock.ts";
 import { hostOs } from "../../src/base/system.ts";
-import { hasDisplay } from "../../src/core/open-desktop.ts";
 import { startBrowser } from "../../src/platform/chromium/browser-process.ts";
 import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
 import { runScript } from "../../src/platform/chromium/own-page.ts";
@@ -15,8 +15,9 @@ import type { Moments } from "./start-witness.ts";
 
 const ROUNDS = 7;
 const LIMIT = 1.5;
+const PATIENCE_MS = 30_000;
 
-const display = hasDisplay({ os: hostOs(), env: process.env });
+const display = process.env.TAMSEL_HEADLESS === "0";
 const now = () => performance.timeOrigin + performance.now();
 
 export function measure(): Promise<Figure[]> {
@@ -57,9 +58,11 @@ async function prepare(computer: Computer): Promise<string> {
 /** From before there is a process. */
 async function start(computer: Computer, witness: string): Promise<Moments> {
   const begun = now();
-  const said = await text(computer.spawn({ TAMSEL_HEADLESS: display ? "0" : "1" }, witness).stdout!);
-  const { painted, clicked, filled }: Moments = JSON.parse(/^moments (.*)/m.exec(said)![1]!);
-  return { painted: painted - begun, clicked: clicked - begun, filled: filled - begun };
+  const app = computer.spawn({ TAMSEL_HEADLESS: display ? "0" : "1" }, witness);
+  const said = /^moments (.*)/m.exec(await within(systemClock, PATIENCE_MS, text(app.stdout!), ""));
+  if (!said) throw new Error(`The app never showed its last chat:\n${computer.log()}`);
+  const { clicked, filled }: Moments = JSON.parse(said[1]!);
+  return { clicked: clicked - begun, filled: filled - begun };
 }
 
 /** The same browser with the same switches, opening straight on a page of one word, until that is painted. */
