@@ -57,7 +57,7 @@ export interface ComposerMessage {
   /** Added to the running turn, and not read yet. */
   joining?: boolean;
   takingBack?: boolean;
-  /** Left from an earlier run of the app: it goes only when the person says so. */
+  /** Left from an earlier run of the app, or perhaps in the chat already: it goes only when the person says so. */
   parked?: boolean;
 }
 

@@ -104,6 +104,25 @@ test("a pick moves its model up, and Recent holds it with the one it replaced", 
   assert.deepEqual(rows(), ["Haiku 4.5, Claude Code", "Opus 5, Claude Code"]);
 });
 
+test("Auto stands first whatever the picks, has no slider, and a pick by hand turns it off", async () => {
+  await openList();
+  answerModels([...MODELS, model("claude:auto", "Auto", "", { auto: true })]);
+  await reloadModelCatalog();
+  await person.click(control("model-claude:sonnet"));
+  await person.click(control("name"));
+  assert.deepEqual(rows().slice(0, 2), ["Auto, Tamsel picks for you", "Sonnet 5"]);
+
+  await person.click(control("model-claude:auto"));
+  assert.deepEqual(
+    [control("name").ariaLabel, control("slider")],
+    ["Auto, Each message. Change model", null],
+  );
+  await until(() => onDisk().coderAuto);
+  await person.click(control("name"));
+  await person.click(control("model-claude:sonnet"));
+  await until(() => !onDisk().coderAuto);
+});
+
 test("an open list is left alone by the same catalogue, and takes a new model in where it is", async () => {
   await openList();
   await person.type("claude");

@@ -115,6 +115,19 @@ test("a send that breaks after the message is saved leaves it in the chat only",
   assert.deepEqual(places(), { box: "", queue: [], chat: ["words"] });
 });
 
+test("when the chat can't be read either, the message may be in it, and goes again only if the person says so", async () => {
+  await openComposer();
+  for (const name of ["chatSend", "chatOpen"] as const)
+    bridge.answer(name, () => Promise.reject(new Error("broken")));
+  await send("words");
+  await becomes(queue, ["words: Not sent yet"]);
+
+  bridge.reset();
+  (await startTurn("later")).end("Done.");
+  await until(() => state.sendsInFlight.size === 0 && state.composer.betweenTurns.size === 0);
+  assert.deepEqual([sent(), queue()], [["later"], ["words: Not sent yet"]]);
+});
+
 test("after a restart the queue is there and goes nowhere by itself, not even behind a later turn", async () => {
   await openComposer();
   await startTurn();

@@ -37,21 +37,25 @@ export function unconfirmed(chatId: string): ComposerMessage[] {
     .map((entry) => entry.message);
 }
 
-/** Forgets those of the messages that the saved chat holds. */
-export async function confirmArrivals(address: ChatAddress, messages: ComposerMessage[]): Promise<void> {
-  if (!messages.length) return;
+/** Forgets those of the messages that the saved chat holds. Answers false when it could not be read. */
+export async function confirmArrivals(address: ChatAddress, messages: ComposerMessage[]): Promise<boolean> {
+  if (!messages.length) return true;
   const answer = await answerWithin(READ_TIMEOUT_MS, window.zpAgent.chatOpen(address));
   const saved = new Set(answer?.ok ? answer.chat.messages.map(sendIdOf) : []);
   for (const { id } of messages) if (saved.has(id)) takeJoined(address.chatId, id);
+  return answer?.ok === true;
 }
 
 /** For messages that can no longer arrive: each is in the chat, or goes back into the queue. */
 export async function settleHandOvers(address: ChatAddress, messages: ComposerMessage[]): Promise<void> {
   const { chatId } = address;
   const isOpen = (message: ComposerMessage) => state.composer.handedOver.has(message.id);
-  await confirmArrivals(address, messages.filter(isOpen));
+  const wasRead = await confirmArrivals(address, messages.filter(isOpen));
   for (const message of messages.filter(isOpen)) {
-    if (findQueued(chatId, message.id)) returnJoined(chatId, message.id);
+    const joined = findQueued(chatId, message.id);
+    // It may be in the chat after all, so only the person sends it again.
+    if (!wasRead) (joined ?? message).parked = true;
+    if (joined) returnJoined(chatId, message.id);
     else takeBack(chatId, message);
   }
 }
