@@ -93,7 +93,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       const session = await host.attach(browserPage);
       const place = options.browser.display
         ? placeOnScreen(host, browserPage, session)
-        : placeInMemory(session, window.getBounds());
+        : await placeInMemory(session, window.getBounds());
       const surface = await openSurface({ session, origin, windowScript: scripts.window }, window.id);
       hearSurface(window, surface);
       return {

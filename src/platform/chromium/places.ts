@@ -1,7 +1,7 @@
 /** Where a window is: on the person's screen, or in memory when there is none. */
 import type { Display, Rect } from "../desktop.ts";
 import type { BrowserHost } from "./browser-host.ts";
-import type { Parameters, Session } from "./devtools.ts";
+import type { Session } from "./devtools.ts";
 import type { Place } from "./windows.ts";
 
 export function placeOnScreen(host: BrowserHost, page: string, session: Session): Place {
@@ -35,17 +35,19 @@ function fills({ x, y, width = 0, height = 0 }: Partial<Rect>, { workArea }: Dis
   return atCorner && width >= workArea.width && height >= workArea.height;
 }
 
-export function placeInMemory(session: Session, first: Partial<Rect>): Place {
-  // The page takes its commands in order, so the next need not wait for the answers, which wait for its process.
-  const ask = (method: string, parameters: Parameters) =>
-    void session.send(method, parameters).catch(() => {});
+/** Wait for it before the page goes anywhere: a navigation that overtakes these commands can crash its process. */
+export async function placeInMemory(session: Session, first: Partial<Rect>): Promise<Place> {
   const draw = ({ width, height }: Partial<Rect>) =>
-    ask("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 1, mobile: false });
-  draw(first);
+    session.send("Emulation.setDeviceMetricsOverride", {
+      width,
+      height,
+      deviceScaleFactor: 1,
+      mobile: false,
+    });
   // Nobody else is there to have the keyboard.
-  ask("Emulation.setFocusEmulationEnabled", { enabled: true });
+  await Promise.all([draw(first), session.send("Emulation.setFocusEmulationEnabled", { enabled: true })]);
   return {
-    setBounds: draw,
+    setBounds: (bounds) => void draw(bounds).catch(() => {}),
     setState() {},
     front() {},
   };
