@@ -16,3 +16,8 @@ export function h<Tag extends keyof HTMLElementTagNameMap>(
   element.append(...children.filter((child) => child !== null && child !== undefined && child !== false));
   return element;
 }
+
+/** Writing the same text again would cost a layout, and drop a selection in it. */
+export function setText(node: Node | null, text: string): void {
+  if (node && node.textContent !== text) node.textContent = text;
+}

@@ -65,11 +65,6 @@ export function describe(control: HTMLElement, tip: string, spoken = tip): void 
   if (control.ariaLabel !== spoken) control.ariaLabel = spoken;
 }
 
-/** The composer is drawn far more often than it changes, and an untouched text costs no layout. */
-export function setText(holder: HTMLElement, text: string): void {
-  if (holder.textContent !== text) holder.textContent = text;
-}
-
 /** Builds an element's content only when it is to show something else, so a press on it is never lost. */
 export function fillOnce(holder: HTMLElement, showing: string, build: () => (Node | string)[]): void {
   if (holder.dataset.showing === showing) return;

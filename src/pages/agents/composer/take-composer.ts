@@ -1,7 +1,8 @@
 /** What the composer holds: reading it, taking it as a message, and putting a message back. */
 import { redraw } from "../redraw.ts";
 import { element } from "../shell/frame.ts";
-import { type ComposerMessage, type Draft, state } from "../shell/state.ts";
+import { state } from "../shell/state.ts";
+import type { ComposerMessage, Draft } from "../shell/unsent.ts";
 import { draftOf, focusComposer, restoreDraft, saveDraft, setDraft } from "../sidebar/message-box.ts";
 import { composeMessage, paragraphs } from "./sending/composer-message.ts";
 import { removeQueued } from "./sending/queue.ts";

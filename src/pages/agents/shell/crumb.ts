@@ -1,5 +1,5 @@
 /** The bar over the chat: its project, the branch it works on, and its name. */
-import { h } from "../../../design/elements.ts";
+import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { shownName } from "../../../rules/agent-chat-name.ts";
 import { redraw } from "../redraw.ts";
@@ -30,17 +30,12 @@ export function renderCrumb(): void {
   const row = activeWorktree();
   const space = activeSpace();
   const branch = folderBranchOf(chat?.cwd || row?.path || space?.path || "") || row?.branchSlug || "";
-  setText("agentCrumbProject", space?.name ?? "No project");
-  setText("agentCrumbChat", chat ? shownName(chat) : "");
-  setText("agentCrumbBranchName", branch);
+  setText(element("agentCrumbProject"), space?.name ?? "No project");
+  setText(element("agentCrumbChat"), chat ? shownName(chat) : "");
+  setText(element("agentCrumbBranchName"), branch);
   element("agentCrumbSep")!.hidden = !chat;
   element("agentCrumbBranch")!.hidden = !branch;
   element("agentCrumbBranch")!.dataset.tip = `Branch: ${branch}`;
-}
-
-function setText(id: string, text: string): void {
-  const slot = element(id)!;
-  if (slot.textContent !== text) slot.textContent = text;
 }
 
 /** The last that Git said, and never a stored name: the person may have checked out another branch meanwhile. */

@@ -17,49 +17,10 @@ import { createConversationState } from "../conversation/conversation-state.ts";
 import { createSidebarState } from "../sidebar/sidebar-state.ts";
 import type { LiveTurn } from "./live-turn.ts";
 import { paneSlots } from "./panes.ts";
+import type { ComposerMessage, Draft, HeldPaste } from "./unsent.ts";
 
 /** A chat in the lists, with the project it was read from. */
 export type ChatRow = ListedChat & { spaceId: string };
-
-/** A long paste that stands in the message box as a token. */
-export interface HeldPaste {
-  token: string;
-  text: string;
-  name: string;
-  /** Where it was saved; empty while it isn't. */
-  path: string;
-  saving?: boolean;
-}
-
-/** What is in a message box and not sent yet. */
-export interface Draft {
-  text: string;
-  attachments: Attachment[];
-  pastes: HeldPaste[];
-}
-
-/** The composer as one message. */
-export interface ComposerMessage {
-  id: string;
-  /** The typed words. */
-  text: string;
-  /** What the person's bubble shows. */
-  shown: string;
-  /** What the agent reads. */
-  body: string;
-  /** Words for the agent only. */
-  note: string;
-  attachments: Attachment[];
-  pastes: HeldPaste[];
-  settings: Partial<ComposerSettings>;
-  connectorConnectionIds: string[];
-  suggested: boolean;
-  /** Added to the running turn, and not read yet. */
-  joining?: boolean;
-  takingBack?: boolean;
-  /** Left from an earlier run of the app, or perhaps in the chat already: it goes only when the person says so. */
-  parked?: boolean;
-}
 
 /** What the person has done so far on an approval card. */
 export interface ApprovalDraft {

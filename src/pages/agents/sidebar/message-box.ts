@@ -7,7 +7,8 @@ import { redraw } from "../redraw.ts";
 import { cursorIsTaken } from "../shell/dialogs.ts";
 import { element, viewIsShown } from "../shell/frame.ts";
 import { readStored, writeStored } from "../shell/page-store.ts";
-import { type Draft, state } from "../shell/state.ts";
+import { state } from "../shell/state.ts";
+import type { Draft } from "../shell/unsent.ts";
 
 /** With a chat's id, the key of its unsent words. One key a chat, so that a key press writes no other chat's text. */
 const DRAFT_KEY_PREFIX = "tamsel-composer-draft:";

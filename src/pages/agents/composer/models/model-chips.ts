@@ -1,10 +1,12 @@
 /** The two chips that say who answers the next message, and who reviews the answer. */
+
 import { agentMarkElement } from "../../../../design/agent-marks.ts";
+import { setText } from "../../../../design/elements.ts";
 import { cliOf } from "../../../../rules/agent-clis.ts";
 import { effortLabel, shortEffort } from "../../../../rules/effort-levels.ts";
 import { state } from "../../shell/state.ts";
 import { activeChatRecord } from "../../sidebar/selection.ts";
-import { describe, fillOnce, part, setText } from "../composer-elements.ts";
+import { describe, fillOnce, part } from "../composer-elements.ts";
 import { loginFor, loginsFor } from "../settings/composer-logins.ts";
 import { type RoleState, roleState } from "../settings/composer-settings.ts";
 import { shortModelLabel } from "./model-choices.ts";

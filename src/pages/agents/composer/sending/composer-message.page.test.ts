@@ -1,5 +1,5 @@
 import { assert, test } from "../../../../../test/pages/harness.ts";
-import type { Draft, HeldPaste } from "../../shell/state.ts";
+import type { Draft, HeldPaste } from "../../shell/unsent.ts";
 import { composeMessage } from "./composer-message.ts";
 
 const paste = (more: Partial<HeldPaste>): HeldPaste => ({ token: "", text: "", name: "", path: "", ...more });

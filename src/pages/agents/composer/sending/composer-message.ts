@@ -1,7 +1,7 @@
 /** How what the composer holds becomes one message. */
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
 import type { Attachment } from "../../../../contract/records/chat-message.ts";
-import type { ComposerMessage, Draft, HeldPaste } from "../../shell/state.ts";
+import type { ComposerMessage, Draft, HeldPaste } from "../../shell/unsent.ts";
 
 const AUDIO_FILE = /\.(mp3|wav|m4a|aac|ogg|flac|aiff?|caf|wma|opus)$/i;
 

@@ -5,7 +5,8 @@
 import type { ChatAddress, ChatWords } from "../../../../contract/records/chat.ts";
 import type { ChatEvent } from "../../../../contract/records/chat-event.ts";
 import type { ChatMessage } from "../../../../contract/records/chat-message.ts";
-import { type ComposerMessage, state } from "../../shell/state.ts";
+import { state } from "../../shell/state.ts";
+import type { ComposerMessage } from "../../shell/unsent.ts";
 import { answerWithin } from "../late-answers.ts";
 import { findQueued, putFirst, returnJoined, takeJoined } from "./queue.ts";
 import { saveQueues } from "./queue-store.ts";

@@ -2,7 +2,8 @@
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { cliOf } from "../../../../rules/agent-clis.ts";
 import { flashNote } from "../../shell/notes.ts";
-import { type ComposerMessage, state } from "../../shell/state.ts";
+import { state } from "../../shell/state.ts";
+import type { ComposerMessage } from "../../shell/unsent.ts";
 import { answerWithin } from "../late-answers.ts";
 import { handOver } from "./hand-over.ts";
 import { findQueued, returnJoined } from "./queue.ts";

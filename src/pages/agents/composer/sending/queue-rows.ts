@@ -1,12 +1,13 @@
 /** The waiting messages at the foot of the conversation. Rows are kept, so a streaming answer never disturbs a press. */
-import { h } from "../../../../design/elements.ts";
+import { h, setText } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { spinnerElement } from "../../../../design/markup.ts";
 import { productEvent } from "../../../shared/product-events.ts";
 import { pane } from "../../shell/panes.ts";
-import { type ComposerMessage, state } from "../../shell/state.ts";
+import { state } from "../../shell/state.ts";
+import type { ComposerMessage } from "../../shell/unsent.ts";
 import { focusComposer } from "../../sidebar/message-box.ts";
-import { fillOnce, setText } from "../composer-elements.ts";
+import { fillOnce } from "../composer-elements.ts";
 import { editQueued } from "../take-composer.ts";
 import { takeBackThen } from "./join-turn.ts";
 import { removeQueued } from "./queue.ts";

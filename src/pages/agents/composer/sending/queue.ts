@@ -2,7 +2,8 @@
 import { productEvent } from "../../../shared/product-events.ts";
 import { releaseSteerHolds } from "../../conversation/scroll-holds.ts";
 import { redraw } from "../../redraw.ts";
-import { type ComposerMessage, state } from "../../shell/state.ts";
+import { state } from "../../shell/state.ts";
+import type { ComposerMessage } from "../../shell/unsent.ts";
 import { saveQueues } from "./queue-store.ts";
 import { queueFor } from "./send-state.ts";
 

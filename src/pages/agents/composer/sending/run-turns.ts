@@ -8,7 +8,8 @@ import { endWelcome, welcomePending } from "../../conversation/welcome-state.ts"
 import { redraw } from "../../redraw.ts";
 import { newLiveTurn } from "../../shell/live-turn.ts";
 import { flashNote } from "../../shell/notes.ts";
-import { type ComposerMessage, state } from "../../shell/state.ts";
+import { state } from "../../shell/state.ts";
+import type { ComposerMessage } from "../../shell/unsent.ts";
 import { findChat } from "../../sidebar/listed-chats.ts";
 import { chatIsWatched, markChatRead } from "../../sidebar/read-marks.ts";
 import { answerWithin } from "../late-answers.ts";

@@ -2,7 +2,8 @@
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { holdForJobSend, releaseSteerHolds } from "../../conversation/scroll-holds.ts";
 import { createUntitledAgent } from "../../shell/new-chat.ts";
-import { type ComposerMessage, state } from "../../shell/state.ts";
+import { state } from "../../shell/state.ts";
+import type { ComposerMessage } from "../../shell/unsent.ts";
 import { activeChatRecord, activeSpace } from "../../sidebar/selection.ts";
 import { composerIsEmpty, takeComposer } from "../take-composer.ts";
 import { canJoinLive, joinRunning } from "./join-turn.ts";

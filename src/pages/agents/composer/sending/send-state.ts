@@ -1,7 +1,8 @@
 /** What each chat is doing, as far as sending cares. Any number of chats answer at once. */
 import { redraw } from "../../redraw.ts";
 import type { LiveTurn } from "../../shell/live-turn.ts";
-import { type ComposerMessage, state } from "../../shell/state.ts";
+import { state } from "../../shell/state.ts";
+import type { ComposerMessage } from "../../shell/unsent.ts";
 
 type ChatId = string | null | undefined;
 

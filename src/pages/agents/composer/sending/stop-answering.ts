@@ -2,7 +2,8 @@
 import { productEvent } from "../../../shared/product-events.ts";
 import { redraw } from "../../redraw.ts";
 import { flashNote } from "../../shell/notes.ts";
-import { type ComposerMessage, state } from "../../shell/state.ts";
+import { state } from "../../shell/state.ts";
+import type { ComposerMessage } from "../../shell/unsent.ts";
 import { spaceOfChat } from "../../sidebar/listed-chats.ts";
 import { answerWithin } from "../late-answers.ts";
 import { refreshChatProcesses } from "./process-poll.ts";
