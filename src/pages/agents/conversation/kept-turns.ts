@@ -3,18 +3,10 @@ import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
 import type { Turn } from "../../../rules/turns.ts";
 import { state } from "../shell/state.ts";
+import { endsInError } from "../turns/error-row.ts";
 import { KeptRows, sameItems } from "../turns/kept-rows.ts";
 import { renderTurn } from "../turns/render-turn.ts";
-
-export interface DrawnTurn {
-  turn: Turn;
-  running: boolean;
-  waiting: boolean;
-  /** The element that holds the turn's rows. */
-  host: HTMLElement;
-  nodes: HTMLElement[];
-  rows: KeptRows;
-}
+import type { DrawnTurn } from "./pane-view.ts";
 
 /** Draws the turns that are not in `drawn` as they are now. One that changed still keeps the rows that did not. */
 export function drawTurns(turns: Turn[], chat: OpenedChat, drawn: DrawnTurn[]): DrawnTurn[] {
@@ -26,15 +18,16 @@ export function drawTurns(turns: Turn[], chat: OpenedChat, drawn: DrawnTurn[]): 
     const newest = turn === turns.at(-1);
     const running = newest && !idle && !turn.meta;
     const waiting = newest && idle && state.backgroundWaitByChat.has(chat.id);
+    const failed = endsInError(chat, turn.items.at(-1));
     const kept = earlier.get(firstId(turn));
     earlier.delete(firstId(turn));
-    if (kept && !running && !kept.running && kept.waiting === waiting && sameTurn(kept.turn, turn))
-      return kept;
+    const asBefore = !running && !kept?.running && kept?.waiting === waiting && kept.failed === failed;
+    if (asBefore && sameTurn(kept.turn, turn)) return kept;
 
     const host = kept?.host ?? h("div", { class: "agent-turn" });
     const rows = new KeptRows(kept?.rows);
     const nodes = renderTurn(turn, { chat, rows, running, waiting, live: running ? live : undefined });
-    return { turn, running, waiting, host, nodes, rows };
+    return { turn, running, waiting, failed, host, nodes, rows };
   });
 }
 

@@ -1,6 +1,6 @@
+import type { Turn } from "../../../rules/turns.ts";
+import type { LiveTurn } from "../shell/live-turn.ts";
 import type { KeptRows } from "../turns/kept-rows.ts";
-import type { DrawnTurn } from "./kept-turns.ts";
-import type { LiveNote } from "./live-note.ts";
 
 /** One pane's conversation: its parts, what is drawn in them, and where the reader is. */
 export interface PaneView {
@@ -35,6 +35,26 @@ export interface PaneView {
   hold: Hold | null;
   shrink: Animation | null;
   turnFold: TurnFold | null;
+}
+
+export interface DrawnTurn {
+  turn: Turn;
+  running: boolean;
+  waiting: boolean;
+  /** It ends the chat with an error, which may offer to try again. */
+  failed: boolean;
+  /** The element that holds the turn's rows. */
+  host: HTMLElement;
+  nodes: HTMLElement[];
+  rows: KeptRows;
+}
+
+/** The words after a running turn's newest step. */
+export interface LiveNote {
+  readonly node: HTMLElement;
+  readonly live: LiveTurn;
+  /** Lets out more of the note. Answers whether words still wait. */
+  paint(): boolean;
 }
 
 /** Keeps the view still between the end of a stopped turn and the arrival of the message it was stopped for. */

@@ -1,12 +1,11 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
-import { iconElement } from "../../../design/icons.ts";
 import { isReport } from "../../../rules/turns.ts";
 import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../shell/live-turn.ts";
 import { approvalNode } from "./approval-node.ts";
 import { closingLine } from "./closing-line.ts";
 import { replyRiseIn } from "./entrances.ts";
-import { lightenText } from "./heavy-text.ts";
+import { errorRow } from "./error-row.ts";
 import { helperRow } from "./helper-row.ts";
 import { renderMarkdown } from "./markdown/blocks.ts";
 import { planRow } from "./plan-row.ts";
@@ -32,12 +31,7 @@ export function messageNode(message: ShownMessage, chat: OpenedChat): HTMLElemen
     case "plan":
       return planRow(message.plan);
     case "error":
-      return h(
-        "div",
-        { class: "agent-msg-error" },
-        iconElement("warning"),
-        lightenText(h("p", {}, message.text)),
-      );
+      return errorRow(message, chat);
     default:
       return answerNode(message);
   }

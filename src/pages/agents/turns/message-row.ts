@@ -4,6 +4,7 @@ import { isAgentText } from "../../../rules/turn-answer.ts";
 import type { LiveTurn } from "../shell/live-turn.ts";
 import { isBeingAnswered } from "./approval-answer.ts";
 import { riseIn } from "./entrances.ts";
+import { endsInError } from "./error-row.ts";
 import type { KeptRows } from "./kept-rows.ts";
 import { messageNode } from "./message-node.ts";
 
@@ -22,7 +23,7 @@ export interface TurnDrawing {
 export function messageRow(message: ChatMessage, { chat, rows, running }: TurnDrawing): HTMLElement {
   // A card can be answered only while its turn runs, and only once.
   const card = message.kind === "approval" ? [running, isBeingAnswered(message.approval)] : [];
-  const sources = [sourceOf(message), ...card];
+  const sources = [sourceOf(message), endsInError(chat, message), ...card];
   return rows.keep(message.id, sources, () => {
     const row = messageNode(message, chat);
     return running || message.role === "user" ? riseIn(row, message.id) : row;
