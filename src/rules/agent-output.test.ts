@@ -34,6 +34,8 @@ test("code stays as written", () => {
     "``a ` :codex-a[b]``",
     "````\n```\n:codex-a[b]\n-\n````",
     "~~~\n```\n1.\n",
+    "1. a\n   - b\n     ```js\n     /**\n      *\n      */\n     ```",
+    "- ```diff\n  +\n  ```",
   ]) {
     assert.equal(sanitizeText(text), text);
   }

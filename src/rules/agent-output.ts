@@ -3,7 +3,7 @@
  * a line. Code stays as written. Saved answers and half-streamed words follow the same rules.
  */
 import { fenceAfter } from "./code-fences.ts";
-import { DIRECTIVE_PREFIX, withoutDirectives } from "./directive-reader.ts";
+import { BEGINNING_OF_PREFIX, DIRECTIVE_PREFIX, withoutDirectives } from "./directive-reader.ts";
 
 const LONE_MARKER = /(?:^|\n)[^\S\n]*(?:[-*+]|\d+[.)])[^\S\n]*(?:\n|$)/;
 
@@ -24,7 +24,7 @@ interface Conversation {
 export function sanitizeText(value: unknown, options?: { streaming?: boolean }): string {
   const text = String(value || "");
   const streaming = options?.streaming === true;
-  if (!streaming && !needsCleaning(text)) return text;
+  if (!needsCleaning(text, streaming)) return text;
 
   let fence = "";
   const lines = text.split("\n").map((line, index, all) => {
@@ -54,8 +54,9 @@ export function sanitizeChat<Chat extends Conversation | null | undefined>(chat:
   return { ...chat, ...(messages && { messages }), ...(rewound && { rewound }) };
 }
 
-function needsCleaning(text: string): boolean {
-  return DIRECTIVE_PREFIX.test(text) || (LONE_MARKER.test(text) && !ONLY_A_NUMBER.test(text));
+function needsCleaning(text: string, streaming: boolean): boolean {
+  if (DIRECTIVE_PREFIX.test(text) || (streaming && BEGINNING_OF_PREFIX.test(text))) return true;
+  return LONE_MARKER.test(text) && (streaming || !ONLY_A_NUMBER.test(text));
 }
 
 function outsideCodeSpans(line: string, streaming: boolean): string {

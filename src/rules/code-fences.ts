@@ -1,16 +1,27 @@
-const FENCE_LINE = /^\s{0,3}(`{3,}|~{3,})/;
+/** Where fenced code begins and ends, for the drawing and for every rule that must leave code as it was written. */
 
-/** The run of backticks or tildes that makes a line a fence line; empty for any other line. */
+/** Backticks count at any indent and behind a list's marker, which is where the code of a list's item stands. */
+const OPENER = /^\s*(?:(?:[-*+]|\d+[.)])\s+)?(`{3,})|^\s{0,3}(~{3,})/;
+
+/** A fence further in than this from the one that is open is part of the code, as in a documentation comment. */
+const CLOSER_SLACK = 3;
+
+/** The run of backticks or tildes with which a line could open a fence; empty for any other line. */
 export function fenceRun(line: string): string {
-  return FENCE_LINE.exec(line)?.[1] ?? "";
+  return fenceAfter("", line).trimStart();
 }
 
 /**
- * The fence that is open after a line, given the one open before it; empty for none. Only a run of the same character
- * that is at least as long closes a fence, so a longer fence can show a shorter one.
+ * The fence that is open after a line, given the one open before it: its run, indented as far as it stood, or empty for
+ * none. Only a run of the same character that is at least as long closes it, so a longer fence can show a shorter one.
  */
 export function fenceAfter(open: string, line: string): string {
-  const run = fenceRun(line);
-  if (!open) return run;
-  return run.startsWith(open) ? "" : open;
+  if (!open) {
+    const [whole = "", backticks, tildes = ""] = OPENER.exec(line) ?? [];
+    return (backticks ?? tildes).padStart(whole.length);
+  }
+  const run = open.trimStart();
+  const content = line.trimStart();
+  const furtherIn = line.length - content.length - (open.length - run.length);
+  return content.startsWith(run) && furtherIn <= CLOSER_SLACK ? "" : open;
 }

@@ -4,9 +4,9 @@
  */
 
 export const DIRECTIVE_PREFIX = /:codex-/i;
+export const BEGINNING_OF_PREFIX = /:(?:c|co|cod|code|codex)?$/;
 
 const MARKER = /:codex-([a-z0-9-]*)/gi;
-const BEGINNING_OF_PREFIX = /:(?:c|co|cod|code|codex)?$/;
 const PATH_ATTRIBUTE = /(?:^|\s)path\s*=\s*(["'])/;
 
 /** Looking for the end of a group that has none reads the whole run, so only a few such searches are afforded. */

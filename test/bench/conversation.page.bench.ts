@@ -104,11 +104,7 @@ test("a long answer", async () => {
   turn.stream(`${RICH_ANSWER}\n\n`.repeat(100));
   recordTimes("One paint at the end of a 100 KB answer", await paints("some more words "), 16);
   turn.stream(`\n\n\`\`\`ts\n${'const total = lines.reduce(add, 0); // "cents"\n'.repeat(400)}`);
-  record({
-    what: "One paint at the end of 400 lines of code",
-    measured: ms(percentile(await paints("let more = 1;\n"), 0.5)),
-    against: "the growing block is coloured anew",
-  });
+  recordTimes("One paint at the end of 400 lines of code", await paints("let more = 1;\n"), 16);
   turn.stream(`\`\`\`\n\n${"x".repeat(MEGABYTE)}`);
   recordTimes("One paint at the end of a megabyte in one word", await paints("x"), 200);
 });

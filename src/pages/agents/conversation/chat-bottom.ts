@@ -1,12 +1,12 @@
 /** What stands under a running turn: the thought being had, the note being written, the working line. */
-import { h } from "../../../design/elements.ts";
+import { h, setText } from "../../../design/elements.ts";
 import { sanitizeText } from "../../../rules/agent-output.ts";
 import type { Turn } from "../../../rules/turns.ts";
 import { type LiveTurn, liveTail } from "../shell/live-turn.ts";
 import { state } from "../shell/state.ts";
 import { fold } from "../turns/folds.ts";
-import { type KeptRows, setText } from "../turns/kept-rows.ts";
-import { LiveNote } from "./live-note.ts";
+import type { KeptRows } from "../turns/kept-rows.ts";
+import { createLiveNote } from "./live-note.ts";
 import { thoughtLine } from "./live-text-rules.ts";
 import type { PaneView } from "./pane-view.ts";
 import { paintWorking, workingLine } from "./working-line.ts";
@@ -19,7 +19,7 @@ export function liveTurnToShow(chatId: string, newest: Turn | undefined): LiveTu
 
 export function liveRows(view: PaneView, live: LiveTurn | undefined, rows: KeptRows): HTMLElement[] {
   if (!live || !liveTail(live).trim()) view.liveNote = null;
-  else if (view.liveNote?.live !== live) view.liveNote = new LiveNote(live);
+  else if (view.liveNote?.live !== live) view.liveNote = createLiveNote(live);
   if (!live) return [];
 
   const thought = live.thinking ? rows.keep("thought:live", [live], () => liveThought(live)) : undefined;

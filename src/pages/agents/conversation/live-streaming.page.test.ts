@@ -1,16 +1,12 @@
 import { closing, said, tool } from "../../../../test/pages/agents/records.ts";
 import { bridge, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
-import { h } from "../../../design/elements.ts";
 import { redraw } from "../redraw.ts";
 import { element } from "../shell/frame.ts";
-import { newLiveTurn } from "../shell/live-turn.ts";
 import { pane } from "../shell/panes.ts";
 import { state } from "../shell/state.ts";
-import { renderMarkdown } from "../turns/markdown/blocks.ts";
-import { settleFades, streamFadeMs } from "../turns/stream-fade.ts";
+import { streamFadeMs } from "../turns/stream-fade.ts";
 import { all, ask, atRest, exchanges, openWith, RICH_ANSWER, texts } from "./conversation.fixture.ts";
-import { LiveNote } from "./live-note.ts";
 
 const liveText = () => element("agentStreamingText")?.textContent;
 
@@ -34,24 +30,21 @@ test("words after a pause are on screen in the very next frame, and those right 
   assert.equal(liveText(), "First second third");
 });
 
-test("however a text is cut into pieces, each paint shows what a whole rendering of it would", () => {
-  const nested =
-    "Intro:\n\n- one\n\n  more of one\n\n- two\n\n10. ten\n\n11. eleven\n\n````md\n```js\na\n\nb\n```\n````\n\n-5 is no item\n\n---\n\n**Risks:**\n\n- one\n\nEnd 👩‍👩‍👧.";
-  for (const text of [RICH_ANSWER, nested]) {
-    for (const size of [1, 7, 18]) {
-      const live = newLiveTurn("chat");
-      const note = new LiveNote(live);
-      for (let end = size; end < text.length + size; end += size) {
-        live.text = text.slice(0, end);
-        while (note.paint());
-        settleFades(note.node);
-        assert.equal(
-          note.node.innerHTML,
-          h("div", {}, renderMarkdown(live.text, true)).innerHTML,
-          `at ${end}:`,
-        );
-      }
-    }
+test("a mark that is still open never shows, and one that stays open does once its line has ended", async () => {
+  const turn = await ask(await openWith([]));
+  for (const [piece, shown] of [
+    ["Use *", "Use"],
+    ["*the ", "Use the"],
+    ["`a", "Use the a"],
+    ["b` way*", "Use the ab way"],
+    ["* for 2**8", "Use the ab way for 2**8"],
+    ["\n`", "Use the ab way for 2**8"],
+    ["``py\nf(**k", "Use the ab way for 2**8pyf(**k"],
+    ["\n```\nor **not\n", "Use the ab way for 2**8pyf(**kor **not"],
+  ] as const) {
+    turn.stream(piece);
+    await atRest();
+    assert.equal(liveText(), shown);
   }
 });
 

@@ -1,7 +1,6 @@
 import { assert, test } from "../../../../test/pages/harness.ts";
 import { newLiveTurn } from "../shell/live-turn.ts";
 import { afterSavedBlock, revealMore, tailOf, thoughtLine } from "./live-text-rules.ts";
-import { settledLength } from "./settled-text.ts";
 import { workingWords } from "./working-words.ts";
 
 test("a cut tail begins at a word, unless its first space is at the very start or far in", () => {
@@ -38,20 +37,6 @@ test("a burst is let out over several paints, and never in the middle of a chara
   while (steps.at(-1)! < 100) steps.push(revealMore("x".repeat(100), steps.at(-1)!));
   assert.deepEqual(steps, [0, 30, 51, 69, 87, 100]);
   assert.equal(revealMore(`${"x".repeat(17)}😀 and more`, 0), 19);
-});
-
-test("a block is settled once something has begun that can't belong to it", () => {
-  for (const marked of [
-    "One.\n\n**Two**.\n\n¦Th",
-    "¦One.\n\n",
-    "¦- a\n\n- b\n\n  more",
-    "¦1. a\n\n2",
-    "1. a\n\n¦2 apples",
-    "Intro\n\n¦```\ncode\n\nmore",
-    "```\ncode\n```\n\n¦After",
-  ]) {
-    assert.equal(settledLength(marked.replace("¦", "")), marked.indexOf("¦"), marked);
-  }
 });
 
 test("the working word changes every eight seconds, and gives way to a status or a long silence", () => {

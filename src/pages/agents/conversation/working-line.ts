@@ -1,11 +1,10 @@
 import type { HelperMessage } from "../../../contract/records/chat-message.ts";
-import { h } from "../../../design/elements.ts";
+import { h, setText } from "../../../design/elements.ts";
 import { redraw } from "../redraw.ts";
 import type { LiveTurn } from "../shell/live-turn.ts";
 import { flashNote } from "../shell/notes.ts";
 import { state } from "../shell/state.ts";
 import { isHelperRunning, paintHelperRow } from "../turns/helper-row.ts";
-import { setText } from "../turns/kept-rows.ts";
 import { paintPlanClocks } from "../turns/plan-clocks.ts";
 import { visibleChatIds } from "./chat-panes.ts";
 import { checkWorkingLines } from "./running-check.ts";

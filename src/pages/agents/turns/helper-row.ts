@@ -1,10 +1,9 @@
 import type { HelperMessage } from "../../../contract/records/chat-message.ts";
-import { h } from "../../../design/elements.ts";
+import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { formatDuration } from "../../../rules/format-duration.ts";
 import { state } from "../shell/state.ts";
 import { fold } from "./folds.ts";
-import { setText } from "./kept-rows.ts";
 import { renderMarkdown } from "./markdown/blocks.ts";
 
 const AGENT_STARTING = "Starting";

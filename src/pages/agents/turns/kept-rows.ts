@@ -42,8 +42,3 @@ export function placeRows(host: HTMLElement, rows: readonly HTMLElement[]): void
     else host.insertBefore(row, next);
   }
 }
-
-/** Writing the same text again would drop a selection in it. */
-export function setText(node: Node | null, text: string): void {
-  if (node && node.textContent !== text) node.textContent = text;
-}

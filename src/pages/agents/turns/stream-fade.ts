@@ -6,7 +6,7 @@ import type { LiveTurn, StreamFade } from "../shell/live-turn.ts";
 const STREAM_FADE_MS = 200;
 const FRESH = "agent-stream-fresh";
 
-/** A burst of coloured code would make thousands of animations. What is beyond these is simply there. */
+/** A burst of table cells would make thousands of animations. What is beyond these is simply there. */
 const MOST_SPANS = 120;
 
 type Run = StreamFade["parts"][number];
@@ -61,7 +61,8 @@ function wrapFades(block: HTMLElement, length: number, runs: Run[], now: number)
 
   const spans: HTMLElement[] = [];
   for (const { text, start } of texts) {
-    if (text.parentElement?.closest("svg, button")) continue;
+    // Code would need an animation for each of its tokens, which costs more than drawing it.
+    if (text.parentElement?.closest("svg, button, .agent-md-code")) continue;
     for (const run of runs.toReversed()) {
       const from = Math.max(0, run.from - start);
       const to = Math.min(text.length, run.to - start);

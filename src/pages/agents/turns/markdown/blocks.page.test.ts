@@ -40,6 +40,12 @@ drawsAs("fences", [
   ["````md\n```js\na\n```\n````\nb", "pre:md(```js\na\n```)p(b)"],
   ["     ```\n      a\n     ```", "pre:( a)"],
   ["```chart\n{}\n\nb\n``", "pre:chart({}\n\nb)"],
+  ["```py\n    ```\n```\na", "pre:py(    ```)p(a)"],
+  [
+    '```Choices\n[{"title":"A","detail":"b","recommended":true},"C"]\n```',
+    "ol(li(strong(A) (recommended): b)li(strong(C)))",
+  ],
+  ["```choices\nnone\n```", "pre:choices(none)"],
   ["~~~\na\n~~~", "p(~~~\na\n~~~)"],
 ]);
 

@@ -9,7 +9,8 @@ import { sanitizeText } from "../../../../rules/agent-output.ts";
 import { isTableStart } from "../../../../rules/table-cells.ts";
 import { lightenText } from "../heavy-text.ts";
 import { type Block, type DrawNested, endOfRun, plainBlock } from "./block.ts";
-import { readFence } from "./fences.ts";
+import { codeIn, colourCode } from "./code-block.ts";
+import { isUnfinishedChoices, readFence } from "./fences.ts";
 import { inlineMarkdown } from "./inline.ts";
 import {
   isBlank,
@@ -37,13 +38,28 @@ const MARK = /[\n*`~[<>|]|:\/\/|www\./gi;
 
 const HEADINGS = ["h1", "h2", "h3"] as const;
 
+export interface PlacedBlock {
+  node: HTMLElement;
+  /** The index of its first line. */
+  start: number;
+}
+
 /** `streaming` says that more of the text is on its way. */
 export function renderMarkdown(text: string, streaming = false): DocumentFragment {
-  const clean = sanitizeText(text, { streaming });
-  const formatted = formattedLength(clean);
-  const blocks = renderMarkdownBody(clean.slice(0, formatted).split(/\r?\n/), 0);
-  if (formatted < clean.length) blocks.append(plainBlock(clean.slice(formatted)));
-  return lightenText(blocks);
+  const blocks = fragmentOf(readBlocks(sanitizeText(text, { streaming }), streaming));
+  for (const pre of codeIn(blocks)) colourCode(pre);
+  return blocks;
+}
+
+/** The blocks of a text that has been cleaned, with their code not coloured yet. */
+export function readBlocks(text: string, streaming: boolean): PlacedBlock[] {
+  const formatted = formattedLength(text);
+  const lines = text.slice(0, formatted).split(/\r?\n/);
+  const blocks = scanBlocks(lines, 0, streaming);
+  if (formatted < text.length)
+    blocks.push({ node: plainBlock(text.slice(formatted)), start: lines.length - 1 });
+  for (const { node } of blocks) lightenText(node);
+  return blocks;
 }
 
 /** How much of the text, in whole lines, is within the limits. */
@@ -53,16 +69,23 @@ function formattedLength(text: string): number {
   return limit === text.length ? limit : text.lastIndexOf("\n", limit) + 1;
 }
 
-function renderMarkdownBody(lines: string[], depth: number): DocumentFragment {
+function scanBlocks(lines: string[], depth: number, streaming = false): PlacedBlock[] {
   const drawNested: DrawNested = (inner) =>
-    depth < DEEPEST_NESTING ? renderMarkdownBody(inner, depth + 1) : plainBlock(inner.join("\n"));
-  const blocks = document.createDocumentFragment();
-  for (let at = endOfRun(lines, 0, isBlank); at < lines.length; ) {
-    const { node, end } = readBlock(lines, at, drawNested);
-    blocks.append(node);
-    at = endOfRun(lines, end, isBlank);
+    depth < DEEPEST_NESTING ? fragmentOf(scanBlocks(inner, depth + 1)) : plainBlock(inner.join("\n"));
+  const blocks: PlacedBlock[] = [];
+  for (let start = endOfRun(lines, 0, isBlank); start < lines.length; ) {
+    if (streaming && isUnfinishedChoices(lines, start)) break;
+    const { node, end } = readBlock(lines, start, drawNested);
+    blocks.push({ node, start });
+    start = endOfRun(lines, end, isBlank);
   }
   return blocks;
+}
+
+function fragmentOf(blocks: PlacedBlock[]): DocumentFragment {
+  const fragment = document.createDocumentFragment();
+  for (const { node } of blocks) fragment.append(node);
+  return fragment;
 }
 
 /** The order settles a line that could open two kinds of block. */

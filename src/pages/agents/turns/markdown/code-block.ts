@@ -3,19 +3,34 @@ import { classNames } from "../../../../design/markup-text.ts";
 import { state } from "../../shell/state.ts";
 import { copyButton } from "../copy-button.ts";
 import { announceToggle } from "../folds.ts";
+import { lightenText } from "../heavy-text.ts";
 import { iconButton, onPress, setLabel } from "../icon-button.ts";
 import { type CodeRun, codeTokens } from "./code-tokens.ts";
 
 const TAB_COLUMNS = 4;
 const HANG_COLUMNS = 2;
 const ROW_LOOKS: Partial<Record<CodeRun["kind"], string>> = { add: "is-added", del: "is-removed" };
+const CODE = ".agent-md-code";
 
-/** `language` is the fence word as it was written. */
+export type CodeLine = CodeRun[];
+
+/** `language` is the fence word as it was written. The code is one plain text until `colourCode` lays it into rows. */
 export function codeBlockNode(code: string, language: string): HTMLElement {
-  const rows = runsByLine(codeTokens(code, language)).map(rowNode);
-  const pre = h("pre", { "data-language": language || null }, ...rows);
+  const pre = h("pre", { class: "agent-md-code", "data-language": language || null }, code);
   const copy = copyButton("Copy code", (button) => codeOf(button).textContent);
   return framedBlock(language, [wrapSwitch(code, language), copy], pre);
+}
+
+export function colourCode(pre: HTMLElement): void {
+  pre.replaceChildren(...codeLines(pre.textContent, pre.dataset.language ?? "").map(codeRow));
+}
+
+export function isCode(node: Node): node is HTMLPreElement {
+  return node instanceof HTMLPreElement && node.matches(CODE);
+}
+
+export function codeIn(root: Element | DocumentFragment): HTMLElement[] {
+  return isCode(root) ? [root] : [...root.querySelectorAll<HTMLElement>(CODE)];
 }
 
 /** The frame and header bar that code and tables share. */
@@ -33,24 +48,29 @@ function codeOf(button: HTMLElement): HTMLElement {
 }
 
 /** Each line keeps its line feed, so that the rows' text is the code, blank lines and all. */
-function runsByLine(runs: CodeRun[]): CodeRun[][] {
-  const lines: CodeRun[][] = [[]];
-  for (const { kind, text } of runs) {
-    for (const piece of text.match(/[^\n]*\n|[^\n]+/g) ?? []) {
-      lines.at(-1)?.push({ kind, text: piece });
+export function codeLines(code: string, language: string): CodeLine[] {
+  const lines: CodeLine[] = [[]];
+  for (const { kind, text } of codeTokens(code, language)) {
+    for (const piece of text.includes("\n") ? text.split(/(?<=\n)/) : [text]) {
+      if (piece) lines.at(-1)?.push({ kind, text: piece });
       if (piece.endsWith("\n")) lines.push([]);
     }
   }
   return lines;
 }
 
-function rowNode(runs: CodeRun[]): HTMLElement {
+export function sameLine(one: CodeLine | undefined, other: CodeLine | undefined): boolean {
+  if (!one || one.length !== other?.length) return false;
+  return one.every(({ kind, text }, index) => kind === other[index]?.kind && text === other[index].text);
+}
+
+export function codeRow(runs: CodeLine): HTMLElement {
   const row = h("span", { class: classNames("t-ln", ROW_LOOKS[runs[0]?.kind ?? ""]) });
   const hang = hangOf(runs.map(({ text }) => text).join(""));
   if (hang > HANG_COLUMNS) row.style.setProperty("--hang", String(hang));
   for (const { kind, text } of runs)
     row.append(kind ? h("span", { class: `agent-tok-${kind}` }, text) : text);
-  return row;
+  return lightenText(row);
 }
 
 /** The column at which a wrapped line continues: further in than it began, so that it never looks like a new one. */

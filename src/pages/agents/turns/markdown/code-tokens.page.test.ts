@@ -1,5 +1,5 @@
 import { assert, test } from "../../../../../test/pages/harness.ts";
-import { CODE_HIGHLIGHT_MAX, codeTokens } from "./code-tokens.ts";
+import { CODE_HIGHLIGHT_MAX, codeTokens, languageForPath } from "./code-tokens.ts";
 
 const marked = (code: string, language: string) =>
   codeTokens(code, language)
@@ -31,4 +31,9 @@ test("a block over the limit stays plain, unless it is a diff", () => {
   assert.deepEqual(kindOf(CODE_HIGHLIGHT_MAX, "js"), ["", "num", ""]);
   assert.deepEqual(kindOf(CODE_HIGHLIGHT_MAX + 1, "js"), [""]);
   assert.deepEqual(kindOf(CODE_HIGHLIGHT_MAX + 1, "patch"), ["add"]);
+});
+
+test("a file is coloured by its extension, when that is a fence word", () => {
+  const paths = ["src/db/Query.SQL", "a.c++", "fix.patch", "notes.txt", "app.js/Makefile"];
+  assert.deepEqual(paths.map(languageForPath), ["sql", "c++", "patch", "", ""]);
 });

@@ -6,14 +6,15 @@ export interface CodeRun {
   text: string;
 }
 
-/** A block that still grows is coloured anew at every paint. */
+/** A block that still grows is read anew at every paint. */
 export const CODE_HIGHLIGHT_MAX = 40_000;
 
+const DIFF_WORD = /^(?:diff|patch)$/i;
 const WORD = /[A-Za-z_$][\w$]*/y;
 
 /** Runs that cover every character once, in order. */
 export function codeTokens(code: string, language: string): CodeRun[] {
-  if (/^(?:diff|patch)$/i.test(language)) return code.split(/(?<=\n)/).map(diffRun);
+  if (DIFF_WORD.test(language)) return code.split(/(?<=\n)/).map(diffRun);
   const family = familyOf(language);
   if (!family || code.length > CODE_HIGHLIGHT_MAX) return [{ kind: "", text: code }];
 
@@ -26,6 +27,12 @@ export function codeTokens(code: string, language: string): CodeRun[] {
     at += run.text.length;
   }
   return runs;
+}
+
+/** The fence word that colours a file; empty when it stays plain. */
+export function languageForPath(filePath: string): string {
+  const extension = /\.([a-z\d+]+)$/i.exec(filePath)?.[1]?.toLowerCase() ?? "";
+  return familyOf(extension) || DIFF_WORD.test(extension) ? extension : "";
 }
 
 function diffRun(text: string): CodeRun {

@@ -1,4 +1,3 @@
-import { fenceRun } from "../../../../rules/code-fences.ts";
 import { isTableStart } from "../../../../rules/table-cells.ts";
 
 /** A line of nothing but a bold label, with its colon on either side of the closing marks. */
@@ -13,7 +12,7 @@ const ART_ROW = /^\s*\|.*\|\s*$/;
 
 export const isBlank = (line: string): boolean => !/\S/.test(line);
 /** At any indent, since there are no indented code blocks to mistake it for. A row of tildes is only text. */
-export const isFence = (line: string): boolean => fenceRun(line.trimStart()).startsWith("`");
+export const isFence = (line: string): boolean => /^\s*```/.test(line);
 export const isHeadingLine = (line: string): boolean => /^\s{0,3}#{1,6}\s/.test(line);
 export const isRule = (line: string): boolean => /^\s{0,3}(?:-{3,}|\*{3,}|_{3,})\s*$/.test(line);
 export const isQuote = (line: string): boolean => QUOTE_MARK.test(line);

@@ -23,8 +23,7 @@ export function readList(lines: string[], start: number, drawNested: DrawNested)
     if (opensItem) items.push({ text: line.replace(LIST_MARK, ""), under: [] });
 
     // Code is taken whole: cut at a blank or unindented line, its closing fence would turn the rest into code.
-    const content = line.replace(LIST_MARK, (marker) => " ".repeat(marker.length));
-    const end = isFence(content) ? scanFence(content, lines, at + 1).end : at + 1;
+    const end = isFence(line.replace(LIST_MARK, "")) ? scanFence(lines, at).end : at + 1;
     items.at(-1)?.under.push(...lines.slice(opensItem ? at + 1 : at, end));
     at = end;
   }
