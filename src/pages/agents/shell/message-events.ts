@@ -12,7 +12,6 @@ import { stillAlive } from "./turn-events.ts";
 /** `joinId` names the queued message that the agent has just read. */
 export function addMessage(chatId: string, message: ShownMessage, joinId?: string): void {
   if (joinId) takeJoined(chatId, joinId);
-  redraw.lists();
   // Also for a chat that isn't loaded: opened in the middle of its turn, it would show the saved words twice.
   const live = stillAlive(chatId);
   if (live) takeIntoStream(live, message);
