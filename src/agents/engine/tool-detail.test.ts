@@ -22,6 +22,7 @@ const CASES: [input: unknown, detail: string][] = [
   [{ cmd: ["git", "commit", "-m", "fix it"] }, 'git commit -m "fix it"'],
   [{ command: "x".repeat(9000) }, `${"x".repeat(8000)}…`],
   [{ code: "1 + 1", title: "Evaluate 1 + 1" }, "1 + 1"],
+  [{ todos: [{ content: "Find it", status: "completed" }, { content: "Fix it" }] }, "Find it; Fix it"],
   [{ pattern: "error", path: "src" }, "src"],
   [{ pattern: "error", directory: "src" }, "error in src"],
   [{ pattern: "error", directory: "/work/app" }, "error"],

@@ -59,7 +59,10 @@ export function toolDetail(given: unknown, folders: Folders = {}): string {
   const command = commandDetail(call);
   if (command !== undefined)
     return command.length > COMMAND_MAX ? `${command.slice(0, COMMAND_MAX)}…` : command;
-  return (lookupDetail(call, folders) ?? otherDetail(call) ?? jsonOf(input)).slice(0, DETAIL_MAX);
+  return (lookupDetail(call, folders) ?? otherDetail(call) ?? toDoDetail(call) ?? jsonOf(input)).slice(
+    0,
+    DETAIL_MAX,
+  );
 }
 
 export function shortenPath(given: unknown, { cwd = "", home = homedir() }: Folders = {}): string {
@@ -97,6 +100,12 @@ export function readSubagentUsage(text: string): HelperUsage | null {
     durationMs: figure("duration_ms"),
   };
   return usage.tokens || usage.tools || usage.durationMs ? usage : null;
+}
+
+/** An agent's list of things to do, in its words. */
+function toDoDetail(call: Fields): string | undefined {
+  const items = listOf(call.todos).map((item) => textOf(fieldsOf(item).content));
+  return items.filter(Boolean).join("; ") || undefined;
 }
 
 function fileDetail(call: Fields, folders: Folders): string | undefined {
