@@ -4,7 +4,7 @@
  * page test does, and calls `record`.
  */
 import { globSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Figure } from "../test/bench/figures.ts";
 import { openPageRunner } from "../test/pages/runner.ts";
@@ -18,10 +18,11 @@ const files = globSync("test/bench/*.bench.ts", { cwd: root }).filter((file) => 
 await Promise.all([provideBrowser(), build()]);
 process.env.TAMSEL_BUILT = "1";
 
-const figures: Figure[] = [];
+const figures: (Figure & { area: string })[] = [];
 for (const file of files.sort()) {
   console.error(`Measuring ${file} ...`);
-  figures.push(...(file.endsWith(".page.bench.ts") ? await measureInPage(file) : await measureHere(file)));
+  const measured = file.endsWith(".page.bench.ts") ? await measureInPage(file) : await measureHere(file);
+  figures.push(...measured.map((figure) => ({ ...figure, area: basename(file).split(".")[0]! })));
 }
 print(figures);
 process.exit(figures.some(({ holds }) => holds === false) ? 1 : 0);
@@ -38,13 +39,16 @@ async function measureInPage(file: string): Promise<Figure[]> {
   return figures;
 }
 
-function print(rows: Figure[]): void {
+function print(rows: typeof figures): void {
   const widest = (column: "what" | "measured") => Math.max(...rows.map((row) => row[column].length));
-  console.log();
-  for (const { what, measured, against, holds } of rows) {
-    const mark = holds === undefined ? " " : holds ? "✔" : "✖";
-    console.log(
-      `${mark} ${what.padEnd(widest("what"))}  ${measured.padStart(widest("measured"))}  ${against}`,
-    );
+  for (const [area, ofArea] of Map.groupBy(rows, (row) => row.area)) {
+    console.log(`\n${area}`);
+    for (const { what, measured, against, holds } of ofArea) {
+      const mark = holds === undefined ? " " : holds ? "✔" : "✖";
+      const name = what.replace(/^./, (first) => first.toUpperCase());
+      console.log(
+        `${mark} ${name.padEnd(widest("what"))}  ${measured.padStart(widest("measured"))}  ${against}`,
+      );
+    }
   }
 }

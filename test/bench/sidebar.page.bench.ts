@@ -54,9 +54,9 @@ async function measure(what: string, change: (round: number) => void): Promise<v
   }
   const slow = percentile(times, 0.9);
   record({
-    what: `sidebar, 50 projects and 2,000 chats: ${what}`,
-    measured: `${ms(percentile(times, 0.5))}, 9 in 10 within ${ms(slow)}`,
-    against: `limit ${LIMIT_MS} ms`,
+    what: `50 projects and 2,000 chats: ${what}`,
+    measured: ms(percentile(times, 0.5)),
+    against: `9 in 10 within ${ms(slow)}, limit ${LIMIT_MS} ms`,
     holds: slow <= LIMIT_MS,
   });
 }

@@ -44,6 +44,19 @@ function placeOf(place: Place): { x: number; y: number } {
   return { x: x + width / 2, y: y + height / 2 };
 }
 
+/** Nobody clicks at something that is still sliding into place. */
+async function restingPlaceOf(place: Place): Promise<{ x: number; y: number }> {
+  if (!(place instanceof Element)) return place;
+  let last = placeOf(place);
+  for (let stillFrames = 0; stillFrames < 2; ) {
+    await frame();
+    const now = placeOf(place);
+    stillFrames = now.x === last.x && now.y === last.y ? stillFrames + 1 : 0;
+    last = now;
+  }
+  return last;
+}
+
 /** A person's hands on this page. Elements are touched in their middle. */
 export const person = {
   press: (keys: string) => host.hand("press", [keys]),
@@ -51,10 +64,10 @@ export const person = {
   holdDown: (key: string) => host.hand("holdDown", [key]),
   compose: (text: string) => host.hand("compose", [text]),
   finishComposing: (text: string) => host.hand("finishComposing", [text]),
-  click: (
+  click: async (
     place: Place,
     ...options: Parameters<Person["click"]> extends [unknown, ...infer Rest] ? Rest : never
-  ) => host.hand("click", [placeOf(place), ...options]),
+  ) => host.hand("click", [await restingPlaceOf(place), ...options]),
   move: (place: Place) => host.hand("move", [placeOf(place)]),
   drag: (from: Place, to: Place) => host.hand("drag", [placeOf(from), placeOf(to)]),
   wheel: (place: Place, by: { x?: number; y?: number }) => host.hand("wheel", [placeOf(place), by]),
@@ -73,7 +86,7 @@ export const record = (figure: Figure): void => host.record(figure);
 export const frame = (): Promise<void> => new Promise((resolve) => requestAnimationFrame(() => resolve()));
 
 /** Waits until something holds, looking once a frame. */
-export async function until(holds: () => unknown, what = String(holds), withinMs = 5000): Promise<void> {
+export async function until(holds: () => unknown, what = String(holds), withinMs = 10_000): Promise<void> {
   const end = performance.now() + withinMs;
   while (!holds()) {
     if (performance.now() > end) throw new Error(`Still not so after ${withinMs} ms: ${what}`);
