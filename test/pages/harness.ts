@@ -44,17 +44,18 @@ function placeOf(place: Place): { x: number; y: number } {
   return { x: x + width / 2, y: y + height / 2 };
 }
 
-/** Nobody clicks at something that is still sliding into place. */
+const STILL_FRAMES = 4;
+
+/** Nobody clicks at something that is still sliding into place. Scrolling to it first would hide that it does. */
 async function restingPlaceOf(place: Place): Promise<{ x: number; y: number }> {
   if (!(place instanceof Element)) return place;
-  let last = placeOf(place);
-  for (let stillFrames = 0; stillFrames < 2; ) {
+  const box = () => JSON.stringify(place.getBoundingClientRect());
+  for (let still = 0; still < STILL_FRAMES; ) {
+    const before = box();
     await frame();
-    const now = placeOf(place);
-    stillFrames = now.x === last.x && now.y === last.y ? stillFrames + 1 : 0;
-    last = now;
+    still = box() === before ? still + 1 : 0;
   }
-  return last;
+  return placeOf(place);
 }
 
 /** A person's hands on this page. Elements are touched in their middle. */

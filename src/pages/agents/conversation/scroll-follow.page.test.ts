@@ -208,6 +208,8 @@ test("the view stands still between a steered turn's end and the message it was 
   turn.stream(prose(3));
   await atRest();
   state.steering.add(chatId);
+  // No message is queued here, so a poll that found the chat idle would rightly end the wait for one.
+  bridge.answer("chatProcesses", () => ({ ok: false, error: "Not now." }));
   const stop = () => turn.end("", { ok: false, stopped: true });
   assertStill(await inEveryFrame(() => topOf("And now?"), stop));
   assert.ok(all(".agent-turn-work[open]").length === 1, "the work that was being watched stays open");
