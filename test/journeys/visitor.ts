@@ -91,6 +91,7 @@ export async function makeProject(
   await visitor.sees(".agent-folder-row");
   await visitor.enter();
   await visitor.readsAll("#agentCrumbProject", [name]);
+  await visitor.readsAll(".agent-folder-row", []);
   return folder;
 }
 
