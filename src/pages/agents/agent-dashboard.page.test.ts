@@ -21,6 +21,7 @@ test("the lists and the chat don't wait for the models", async () => {
   assert.match(element("agentNavList")!.textContent, /Checkout/);
   release();
   await opening;
+  assert.equal(bridge.calls("chatOpen").length, 1, "the chat is read once");
 });
 
 test("the main process hears which chat is looked at, and that none is on another screen", async () => {

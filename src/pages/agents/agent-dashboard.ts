@@ -3,7 +3,6 @@ import { h } from "../../design/elements.ts";
 import { bindComposer, bindComposerWindow, loadComposerStores, loadModels } from "./composer/index.ts";
 import { anyAnswering } from "./composer/sending/send-state.ts";
 import { refreshChats } from "./conversation/chat-list.ts";
-import { loadChat } from "./conversation/chat-loading.ts";
 import { bindChatPane, buildChatPane, initSplit } from "./conversation/index.ts";
 import { draw } from "./drawing.ts";
 import { redraw } from "./redraw.ts";
@@ -91,12 +90,13 @@ async function fill(): Promise<void> {
   const repoPaths = state.spaces.map((space) => space.path);
   if (repoPaths.length > 0) window.zpAgent.jobWatchScan({ repoPaths }).catch(() => {});
   await settleWorkspace();
+  // This also comes back to the last chat, and has it read.
   await refreshChats();
   adoptRunningTurns();
   redraw.all();
   redraw.now();
   focusComposer();
-  await Promise.all([loadChat(state.activeChatId), models]);
+  await models;
 }
 
 function showFailure(error: unknown): void {
