@@ -10,7 +10,7 @@ import type { ChatNews } from "../contract/records/chat-event.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import type { AppWindow, Dialogs, OpenOptions, Os, Page, Shell } from "../platform/desktop.ts";
 import { createGit, createOwnFolders, registerProjectOperations, STATE_EXCLUDES } from "../projects/index.ts";
-import { cliOf } from "../rules/agent-clis.ts";
+import { cliOf } from "../rules/agents/agent-clis.ts";
 import { createAgentModels, registerModelOperations } from "./catalog/index.ts";
 import {
   type ChatWriter,

@@ -1,7 +1,7 @@
-import type { Rect } from "../rules/geometry.ts";
 import type { Answer, Cancelable, Refusal } from "./answers.ts";
 import { given, notice, packedNotice, push, request } from "./operations.ts";
 import type { ChatAddress, SavedAnswer } from "./records/chat.ts";
+import type { Rect } from "./records/geometry.ts";
 import type {
   ArtifactFolder,
   ArtifactItem,

@@ -1,7 +1,7 @@
-import type { Point } from "../rules/geometry.ts";
 import type { Answer } from "./answers.ts";
 import { notice, packed, packedNotice, push, request } from "./operations.ts";
 import type { ChatAddress } from "./records/chat.ts";
+import type { Point } from "./records/geometry.ts";
 import type {
   AgentTab,
   AgentTabState,

@@ -1,4 +1,3 @@
-import { terminalInputPieces } from "../rules/terminal-input.ts";
 import type { Answer } from "./answers.ts";
 import { inPieces, packedNotice, push, request } from "./operations.ts";
 import type { DevServerList, DevServerState } from "./records/preview.ts";
@@ -10,6 +9,7 @@ import type {
   TerminalChunk,
   TerminalStatus,
 } from "./records/terminals.ts";
+import { terminalInputPieces } from "./terminal-input.ts";
 
 const packInput = (id: string, data: string) => ({ id, data });
 const packSize = (id: string, cols: number, rows: number) => ({ id, cols, rows });

@@ -1,4 +1,3 @@
-import type { Point } from "../rules/geometry.ts";
 import type { Answer, Done } from "./answers.ts";
 import {
   bridgeObject,
@@ -41,6 +40,7 @@ import type {
   UpdateStart,
 } from "./records/app.ts";
 import type { HotkeyCapture } from "./records/backend.ts";
+import type { Point } from "./records/geometry.ts";
 import { zpBackend } from "./small-objects.ts";
 
 /** `dir` is 1 towards older chats and -1 back; `held` is false when the menu item was clicked. */

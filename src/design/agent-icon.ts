@@ -2,7 +2,7 @@
  * The face beside every chat. Its colour and eyes say how the chat is doing; the kind of work is only told in words,
  * so that a list looks even. Kinds and states come from stored chats, so an unknown one falls back to the first.
  */
-import type { ChatKind } from "../rules/agent-chat-category.ts";
+import type { ChatKind } from "../rules/chats/agent-chat-category.ts";
 import { classNames, escapeMarkup, parseElement } from "./markup-text.ts";
 
 export type AgentIconState = keyof typeof STATE_WORDS;

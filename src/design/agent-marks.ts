@@ -2,7 +2,7 @@
  * Each agent CLI's mark. One that has colours comes twice, as `is-color` and `is-mono`, and the page's rules show one
  * by theme, so a change of theme needs no redraw.
  */
-import { AGENT_CLIS, CLI_FACTS } from "../rules/agent-clis.ts";
+import { AGENT_CLIS, CLI_FACTS } from "../rules/agents/agent-clis.ts";
 import { COPY_ID, colourMarks, monoMarks } from "./agent-mark-paths.ts";
 import { classNames, parseMarkup } from "./markup-text.ts";
 

@@ -1,5 +1,5 @@
 import { assert, test } from "../../test/pages/harness.ts";
-import { AGENT_CLIS } from "../rules/agent-clis.ts";
+import { AGENT_CLIS } from "../rules/agents/agent-clis.ts";
 import { agentIconElement, agentRowLabel, setAgentIconState, TamselAgentIcon } from "./agent-icon.ts";
 import { agentMarkElement, TamselAgentMarks } from "./agent-marks.ts";
 import { type IconName, icon, iconElement, iconNames, inline, inlineIconElement, sprite } from "./icons.ts";

@@ -1,4 +1,4 @@
-import type { Point, Size } from "../rules/geometry.ts";
+import type { Point, Size } from "../contract/records/geometry.ts";
 import { fitsAbove, fitsBelow, GAP, placeInWindow, sizeOf } from "./placement.ts";
 
 /** "over" lays the checked choice right over the anchor. */

@@ -1,5 +1,5 @@
 /** One menu at a time: actions under a button, choices over one, a context menu at the pointer, or a popover. */
-import type { Point } from "../rules/geometry.ts";
+import type { Point } from "../contract/records/geometry.ts";
 import { h } from "./elements.ts";
 import { type IconName, iconElement } from "./icons.ts";
 import { type Content, classNames, contentNode } from "./markup-text.ts";

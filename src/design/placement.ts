@@ -1,4 +1,4 @@
-import type { Size } from "../rules/geometry.ts";
+import type { Size } from "../contract/records/geometry.ts";
 
 /** What menus and tooltips keep between themselves and their control, and from the window's edges. */
 export const GAP = 8;

@@ -4,7 +4,7 @@
  * A wish that a host has no way to carry out is kept on record and never fails.
  */
 
-import type { Point, Rect, Size } from "../rules/geometry.ts";
+import type { Point, Rect, Size } from "../contract/records/geometry.ts";
 
 export type { Point, Rect, Size };
 

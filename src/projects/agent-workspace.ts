@@ -4,7 +4,7 @@ import type { Log } from "../base/reporting.ts";
 import type { Answer } from "../contract/answers.ts";
 import type { PreparedSession } from "../contract/records/project.ts";
 import type { SessionWish } from "../contract/zp-agent-projects.ts";
-import { splitChoiceId } from "../rules/agent-clis.ts";
+import { splitChoiceId } from "../rules/agents/agent-clis.ts";
 import { textOf } from "../rules/loose-json.ts";
 import type { Git } from "./git.ts";
 import { migrateProjectDir, NEW_DIR, projectDirName, STATE_EXCLUDES } from "./project-dir.ts";

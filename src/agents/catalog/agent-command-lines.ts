@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Environment } from "../../base/system.ts";
 import type { ModelChoice } from "../../contract/records/agents.ts";
 import type { Os } from "../../platform/desktop.ts";
-import { type AgentCli, CLI_FACTS } from "../../rules/agent-clis.ts";
+import { type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { shellQuote } from "../launch/index.ts";
 import { modelFor } from "./agent-cursor-effort.ts";
 import type { AgentModels } from "./agent-models.ts";

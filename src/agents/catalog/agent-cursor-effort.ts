@@ -1,6 +1,6 @@
 /** Cursor lists one model for each effort: `gpt-5.6-sol-medium-fast` is the medium one of `gpt-5.6-sol-fast`. */
 import type { ModelChoice } from "../../contract/records/agents.ts";
-import { type EffortLevel, effortRank, isEffortLevel } from "../../rules/effort-levels.ts";
+import { type EffortLevel, effortRank, isEffortLevel } from "../../rules/agents/effort-levels.ts";
 import type { ModelRow } from "./built-in-models.ts";
 import { bareChoice } from "./choice-builders.ts";
 

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { AGENT_CLIS, type AgentCli } from "../../rules/agent-clis.ts";
+import { AGENT_CLIS, type AgentCli } from "../../rules/agents/agent-clis.ts";
 import { modelFor } from "./agent-cursor-effort.ts";
 import { type AgentModels, createAgentModels } from "./agent-models.ts";
 import { codexFast } from "./fast-mode.ts";

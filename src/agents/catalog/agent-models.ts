@@ -4,8 +4,8 @@
  */
 import { type Clock, systemClock } from "../../base/clock.ts";
 import type { EffortLadder, ModelCatalog, ModelChoice } from "../../contract/records/agents.ts";
-import { type AgentCli, perCli } from "../../rules/agent-clis.ts";
-import { type EffortLevel, nearestEffort } from "../../rules/effort-levels.ts";
+import { type AgentCli, perCli } from "../../rules/agents/agent-clis.ts";
+import { type EffortLevel, nearestEffort } from "../../rules/agents/effort-levels.ts";
 import { agyLevelsOf, agySlugAmong } from "./agy-slugs.ts";
 import { backupModelOf, CHEAP_MODEL } from "./built-in-models.ts";
 import { bareChoice } from "./choice-builders.ts";

@@ -1,5 +1,5 @@
 /** Agy carries the effort inside the model's slug: `gemini-3.8-flash-high` is of the family `gemini-3.8-flash`. */
-import { type EffortLevel, isEffortLevel, nearestEffort } from "../../rules/effort-levels.ts";
+import { type EffortLevel, isEffortLevel, nearestEffort } from "../../rules/agents/effort-levels.ts";
 import { FULL_LADDERS } from "./effort-ladders.ts";
 
 export function agyFamilyOf(slug: string): string {

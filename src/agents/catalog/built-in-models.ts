@@ -1,7 +1,7 @@
 /** The models the app knows of before any CLI has been asked. */
 import type { ModelChoice } from "../../contract/records/agents.ts";
-import type { AgentCli } from "../../rules/agent-clis.ts";
-import type { EffortLevel } from "../../rules/effort-levels.ts";
+import type { AgentCli } from "../../rules/agents/agent-clis.ts";
+import type { EffortLevel } from "../../rules/agents/effort-levels.ts";
 
 /** One model as a list gives it. What it leaves out follows from its CLI. */
 export interface ModelRow extends Omit<ModelChoice, "id" | "cli" | "cliLabel" | "label"> {

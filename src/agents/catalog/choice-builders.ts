@@ -1,5 +1,5 @@
 import type { ModelChoice } from "../../contract/records/agents.ts";
-import { type AgentCli, CLI_FACTS } from "../../rules/agent-clis.ts";
+import { type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import type { ModelRow } from "./built-in-models.ts";
 import { FULL_LADDERS } from "./effort-ladders.ts";
 import { opencodeLabel } from "./opencode-names.ts";

@@ -1,6 +1,6 @@
 import type { EffortLadder, ModelChoice } from "../../contract/records/agents.ts";
-import type { AgentCli } from "../../rules/agent-clis.ts";
-import type { EffortLevel } from "../../rules/effort-levels.ts";
+import type { AgentCli } from "../../rules/agents/agent-clis.ts";
+import type { EffortLevel } from "../../rules/agents/effort-levels.ts";
 
 /** Lowest first, for a model whose list gives it no ladder of its own. */
 export const FULL_LADDERS: Readonly<Record<AgentCli, readonly EffortLevel[]>> = {

@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { pathsOf } from "../../base/system.ts";
 import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
-import { type AgentCli, CLI_FACTS, perCli } from "../../rules/agent-clis.ts";
+import { type AgentCli, CLI_FACTS, perCli } from "../../rules/agents/agent-clis.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
 import type { AgentShell } from "../launch/index.ts";
 

@@ -1,6 +1,6 @@
 import type { Clock } from "../../base/clock.ts";
 import type { ModelCatalog, ModelChoice } from "../../contract/records/agents.ts";
-import { AGENT_CLIS, type AgentCli, splitChoiceId } from "../../rules/agent-clis.ts";
+import { AGENT_CLIS, type AgentCli, splitChoiceId } from "../../rules/agents/agent-clis.ts";
 import { cursorChoices } from "./agent-cursor-effort.ts";
 import { agyFamilyOf } from "./agy-slugs.ts";
 import { BUILT_IN_MODELS, type ModelRow } from "./built-in-models.ts";

@@ -6,7 +6,7 @@ import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { callsFrom } from "../../base/page-calls.fixture.ts";
 import type { ModelCatalog } from "../../contract/records/agents.ts";
-import { AGENT_CLIS } from "../../rules/agent-clis.ts";
+import { AGENT_CLIS } from "../../rules/agents/agent-clis.ts";
 import { scratchComputer } from "../launch/computer.fixture.ts";
 import { createAgentModels } from "./agent-models.ts";
 import { type ModelParts, registerModelOperations } from "./model-operations.ts";

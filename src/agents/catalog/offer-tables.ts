@@ -1,4 +1,4 @@
-import { type AgentCli, perCli } from "../../rules/agent-clis.ts";
+import { type AgentCli, perCli } from "../../rules/agents/agent-clis.ts";
 import { agyFamilyOf } from "./agy-slugs.ts";
 import { BUILT_IN_MODELS } from "./built-in-models.ts";
 

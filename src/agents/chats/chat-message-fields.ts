@@ -1,8 +1,8 @@
 /** What of a message is saved: nothing that is empty, and what may be long only up to its limit. */
 import type { ChatMessage, ReviewWork, TurnModel } from "../../contract/records/chat-message.ts";
-import { sanitizeRow } from "../../rules/agent-approvals.ts";
-import { sanitize as sanitizeEdit } from "../../rules/agent-edit-diff.ts";
-import { sanitizeMessage } from "../../rules/agent-output.ts";
+import { sanitizeMessage } from "../../rules/answers/agent-output.ts";
+import { sanitizeRow } from "../../rules/approvals/agent-approvals.ts";
+import { sanitize as sanitizeEdit } from "../../rules/chats/agent-edit-diff.ts";
 import { fieldsOf, listOf, numberOf, recordsOf, textOf } from "../../rules/loose-json.ts";
 import { randomLetters } from "./chat-record.ts";
 

@@ -2,11 +2,11 @@
 import type { Clock } from "../../base/clock.ts";
 import type { ChatAddress, ChatRecord, ChatTotals } from "../../contract/records/chat.ts";
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
-import { classify, savedCategory } from "../../rules/agent-chat-category.ts";
-import { NEW_CHAT } from "../../rules/agent-chat-name.ts";
-import { sanitizeText } from "../../rules/agent-output.ts";
+import { sanitizeText } from "../../rules/answers/agent-output.ts";
+import { classify, savedCategory } from "../../rules/chats/agent-chat-category.ts";
+import { NEW_CHAT } from "../../rules/chats/agent-chat-name.ts";
+import { isReport, opensTurn } from "../../rules/chats/turns.ts";
 import { numberOf } from "../../rules/loose-json.ts";
-import { isReport, opensTurn } from "../../rules/turns.ts";
 import type { ChatFiles } from "./chat-files.ts";
 import { type MessageDraft, savedMessage } from "./chat-message-fields.ts";
 import { titleFrom } from "./chat-titles.ts";

@@ -2,8 +2,8 @@
 import type { ChatRecord, OpenedChat } from "../../contract/records/chat.ts";
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
 import type { PageOfChat } from "../../contract/zp-agent-chats.ts";
-import { sanitizeChat } from "../../rules/agent-output.ts";
-import { opensTurn } from "../../rules/turns.ts";
+import { sanitizeChat } from "../../rules/answers/agent-output.ts";
+import { opensTurn } from "../../rules/chats/turns.ts";
 
 const MAX_RENDER_MESSAGES = 500;
 const USUAL_EXCHANGES = 5;

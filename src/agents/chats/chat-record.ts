@@ -2,8 +2,8 @@
 import { randomInt } from "node:crypto";
 import type { ChatRecord, ChatTotals, NewChat, ToldContext } from "../../contract/records/chat.ts";
 import type { Attachment } from "../../contract/records/chat-message.ts";
-import { normalizeLevel } from "../../rules/agent-approvals.ts";
-import { NEW_CHAT } from "../../rules/agent-chat-name.ts";
+import { normalizeLevel } from "../../rules/approvals/agent-approvals.ts";
+import { NEW_CHAT } from "../../rules/chats/agent-chat-name.ts";
 import {
   type Fields,
   fieldsOf,

@@ -1,6 +1,6 @@
 import type { ChatRecord, ComposerSettings } from "../../contract/records/chat.ts";
-import { LEVELS } from "../../rules/agent-approvals.ts";
-import { cliOf } from "../../rules/agent-clis.ts";
+import { cliOf } from "../../rules/agents/agent-clis.ts";
+import { LEVELS } from "../../rules/approvals/agent-approvals.ts";
 import { resolveModeId } from "../modes/index.ts";
 
 const TYPES = {

@@ -3,7 +3,7 @@
  * can go on with it; another CLI or login can't. So the thread is parked, and taken up again on the way back.
  */
 import type { ChatAddress, ChatRecord, ComposerSettings, ToldContext } from "../../contract/records/chat.ts";
-import { cliOf } from "../../rules/agent-clis.ts";
+import { cliOf } from "../../rules/agents/agent-clis.ts";
 import type { ChatFiles, ChatStoreOptions } from "./chat-files.ts";
 import { settingsWith } from "./chat-settings.ts";
 

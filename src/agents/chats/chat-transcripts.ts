@@ -1,8 +1,8 @@
 /** A chat as plain text: for an agent that takes it over, for one that reads it as context, and for people. */
 import type { ChatRecord } from "../../contract/records/chat.ts";
 import type { ChatMessage, ToolMessage } from "../../contract/records/chat-message.ts";
-import { rewriteChoices } from "../../rules/agent-choices.ts";
-import { sanitizeMessage } from "../../rules/agent-output.ts";
+import { rewriteChoices } from "../../rules/answers/agent-choices.ts";
+import { sanitizeMessage } from "../../rules/answers/agent-output.ts";
 
 const MAX_HANDOVER_MESSAGE_CHARS = 2000;
 const HANDOVER_SKIP_KINDS: readonly ChatMessage["kind"][] = ["thinking", "meta", "error", "compact"];

@@ -2,8 +2,8 @@
 import type { Answer } from "../../contract/answers.ts";
 import type { SavedAnswer } from "../../contract/records/chat.ts";
 import type { SavedAnswerChange } from "../../contract/zp-agent-files.ts";
+import { plainLine, shortened, spokenLines, withoutMarks } from "../../rules/chats/turn-ending.ts";
 import { numberOf, textOf } from "../../rules/loose-json.ts";
-import { plainLine, shortened, spokenLines, withoutMarks } from "../../rules/turn-ending.ts";
 import { oneLine } from "./chat-titles.ts";
 
 const MAX_SAVED_TEXT = 400_000;

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { messageOf } from "../../base/page-registry.ts";
-import { type AgentCli, CLI_FACTS } from "../../rules/agent-clis.ts";
+import { type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import type { AgentEvent, ProductTool, TurnResult } from "./agent-events.ts";
 import { AgentInterruptGuard } from "./agent-interrupt-guard.ts";
 import { type AgentOptions, type AgentSettings, settingsFrom } from "./agent-options.ts";

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { AgentCli } from "../../rules/agent-clis.ts";
+import type { AgentCli } from "../../rules/agents/agent-clis.ts";
 import type { Fields } from "../../rules/loose-json.ts";
 import { AgentInterruptGuard } from "./agent-interrupt-guard.ts";
 import { CLI_ENGINES } from "./cli-engines.ts";

@@ -1,5 +1,5 @@
 /** All that the engine knows of each CLI. Nothing else in it asks which one it serves. */
-import { type AgentCli, CLI_FACTS } from "../../rules/agent-clis.ts";
+import { type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { GROK_ENV } from "../catalog/index.ts";
 import type { WorkObserver } from "./agent-interrupt-guard.ts";
 import { CLAUDE_KEPT } from "./claude/agent-warm-claude.ts";

@@ -1,6 +1,6 @@
 import type { Clock } from "../../base/clock.ts";
 import type { ReportError } from "../../base/reporting.ts";
-import type { AgentCli } from "../../rules/agent-clis.ts";
+import type { AgentCli } from "../../rules/agents/agent-clis.ts";
 import type { Fields } from "../../rules/loose-json.ts";
 import type { AgentShell, Launch } from "../launch/index.ts";
 import type { ProductTool } from "./agent-events.ts";

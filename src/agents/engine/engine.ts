@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import type { Clock } from "../../base/clock.ts";
 import { stopChild } from "../../base/process-group.ts";
 import type { ReportError } from "../../base/reporting.ts";
-import { AGENT_CLIS, type AgentCli, perCli } from "../../rules/agent-clis.ts";
+import { AGENT_CLIS, type AgentCli, perCli } from "../../rules/agents/agent-clis.ts";
 import type { Launch } from "../launch/index.ts";
 import { HeadlessAgent } from "./agent-headless.ts";
 import type { AgentOptions } from "./agent-options.ts";

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
-import { acpDecisionSent, fromAcp } from "../../rules/approval-acp.ts";
+import { acpDecisionSent, fromAcp } from "../../rules/approvals/approval-acp.ts";
 import type { AgentEvent } from "./agent-events.ts";
 import { TurnApprovals } from "./turn-approvals.ts";
 

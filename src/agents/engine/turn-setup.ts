@@ -1,6 +1,6 @@
 import type { Environment } from "../../base/system.ts";
 import type { ModelChoice } from "../../contract/records/agents.ts";
-import { CLI_FACTS } from "../../rules/agent-clis.ts";
+import { CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import type { Launch } from "../launch/index.ts";
 import type { AgentSettings } from "./agent-options.ts";
 import type { EngineServices } from "./engine-services.ts";

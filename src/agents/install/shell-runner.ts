@@ -1,6 +1,6 @@
 /** What every update, repair and version query of an agent CLI runs through. */
 import { failedRun, type RunResult, runProgram } from "../../base/run-program.ts";
-import { type AgentCli, CLI_FACTS } from "../../rules/agent-clis.ts";
+import { type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { type AgentShell, preserveAliasLine, quoteLine, verifyLauncher } from "../launch/index.ts";
 
 export interface ShellRunner {

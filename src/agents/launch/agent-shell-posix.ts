@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import type { Clock } from "../../base/clock.ts";
 import { runProgram } from "../../base/run-program.ts";
 import type { Environment } from "../../base/system.ts";
-import { LOGIN_VARIABLES } from "../../rules/agent-clis.ts";
+import { LOGIN_VARIABLES } from "../../rules/agents/agent-clis.ts";
 import { withAgentDirs } from "./install-folders.ts";
 import { directLauncher, type LaunchRules } from "./launch-rules.ts";
 import { nodeRuntimeFor } from "./node-runtime.ts";

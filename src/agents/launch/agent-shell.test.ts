@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { runProgram } from "../../base/run-program.ts";
 import type { Environment } from "../../base/system.ts";
-import { AGENT_CLIS, CLI_FACTS } from "../../rules/agent-clis.ts";
+import { AGENT_CLIS, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import type { AgentShell } from "./agent-shell.ts";
 import { SYSTEM_PATH, scratchComputer } from "./computer.fixture.ts";
 import { shellQuote } from "./posix-line.ts";

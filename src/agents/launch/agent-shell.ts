@@ -4,7 +4,7 @@ import { type Clock, systemClock } from "../../base/clock.ts";
 import { type Environment, hostOs } from "../../base/system.ts";
 import type { Answer } from "../../contract/answers.ts";
 import type { Os } from "../../platform/desktop.ts";
-import { CLI_FACTS } from "../../rules/agent-clis.ts";
+import { CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { posixRules } from "./agent-shell-posix.ts";
 import { windowsRules } from "./agent-shell-windows.ts";
 import { cursorRefusal } from "./cursor-command.ts";

@@ -1,5 +1,5 @@
 import type { Environment } from "../../base/system.ts";
-import { AGENT_CLIS, CLI_FACTS } from "../../rules/agent-clis.ts";
+import { AGENT_CLIS, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 
 /** A folder is only ever added to a PATH for holding one of these. */
 export const AGENT_BINARIES = AGENT_CLIS.map((cli) => CLI_FACTS[cli].command);

@@ -4,7 +4,7 @@
  */
 import { runProgram } from "../../base/run-program.ts";
 import type { AgentProfile, AgentStatus, LoginStatus } from "../../contract/records/agents.ts";
-import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../rules/agent-clis.ts";
+import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { type AgentShell, type Variables, verifyLauncher } from "../launch/index.ts";
 import type { ProfileStore } from "./agent-profiles.ts";
 import { type SignInState, STATUS_QUESTIONS, UNDETERMINED } from "./status-answers.ts";

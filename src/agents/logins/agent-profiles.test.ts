@@ -5,7 +5,7 @@ import test, { type TestContext } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import type { Os } from "../../platform/desktop.ts";
-import { AGENT_CLIS } from "../../rules/agent-clis.ts";
+import { AGENT_CLIS } from "../../rules/agents/agent-clis.ts";
 import { scratchComputer } from "../launch/computer.fixture.ts";
 import { accountFor } from "./agent-account.ts";
 import { ProfileStore, RATE_LIMIT_COOLDOWN_MS } from "./agent-profiles.ts";

@@ -12,7 +12,7 @@ import { openStoreFile, type StoreFile } from "../../base/store-file.ts";
 import type { Answer, Refusal } from "../../contract/answers.ts";
 import type { AgentProfile } from "../../contract/records/agents.ts";
 import type { ChangedLogin } from "../../contract/zp-agent-projects.ts";
-import { type AgentCli, isAgentCli, perCli } from "../../rules/agent-clis.ts";
+import { type AgentCli, isAgentCli, perCli } from "../../rules/agents/agent-clis.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../rules/loose-json.ts";
 import type { Variables } from "../launch/index.ts";
 import { deleteLoginFolder, linkSharedEntries } from "./login-folders.ts";

@@ -1,7 +1,7 @@
 /** A login's folder belongs to its CLI, apart from the links that keep the user's other tools working in it. */
 import { existsSync, lstatSync, readdirSync, rmSync, symlinkSync, unlinkSync } from "node:fs";
 import { join } from "node:path";
-import type { AgentCli } from "../../rules/agent-clis.ts";
+import type { AgentCli } from "../../rules/agents/agent-clis.ts";
 
 /** What git and npm need to commit, push and install. Never a shell's start-up files: they name the real home. */
 const SHARED_HOME_ENTRIES = [".gitconfig", ".gitignore_global", ".ssh", ".npmrc"];

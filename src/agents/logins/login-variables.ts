@@ -1,5 +1,5 @@
 import { pathsOf } from "../../base/system.ts";
-import { type AgentCli, CLI_FACTS } from "../../rules/agent-clis.ts";
+import { type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import type { AgentShell, Variables } from "../launch/index.ts";
 
 export type LoginComputer = Pick<AgentShell, "os" | "home" | "loginPath">;

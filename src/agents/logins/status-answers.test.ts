@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import type { AgentCli } from "../../rules/agent-clis.ts";
+import type { AgentCli } from "../../rules/agents/agent-clis.ts";
 import { STATUS_QUESTIONS } from "./status-answers.ts";
 
 test("each CLI's answer is read in its own terms, and one without a verdict is not taken as signed out", () => {

@@ -2,7 +2,7 @@
 import { stripVTControlCharacters } from "node:util";
 import type { RunResult } from "../../base/run-program.ts";
 import type { LoginStatus } from "../../contract/records/agents.ts";
-import type { AgentCli } from "../../rules/agent-clis.ts";
+import type { AgentCli } from "../../rules/agents/agent-clis.ts";
 import { type Fields, fieldsOf, isFields, parseJson, textOf } from "../../rules/loose-json.ts";
 
 export type SignInState = Pick<LoginStatus, "loggedIn" | "account" | "method">;

@@ -1,6 +1,6 @@
 /** What follows a turn. None of it keeps the next message waiting. */
 import type { ChatAddress } from "../../contract/records/chat.ts";
-import { cliOf } from "../../rules/agent-clis.ts";
+import { cliOf } from "../../rules/agents/agent-clis.ts";
 import type { TurnResult } from "../engine/index.ts";
 import { settleClose } from "./agent-chat-processes.ts";
 import { maybeTitle } from "./agent-naming.ts";

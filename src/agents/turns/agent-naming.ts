@@ -1,6 +1,6 @@
 /** A chat that has no name yet gets one from its own agent, after its first answer. */
 import type { ChatAddress } from "../../contract/records/chat.ts";
-import { UNTITLED } from "../../rules/agent-chat-name.ts";
+import { UNTITLED } from "../../rules/chats/agent-chat-name.ts";
 import { exportChat, lastTextMessage } from "../chats/index.ts";
 import { chatFolder, chatRunEnv } from "./run-env.ts";
 import type { TurnServices } from "./turn-services.ts";

@@ -1,7 +1,7 @@
 /** The cards on which an agent asks to act: written when it asks, and given their outcome in place. */
 import type { Log } from "../../base/reporting.ts";
 import type { ApprovalRow } from "../../contract/records/chat-message.ts";
-import { sanitizeRow } from "../../rules/agent-approvals.ts";
+import { sanitizeRow } from "../../rules/approvals/agent-approvals.ts";
 import type { EventOf } from "../engine/index.ts";
 import type { Turn } from "./turn.ts";
 

@@ -1,7 +1,7 @@
 /** A chat whose login ran out moves to the user's next one. With none left it is offered the other agents. */
 import type { AgentProfile } from "../../contract/records/agents.ts";
-import { AGENT_CLIS } from "../../rules/agent-clis.ts";
-import { limitPlainText } from "../../rules/agent-limit-nudge.ts";
+import { AGENT_CLIS } from "../../rules/agents/agent-clis.ts";
+import { limitPlainText } from "../../rules/agents/agent-limit-nudge.ts";
 import type { ProfileStore } from "../logins/index.ts";
 import { isTransientLimit, quotaResetText } from "./agent-quota.ts";
 import { failoverLine } from "./agent-turn-log.ts";

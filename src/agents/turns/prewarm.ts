@@ -1,7 +1,7 @@
 /** Starting a CLI takes seconds, so a chat's process is started while the user types, and the message finds it waiting. */
 import { messageOf } from "../../base/page-registry.ts";
 import type { ChatAddress, ChatRecord, ComposerSettings } from "../../contract/records/chat.ts";
-import { cliOf, keepsProcess } from "../../rules/agent-clis.ts";
+import { cliOf, keepsProcess } from "../../rules/agents/agent-clis.ts";
 import { folderObjection } from "./run-env.ts";
 import { chatTurnAgent } from "./turn-agent.ts";
 import { needsHandover } from "./turn-preamble.ts";

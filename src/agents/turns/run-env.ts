@@ -4,7 +4,7 @@
  */
 import type { ChatRecord } from "../../contract/records/chat.ts";
 import { isFolder, sessionVariables } from "../../projects/index.ts";
-import { cliOf } from "../../rules/agent-clis.ts";
+import { cliOf } from "../../rules/agents/agent-clis.ts";
 import { textOf } from "../../rules/loose-json.ts";
 import type { Variables } from "../launch/index.ts";
 import type { TurnServices } from "./turn-services.ts";

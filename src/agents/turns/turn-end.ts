@@ -1,6 +1,6 @@
 /** How a turn ends. Only `turn-end` ends a window's working line, so every way out sends it, and only once. */
 import type { TurnModel } from "../../contract/records/chat-message.ts";
-import { looksSignedOut, signedOutNotice } from "../../rules/agent-signed-out.ts";
+import { looksSignedOut, signedOutNotice } from "../../rules/agents/agent-signed-out.ts";
 import { addUsage, whyNotSaved } from "../chats/index.ts";
 import type { TurnResult } from "../engine/index.ts";
 import { settleJoin } from "./agent-live-join.ts";

@@ -1,6 +1,7 @@
 /** Turns what an agent emits into what the chat keeps and the window sees. Whole blocks are saved; fragments never. */
-import { sanitize as sanitizeEdit } from "../../rules/agent-edit-diff.ts";
-import { isSignOutLine, looksSignedOut } from "../../rules/agent-signed-out.ts";
+
+import { isSignOutLine, looksSignedOut } from "../../rules/agents/agent-signed-out.ts";
+import { sanitize as sanitizeEdit } from "../../rules/chats/agent-edit-diff.ts";
 import { addUsage, type MessageDraft } from "../chats/index.ts";
 import type { AgentEvent, EventOf } from "../engine/index.ts";
 import { settleJoin } from "./agent-live-join.ts";

@@ -4,7 +4,7 @@ import type { Answer } from "../../contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { Shortened } from "../../contract/zp-agent-chats.ts";
-import { cliOf } from "../../rules/agent-clis.ts";
+import { cliOf } from "../../rules/agents/agent-clis.ts";
 import { addressOf, CHAT_GONE, type Cut, renderedChat, summarise } from "../chats/index.ts";
 import {
   answerApproval,

@@ -1,4 +1,4 @@
-import { LOGIN_VARIABLES } from "../../rules/agent-clis.ts";
+import { LOGIN_VARIABLES } from "../../rules/agents/agent-clis.ts";
 
 /** The app sets these itself, or they would move an agent's programs or its login. */
 const RESERVED_NAMES = new Set([

@@ -1,5 +1,5 @@
-import type { AgentCli } from "../../rules/agent-clis.ts";
-import type { EffortLevel } from "../../rules/effort-levels.ts";
+import type { AgentCli } from "../../rules/agents/agent-clis.ts";
+import type { EffortLevel } from "../../rules/agents/effort-levels.ts";
 
 export type { AgentCli, EffortLevel };
 

@@ -1,7 +1,7 @@
 /** What the app itself tells its pages: what is turned on, what the system allows, who is signed in. */
 
-import type { AppTheme, Tone } from "../../rules/agent-appearance.ts";
-import type { DictationKey } from "../../rules/dictation-keys.ts";
+import type { DictationKey } from "../../rules/dictation/dictation-keys.ts";
+import type { AppTheme, Tone } from "../../rules/looks/agent-appearance.ts";
 import type { Refusal } from "../answers.ts";
 
 export type Platform = "darwin" | "win32" | "linux";

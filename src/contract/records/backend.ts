@@ -1,6 +1,6 @@
 /** What the backend program answers and reports, as the main process and the pages read it. */
 
-import type { Rect } from "../../rules/geometry.ts";
+import type { Rect } from "./geometry.ts";
 
 /**
  * The answer to every backend request. Status 0 means the backend was out of reach, and `error` says why.

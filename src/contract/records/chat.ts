@@ -1,4 +1,4 @@
-import type { SavedKind } from "../../rules/agent-chat-category.ts";
+import type { SavedKind } from "../../rules/chats/agent-chat-category.ts";
 import type { ApprovalLevel, EffortLevel } from "./agents.ts";
 import type { Attachment, ChatMessage, TurnOrigin } from "./chat-message.ts";
 import type { TokenUsage } from "./usage.ts";

@@ -1,4 +1,4 @@
-import type { Rect, Size } from "../../rules/geometry.ts";
+import type { Rect, Size } from "./geometry.ts";
 
 /** Where the page has room for a native page, and the size of the window's page it was measured in. */
 export interface PanelMeasure {

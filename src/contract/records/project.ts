@@ -1,4 +1,4 @@
-export type { CompactSpace, Place } from "../../rules/agent-place.ts";
+export type { CompactSpace, Place } from "../../rules/projects/agent-place.ts";
 
 /** A project as the Agents view keeps it. */
 export interface ProjectSpace {

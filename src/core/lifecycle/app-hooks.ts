@@ -1,7 +1,7 @@
 /** What follows from what, for the app's whole life. Closing the last window is not here: nothing follows from it. */
 import { pageReports, zpBackend } from "../../contract/small-objects.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
-import { getTheme } from "../../rules/agent-appearance.ts";
+import { getTheme } from "../../rules/looks/agent-appearance.ts";
 import type { AppParts } from "../app-parts.ts";
 import { recordUsableAnalyticsLaunch } from "../reports/launch-analytics.ts";
 import { attachPageDiagnostics } from "../reports/page-diagnostics.ts";

@@ -4,7 +4,7 @@
  */
 import { within } from "../../base/clock.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
-import { getTheme } from "../../rules/agent-appearance.ts";
+import { getTheme } from "../../rules/looks/agent-appearance.ts";
 import type { AppParts } from "../app-parts.ts";
 import { appOperations } from "../operations/app-operations.ts";
 import { registerPageOperations } from "../operations/page-operations.ts";

@@ -1,5 +1,5 @@
-import { analyticsToken } from "../../rules/analytics-token.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
+import { analyticsToken } from "../../rules/reports/analytics-token.ts";
 import type { Analytics } from "./analytics.ts";
 
 const APP_CLICK_SURFACES = new Set(["overlay", "card", "menubar", "onboarding", "dashboard", "tray"]);

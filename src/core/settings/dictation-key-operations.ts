@@ -1,6 +1,6 @@
 import type { PageRegistry } from "../../base/page-registry.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
-import { chosenDictationKey } from "../../rules/dictation-keys.ts";
+import { chosenDictationKey } from "../../rules/dictation/dictation-keys.ts";
 import { fieldsOf, textOf } from "../../rules/loose-json.ts";
 import type { Backend } from "../backend/index.ts";
 import type { SettingsStore } from "./settings-store.ts";

@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import type { ReportError } from "../../base/reporting.ts";
 import { readJsonFile, setAside, writeWhole } from "../../base/whole-file.ts";
-import { type DictationKey, normalizeDictationHotkey } from "../../rules/dictation-keys.ts";
+import { type DictationKey, normalizeDictationHotkey } from "../../rules/dictation/dictation-keys.ts";
 import { type Fields, fieldsOf, isFields } from "../../rules/loose-json.ts";
 
 /** A person can edit the file, so every reader checks the value it takes. */

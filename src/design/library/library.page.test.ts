@@ -1,6 +1,6 @@
 import "./library.css";
 import { assert, frame, person, picture, test, until } from "../../../test/pages/harness.ts";
-import { THEMES } from "../../rules/agent-appearance.ts";
+import { THEMES } from "../../rules/looks/agent-appearance.ts";
 import { dialog } from "../dialog.ts";
 import { installDesign } from "../ui.ts";
 import { contrastOf, TEXT_COLOURS } from "./contrast.ts";

@@ -1,5 +1,5 @@
 /** Every piece of the design system, live, beside its neighbours. For developers only: `npm run library`. */
-import { THEMES } from "../../rules/agent-appearance.ts";
+import { THEMES } from "../../rules/looks/agent-appearance.ts";
 import { h } from "../elements.ts";
 import { fitAll } from "../fit-middle.ts";
 import { iconElement } from "../icons.ts";

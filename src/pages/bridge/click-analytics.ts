@@ -2,7 +2,7 @@
 
 import { pageReports } from "../../contract/small-objects.ts";
 import type { PageTransport } from "../../platform/page-transport.ts";
-import { analyticsToken } from "../../rules/analytics-token.ts";
+import { analyticsToken } from "../../rules/reports/analytics-token.ts";
 import { pageObject } from "./calls.ts";
 import { quietly } from "./start-up.ts";
 

@@ -2,7 +2,7 @@
 import { agentMarkElement } from "../../design/agent-marks.ts";
 import { h } from "../../design/elements.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
-import { type AgentCli, CLI_FACTS } from "../../rules/agent-clis.ts";
+import { type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import type { Slide } from "./carousel.ts";
 
 export function showcaseSlides(withDictation: boolean): Slide[] {

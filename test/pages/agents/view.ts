@@ -9,7 +9,7 @@ import { redraw } from "../../../src/pages/agents/redraw.ts";
 import { AGENTS_MODE, element } from "../../../src/pages/agents/shell/frame.ts";
 import { type AgentsViewState, initialState, state } from "../../../src/pages/agents/shell/state.ts";
 import { openChat } from "../../../src/pages/agents/sidebar/open-chat.ts";
-import { type AppTheme, getTheme } from "../../../src/rules/agent-appearance.ts";
+import { type AppTheme, getTheme } from "../../../src/rules/looks/agent-appearance.ts";
 import { frame } from "../harness.ts";
 import { ScriptedBridge } from "./bridge.ts";
 

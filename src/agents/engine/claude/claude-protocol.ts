@@ -1,5 +1,5 @@
 /** What the app and a kept Claude process say to each other beside the conversation. */
-import type { ClaudeReply } from "../../../rules/approval-claude.ts";
+import type { ClaudeReply } from "../../../rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf, textOf } from "../../../rules/loose-json.ts";
 import type { Answer, Dialect } from "../line-protocol.ts";
 import type { ImageBlock } from "../turn.ts";

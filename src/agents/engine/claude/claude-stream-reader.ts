@@ -1,5 +1,5 @@
 /** One record of Claude's stream-json as events. It keeps nothing between records and never fails on odd input. */
-import { fromClaudeResult } from "../../../rules/agent-edit-diff.ts";
+import { fromClaudeResult } from "../../../rules/chats/agent-edit-diff.ts";
 import { type Fields, fieldsOf, listOf, numberOf, recordsOf, textOf } from "../../../rules/loose-json.ts";
 import type { AgentEvent, EventOf } from "../agent-events.ts";
 import type { MaskSecrets } from "../agent-options.ts";

@@ -1,4 +1,4 @@
-import { type ClaudeReply, claudeReply, fromClaude } from "../../../rules/approval-claude.ts";
+import { type ClaudeReply, claudeReply, fromClaude } from "../../../rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf } from "../../../rules/loose-json.ts";
 import type { Turn } from "../turn.ts";
 import type { WarmEntry } from "../warm-entry.ts";

@@ -1,7 +1,7 @@
 /** Light from sunrise to sunset and a dark theme at night, by the computer's own wall clock. */
 import type { CancelTimer, Clock } from "../../../base/clock.ts";
 import type { AppTheme, ThemeSchedule } from "../../../contract/records/app.ts";
-import { THEMES } from "../../../rules/agent-appearance.ts";
+import { THEMES } from "../../../rules/looks/agent-appearance.ts";
 import { fieldsOf } from "../../../rules/loose-json.ts";
 import type { SettingsStore } from "../../settings/settings-store.ts";
 import type { ThemeStore } from "./theme-store.ts";

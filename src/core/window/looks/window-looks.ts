@@ -1,6 +1,6 @@
 /** How a window looks before and around its page. */
 import type { TitleBarOverlay } from "../../../platform/desktop.ts";
-import { type AppTheme, getTheme } from "../../../rules/agent-appearance.ts";
+import { type AppTheme, getTheme } from "../../../rules/looks/agent-appearance.ts";
 
 /** Each is the surface that its theme paints across the window and its secondary text, so that nothing flashes. */
 const WINDOW_COLOURS: Record<AppTheme, { background: string; symbol: string }> = {

@@ -1,4 +1,4 @@
-import { AGENT_CLIS, CLI_FACTS } from "../../../rules/agent-clis.ts";
+import { AGENT_CLIS, CLI_FACTS } from "../../../rules/agents/agent-clis.ts";
 import { TamselAgentIcon } from "../../agent-icon.ts";
 import { TamselAgentMarks } from "../../agent-marks.ts";
 import { writeClipboard } from "../../copy-button.ts";

@@ -6,7 +6,7 @@ import { person, until } from "../../../../test/pages/harness.ts";
 import type { AgentCli, EffortLevel, ListedModel } from "../../../contract/records/agents.ts";
 import type { ChatRecord } from "../../../contract/records/chat.ts";
 import { menu } from "../../../design/menu.ts";
-import { CLI_FACTS } from "../../../rules/agent-clis.ts";
+import { CLI_FACTS } from "../../../rules/agents/agent-clis.ts";
 import { redraw } from "../redraw.ts";
 import { focusComposer } from "../sidebar/message-box.ts";
 

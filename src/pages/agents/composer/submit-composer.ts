@@ -1,6 +1,6 @@
 /** What Enter does with the box: runs a command, answers the agent's waiting request, or sends a message. */
 import type { ApprovalRow } from "../../../contract/records/chat-message.ts";
-import { getTheme, THEMES } from "../../../rules/agent-appearance.ts";
+import { getTheme, THEMES } from "../../../rules/looks/agent-appearance.ts";
 import { flashNote } from "../shell/notes.ts";
 import { state } from "../shell/state.ts";
 import { draftOf, forgetDraft } from "../sidebar/message-box.ts";

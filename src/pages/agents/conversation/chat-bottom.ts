@@ -1,7 +1,7 @@
 /** What stands under a running turn: the thought being had, the note being written, the working line. */
 import { h, setText } from "../../../design/elements.ts";
-import { sanitizeText } from "../../../rules/agent-output.ts";
-import type { Turn } from "../../../rules/turns.ts";
+import { sanitizeText } from "../../../rules/answers/agent-output.ts";
+import type { Turn } from "../../../rules/chats/turns.ts";
 import { type LiveTurn, liveTail } from "../shell/live-turn.ts";
 import { state } from "../shell/state.ts";
 import { fold } from "../turns/folds.ts";

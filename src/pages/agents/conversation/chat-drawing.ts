@@ -1,5 +1,5 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
-import { turnsOf } from "../../../rules/turns.ts";
+import { turnsOf } from "../../../rules/chats/turns.ts";
 import { duringWorkBlock, renderQueue } from "../composer/sending/queue-rows.ts";
 import { type Pane, pane } from "../shell/panes.ts";
 import { state } from "../shell/state.ts";

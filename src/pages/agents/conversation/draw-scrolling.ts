@@ -1,6 +1,6 @@
 /** Where the view goes in one draw of a chat: noted before the rows are replaced, carried out after. */
 import type { OpenedChat } from "../../../contract/records/chat.ts";
-import type { Turn } from "../../../rules/turns.ts";
+import type { Turn } from "../../../rules/chats/turns.ts";
 import { TURN_ID_PREFIX } from "../shell/frame.ts";
 import type { Pane } from "../shell/panes.ts";
 import { state } from "../shell/state.ts";

@@ -1,7 +1,7 @@
 /** A chat's messages are replaced when they change, never edited, so a turn of the same objects looks the same. */
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
-import type { Turn } from "../../../rules/turns.ts";
+import type { Turn } from "../../../rules/chats/turns.ts";
 import { state } from "../shell/state.ts";
 import { endsInError } from "../turns/error-row.ts";
 import { KeptRows, sameItems } from "../turns/kept-rows.ts";

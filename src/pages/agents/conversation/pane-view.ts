@@ -1,4 +1,4 @@
-import type { Turn } from "../../../rules/turns.ts";
+import type { Turn } from "../../../rules/chats/turns.ts";
 import type { LiveTurn } from "../shell/live-turn.ts";
 import type { KeptRows } from "../turns/kept-rows.ts";
 

@@ -1,6 +1,6 @@
 /** A chat that was left further up opens where it was being read. */
 import type { OpenedChat } from "../../../contract/records/chat.ts";
-import { turnOpener } from "../../../rules/turns.ts";
+import { turnOpener } from "../../../rules/chats/turns.ts";
 import { TURN_ID_PREFIX } from "../shell/frame.ts";
 import type { Pane } from "../shell/panes.ts";
 import { state } from "../shell/state.ts";

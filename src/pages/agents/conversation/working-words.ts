@@ -1,5 +1,5 @@
-import { formatDuration } from "../../../rules/format-duration.ts";
-import { formatTokens } from "../../../rules/format-tokens.ts";
+import { formatDuration } from "../../../rules/chats/format-duration.ts";
+import { formatTokens } from "../../../rules/chats/format-tokens.ts";
 import type { LiveTurn } from "../shell/live-turn.ts";
 import { SEPARATOR } from "../turns/closing-words.ts";
 

@@ -1,7 +1,7 @@
 import { chatRecord, closing, exchange, project, said } from "../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, reloadAgentsView, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, test, until } from "../../../../test/pages/harness.ts";
-import { hasUnseen } from "../../../rules/agent-chat-status.ts";
+import { hasUnseen } from "../../../rules/chats/agent-chat-status.ts";
 import { refreshChats } from "../conversation/chat-list.ts";
 import { redraw } from "../redraw.ts";
 import { findChat } from "../sidebar/listed-chats.ts";

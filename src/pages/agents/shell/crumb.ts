@@ -1,7 +1,7 @@
 /** The bar over the chat: its project, the branch it works on, and its name. */
 import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
-import { shownName } from "../../../rules/agent-chat-name.ts";
+import { shownName } from "../../../rules/chats/agent-chat-name.ts";
 import { redraw } from "../redraw.ts";
 import { activeChat, activeSpace, activeWorktree } from "../sidebar/selection.ts";
 import { element } from "./frame.ts";

@@ -1,5 +1,5 @@
 import type { ChatRecord } from "../../../contract/records/chat.ts";
-import { UNTITLED } from "../../../rules/agent-chat-name.ts";
+import { UNTITLED } from "../../../rules/chats/agent-chat-name.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { refuseNewChat, startChat } from "../composer/sending/start-chat.ts";
 import { pickedModel } from "../composer/settings/composer-settings.ts";

@@ -2,7 +2,7 @@
 import { dialog } from "../../../design/dialog.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
-import { folderName } from "../../../rules/folder-path.ts";
+import { folderName } from "../../../rules/projects/folder-path.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { saveProject } from "./save-project.ts";
 

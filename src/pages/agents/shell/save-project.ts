@@ -1,5 +1,5 @@
 import type { ProjectSpace, WorktreeRow } from "../../../contract/records/project.ts";
-import { folderName } from "../../../rules/folder-path.ts";
+import { folderName } from "../../../rules/projects/folder-path.ts";
 import { productEvent } from "../../shared/product-events.ts";
 import { refreshChats } from "../conversation/chat-list.ts";
 import { redraw } from "../redraw.ts";

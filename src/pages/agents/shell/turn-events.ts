@@ -1,5 +1,5 @@
 /** A running turn from its start to its end, as the main process reports it. */
-import { sanitizeText } from "../../../rules/agent-output.ts";
+import { sanitizeText } from "../../../rules/answers/agent-output.ts";
 import { refreshChatProcesses } from "../composer/sending/process-poll.ts";
 import { noteTurnEnd as noteQueueFree } from "../composer/sending/queue.ts";
 import { setSending } from "../composer/sending/send-state.ts";

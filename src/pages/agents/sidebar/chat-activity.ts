@@ -1,5 +1,5 @@
 /** What a chat is doing now. The main process's pushes are newer than the chat's row, so they win over it. */
-import { type ChatDotState, chatDotState, type LiveFacts } from "../../../rules/agent-chat-status.ts";
+import { type ChatDotState, chatDotState, type LiveFacts } from "../../../rules/chats/agent-chat-status.ts";
 import { type ChatRow, state } from "../shell/state.ts";
 import { shownSpaces } from "./current-workspace.ts";
 

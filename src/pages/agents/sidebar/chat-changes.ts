@@ -1,7 +1,7 @@
 /** What the person does to a chat as a whole. The screen changes once the main process has. */
 import type { Done } from "../../../contract/answers.ts";
 import type { ChatAddress } from "../../../contract/records/chat.ts";
-import { shownName } from "../../../rules/agent-chat-name.ts";
+import { shownName } from "../../../rules/chats/agent-chat-name.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { forgetQueue } from "../composer/sending/queue.ts";
 import { refreshChats } from "../conversation/chat-list.ts";

@@ -1,8 +1,9 @@
 /** The menu of a chat, and the question before one is deleted. */
+
+import type { Point } from "../../../contract/records/geometry.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { menu } from "../../../design/menu.ts";
-import { shownName } from "../../../rules/agent-chat-name.ts";
-import type { Point } from "../../../rules/geometry.ts";
+import { shownName } from "../../../rules/chats/agent-chat-name.ts";
 import type { ChatRow } from "../shell/state.ts";
 import { removeChat, toggleBookmark, togglePin } from "./chat-changes.ts";
 

@@ -1,5 +1,5 @@
 import { h } from "../../../design/elements.ts";
-import { shownName } from "../../../rules/agent-chat-name.ts";
+import { shownName } from "../../../rules/chats/agent-chat-name.ts";
 import { redraw } from "../redraw.ts";
 import type { ChatRow } from "../shell/state.ts";
 import { renameChat } from "./chat-changes.ts";

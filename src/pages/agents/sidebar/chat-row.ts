@@ -1,4 +1,6 @@
 /** One chat as a line of the sidebar. */
+
+import type { Point } from "../../../contract/records/geometry.ts";
 import {
   agentIconElement,
   agentRowLabel,
@@ -6,10 +8,9 @@ import {
   TamselAgentIcon,
 } from "../../../design/agent-icon.ts";
 import { h } from "../../../design/elements.ts";
-import { chatCategory } from "../../../rules/agent-chat-category.ts";
-import { shownName } from "../../../rules/agent-chat-name.ts";
-import { type ChatDotState, chatDotLabel } from "../../../rules/agent-chat-status.ts";
-import type { Point } from "../../../rules/geometry.ts";
+import { chatCategory } from "../../../rules/chats/agent-chat-category.ts";
+import { shownName } from "../../../rules/chats/agent-chat-name.ts";
+import { type ChatDotState, chatDotLabel } from "../../../rules/chats/agent-chat-status.ts";
 import { type ChatRow, state } from "../shell/state.ts";
 import { chatStatus, dotFacts } from "./chat-activity.ts";
 import { toggleBookmark } from "./chat-changes.ts";

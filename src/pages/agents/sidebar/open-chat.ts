@@ -1,5 +1,5 @@
 /** Going to a chat, a project or one of its rows, from wherever the person asked for it. */
-import { opensTurn } from "../../../rules/turns.ts";
+import { opensTurn } from "../../../rules/chats/turns.ts";
 import { productEvent } from "../../shared/product-events.ts";
 import { loadChat, PAGE_EXCHANGES } from "../conversation/chat-loading.ts";
 import { redraw } from "../redraw.ts";

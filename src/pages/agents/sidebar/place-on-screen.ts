@@ -1,6 +1,6 @@
 /** Where the view, a chat or a task works: what preview tabs, shells and the task list are kept by. */
-import { type Place, placeFor } from "../../../rules/agent-place.ts";
-import { folderName } from "../../../rules/folder-path.ts";
+import { type Place, placeFor } from "../../../rules/projects/agent-place.ts";
+import { folderName } from "../../../rules/projects/folder-path.ts";
 import { state } from "../shell/state.ts";
 import { findChat } from "./listed-chats.ts";
 import { worktreesOf } from "./project-tree.ts";

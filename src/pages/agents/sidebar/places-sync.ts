@@ -1,4 +1,4 @@
-import { compactSpaces } from "../../../rules/agent-place.ts";
+import { compactSpaces } from "../../../rules/projects/agent-place.ts";
 import { state } from "../shell/state.ts";
 
 /**

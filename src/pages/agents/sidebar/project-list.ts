@@ -3,7 +3,7 @@
  * project changes its record in `state.spaces` and then calls `saveSpaces`.
  */
 import type { ProjectSpace, WorktreeRow } from "../../../contract/records/project.ts";
-import { folderName } from "../../../rules/folder-path.ts";
+import { folderName } from "../../../rules/projects/folder-path.ts";
 import { flashNote } from "../shell/notes.ts";
 import { readStored, writeStored, writeStoredJson } from "../shell/page-store.ts";
 import { state } from "../shell/state.ts";

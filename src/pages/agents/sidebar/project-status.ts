@@ -1,5 +1,5 @@
 /** A project has no dot of its own: its tile, and each row's icon, takes the most urgent state of its chats. */
-import type { ChatDotState } from "../../../rules/agent-chat-status.ts";
+import type { ChatDotState } from "../../../rules/chats/agent-chat-status.ts";
 import type { ChatRow } from "../shell/state.ts";
 import { chatStatus } from "./chat-activity.ts";
 

@@ -1,5 +1,5 @@
 /** A chat that has been seen stops calling for attention. */
-import { hasUnseen } from "../../../rules/agent-chat-status.ts";
+import { hasUnseen } from "../../../rules/chats/agent-chat-status.ts";
 import { redraw } from "../redraw.ts";
 import { viewIsShown } from "../shell/frame.ts";
 import { paneSlots } from "../shell/panes.ts";

@@ -1,6 +1,6 @@
 /** A workspace is a named group of projects. The sidebar shows one at a time. */
 import type { ProjectSpace } from "../../../contract/records/project.ts";
-import { topOf } from "../../../rules/agent-place.ts";
+import { topOf } from "../../../rules/projects/agent-place.ts";
 
 /** The first workspace, to which every project without one of its own belongs. */
 export const PERSONAL_WORKSPACE = "personal";

@@ -2,7 +2,7 @@
 import type { ApprovalRow } from "../../../contract/records/chat-message.ts";
 import type { ApprovalAnswer } from "../../../contract/zp-agent-chats.ts";
 import { h } from "../../../design/elements.ts";
-import { nameOf } from "../../../rules/agent-approvals.ts";
+import { nameOf } from "../../../rules/approvals/agent-approvals.ts";
 import { approvalDraft } from "./approval-answer.ts";
 
 export type SendAnswer = (decision: ApprovalAnswer["decision"], message?: string) => unknown;

@@ -1,7 +1,7 @@
 /** What exactly an agent asks to do. */
 import type { ApprovalRow } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
-import { moreDiffsText } from "../../../rules/approval-card.ts";
+import { moreDiffsText } from "../../../rules/approvals/approval-card.ts";
 import { lightenText } from "./heavy-text.ts";
 
 type Diff = NonNullable<ApprovalRow["diffs"]>[number];

@@ -3,7 +3,7 @@ import type { OpenedChat } from "../../../contract/records/chat.ts";
 import type { ApprovalMessage, ApprovalRow } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
-import { nameOf } from "../../../rules/agent-approvals.ts";
+import { nameOf } from "../../../rules/approvals/agent-approvals.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../shell/state.ts";
 import { focusComposer } from "../sidebar/message-box.ts";

@@ -1,8 +1,8 @@
 import type { ClosingMessage, TurnModel } from "../../../contract/records/chat-message.ts";
 import type { TokenUsage } from "../../../contract/records/usage.ts";
-import { effortLabel } from "../../../rules/effort-levels.ts";
-import { formatDuration } from "../../../rules/format-duration.ts";
-import { formatTokens } from "../../../rules/format-tokens.ts";
+import { effortLabel } from "../../../rules/agents/effort-levels.ts";
+import { formatDuration } from "../../../rules/chats/format-duration.ts";
+import { formatTokens } from "../../../rules/chats/format-tokens.ts";
 
 /** Between the parts of a line of figures. */
 export const SEPARATOR = "  ·  ";

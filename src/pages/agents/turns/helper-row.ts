@@ -1,7 +1,7 @@
 import type { HelperMessage } from "../../../contract/records/chat-message.ts";
 import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
-import { formatDuration } from "../../../rules/format-duration.ts";
+import { formatDuration } from "../../../rules/chats/format-duration.ts";
 import { state } from "../shell/state.ts";
 import { fold } from "./folds.ts";
 import { renderMarkdown } from "./markdown/blocks.ts";

@@ -1,6 +1,6 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
-import { isReport } from "../../../rules/turns.ts";
+import { isReport } from "../../../rules/chats/turns.ts";
 import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../shell/live-turn.ts";
 import { approvalNode } from "./approval-node.ts";
 import { closingLine } from "./closing-line.ts";

@@ -1,6 +1,6 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
-import { isAgentText } from "../../../rules/turn-answer.ts";
+import { isAgentText } from "../../../rules/chats/turn-answer.ts";
 import type { LiveTurn } from "../shell/live-turn.ts";
 import { isBeingAnswered } from "./approval-answer.ts";
 import { riseIn } from "./entrances.ts";

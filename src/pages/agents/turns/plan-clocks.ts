@@ -1,6 +1,6 @@
 import type { PlanView } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
-import { formatDuration } from "../../../rules/format-duration.ts";
+import { formatDuration } from "../../../rules/chats/format-duration.ts";
 
 /** Time spent already, and when the stretch that still runs began; 0 when none does. */
 interface PlanClock {

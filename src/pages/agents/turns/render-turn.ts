@@ -1,10 +1,10 @@
 /** While a turn runs it is a timeline. Once it is finished, its work folds into one line and the answer stands alone. */
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
-import { isLeakedBlock } from "../../../rules/response-parts.ts";
-import { isAgentText, turnAnswer } from "../../../rules/turn-answer.ts";
-import { turnInOrder, visibleTurnItems } from "../../../rules/turn-order.ts";
-import type { Turn } from "../../../rules/turns.ts";
+import { isLeakedBlock } from "../../../rules/chats/response-parts.ts";
+import { isAgentText, turnAnswer } from "../../../rules/chats/turn-answer.ts";
+import { turnInOrder, visibleTurnItems } from "../../../rules/chats/turn-order.ts";
+import type { Turn } from "../../../rules/chats/turns.ts";
 import { state } from "../shell/state.ts";
 import { messageRow, sourceOf, type TurnDrawing } from "./message-row.ts";
 import { timelineRows } from "./timeline.ts";

@@ -1,5 +1,5 @@
-import { REDACTED_MARK } from "../../../rules/redacted-mark.ts";
-import { isReport, type Turn } from "../../../rules/turns.ts";
+import { REDACTED_MARK } from "../../../rules/chats/redacted-mark.ts";
+import { isReport, type Turn } from "../../../rules/chats/turns.ts";
 import { paragraphs, plainMessage } from "../composer/sending/composer-message.ts";
 import { runTurns } from "../composer/sending/run-turns.ts";
 import { composerSettings } from "../composer/settings/composer-settings.ts";

@@ -1,6 +1,6 @@
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
-import { isAgentText } from "../../../rules/turn-answer.ts";
+import { isAgentText } from "../../../rules/chats/turn-answer.ts";
 import { type LiveTurn, liveTail } from "../shell/live-turn.ts";
 import { replyRiseIn } from "./entrances.ts";
 import { placeRows } from "./kept-rows.ts";

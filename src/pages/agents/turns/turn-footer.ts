@@ -1,7 +1,7 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
-import { rewriteChoices } from "../../../rules/agent-choices.ts";
-import { answerTextOf } from "../../../rules/turn-answer.ts";
-import type { Turn } from "../../../rules/turns.ts";
+import { rewriteChoices } from "../../../rules/answers/agent-choices.ts";
+import { answerTextOf } from "../../../rules/chats/turn-answer.ts";
+import type { Turn } from "../../../rules/chats/turns.ts";
 import { closingLine } from "./closing-line.ts";
 import { copyButton } from "./copy-button.ts";
 import { saveAnswerControls } from "./save-answer.ts";

@@ -1,7 +1,7 @@
 /** The effort slider. Every model is drawn on the same six steps, so a level always sits in the same place. */
 import type { EffortLevel } from "../../../../contract/records/agents.ts";
 import { h } from "../../../../design/elements.ts";
-import { effortLabel } from "../../../../rules/effort-levels.ts";
+import { effortLabel } from "../../../../rules/agents/effort-levels.ts";
 import { type RoleState, roleState } from "../settings/composer-settings.ts";
 import { setEffort } from "../settings/settings-changes.ts";
 

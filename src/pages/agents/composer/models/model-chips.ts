@@ -2,8 +2,8 @@
 
 import { agentMarkElement } from "../../../../design/agent-marks.ts";
 import { setText } from "../../../../design/elements.ts";
-import { cliOf } from "../../../../rules/agent-clis.ts";
-import { effortLabel, shortEffort } from "../../../../rules/effort-levels.ts";
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
+import { effortLabel, shortEffort } from "../../../../rules/agents/effort-levels.ts";
 import { state } from "../../shell/state.ts";
 import { activeChatRecord } from "../../sidebar/selection.ts";
 import { describe, fillOnce, part } from "../composer-elements.ts";

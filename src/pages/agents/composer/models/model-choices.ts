@@ -1,8 +1,8 @@
 /** What the view's copy of the model catalogue says. */
 import type { EffortLadder, ListedModel } from "../../../../contract/records/agents.ts";
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
-import { cliOf } from "../../../../rules/agent-clis.ts";
-import { type ModelPrefs, read, visibleChoices } from "../../../../rules/agent-model-prefs.ts";
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
+import { type ModelPrefs, read, visibleChoices } from "../../../../rules/agents/agent-model-prefs.ts";
 import { readStored, writeStored } from "../../shell/page-store.ts";
 import { state } from "../../shell/state.ts";
 import type { Role } from "../composer-state.ts";

@@ -1,6 +1,6 @@
 /** How the model list groups, orders and finds its models. */
 import type { ListedModel } from "../../../../contract/records/agents.ts";
-import { AGENT_CLIS, CLI_FACTS } from "../../../../rules/agent-clis.ts";
+import { AGENT_CLIS, CLI_FACTS } from "../../../../rules/agents/agent-clis.ts";
 
 export const RECENT_MODELS_MAX = 4;
 

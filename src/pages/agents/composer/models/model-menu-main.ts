@@ -1,7 +1,7 @@
 /** The model menu's first face, with the model's name, its speed and its effort, and the list of speeds behind it. */
 import { h } from "../../../../design/elements.ts";
 import { iconElement, inlineIconElement } from "../../../../design/icons.ts";
-import { effortLabel } from "../../../../rules/effort-levels.ts";
+import { effortLabel } from "../../../../rules/agents/effort-levels.ts";
 import type { ModelMenu } from "../composer-state.ts";
 import { type RoleState, roleState, type Speed } from "../settings/composer-settings.ts";
 import { setReview, setSpeed } from "../settings/settings-changes.ts";

@@ -2,7 +2,7 @@
  * Which models wear the New tag. Agents rename their models and change their ids, so a model is known by its name as
  * well: it is new only when neither its id nor its name has been listed on this computer before.
  */
-import { cliOf } from "../../../../rules/agent-clis.ts";
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { fieldsOf, isFields, listOf } from "../../../../rules/loose-json.ts";
 
 const NEW_FOR_MS = 14 * 24 * 60 * 60 * 1000;

@@ -1,6 +1,6 @@
 /** Adding a message to the turn that is running, and taking it out again. */
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
-import { cliOf } from "../../../../rules/agent-clis.ts";
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { flashNote } from "../../shell/notes.ts";
 import { state } from "../../shell/state.ts";
 import type { ComposerMessage } from "../../shell/unsent.ts";

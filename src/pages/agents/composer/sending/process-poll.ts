@@ -1,6 +1,6 @@
 /** Asks the main process what really runs, so that a missed event never leaves a chat working or a queue stuck. */
 import type { ChatProcesses } from "../../../../contract/records/chat-work.ts";
-import { livePaneIsStale } from "../../../../rules/turn-liveness.ts";
+import { livePaneIsStale } from "../../../../rules/chats/turn-liveness.ts";
 import { visibleChatIds } from "../../conversation/chat-panes.ts";
 import { endOrphanedTurn } from "../../conversation/running-check.ts";
 import { releaseSteerHolds } from "../../conversation/scroll-holds.ts";

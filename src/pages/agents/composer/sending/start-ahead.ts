@@ -1,5 +1,5 @@
 /** The first key of a draft starts the chat's agent, so that the message finds it ready. */
-import { keepsProcess } from "../../../../rules/agent-clis.ts";
+import { keepsProcess } from "../../../../rules/agents/agent-clis.ts";
 import { state } from "../../shell/state.ts";
 import { addressOf } from "../../sidebar/listed-chats.ts";
 import { choiceFor } from "../models/model-choices.ts";

@@ -1,8 +1,8 @@
 /** Makes a chat in a project, with what the composer shows, and opens it. */
 import type { ChatRecord, NewChat } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
-import { cliOf } from "../../../../rules/agent-clis.ts";
-import { isEnabled, newChatCoder } from "../../../../rules/agent-model-prefs.ts";
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
+import { isEnabled, newChatCoder } from "../../../../rules/agents/agent-model-prefs.ts";
 import { flashNote } from "../../shell/notes.ts";
 import { type ChatRow, state } from "../../shell/state.ts";
 import { readLastModels } from "../../sidebar/last-models.ts";

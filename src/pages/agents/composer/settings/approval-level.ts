@@ -1,8 +1,8 @@
 /** How the agent's actions are approved. */
 import type { ApprovalLevel } from "../../../../contract/records/agents.ts";
 import type { ChatAddress } from "../../../../contract/records/chat.ts";
-import { LABELS, nameOf, normalizeLevel } from "../../../../rules/agent-approvals.ts";
-import { cliOf } from "../../../../rules/agent-clis.ts";
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
+import { LABELS, nameOf, normalizeLevel } from "../../../../rules/approvals/agent-approvals.ts";
 import { redraw } from "../../redraw.ts";
 import { flashNote } from "../../shell/notes.ts";
 import { readStored, writeStored } from "../../shell/page-store.ts";

@@ -2,7 +2,7 @@ import { CATALOG } from "../../../../../test/pages/agents/bridge.ts";
 import { bridge, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import type { ChatRecord } from "../../../../contract/records/chat.ts";
-import { MODEL_PREFS_KEY } from "../../../../rules/agent-model-prefs.ts";
+import { MODEL_PREFS_KEY } from "../../../../rules/agents/agent-model-prefs.ts";
 import { loadChat } from "../../conversation/chat-loading.ts";
 import { createUntitledAgent } from "../../shell/new-chat.ts";
 import { state } from "../../shell/state.ts";

@@ -1,9 +1,9 @@
 /** What the next message runs with: the settings of the chat on screen, or of the chat that the message will make. */
 import type { EffortLevel, ListedModel } from "../../../../contract/records/agents.ts";
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
-import { cliOf } from "../../../../rules/agent-clis.ts";
-import { isAutoId, middleLevel } from "../../../../rules/agent-model-prefs.ts";
-import { nearestEffort } from "../../../../rules/effort-levels.ts";
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
+import { isAutoId, middleLevel } from "../../../../rules/agents/agent-model-prefs.ts";
+import { nearestEffort } from "../../../../rules/agents/effort-levels.ts";
 import { readLastModels } from "../../sidebar/last-models.ts";
 import { activeChatRecord } from "../../sidebar/selection.ts";
 import type { Role } from "../composer-state.ts";

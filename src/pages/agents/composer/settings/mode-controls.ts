@@ -5,7 +5,7 @@ import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { parseMarkup } from "../../../../design/markup-text.ts";
 import { type MenuAction, menu } from "../../../../design/menu.ts";
 import { placeAtAnchor } from "../../../../design/menu-placement.ts";
-import { effectiveLevel, levelsFor, nameOf } from "../../../../rules/agent-approvals.ts";
+import { effectiveLevel, levelsFor, nameOf } from "../../../../rules/approvals/agent-approvals.ts";
 import { state } from "../../shell/state.ts";
 import { describe, fillOnce, part } from "../composer-elements.ts";
 import { composerCli, currentApprovalLevel, setApprovalLevel } from "./approval-level.ts";

@@ -1,12 +1,12 @@
 /** The settings of a chat not made yet: what the preferences start it with, and what the person picks for it. */
-import { cliOf } from "../../../../rules/agent-clis.ts";
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import {
   FALLBACK_CHOICE_ID,
   isEnabled,
   type ModelPrefs,
   newChatCoder,
   newChatReviewer,
-} from "../../../../rules/agent-model-prefs.ts";
+} from "../../../../rules/agents/agent-model-prefs.ts";
 import { state } from "../../shell/state.ts";
 import { readLastModels, saveLastModels } from "../../sidebar/last-models.ts";
 import type { NewChatChoices } from "../composer-state.ts";

@@ -1,8 +1,8 @@
 /** The changes the composer's controls make. Each is remembered for new chats, and saved on the chat on screen. */
 import type { EffortLevel, ListedModel } from "../../../../contract/records/agents.ts";
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
-import { cliOf } from "../../../../rules/agent-clis.ts";
-import { isAutoId } from "../../../../rules/agent-model-prefs.ts";
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
+import { isAutoId } from "../../../../rules/agents/agent-model-prefs.ts";
 import { productEvent } from "../../../shared/product-events.ts";
 import { redraw } from "../../redraw.ts";
 import { saveLastModels } from "../../sidebar/last-models.ts";

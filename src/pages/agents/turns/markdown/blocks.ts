@@ -5,8 +5,8 @@
  * folder may remember the text or a neighbouring node. It reads them from the page when it is called.
  */
 import { h } from "../../../../design/elements.ts";
-import { sanitizeText } from "../../../../rules/agent-output.ts";
-import { isTableStart } from "../../../../rules/table-cells.ts";
+import { sanitizeText } from "../../../../rules/answers/agent-output.ts";
+import { isTableStart } from "../../../../rules/answers/table-cells.ts";
 import { lightenText } from "../heavy-text.ts";
 import { type Block, type DrawNested, endOfRun, plainBlock } from "./block.ts";
 import { codeIn, colourCode } from "./code-block.ts";

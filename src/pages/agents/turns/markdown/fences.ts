@@ -1,6 +1,6 @@
 import { h } from "../../../../design/elements.ts";
-import { type ChoiceOption, parseChoices } from "../../../../rules/agent-choices.ts";
-import { fenceAfter } from "../../../../rules/code-fences.ts";
+import { type ChoiceOption, parseChoices } from "../../../../rules/answers/agent-choices.ts";
+import { fenceAfter } from "../../../../rules/answers/code-fences.ts";
 import { type Block, endOfRun } from "./block.ts";
 import { codeBlockNode } from "./code-block.ts";
 import { indentOf, isFence, outdent } from "./line-tests.ts";

@@ -1,4 +1,4 @@
-import { sanitizeText } from "../../../../rules/agent-output.ts";
+import { sanitizeText } from "../../../../rules/answers/agent-output.ts";
 import { type PlacedBlock, readBlocks } from "./blocks.ts";
 import { type CodeLine, codeIn, codeLines, codeRow, isCode, sameLine } from "./code-block.ts";
 

@@ -1,4 +1,4 @@
-import { isTableStart } from "../../../../rules/table-cells.ts";
+import { isTableStart } from "../../../../rules/answers/table-cells.ts";
 
 /** A line of nothing but a bold label, with its colon on either side of the closing marks. */
 export const LEAD_LABEL = /^\s*\*\*([^*]{1,80})(?::\*\*|\*\*:)\s*$/;

@@ -1,4 +1,4 @@
-import { fenceAfter } from "../../../../rules/code-fences.ts";
+import { fenceAfter } from "../../../../rules/answers/code-fences.ts";
 
 const CODE_SPAN = /`[^`]+`/g;
 const BOLD = /\*\*.+?\*\*/g;

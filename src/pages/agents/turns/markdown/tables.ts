@@ -5,7 +5,7 @@ import {
   type PipeTable,
   plainCell,
   tableCells,
-} from "../../../../rules/table-cells.ts";
+} from "../../../../rules/answers/table-cells.ts";
 import { copyButton } from "../copy-button.ts";
 import { type Block, endOfRun, plainBlock } from "./block.ts";
 import { framedBlock, frameOf } from "./code-block.ts";

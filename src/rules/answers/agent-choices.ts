@@ -1,7 +1,8 @@
 /** An answer may offer replies in a "choices" fence, which the chat draws as buttons. */
+
+import { shortened } from "../chats/turn-ending.ts";
+import { fieldsOf, listOf, parseJson, textOf } from "../loose-json.ts";
 import { fenceAfter } from "./code-fences.ts";
-import { fieldsOf, listOf, parseJson, textOf } from "./loose-json.ts";
-import { shortened } from "./turn-ending.ts";
 
 export interface ChoiceOption {
   title: string;

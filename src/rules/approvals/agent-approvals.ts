@@ -1,6 +1,6 @@
 /** A chat's approval level. The composer's menu and the turn's run decide from this one table. */
-import type { AgentCli, ApprovalLevel } from "../contract/records/agents.ts";
-import { textOf } from "./loose-json.ts";
+import type { AgentCli, ApprovalLevel } from "../../contract/records/agents.ts";
+import { textOf } from "../loose-json.ts";
 
 export { sanitizeRow } from "./approval-card.ts";
 

@@ -1,6 +1,6 @@
 /** The one shape that every CLI's request to act is shown and saved in. Its limits bound what a request adds to a chat. */
-import type { ApprovalCard, ApprovalRow } from "../contract/records/chat-message.ts";
-import { type Fields, fieldsOf, isFields, listOf, numberOf, textOf } from "./loose-json.ts";
+import type { ApprovalCard, ApprovalRow } from "../../contract/records/chat-message.ts";
+import { type Fields, fieldsOf, isFields, listOf, numberOf, textOf } from "../loose-json.ts";
 
 /** The user gives the first three. `cancel` is the engine's answer to a request that Stop found open. */
 export type Decision = "allow" | "session" | "deny" | "cancel";

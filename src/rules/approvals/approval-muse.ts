@@ -1,7 +1,7 @@
 /** Muse's `approval/request`, which a later `approval/decide` answers. */
-import type { ApprovalCard } from "../contract/records/chat-message.ts";
+import type { ApprovalCard } from "../../contract/records/chat-message.ts";
+import { type Fields, fieldsOf, jsonOf, recordsOf, textOf } from "../loose-json.ts";
 import { type CardFields, card, type Decision } from "./approval-card.ts";
-import { type Fields, fieldsOf, jsonOf, recordsOf, textOf } from "./loose-json.ts";
 
 export function fromMuse(params: Fields): ApprovalCard {
   return card({

@@ -1,4 +1,4 @@
-import type { ChatMessage } from "../contract/records/chat-message.ts";
+import type { ChatMessage } from "../../contract/records/chat-message.ts";
 
 const GENERIC_EXIT = /^The agent exited with code \d+\.$/;
 

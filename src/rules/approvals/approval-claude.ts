@@ -1,7 +1,7 @@
 /** Claude's `can_use_tool` control request. */
-import type { ApprovalCard } from "../contract/records/chat-message.ts";
+import type { ApprovalCard } from "../../contract/records/chat-message.ts";
+import { type Fields, fieldsOf, jsonOf, listOf, recordsOf, textOf } from "../loose-json.ts";
 import { type CardFields, card, type Decision } from "./approval-card.ts";
-import { type Fields, fieldsOf, jsonOf, listOf, recordsOf, textOf } from "./loose-json.ts";
 
 export type ClaudeReply =
   | { behavior: "allow"; updatedInput: Fields; updatedPermissions?: Fields[] }

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { closing, said, tool, user } from "../../test/pages/agents/records.ts";
-import type { ChatMessage } from "../contract/records/chat-message.ts";
+import { closing, said, tool, user } from "../../../test/pages/agents/records.ts";
+import type { ChatMessage } from "../../contract/records/chat-message.ts";
 import { turnOpener, turnsOf } from "./turns.ts";
 
 const other = (kind: string, more = {}) => ({ ...said(kind), kind, ...more }) as ChatMessage;

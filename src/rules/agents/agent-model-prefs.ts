@@ -1,7 +1,8 @@
 /** What the user chose about models: each agent's default, what the picker leaves out, what a new chat starts with. */
+
+import { fieldsOf, listOf, textOf } from "../loose-json.ts";
 import { AGENT_CLIS, type AgentCli, cliOf, isAgentCli } from "./agent-clis.ts";
 import type { EffortLevel } from "./effort-levels.ts";
-import { fieldsOf, listOf, textOf } from "./loose-json.ts";
 
 export const MODEL_PREFS_KEY = "tamsel_agent_model_prefs";
 

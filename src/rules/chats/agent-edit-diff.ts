@@ -1,6 +1,6 @@
 /** What one edit of an agent changed, kept small: a chat holds hundreds, and the whole change is in the file. */
-import type { EditDiff } from "../contract/records/chat-message.ts";
-import { type Fields, fieldsOf, listOf, recordsOf, textOf } from "./loose-json.ts";
+import type { EditDiff } from "../../contract/records/chat-message.ts";
+import { type Fields, fieldsOf, listOf, recordsOf, textOf } from "../loose-json.ts";
 
 type FileDiff = EditDiff["files"][number];
 type Hunk = FileDiff["hunks"][number];

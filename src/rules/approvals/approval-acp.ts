@@ -1,7 +1,7 @@
 /** The `session/request_permission` request of the Agent Client Protocol: Grok, Kimi, OpenCode and Cursor. */
-import type { ApprovalCard } from "../contract/records/chat-message.ts";
+import type { ApprovalCard } from "../../contract/records/chat-message.ts";
+import { type Fields, fieldsOf, recordsOf, textOf } from "../loose-json.ts";
 import { card, type Decision } from "./approval-card.ts";
-import { type Fields, fieldsOf, recordsOf, textOf } from "./loose-json.ts";
 
 export interface AcpReply {
   outcome: { outcome: "selected"; optionId: string } | { outcome: "cancelled" };

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { said, tool, user } from "../../test/pages/agents/records.ts";
-import type { ChatMessage } from "../contract/records/chat-message.ts";
+import { said, tool, user } from "../../../test/pages/agents/records.ts";
+import type { ChatMessage } from "../../contract/records/chat-message.ts";
 import { responseParts } from "./response-parts.ts";
 import { routineProgress } from "./routine-progress.ts";
 import { answerTextOf, turnAnswer } from "./turn-answer.ts";

@@ -1,5 +1,5 @@
-import type { ChatMessage, ClosingMessage, UserMessage } from "../contract/records/chat-message.ts";
-import type { TokenUsage } from "../contract/records/usage.ts";
+import type { ChatMessage, ClosingMessage, UserMessage } from "../../contract/records/chat-message.ts";
+import type { TokenUsage } from "../../contract/records/usage.ts";
 
 /** What the user said, what the agent did about it, and the line that closes it. The messages are the chat's own. */
 export interface Turn {

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { ApprovalCard } from "../contract/records/chat-message.ts";
+import type { ApprovalCard } from "../../contract/records/chat-message.ts";
 import { acpDecisionSent, acpReply, acpUnaskedReply, fromAcp } from "./approval-acp.ts";
 import { claudeReply, fromClaude } from "./approval-claude.ts";
 import { codexReply, fromCodex } from "./approval-codex.ts";

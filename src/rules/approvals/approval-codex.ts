@@ -1,7 +1,7 @@
 /** The `requestApproval` requests of Codex's app-server. */
-import type { ApprovalCard } from "../contract/records/chat-message.ts";
+import type { ApprovalCard } from "../../contract/records/chat-message.ts";
+import { type Fields, fieldsOf, recordsOf, textOf } from "../loose-json.ts";
 import { card, type Decision } from "./approval-card.ts";
-import { type Fields, fieldsOf, recordsOf, textOf } from "./loose-json.ts";
 
 const ANSWERS = { allow: "accept", session: "acceptForSession", deny: "decline", cancel: "cancel" } as const;
 

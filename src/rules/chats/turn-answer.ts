@@ -1,4 +1,4 @@
-import type { AnswerMessage, ChatMessage } from "../contract/records/chat-message.ts";
+import type { AnswerMessage, ChatMessage } from "../../contract/records/chat-message.ts";
 import { mayHoldLeakedBlock, type ResponsePart, responseParts } from "./response-parts.ts";
 import { turnInOrder, visibleTurnItems } from "./turn-order.ts";
 

@@ -1,5 +1,5 @@
 /** What a chat says when its agent is out of usage and no other login is left. */
-import type { LimitFacts } from "../contract/records/chat-message.ts";
+import type { LimitFacts } from "../../contract/records/chat-message.ts";
 import { CLI_FACTS } from "./agent-clis.ts";
 
 /** What is saved, for everything that reads a chat without drawing it. */

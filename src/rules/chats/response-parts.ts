@@ -1,5 +1,5 @@
-import type { AnswerMessage } from "../contract/records/chat-message.ts";
-import { fenceAfter, fenceRun } from "./code-fences.ts";
+import type { AnswerMessage } from "../../contract/records/chat-message.ts";
+import { fenceAfter, fenceRun } from "../answers/code-fences.ts";
 import { routineProgress } from "./routine-progress.ts";
 
 /** A piece of an agent's text. The same text always gives the same ids, so keys made from them outlast a redraw. */

@@ -1,5 +1,5 @@
 /** The keys that can be held to dictate on a Mac. A key goes by its place on the keyboard, so it outlasts a change of layout. */
-import { fieldsOf } from "./loose-json.ts";
+import { fieldsOf } from "../loose-json.ts";
 
 export interface DictationKey {
   /** macOS's number for the key, which the backend program listens for. */
