@@ -1,18 +1,17 @@
 import { type BridgeObject, type Member, type Members, membersOf } from "./operations.ts";
-import {
-  pageActivity,
-  pageReports,
-  zpBackend,
-  zpConnectors,
-  zpRemote,
-  zpScheduler,
-  zpWindowsDictation,
-} from "./small-objects.ts";
-import { zpCriticalBattery, zpMeetingPill, zpMenu } from "./small-windows.ts";
+import { pageActivity, pageReports } from "./page-reports.ts";
 import { zpAgent } from "./zp-agent.ts";
+import { zpBackend } from "./zp-backend.ts";
+import { zpConnectors } from "./zp-connectors.ts";
+import { zpCriticalBattery } from "./zp-critical-battery.ts";
 import { zpDash } from "./zp-dash.ts";
+import { zpMeetingPill } from "./zp-meeting-pill.ts";
+import { zpMenu } from "./zp-menu.ts";
 import { zp } from "./zp-onboarding.ts";
+import { zpRemote } from "./zp-remote.ts";
+import { zpScheduler } from "./zp-scheduler.ts";
 import { zpVoice } from "./zp-voice.ts";
+import { zpWindowsDictation } from "./zp-windows-dictation.ts";
 
 /** Every object through which a page and the main process talk. One that is missing here is never answered. */
 export const bridgeObjects: readonly BridgeObject<Members>[] = [

@@ -1,9 +1,11 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { operations } from "./index.ts";
-import { zpBackend, zpConnectors, zpRemote } from "./small-objects.ts";
+import { zpBackend } from "./zp-backend.ts";
+import { zpConnectors } from "./zp-connectors.ts";
 import { zpDash } from "./zp-dash.ts";
 import { zp } from "./zp-onboarding.ts";
+import { zpRemote } from "./zp-remote.ts";
 
 test("what a page passes and hears is put into the form the other side expects", () => {
   const { request, onEvent } = zpBackend.members;

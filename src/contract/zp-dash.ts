@@ -41,7 +41,7 @@ import type {
 } from "./records/app.ts";
 import type { HotkeyCapture } from "./records/backend.ts";
 import type { Point } from "./records/geometry.ts";
-import { zpBackend } from "./small-objects.ts";
+import { zpBackend } from "./zp-backend.ts";
 
 /** `dir` is 1 towards older chats and -1 back; `held` is false when the menu item was clicked. */
 interface SwitchStep {

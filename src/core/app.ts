@@ -17,7 +17,7 @@ import { type Clock, systemClock } from "../base/clock.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
 import { createSecretStore } from "../base/secret-store.ts";
 import { systemVault } from "../base/system-vault.ts";
-import { zpBackend } from "../contract/small-objects.ts";
+import { zpBackend } from "../contract/zp-backend.ts";
 import { zpDash } from "../contract/zp-dash.ts";
 import type { ChromiumDesktop } from "../platform/chromium/desktop.ts";
 import type { AppParts, Footing, Person } from "./app-parts.ts";

@@ -5,7 +5,7 @@
 
 import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
 import type { BackendResult } from "../../contract/records/backend.ts";
-import { zpBackend } from "../../contract/small-objects.ts";
+import { zpBackend } from "../../contract/zp-backend.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
 import type { DictationGate, PauseReason } from "../gate/dictation-gate.ts";
 import type { BackendRequester } from "./backend-rpc.ts";

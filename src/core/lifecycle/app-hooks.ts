@@ -1,5 +1,6 @@
 /** What follows from what, for the app's whole life. Closing the last window is not here: nothing follows from it. */
-import { pageReports, zpBackend } from "../../contract/small-objects.ts";
+import { pageReports } from "../../contract/page-reports.ts";
+import { zpBackend } from "../../contract/zp-backend.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import { getTheme } from "../../rules/looks/agent-appearance.ts";
 import type { AppParts } from "../app-parts.ts";

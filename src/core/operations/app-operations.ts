@@ -1,8 +1,8 @@
 /** Everything that pages may call. Each entry is registered by itself, so one that fails costs only its own. */
 import { join } from "node:path";
-import { zpWindowsDictation } from "../../contract/small-objects.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
+import { zpWindowsDictation } from "../../contract/zp-windows-dictation.ts";
 import type { AppParts } from "../app-parts.ts";
 import { registerBackendRelay } from "../backend/backend-relay.ts";
 import { registerSignInOperations } from "../cloud/index.ts";

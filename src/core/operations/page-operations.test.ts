@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { callsFrom } from "../../base/page-calls.fixture.ts";
-import { zpScheduler } from "../../contract/small-objects.ts";
+import { zpScheduler } from "../../contract/zp-scheduler.ts";
 import { registerPageOperations } from "./page-operations.ts";
 import { registerUsageSync } from "./usage-sync-operation.ts";
 

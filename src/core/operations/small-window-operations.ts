@@ -4,7 +4,9 @@ import type { PageRegistry } from "../../base/page-registry.ts";
 import type { Answer } from "../../contract/answers.ts";
 import type { DashboardView } from "../../contract/records/app.ts";
 import type { BackendRefusal, BackendResult, MeetingSighting } from "../../contract/records/backend.ts";
-import { zpCriticalBattery, zpMeetingPill, zpMenu } from "../../contract/small-windows.ts";
+import { zpCriticalBattery } from "../../contract/zp-critical-battery.ts";
+import { zpMeetingPill } from "../../contract/zp-meeting-pill.ts";
+import { zpMenu } from "../../contract/zp-menu.ts";
 
 export interface PopoverParts {
   hide(): void;

@@ -1,8 +1,8 @@
 /** What the bridge scripts report by themselves: errors of their pages, clicks, signs of life, and the theme query. */
 
 import type { PageRegistry } from "../../base/page-registry.ts";
+import { type AppClick, pageActivity, pageReports } from "../../contract/page-reports.ts";
 import type { AppTheme } from "../../contract/records/app.ts";
-import { type AppClick, pageActivity, pageReports } from "../../contract/small-objects.ts";
 import type { Sender } from "../../platform/desktop.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
 import type { ErrorReport, ErrorReports } from "./error-reports.ts";

@@ -1,6 +1,6 @@
 /** Reports which controls people use. No text, no value and no place of the pointer is ever sent. */
 
-import { pageReports } from "../../contract/small-objects.ts";
+import { pageReports } from "../../contract/page-reports.ts";
 import type { PageTransport } from "../../platform/page-transport.ts";
 import { analyticsToken } from "../../rules/reports/analytics-token.ts";
 import { pageObject } from "./calls.ts";

@@ -1,13 +1,11 @@
-import {
-  zpBackend,
-  zpConnectors,
-  zpRemote,
-  zpScheduler,
-  zpWindowsDictation,
-} from "../../contract/small-objects.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
+import { zpBackend } from "../../contract/zp-backend.ts";
+import { zpConnectors } from "../../contract/zp-connectors.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
+import { zpRemote } from "../../contract/zp-remote.ts";
+import { zpScheduler } from "../../contract/zp-scheduler.ts";
 import { zpVoice } from "../../contract/zp-voice.ts";
+import { zpWindowsDictation } from "../../contract/zp-windows-dictation.ts";
 import type { InstallBridge } from "../../platform/page-transport.ts";
 import { exposeObject } from "./calls.ts";
 import { reportClicks } from "./click-analytics.ts";

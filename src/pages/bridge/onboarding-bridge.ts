@@ -1,4 +1,4 @@
-import { zpBackend } from "../../contract/small-objects.ts";
+import { zpBackend } from "../../contract/zp-backend.ts";
 import { zp } from "../../contract/zp-onboarding.ts";
 import type { InstallBridge } from "../../platform/page-transport.ts";
 import { exposeObject } from "./calls.ts";

@@ -1,6 +1,8 @@
 import type { BridgeObject, GivenMembers, Members } from "../../contract/operations.ts";
-import { zpBackend } from "../../contract/small-objects.ts";
-import { zpCriticalBattery, zpMeetingPill, zpMenu } from "../../contract/small-windows.ts";
+import { zpBackend } from "../../contract/zp-backend.ts";
+import { zpCriticalBattery } from "../../contract/zp-critical-battery.ts";
+import { zpMeetingPill } from "../../contract/zp-meeting-pill.ts";
+import { zpMenu } from "../../contract/zp-menu.ts";
 import type { InstallBridge, PageTransport } from "../../platform/page-transport.ts";
 import { exposeObject } from "./calls.ts";
 import { reportClicks } from "./click-analytics.ts";

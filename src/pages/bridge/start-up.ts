@@ -1,7 +1,7 @@
 /** What a bridge script does around its objects: reading the start arguments, reporting errors and activity. */
 
 import type { PageObject } from "../../contract/operations.ts";
-import { pageActivity, pageReports } from "../../contract/small-objects.ts";
+import { pageActivity, pageReports } from "../../contract/page-reports.ts";
 import type { zpAgent } from "../../contract/zp-agent.ts";
 import type { PageTransport } from "../../platform/page-transport.ts";
 import { pageObject } from "./calls.ts";

@@ -14,9 +14,9 @@ import type {
 } from "../../../src/contract/records/chat.ts";
 import type { ChatNews } from "../../../src/contract/records/chat-event.ts";
 import type { ChatMessage } from "../../../src/contract/records/chat-message.ts";
-import { zpBackend } from "../../../src/contract/small-objects.ts";
 import { zpAgent } from "../../../src/contract/zp-agent.ts";
 import type { PageOfChat } from "../../../src/contract/zp-agent-chats.ts";
+import { zpBackend } from "../../../src/contract/zp-backend.ts";
 import { zpDash } from "../../../src/contract/zp-dash.ts";
 import { inline } from "../../../src/design/icons.ts";
 import { chatRecord, closing, listed, said, user } from "./records.ts";
