@@ -1,10 +1,10 @@
 import { join } from "node:path";
+import { createLocalSocketPath } from "../base/local-socket-path.ts";
 import type { Log } from "../base/reporting.ts";
 import type { Environment } from "../base/system.ts";
 import { type ChromiumDesktop, createChromiumDesktop } from "../platform/chromium/desktop.ts";
 import { findBrowser } from "../platform/chromium/find-browser.ts";
 import type { Os } from "../platform/desktop.ts";
-import { createLocalSocketPath } from "./folders/local-socket-path.ts";
 
 export interface DesktopOptions {
   os: Os;
