@@ -5,8 +5,8 @@ import { turnedClock } from "../../../test/clock.ts";
 import { until } from "../../../test/until.ts";
 import { agentsFor, CODEX, HAIKU, type OpenAgents, untilStopped } from "../agents.fixture.ts";
 import { chatPath } from "../chats/index.ts";
-import { cleanTitle } from "./agent-naming.ts";
 import { endLine } from "./agent-turn-log.ts";
+import { cleanTitle } from "./participants/agent-naming.ts";
 import { noAids } from "./turn-aids.ts";
 
 const logged = (app: OpenAgents, words: string) => app.log.some((line) => line.includes(words));

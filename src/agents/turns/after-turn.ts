@@ -2,9 +2,9 @@
 import type { ChatAddress } from "../../contract/records/chat.ts";
 import { cliOf } from "../../rules/agents/agent-clis.ts";
 import type { TurnResult } from "../engine/index.ts";
-import { settleClose } from "./agent-chat-processes.ts";
-import { maybeTitle } from "./agent-naming.ts";
-import { prewarmChat } from "./prewarm.ts";
+import { prewarmChat } from "./launch/prewarm.ts";
+import { maybeTitle } from "./participants/agent-naming.ts";
+import { settleClose } from "./running/agent-chat-processes.ts";
 import type { TurnServices } from "./turn-services.ts";
 
 export function followTurn(services: TurnServices, address: ChatAddress, result: TurnResult): void {

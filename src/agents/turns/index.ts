@@ -1,12 +1,12 @@
 /** A chat's turns: one message from the send to its end, and what runs beside it. */
 import type { PageRegistry } from "../../base/page-registry.ts";
-import { ChatPasses } from "./chat-passes.ts";
-import { ChatRuntimes } from "./chat-runtimes.ts";
-import { createSummaries } from "./chat-summary.ts";
+import { ChatPasses } from "./running/chat-passes.ts";
+import { ChatRuntimes } from "./running/chat-runtimes.ts";
+import { createSummaries } from "./running/chat-summary.ts";
 import { registerTurnOperations } from "./turn-operations.ts";
 import type { TurnParts, TurnServices } from "./turn-services.ts";
 
-export type { ChatAgent, ChatEngine } from "./chat-agent.ts";
+export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
 export { noAids, type TurnAids } from "./turn-aids.ts";
 export type { TurnSwitch } from "./turn-services.ts";
 

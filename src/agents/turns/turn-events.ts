@@ -4,11 +4,11 @@ import { isSignOutLine, looksSignedOut } from "../../rules/agents/agent-signed-o
 import { sanitize as sanitizeEdit } from "../../rules/chats/agent-edit-diff.ts";
 import { addUsage, type MessageDraft } from "../chats/index.ts";
 import type { AgentEvent, EventOf } from "../engine/index.ts";
-import { settleJoin } from "./agent-live-join.ts";
 import { isQuotaError, quotaFriendlyText } from "./agent-quota.ts";
 import { cliErrorLine } from "./agent-turn-log.ts";
-import { ApprovalRows } from "./approval-rows.ts";
-import { HelperRows } from "./helper-rows.ts";
+import { settleJoin } from "./participants/agent-live-join.ts";
+import { ApprovalRows } from "./participants/approval-rows.ts";
+import { HelperRows } from "./participants/helper-rows.ts";
 import type { Turn } from "./turn.ts";
 import { createEventMasker } from "./turn-masking.ts";
 import type { TurnServices } from "./turn-services.ts";

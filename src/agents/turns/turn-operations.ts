@@ -6,6 +6,9 @@ import { zpAgent } from "../../contract/zp-agent.ts";
 import type { Shortened } from "../../contract/zp-agent-chats.ts";
 import { cliOf } from "../../rules/agents/agent-clis.ts";
 import { addressOf, CHAT_GONE, type Cut, renderedChat, summarise } from "../chats/index.ts";
+import { prewarmChat } from "./launch/prewarm.ts";
+import { switchModels } from "./launch/turn-settings.ts";
+import { cancelJoin, joinTurn } from "./participants/agent-live-join.ts";
 import {
   answerApproval,
   closeChat,
@@ -13,11 +16,8 @@ import {
   releaseProcesses,
   reopenChat,
   stopChat,
-} from "./agent-chat-processes.ts";
-import { cancelJoin, joinTurn } from "./agent-live-join.ts";
-import { prewarmChat } from "./prewarm.ts";
+} from "./running/agent-chat-processes.ts";
 import type { TurnServices } from "./turn-services.ts";
-import { switchModels } from "./turn-settings.ts";
 import { sendMessage } from "./turn-start.ts";
 
 /** agy takes these only when it starts. */

@@ -8,9 +8,9 @@ import type { ChatStore } from "../chats/index.ts";
 import type { AgentShell } from "../launch/index.ts";
 import type { ProfileStore } from "../logins/index.ts";
 import type { EnvStore } from "../variables/index.ts";
-import type { ChatEngine } from "./chat-agent.ts";
-import type { ChatPasses } from "./chat-passes.ts";
-import type { ChatRuntimes } from "./chat-runtimes.ts";
+import type { ChatEngine } from "./launch/chat-agent.ts";
+import type { ChatPasses } from "./running/chat-passes.ts";
+import type { ChatRuntimes } from "./running/chat-runtimes.ts";
 import type { TurnAids } from "./turn-aids.ts";
 
 export type TurnSwitch = "agentModePicker" | "agentApprovalPicker" | "agentBackupModel";

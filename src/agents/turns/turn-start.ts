@@ -10,21 +10,21 @@ import { textOf } from "../../rules/loose-json.ts";
 import { addressOf, addUsage, CHAT_GONE, titleFrom } from "../chats/index.ts";
 import type { TurnResult } from "../engine/index.ts";
 import { followTurn } from "./after-turn.ts";
-import { reopenChat, settleClose } from "./agent-chat-processes.ts";
-import { turnKey } from "./agent-live-join.ts";
 import { faultLine, startLine } from "./agent-turn-log.ts";
 import { chatRows } from "./chat-rows.ts";
-import type { Admission } from "./chat-runtimes.ts";
-import { folderObjection } from "./run-env.ts";
+import { folderObjection } from "./launch/run-env.ts";
+import { chatTurnAgent } from "./launch/turn-agent.ts";
+import { chatTurnSettings, chosenIn, switchModels } from "./launch/turn-settings.ts";
+import { turnKey } from "./participants/agent-live-join.ts";
+import { turnPreamble } from "./participants/turn-preamble.ts";
+import { reopenChat, settleClose } from "./running/agent-chat-processes.ts";
+import type { Admission } from "./running/chat-runtimes.ts";
 import { sentMessage } from "./sent-message.ts";
 import type { Turn } from "./turn.ts";
-import { chatTurnAgent } from "./turn-agent.ts";
 import { closeTurn, endTurn } from "./turn-end.ts";
 import { TurnEvents } from "./turn-events.ts";
 import { chatRedactor } from "./turn-masking.ts";
-import { turnPreamble } from "./turn-preamble.ts";
 import type { TurnServices } from "./turn-services.ts";
-import { chatTurnSettings, chosenIn, switchModels } from "./turn-settings.ts";
 
 const STOPPED: TurnResult = { ok: false, stopped: true, error: "" };
 

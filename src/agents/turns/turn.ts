@@ -3,9 +3,9 @@ import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
 import type { ClosingMessage, TurnModel } from "../../contract/records/chat-message.ts";
 import type { Usage } from "../chats/index.ts";
 import type { Redactor } from "../variables/index.ts";
-import type { LiveJoin, TurnSettings } from "./chat-agent.ts";
 import type { ChatRows } from "./chat-rows.ts";
-import type { Preamble } from "./turn-preamble.ts";
+import type { LiveJoin, TurnSettings } from "./launch/chat-agent.ts";
+import type { Preamble } from "./participants/turn-preamble.ts";
 
 /** What is settled when a turn begins. The user may change the chat while it runs; none of this follows. */
 export interface Turn {

@@ -1,9 +1,9 @@
 /** Stopping a chat and closing its tab. Closing is not stopping: a chat that works is let go when its work is done. */
-import type { Done } from "../../contract/answers.ts";
-import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
-import type { ApprovalAnswer, Stopped } from "../../contract/zp-agent-chats.ts";
-import { textOf } from "../../rules/loose-json.ts";
-import type { TurnServices } from "./turn-services.ts";
+import type { Done } from "../../../contract/answers.ts";
+import type { ChatAddress, ChatRecord } from "../../../contract/records/chat.ts";
+import type { ApprovalAnswer, Stopped } from "../../../contract/zp-agent-chats.ts";
+import { textOf } from "../../../rules/loose-json.ts";
+import type { TurnServices } from "../turn-services.ts";
 
 const DECISIONS: readonly ApprovalAnswer["decision"][] = ["allow", "session", "deny"];
 const MAX_REASON_CHARS = 16_000;

@@ -1,9 +1,9 @@
-import type { ChatAddress, ChatRecord, ComposerSettings } from "../../contract/records/chat.ts";
-import { cliOf } from "../../rules/agents/agent-clis.ts";
-import { effectiveLevel } from "../../rules/approvals/agent-approvals.ts";
-import { DEFAULT_MODE, resolveModeId } from "../modes/index.ts";
+import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../contract/records/chat.ts";
+import { cliOf } from "../../../rules/agents/agent-clis.ts";
+import { effectiveLevel } from "../../../rules/approvals/agent-approvals.ts";
+import { DEFAULT_MODE, resolveModeId } from "../../modes/index.ts";
+import type { TurnServices } from "../turn-services.ts";
 import type { TurnSettings } from "./chat-agent.ts";
-import type { TurnServices } from "./turn-services.ts";
 
 type SentSettings = Partial<ComposerSettings> | undefined;
 

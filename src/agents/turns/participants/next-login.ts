@@ -1,13 +1,13 @@
 /** A chat whose login ran out moves to the user's next one. With none left it is offered the other agents. */
-import type { AgentProfile } from "../../contract/records/agents.ts";
-import { AGENT_CLIS } from "../../rules/agents/agent-clis.ts";
-import { limitPlainText } from "../../rules/agents/agent-limit-nudge.ts";
-import type { ProfileStore } from "../logins/index.ts";
-import { isTransientLimit, quotaResetText } from "./agent-quota.ts";
-import { failoverLine } from "./agent-turn-log.ts";
-import type { Turn } from "./turn.ts";
-import type { TurnServices } from "./turn-services.ts";
-import { switchModels } from "./turn-settings.ts";
+import type { AgentProfile } from "../../../contract/records/agents.ts";
+import { AGENT_CLIS } from "../../../rules/agents/agent-clis.ts";
+import { limitPlainText } from "../../../rules/agents/agent-limit-nudge.ts";
+import type { ProfileStore } from "../../logins/index.ts";
+import { isTransientLimit, quotaResetText } from "../agent-quota.ts";
+import { failoverLine } from "../agent-turn-log.ts";
+import { switchModels } from "../launch/turn-settings.ts";
+import type { Turn } from "../turn.ts";
+import type { TurnServices } from "../turn-services.ts";
 
 /** The message is not sent again: the thread lies in the old login's folder, so that is the user's to decide. */
 export function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): void {

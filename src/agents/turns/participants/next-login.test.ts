@@ -1,8 +1,16 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { until } from "../../../test/until.ts";
-import { agentsFor, CODEX, given, type OpenAgents, onDisk, rowsOf, type Script } from "../agents.fixture.ts";
-import { isQuotaError, isTransientLimit, quotaResetText } from "./agent-quota.ts";
+import { until } from "../../../../test/until.ts";
+import {
+  agentsFor,
+  CODEX,
+  given,
+  type OpenAgents,
+  onDisk,
+  rowsOf,
+  type Script,
+} from "../../agents.fixture.ts";
+import { isQuotaError, isTransientLimit, quotaResetText } from "../agent-quota.ts";
 
 const SPENT = "You've hit your limit · resets 3am (Asia/Calcutta)";
 

@@ -3,15 +3,15 @@
  * agent has read it, so no row claims that the agent has a message it never got.
  */
 import { isDeepStrictEqual } from "node:util";
-import type { ChatWords } from "../../contract/records/chat.ts";
-import type { NotJoined } from "../../contract/zp-agent-chats.ts";
-import { listOf, textOf } from "../../rules/loose-json.ts";
-import type { EventOf } from "../engine/index.ts";
-import type { TurnKey, TurnSettings } from "./chat-agent.ts";
-import { sentMessage } from "./sent-message.ts";
-import type { Turn } from "./turn.ts";
-import type { TurnServices } from "./turn-services.ts";
-import { chatTurnSettings, withMessageSettings } from "./turn-settings.ts";
+import type { ChatWords } from "../../../contract/records/chat.ts";
+import type { NotJoined } from "../../../contract/zp-agent-chats.ts";
+import { listOf, textOf } from "../../../rules/loose-json.ts";
+import type { EventOf } from "../../engine/index.ts";
+import type { TurnKey, TurnSettings } from "../launch/chat-agent.ts";
+import { chatTurnSettings, withMessageSettings } from "../launch/turn-settings.ts";
+import { sentMessage } from "../sent-message.ts";
+import type { Turn } from "../turn.ts";
+import type { TurnServices } from "../turn-services.ts";
 
 const JOIN_LEAD = "The user added this while you were working. Take it into account from your next step:\n\n";
 

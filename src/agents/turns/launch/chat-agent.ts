@@ -1,7 +1,7 @@
 /** The agent that runs a chat's turn: what is asked of it, how it runs, and what may join it. */
-import type { ApprovalLevel, EffortLevel } from "../../contract/records/agents.ts";
-import type { AgentEvent, AgentOptions, Engine, HeadlessAgent } from "../engine/index.ts";
-import type { SentMessage } from "./sent-message.ts";
+import type { ApprovalLevel, EffortLevel } from "../../../contract/records/agents.ts";
+import type { AgentEvent, AgentOptions, Engine, HeadlessAgent } from "../../engine/index.ts";
+import type { SentMessage } from "../sent-message.ts";
 
 /** As much of an agent as a chat needs. */
 export interface ChatAgent

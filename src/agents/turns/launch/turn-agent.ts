@@ -1,12 +1,12 @@
-import type { ChatRecord } from "../../contract/records/chat.ts";
-import { projectDir } from "../../projects/index.ts";
-import { CLAUDE_CHAT_ENV } from "../engine/index.ts";
-import { modePaths } from "../modes/index.ts";
-import { chatScopes } from "../variables/index.ts";
+import type { ChatRecord } from "../../../contract/records/chat.ts";
+import { projectDir } from "../../../projects/index.ts";
+import { CLAUDE_CHAT_ENV } from "../../engine/index.ts";
+import { modePaths } from "../../modes/index.ts";
+import { chatScopes } from "../../variables/index.ts";
+import { toolCallMasker } from "../turn-masking.ts";
+import type { TurnServices } from "../turn-services.ts";
 import type { ChatAgent, TurnSettings } from "./chat-agent.ts";
 import { chatFolder, chatRunEnv } from "./run-env.ts";
-import { toolCallMasker } from "./turn-masking.ts";
-import type { TurnServices } from "./turn-services.ts";
 
 /** For the send and the start-ahead alike: a kept process is taken only when its launch is exactly the same. */
 export function chatTurnAgent(

@@ -1,10 +1,10 @@
 /** The summary that a chat is exported as. It is written by a run of its own and kept until the conversation changes. */
-import type { Answer } from "../../contract/answers.ts";
-import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
-import { exportChat } from "../chats/index.ts";
-import { chatFolder } from "./run-env.ts";
-import { chatRedactor } from "./turn-masking.ts";
-import type { TurnServices } from "./turn-services.ts";
+import type { Answer } from "../../../contract/answers.ts";
+import type { ChatAddress, ChatRecord } from "../../../contract/records/chat.ts";
+import { exportChat } from "../../chats/index.ts";
+import { chatFolder } from "../launch/run-env.ts";
+import { chatRedactor } from "../turn-masking.ts";
+import type { TurnServices } from "../turn-services.ts";
 
 const SUMMARY_CHOICE = "claude:opus";
 const SUMMARY_TIMEOUT_MS = 10 * 60_000;

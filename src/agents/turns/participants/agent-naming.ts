@@ -1,9 +1,9 @@
 /** A chat that has no name yet gets one from its own agent, after its first answer. */
-import type { ChatAddress } from "../../contract/records/chat.ts";
-import { UNTITLED } from "../../rules/chats/agent-chat-name.ts";
-import { exportChat, lastTextMessage } from "../chats/index.ts";
-import { chatFolder, chatRunEnv } from "./run-env.ts";
-import type { TurnServices } from "./turn-services.ts";
+import type { ChatAddress } from "../../../contract/records/chat.ts";
+import { UNTITLED } from "../../../rules/chats/agent-chat-name.ts";
+import { exportChat, lastTextMessage } from "../../chats/index.ts";
+import { chatFolder, chatRunEnv } from "../launch/run-env.ts";
+import type { TurnServices } from "../turn-services.ts";
 
 const TITLE_TIMEOUT_MS = 90_000;
 const MAX_TITLE_WORDS = 4;

@@ -1,11 +1,11 @@
 /** Starting a CLI takes seconds, so a chat's process is started while the user types, and the message finds it waiting. */
-import { messageOf } from "../../base/page-registry.ts";
-import type { ChatAddress, ChatRecord, ComposerSettings } from "../../contract/records/chat.ts";
-import { cliOf, keepsProcess } from "../../rules/agents/agent-clis.ts";
+import { messageOf } from "../../../base/page-registry.ts";
+import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../contract/records/chat.ts";
+import { cliOf, keepsProcess } from "../../../rules/agents/agent-clis.ts";
+import { needsHandover } from "../participants/turn-preamble.ts";
+import type { TurnServices } from "../turn-services.ts";
 import { folderObjection } from "./run-env.ts";
 import { chatTurnAgent } from "./turn-agent.ts";
-import { needsHandover } from "./turn-preamble.ts";
-import type { TurnServices } from "./turn-services.ts";
 import { chatTurnSettings, withMessageSettings } from "./turn-settings.ts";
 
 /** A process costs hundreds of megabytes: clearing the box and typing again must not start a second one. */

@@ -1,9 +1,9 @@
 /** The cards on which an agent asks to act: written when it asks, and given their outcome in place. */
-import type { Log } from "../../base/reporting.ts";
-import type { ApprovalRow } from "../../contract/records/chat-message.ts";
-import { sanitizeRow } from "../../rules/approvals/agent-approvals.ts";
-import type { EventOf } from "../engine/index.ts";
-import type { Turn } from "./turn.ts";
+import type { Log } from "../../../base/reporting.ts";
+import type { ApprovalRow } from "../../../contract/records/chat-message.ts";
+import { sanitizeRow } from "../../../rules/approvals/agent-approvals.ts";
+import type { EventOf } from "../../engine/index.ts";
+import type { Turn } from "../turn.ts";
 
 export class ApprovalRows {
   readonly #turn: Turn;

@@ -1,7 +1,7 @@
 /** Which chats are answering. Only the main process knows; windows hear of it and ask. */
-import type { ChatAddress } from "../../contract/records/chat.ts";
-import type { ChatNews } from "../../contract/records/chat-event.ts";
-import type { ChatAgent, LiveJoin } from "./chat-agent.ts";
+import type { ChatAddress } from "../../../contract/records/chat.ts";
+import type { ChatNews } from "../../../contract/records/chat-event.ts";
+import type { ChatAgent, LiveJoin } from "../launch/chat-agent.ts";
 
 /** A chat's one send in flight, from the moment it is let in until it has answered. */
 export interface Admission {

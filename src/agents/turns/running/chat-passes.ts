@@ -1,6 +1,6 @@
 /** The app's own short runs about a chat. They have slots of their own, so they never make it busy. */
-import type { AgentOptions, TurnResult } from "../engine/index.ts";
-import type { ChatAgent, ChatEngine } from "./chat-agent.ts";
+import type { AgentOptions, TurnResult } from "../../engine/index.ts";
+import type { ChatAgent, ChatEngine } from "../launch/chat-agent.ts";
 
 export type PassKind = "title" | "summary";
 

@@ -2,12 +2,12 @@
  * Where a run about a chat takes place, and with which variables. The chat's file may have come with a cloned
  * repository, so a run takes from it only what the app would have put there itself.
  */
-import type { ChatRecord } from "../../contract/records/chat.ts";
-import { isFolder, sessionVariables } from "../../projects/index.ts";
-import { cliOf } from "../../rules/agents/agent-clis.ts";
-import { textOf } from "../../rules/loose-json.ts";
-import type { Variables } from "../launch/index.ts";
-import type { TurnServices } from "./turn-services.ts";
+import type { ChatRecord } from "../../../contract/records/chat.ts";
+import { isFolder, sessionVariables } from "../../../projects/index.ts";
+import { cliOf } from "../../../rules/agents/agent-clis.ts";
+import { textOf } from "../../../rules/loose-json.ts";
+import type { Variables } from "../../launch/index.ts";
+import type { TurnServices } from "../turn-services.ts";
 
 /**
  * `base` is the user's own variables, which only the chat's turns get and none of the app's passes. It lies at the

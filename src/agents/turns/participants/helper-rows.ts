@@ -1,8 +1,8 @@
 /** The rows of the subagents that a turn starts: written when one begins, finished in place when it ends. */
-import type { Clock } from "../../base/clock.ts";
-import type { HelperMessage, HelperStep } from "../../contract/records/chat-message.ts";
-import type { EventOf } from "../engine/index.ts";
-import type { ChatRows } from "./chat-rows.ts";
+import type { Clock } from "../../../base/clock.ts";
+import type { HelperMessage, HelperStep } from "../../../contract/records/chat-message.ts";
+import type { EventOf } from "../../engine/index.ts";
+import type { ChatRows } from "../chat-rows.ts";
 
 const MAX_KEPT_STEPS = 200;
 

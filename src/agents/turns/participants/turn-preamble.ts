@@ -1,6 +1,6 @@
 /** What the agent reads before the user's message. It is context, so none of it is saved with the user's row. */
-import type { ChatRecord } from "../../contract/records/chat.ts";
-import { briefChat, type ChatStore, chatPath, handoverTranscript, notesTurn } from "../chats/index.ts";
+import type { ChatRecord } from "../../../contract/records/chat.ts";
+import { briefChat, type ChatStore, chatPath, handoverTranscript, notesTurn } from "../../chats/index.ts";
 
 const HANDOVER_CHARS = 24_000;
 const NOW = "---\n\nNow:\n";
