@@ -1,7 +1,7 @@
 import { wait } from "../../src/design/motion.ts";
 import { box, PROJECT } from "../../src/pages/agents/composer/composer.fixture.ts";
 import { fillComposer } from "../../src/pages/agents/composer/take-composer.ts";
-import { focusComposer } from "../../src/pages/agents/sidebar/message-box.ts";
+import { focusComposer } from "../../src/pages/agents/model/chats/message-box.ts";
 import { chatRecord, exchange } from "../pages/agents/records.ts";
 import { openAgentsView } from "../pages/agents/view.ts";
 import { assert, frame, person, record, test } from "../pages/harness.ts";

@@ -1,7 +1,5 @@
 /** A long chat in the whole Agents view, on the scripted bridge. Every time includes the layout it causes. */
 import type { ChatMessage } from "../../src/contract/records/chat-message.ts";
-import { loadChat } from "../../src/pages/agents/conversation/chat-loading.ts";
-import { addPane } from "../../src/pages/agents/conversation/chat-panes.ts";
 import {
   ask,
   atRest,
@@ -10,11 +8,13 @@ import {
   RICH_ANSWER,
 } from "../../src/pages/agents/conversation/conversation.fixture.ts";
 import { bindChatPane, buildChatPane } from "../../src/pages/agents/conversation/index.ts";
-import { redraw } from "../../src/pages/agents/redraw.ts";
-import { element } from "../../src/pages/agents/shell/frame.ts";
-import { pane } from "../../src/pages/agents/shell/panes.ts";
-import { state } from "../../src/pages/agents/shell/state.ts";
-import { openChat } from "../../src/pages/agents/sidebar/open-chat.ts";
+import { addPane } from "../../src/pages/agents/model/chat-panes.ts";
+import { loadChat } from "../../src/pages/agents/model/chats/chat-loading.ts";
+import { openChat } from "../../src/pages/agents/model/chats/open-chat.ts";
+import { element } from "../../src/pages/agents/model/frame.ts";
+import { pane } from "../../src/pages/agents/model/panes.ts";
+import { redraw } from "../../src/pages/agents/model/redraw.ts";
+import { state } from "../../src/pages/agents/model/state.ts";
 import { chatRecord, closing, said, tool, user } from "../pages/agents/records.ts";
 import { bridge } from "../pages/agents/view.ts";
 import { frame, person, record, test } from "../pages/harness.ts";

@@ -1,6 +1,6 @@
 import { h } from "../../src/design/elements.ts";
 import { openWith } from "../../src/pages/agents/conversation/conversation.fixture.ts";
-import { pane } from "../../src/pages/agents/shell/panes.ts";
+import { pane } from "../../src/pages/agents/model/panes.ts";
 import { renderMarkdown } from "../../src/pages/agents/turns/markdown/blocks.ts";
 import { HOSTILE_ANSWERS, LONG_ANSWER } from "../../src/pages/agents/turns/markdown/samples.fixture.ts";
 import { exchange } from "../pages/agents/records.ts";

@@ -1,5 +1,5 @@
-import { redraw } from "../../src/pages/agents/redraw.ts";
-import { state } from "../../src/pages/agents/shell/state.ts";
+import { redraw } from "../../src/pages/agents/model/redraw.ts";
+import { state } from "../../src/pages/agents/model/state.ts";
 import { chat, find, row } from "../../src/pages/agents/sidebar/sidebar.fixture.ts";
 import { project } from "../pages/agents/records.ts";
 import { openAgentsView } from "../pages/agents/view.ts";

@@ -1,9 +1,9 @@
 import { chatRecord, exchange, project } from "../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView } from "../../../test/pages/agents/view.ts";
 import { assert, frame, test, until } from "../../../test/pages/harness.ts";
-import { redraw } from "./redraw.ts";
-import { AGENTS_MODE, element } from "./shell/frame.ts";
-import { state } from "./shell/state.ts";
+import { AGENTS_MODE, element } from "./model/frame.ts";
+import { redraw } from "./model/redraw.ts";
+import { state } from "./model/state.ts";
 
 const projects = [project("shop")];
 const chat = chatRecord({ agentName: "Checkout", messages: exchange("Fix it", "Fixed.") });

@@ -1,26 +1,26 @@
 /** The Agents view, put together: built once, bound once, and then filled from the page's store and the disk. */
 import { h } from "../../design/elements.ts";
 import { bindComposer, bindComposerWindow, loadComposerStores, loadModels } from "./composer/index.ts";
-import { anyAnswering } from "./composer/sending/send-state.ts";
-import { refreshChats } from "./conversation/chat-list.ts";
 import { bindChatPane, buildChatPane, initSplit } from "./conversation/index.ts";
 import { draw } from "./drawing.ts";
-import { redraw } from "./redraw.ts";
+import { refreshChats } from "./model/chats/chat-list.ts";
+import { focusComposer } from "./model/chats/message-box.ts";
+import { reportVisibleChats } from "./model/chats/visible-chats.ts";
+import { element, viewIsShown } from "./model/frame.ts";
+import { adoptRunningTurns } from "./model/live/turn-events.ts";
+import { pane } from "./model/panes.ts";
+import { redraw } from "./model/redraw.ts";
+import { anyAnswering } from "./model/sending/send-state.ts";
+import { state } from "./model/state.ts";
 import { alignWindowButtons } from "./shell/agent-window-buttons.ts";
 import { buildCrumb } from "./shell/crumb.ts";
-import { bindPaneResizers } from "./shell/dividers.ts";
-import { element, viewIsShown } from "./shell/frame.ts";
 import { bindKeys } from "./shell/keys.ts";
-import { bindNavListInsets } from "./shell/list-insets.ts";
-import { bindAgentsMinimise } from "./shell/minimise-agents.ts";
-import { pane } from "./shell/panes.ts";
 import { bindPushes } from "./shell/push-subscriptions.ts";
-import { state } from "./shell/state.ts";
 import { followSwitches, readSwitches } from "./shell/switches.ts";
-import { adoptRunningTurns } from "./shell/turn-events.ts";
-import { reportVisibleChats } from "./shell/visible-chats.ts";
 import { bindSidebar, buildSidebar, loadSidebarStores, settleWorkspace } from "./sidebar/index.ts";
-import { focusComposer } from "./sidebar/message-box.ts";
+import { bindPaneResizers } from "./sidebar/layout/dividers.ts";
+import { bindNavListInsets } from "./sidebar/layout/list-insets.ts";
+import { bindAgentsMinimise } from "./sidebar/layout/minimise-agents.ts";
 
 /** What the view asks of the page around it. */
 export interface ViewHost {

@@ -1,14 +1,14 @@
 /** Answers what was asked of `redraw`, each part once and in the order in which they depend on each other. */
 import { h } from "../../design/elements.ts";
 import { renderComposer } from "./composer/index.ts";
-import { drawInChatPane, inPane, paneChatId } from "./conversation/chat-panes.ts";
 import { paintStreaming, paintWorkingLine, renderChat, syncWorkingTicker } from "./conversation/index.ts";
-import type { Asked, ChatPart } from "./redraw.ts";
+import { drawInChatPane, inPane, paneChatId } from "./model/chat-panes.ts";
+import { workingAgentsShown } from "./model/chats/chat-activity.ts";
+import { reportVisibleChats } from "./model/chats/visible-chats.ts";
+import { element } from "./model/frame.ts";
+import { paneSlots } from "./model/panes.ts";
+import type { Asked, ChatPart } from "./model/redraw.ts";
 import { renderCrumb } from "./shell/crumb.ts";
-import { element } from "./shell/frame.ts";
-import { paneSlots } from "./shell/panes.ts";
-import { reportVisibleChats } from "./shell/visible-chats.ts";
-import { workingAgentsShown } from "./sidebar/chat-activity.ts";
 import { followActiveWorkspace, renderSidebar } from "./sidebar/index.ts";
 
 export function draw({ all, lists, composer, chats }: Asked): void {

@@ -1,7 +1,7 @@
 /** The dashboard's frame: title bar, rail, and the one screen that is shown. */
 import type { AppFeatures, DashboardView } from "../../contract/records/app.ts";
 import { h } from "../../design/elements.ts";
-import { AGENTS_MODE } from "../agents/shell/frame.ts";
+import { AGENTS_MODE } from "../agents/model/frame.ts";
 import { productEvent } from "../shared/product-events.ts";
 import { buildToast } from "../shared/toast.ts";
 import { exposedFeature, featureMarkers, isHidden, normalizeFeatures } from "./app-features.ts";

@@ -1,7 +1,7 @@
 /** The dashboard page's entry. */
 import { installDesign } from "../../design/ui.ts";
 import { bindAgentsView, buildAgentsView } from "../agents/agent-dashboard.ts";
-import { state } from "../agents/shell/state.ts";
+import { state } from "../agents/model/state.ts";
 import { migrateLocalStore } from "../shared/local-store-migration.ts";
 import { initProfile } from "./account-menu.ts";
 import { watchBackend } from "./backend-watch.ts";

@@ -1,7 +1,7 @@
 import { bridge, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
-import { redraw } from "../redraw.ts";
-import { state } from "../shell/state.ts";
+import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
 import { becomes, box, drawn, openComposer, openWelcome, sent, startTurn } from "./composer.fixture.ts";
 import { fillComposer } from "./take-composer.ts";
 

@@ -1,19 +1,20 @@
 /** Wires one pane's composer. A pane has the focus before a press reaches it, so the handlers act on the chat on screen. */
-import { inPane } from "../conversation/chat-panes.ts";
-import { letKeyShowFirst } from "../conversation/live-streaming.ts";
-import { type Pane, pane } from "../shell/panes.ts";
-import { state } from "../shell/state.ts";
-import { saveDraft } from "../sidebar/message-box.ts";
+
+import { letKeyShowFirst } from "../conversation/streaming/live-streaming.ts";
+import { inPane } from "../model/chat-panes.ts";
+import { saveDraft } from "../model/chats/message-box.ts";
+import { type Pane, pane } from "../model/panes.ts";
+import { stopAnswering } from "../model/sending/stop-answering.ts";
+import { state } from "../model/state.ts";
 import { bindComposerDictation } from "./composer-dictation.ts";
 import { part } from "./composer-elements.ts";
 import { bindComposerFocusReport } from "./composer-focus.ts";
 import { onComposerKey } from "./composer-keys.ts";
 import { copyOnSelectInBox, copyOnSelectInList } from "./copy-on-select.ts";
+import { openApprovalMenu, openModeMenu } from "./mode-controls.ts";
 import { openModelMenu } from "./models/model-menu.ts";
 import { syncSendButton } from "./send-button.ts";
-import { bindStartAhead } from "./sending/start-ahead.ts";
-import { stopAnswering } from "./sending/stop-answering.ts";
-import { openApprovalMenu, openModeMenu } from "./settings/mode-controls.ts";
+import { bindStartAhead } from "./start-ahead.ts";
 import { submitComposer } from "./submit-composer.ts";
 import { composerBox } from "./take-composer.ts";
 

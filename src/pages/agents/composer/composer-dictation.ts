@@ -1,7 +1,8 @@
 /** The microphone button. There is one microphone, so every pane's button shows the same state. */
-import { redraw } from "../redraw.ts";
-import { flashNote } from "../shell/notes.ts";
-import { state } from "../shell/state.ts";
+
+import { flashNote } from "../model/notes.ts";
+import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
 import { describe, part } from "./composer-elements.ts";
 import { composerBox } from "./take-composer.ts";
 

@@ -2,7 +2,7 @@
 import { h } from "../../../design/elements.ts";
 import { iconElement, inlineIconElement } from "../../../design/icons.ts";
 import { spinnerElement } from "../../../design/markup.ts";
-import { element } from "../shell/frame.ts";
+import { element } from "../model/frame.ts";
 
 export function buildComposer(): HTMLFormElement {
   return h(

@@ -1,14 +1,15 @@
 /** The keys of the message box, and Escape, which stops an answer from anywhere in the view. */
-import { popupIsOpen } from "../shell/dialogs.ts";
-import { viewIsShown } from "../shell/frame.ts";
-import { state } from "../shell/state.ts";
-import { activeChatBody } from "../sidebar/selection.ts";
-import { waitingApprovals } from "../turns/approval-answer.ts";
+
+import { activeChatBody } from "../model/chats/selection.ts";
+import { viewIsShown } from "../model/frame.ts";
+import { popupIsOpen } from "../model/popups.ts";
+import { isAnswering, processesToStop, queueFor } from "../model/sending/send-state.ts";
+import { steerTo, stopAnswering } from "../model/sending/stop-answering.ts";
+import { roleState } from "../model/settings/composer-settings.ts";
+import { setEffort } from "../model/settings/settings-changes.ts";
+import { state } from "../model/state.ts";
+import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { part } from "./composer-elements.ts";
-import { isAnswering, processesToStop, queueFor } from "./sending/send-state.ts";
-import { steerTo, stopAnswering } from "./sending/stop-answering.ts";
-import { roleState } from "./settings/composer-settings.ts";
-import { setEffort } from "./settings/settings-changes.ts";
 import { submitComposer } from "./submit-composer.ts";
 
 /** The code of a key that an input method took. The Enter that ends a composition can come with only this sign. */

@@ -1,16 +1,17 @@
 /** What the composer does once for the whole page. */
-import { redraw } from "../redraw.ts";
-import { state } from "../shell/state.ts";
-import { restoreDraft } from "../sidebar/message-box.ts";
+
+import { restoreDraft } from "../model/chats/message-box.ts";
+import { redraw } from "../model/redraw.ts";
+import { noteArrival } from "../model/sending/hand-over.ts";
+import { PROCESS_POLL_MS, refreshChatProcesses } from "../model/sending/process-poll.ts";
+import { loadQueues } from "../model/sending/queue-store.ts";
+import { refreshLogins } from "../model/settings/logins.ts";
+import { bindModelCatalogRefresh, loadModelCatalog } from "../model/settings/model-catalog.ts";
+import { followModelPrefs } from "../model/settings/new-chat-defaults.ts";
+import { state } from "../model/state.ts";
 import { bindDictationState } from "./composer-dictation.ts";
 import { bindComposerFocusWindow } from "./composer-focus.ts";
 import { stopOnEscape } from "./composer-keys.ts";
-import { bindModelCatalogRefresh, loadModelCatalog } from "./models/model-catalog.ts";
-import { noteArrival } from "./sending/hand-over.ts";
-import { PROCESS_POLL_MS, refreshChatProcesses } from "./sending/process-poll.ts";
-import { loadQueues } from "./sending/queue-store.ts";
-import { refreshLogins } from "./settings/composer-logins.ts";
-import { followModelPrefs } from "./settings/new-chat-defaults.ts";
 
 export function bindComposerWindow(): void {
   // On the window, so that whatever else has a use for Escape comes first.

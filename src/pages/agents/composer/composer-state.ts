@@ -1,5 +1,5 @@
 import type { ComposerSettings } from "../../../contract/records/chat.ts";
-import type { ComposerMessage } from "../shell/unsent.ts";
+import type { ComposerMessage } from "../model/sending/unsent.ts";
 
 /**
  * Controls whose work the main process does. Each stays out of sight until it can: a review that never comes would

@@ -7,8 +7,8 @@ import type { AgentCli, EffortLevel, ListedModel } from "../../../contract/recor
 import type { ChatRecord } from "../../../contract/records/chat.ts";
 import { menu } from "../../../design/menu.ts";
 import { CLI_FACTS } from "../../../rules/agents/agent-clis.ts";
-import { redraw } from "../redraw.ts";
-import { focusComposer } from "../sidebar/message-box.ts";
+import { focusComposer } from "../model/chats/message-box.ts";
+import { redraw } from "../model/redraw.ts";
 
 export const PROJECT = project("shop");
 

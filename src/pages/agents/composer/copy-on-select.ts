@@ -1,7 +1,7 @@
 /** Text selected with the mouse is copied. The keyboard never copies: it selects what is to be deleted or typed over. */
 import { copyText } from "../../shared/clipboard.ts";
-import { flashNote } from "../shell/notes.ts";
-import { state } from "../shell/state.ts";
+import { flashNote } from "../model/notes.ts";
+import { state } from "../model/state.ts";
 
 export function copyOnSelectInList(list: HTMLElement): void {
   list.addEventListener("mouseup", ({ target }) => {

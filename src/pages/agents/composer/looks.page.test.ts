@@ -2,7 +2,7 @@
 import { bridge, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test } from "../../../../test/pages/harness.ts";
 import { menu } from "../../../design/menu.ts";
-import { state } from "../shell/state.ts";
+import { state } from "../model/state.ts";
 import { CLAUDE_ONLY, drawn, openComposer, send, startTurn } from "./composer.fixture.ts";
 import { fillComposer } from "./take-composer.ts";
 

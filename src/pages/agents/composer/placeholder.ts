@@ -1,9 +1,10 @@
 /** The grey words in the empty box say what a message sent now will do. */
-import { state } from "../shell/state.ts";
-import { activeChatBody, activeChatRecord } from "../sidebar/selection.ts";
-import { waitingApprovals } from "../turns/approval-answer.ts";
-import { canJoinLive } from "./sending/join-turn.ts";
-import { isAnswering, isJobWaiting } from "./sending/send-state.ts";
+
+import { activeChatBody, activeChatRecord } from "../model/chats/selection.ts";
+import { canJoinLive } from "../model/sending/join-turn.ts";
+import { isAnswering, isJobWaiting } from "../model/sending/send-state.ts";
+import { state } from "../model/state.ts";
+import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { composerBox } from "./take-composer.ts";
 
 export function syncComposerPlaceholder(): void {

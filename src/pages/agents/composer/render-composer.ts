@@ -1,12 +1,12 @@
-import { welcomeWanted } from "../conversation/welcome-state.ts";
-import { paneSlots } from "../shell/panes.ts";
-import { state } from "../shell/state.ts";
+import { renderQueue } from "../conversation/queue-rows.ts";
+import { welcomeWanted } from "../model/chats/welcome-state.ts";
+import { paneSlots } from "../model/panes.ts";
+import { state } from "../model/state.ts";
 import { paintDictateButton } from "./composer-dictation.ts";
 import { part } from "./composer-elements.ts";
+import { renderApproval, renderMode } from "./mode-controls.ts";
 import { renderModelChips } from "./models/model-chips.ts";
 import { syncSendButton } from "./send-button.ts";
-import { renderQueue } from "./sending/queue-rows.ts";
-import { renderApproval, renderMode } from "./settings/mode-controls.ts";
 
 /** Draws the composer and the queue of the pane being drawn. */
 export function renderComposer(): void {

@@ -1,8 +1,9 @@
 /** The send arrow and the stop square. Drawn on every key, so it reads nothing but the page's own state. */
-import { state } from "../shell/state.ts";
+
+import { isAnswering, isJobWaiting, processesToStop } from "../model/sending/send-state.ts";
+import { state } from "../model/state.ts";
 import { describe, part } from "./composer-elements.ts";
 import { syncComposerPlaceholder } from "./placeholder.ts";
-import { isAnswering, isJobWaiting, processesToStop } from "./sending/send-state.ts";
 import { composerBox, composerIsEmpty } from "./take-composer.ts";
 
 export function syncSendButton(): void {

@@ -1,15 +1,15 @@
 /** What Enter does with the box: runs a command, answers the agent's waiting request, or sends a message. */
 import type { ApprovalRow } from "../../../contract/records/chat-message.ts";
 import { getTheme, THEMES } from "../../../rules/looks/agent-appearance.ts";
-import { flashNote } from "../shell/notes.ts";
-import { state } from "../shell/state.ts";
-import { draftOf, forgetDraft } from "../sidebar/message-box.ts";
-import { activeChatBody } from "../sidebar/selection.ts";
-import { answerApproval, waitingApprovals } from "../turns/approval-answer.ts";
+import { draftOf, forgetDraft } from "../model/chats/message-box.ts";
+import { activeChatBody } from "../model/chats/selection.ts";
+import { flashNote } from "../model/notes.ts";
+import { resolveMode } from "../model/settings/output-mode.ts";
+import { setMode } from "../model/settings/settings-changes.ts";
+import { state } from "../model/state.ts";
+import { answerApproval, waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { openModelList } from "./models/model-menu.ts";
-import { sendMessage } from "./sending/send-message.ts";
-import { resolveMode } from "./settings/output-mode.ts";
-import { setMode } from "./settings/settings-changes.ts";
+import { sendMessage } from "./send-message.ts";
 import { clearComposerText, readComposer } from "./take-composer.ts";
 
 const MODEL_COMMAND = /^\/models?$/i;

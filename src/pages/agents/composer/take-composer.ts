@@ -1,12 +1,13 @@
 /** What the composer holds: reading it, taking it as a message, and putting a message back. */
-import { redraw } from "../redraw.ts";
-import { element } from "../shell/frame.ts";
-import { state } from "../shell/state.ts";
-import type { ComposerMessage, Draft } from "../shell/unsent.ts";
-import { draftOf, focusComposer, restoreDraft, saveDraft, setDraft } from "../sidebar/message-box.ts";
-import { composeMessage, paragraphs } from "./sending/composer-message.ts";
-import { removeQueued } from "./sending/queue.ts";
-import { composerSettings } from "./settings/composer-settings.ts";
+
+import { draftOf, focusComposer, restoreDraft, saveDraft, setDraft } from "../model/chats/message-box.ts";
+import { element } from "../model/frame.ts";
+import { redraw } from "../model/redraw.ts";
+import { composeMessage, paragraphs } from "../model/sending/composer-message.ts";
+import { removeQueued } from "../model/sending/queue.ts";
+import type { ComposerMessage, Draft } from "../model/sending/unsent.ts";
+import { composerSettings } from "../model/settings/composer-settings.ts";
+import { state } from "../model/state.ts";
 
 export function composerBox(): HTMLTextAreaElement {
   return element<HTMLTextAreaElement>("agentComposerInput")!;

@@ -2,13 +2,13 @@ import { chatRecord, closing, exchange, said, tool, user } from "../../../../tes
 import { bridge } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
-import { redraw } from "../redraw.ts";
-import { element } from "../shell/frame.ts";
-import { pane, paneSlots } from "../shell/panes.ts";
-import { state } from "../shell/state.ts";
-import { refreshChats } from "./chat-list.ts";
-import { loadChat } from "./chat-loading.ts";
-import { addPane } from "./chat-panes.ts";
+import { addPane } from "../model/chat-panes.ts";
+import { refreshChats } from "../model/chats/chat-list.ts";
+import { loadChat } from "../model/chats/chat-loading.ts";
+import { element } from "../model/frame.ts";
+import { pane, paneSlots } from "../model/panes.ts";
+import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
 import { all, ask, atRest, exchanges, openWith, texts } from "./conversation.fixture.ts";
 import { bindChatPane, buildChatPane } from "./index.ts";
 

@@ -1,23 +1,23 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { turnsOf } from "../../../rules/chats/turns.ts";
-import { duringWorkBlock, renderQueue } from "../composer/sending/queue-rows.ts";
-import { type Pane, pane } from "../shell/panes.ts";
-import { state } from "../shell/state.ts";
-import { activeChatBody } from "../sidebar/selection.ts";
+import { activeChatBody } from "../model/chats/selection.ts";
+import { type Pane, pane } from "../model/panes.ts";
+import { state } from "../model/state.ts";
 import { KeptRows, placeRows } from "../turns/kept-rows.ts";
-import { fitQuestionPreviews } from "../turns/long-question.ts";
-import { liveRows, liveTurnToShow } from "./chat-bottom.ts";
+import { fitQuestionPreviews } from "../turns/rows/long-question.ts";
 import { showChatSkeleton } from "./chat-skeleton.ts";
-import { planScrolling } from "./draw-scrolling.ts";
-import { paintFirstRun, renderEmptyState } from "./empty-state.ts";
+import { paintFirstRun, renderEmptyState } from "./empty/empty-state.ts";
 import { drawTurns, restWhenLaidOut } from "./kept-turns.ts";
-import { paintLiveReply } from "./live-streaming.ts";
 import { loadOlderAtTop, olderHistorySlot } from "./older-history.ts";
-import { rememberReadingSpot } from "./reading-spots.ts";
-import { noticeScroll } from "./scroll-follow.ts";
-import { dropHold } from "./scroll-holds.ts";
-import { setFollowing } from "./scroll-position.ts";
-import { withFoldingWork } from "./turn-fold.ts";
+import { duringWorkBlock, renderQueue } from "./queue-rows.ts";
+import { planScrolling } from "./scrolling/draw-scrolling.ts";
+import { rememberReadingSpot } from "./scrolling/reading-spots.ts";
+import { noticeScroll } from "./scrolling/scroll-follow.ts";
+import { dropHold } from "./scrolling/scroll-holds.ts";
+import { setFollowing } from "./scrolling/scroll-position.ts";
+import { withFoldingWork } from "./scrolling/turn-fold.ts";
+import { liveRows, liveTurnToShow } from "./streaming/chat-bottom.ts";
+import { paintLiveReply } from "./streaming/live-streaming.ts";
 
 /** Draws the chat of the pane being drawn. A `live` draw keeps every row whose messages did not change. */
 export function renderChat({ live = false } = {}): void {

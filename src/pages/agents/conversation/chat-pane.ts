@@ -1,9 +1,9 @@
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { buildComposer } from "../composer/composer-elements.ts";
-import type { Pane } from "../shell/panes.ts";
-import { bindChatFollow } from "./scroll-follow.ts";
-import { markWelcomePick } from "./welcome.ts";
+import type { Pane } from "../model/panes.ts";
+import { markWelcomePick } from "./empty/welcome.ts";
+import { bindChatFollow } from "./scrolling/scroll-follow.ts";
 
 /** A conversation with its composer at its foot. */
 export function buildChatPane(): HTMLElement {

@@ -3,7 +3,7 @@ import { openAgentsView, setTheme } from "../../../../test/pages/agents/view.ts"
 import { assert, person, picture, test } from "../../../../test/pages/harness.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import type { AppTheme } from "../../../rules/looks/agent-appearance.ts";
-import { pane } from "../shell/panes.ts";
+import { pane } from "../model/panes.ts";
 import { all, ask, atRest, openWith, RICH_ANSWER, SHOP, scrollTo } from "./conversation.fixture.ts";
 
 const QUESTION =

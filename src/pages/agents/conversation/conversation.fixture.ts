@@ -6,9 +6,9 @@ import { bridge, openAgentsView } from "../../../../test/pages/agents/view.ts";
 import { frame, until } from "../../../../test/pages/harness.ts";
 import type { ChatRecord } from "../../../contract/records/chat.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
-import { liveTail } from "../shell/live-turn.ts";
-import { pane } from "../shell/panes.ts";
-import { state } from "../shell/state.ts";
+import { liveTail } from "../model/live/live-turn.ts";
+import { pane } from "../model/panes.ts";
+import { state } from "../model/state.ts";
 
 export const SHOP = project("shop");
 

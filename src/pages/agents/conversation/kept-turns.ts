@@ -2,10 +2,10 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
 import type { Turn } from "../../../rules/chats/turns.ts";
-import { state } from "../shell/state.ts";
-import { endsInError } from "../turns/error-row.ts";
+import { state } from "../model/state.ts";
 import { KeptRows, sameItems } from "../turns/kept-rows.ts";
 import { renderTurn } from "../turns/render-turn.ts";
+import { endsInError } from "../turns/rows/error-row.ts";
 import type { DrawnTurn } from "./pane-view.ts";
 
 /** Draws the turns that are not in `drawn` as they are now. One that changed still keeps the rows that did not. */

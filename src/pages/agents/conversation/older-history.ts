@@ -1,11 +1,11 @@
 import { h } from "../../../design/elements.ts";
 import { spinnerElement } from "../../../design/markup.ts";
-import { redraw } from "../redraw.ts";
-import { flashNote } from "../shell/notes.ts";
-import type { Pane } from "../shell/panes.ts";
-import { state } from "../shell/state.ts";
-import { addressOf } from "../sidebar/listed-chats.ts";
-import { PAGE_EXCHANGES } from "./chat-loading.ts";
+import { PAGE_EXCHANGES } from "../model/chats/chat-loading.ts";
+import { addressOf } from "../model/chats/listed-chats.ts";
+import { flashNote } from "../model/notes.ts";
+import type { Pane } from "../model/panes.ts";
+import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
 
 /** How near the top the view has to come for the earlier page to be read. */
 const OLDER_HISTORY_EDGE = 80;

@@ -1,5 +1,5 @@
 import type { Turn } from "../../../rules/chats/turns.ts";
-import type { LiveTurn } from "../shell/live-turn.ts";
+import type { LiveTurn } from "../model/live/live-turn.ts";
 import type { KeptRows } from "../turns/kept-rows.ts";
 
 /** One pane's conversation: its parts, what is drawn in them, and where the reader is. */

@@ -1,5 +1,5 @@
 /** macOS's window buttons don't grow with the page, so the main process is told where the toolbar's middle is. */
-import { viewIsShown } from "./frame.ts";
+import { viewIsShown } from "../model/frame.ts";
 
 export function alignWindowButtons(): void {
   const toolbar = document.querySelector(".agent-crumb");

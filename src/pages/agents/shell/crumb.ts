@@ -2,10 +2,10 @@
 import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { shownName } from "../../../rules/chats/agent-chat-name.ts";
-import { redraw } from "../redraw.ts";
-import { activeChat, activeSpace, activeWorktree } from "../sidebar/selection.ts";
-import { element } from "./frame.ts";
-import { state } from "./state.ts";
+import { activeChat, activeSpace, activeWorktree } from "../model/chats/selection.ts";
+import { element } from "../model/frame.ts";
+import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
 
 const FOLDER_BRANCH_FRESH_MS = 5000;
 

@@ -1,10 +1,10 @@
 /** The keys that work from anywhere in the view. */
 import { dialog } from "../../../design/dialog.ts";
 import { menu } from "../../../design/menu.ts";
-import { focusComposer } from "../sidebar/message-box.ts";
-import { cursorIsTaken } from "./dialogs.ts";
-import { viewIsShown } from "./frame.ts";
-import { createUntitledAgent } from "./new-chat.ts";
+import { focusComposer } from "../model/chats/message-box.ts";
+import { createUntitledAgent } from "../model/chats/new-chat.ts";
+import { viewIsShown } from "../model/frame.ts";
+import { cursorIsTaken } from "../model/popups.ts";
 
 export function bindKeys(): void {
   document.addEventListener("keydown", (event) => {

@@ -1,10 +1,10 @@
 /** How the main process and the page's other screens reach the view. */
-import { refreshChats } from "../conversation/chat-list.ts";
-import { findChat } from "../sidebar/listed-chats.ts";
-import { openChat } from "../sidebar/open-chat.ts";
-import { applyChatEvent } from "./chat-events.ts";
-import { flashNote } from "./notes.ts";
-import { state } from "./state.ts";
+import { refreshChats } from "../model/chats/chat-list.ts";
+import { findChat } from "../model/chats/listed-chats.ts";
+import { openChat } from "../model/chats/open-chat.ts";
+import { applyChatEvent } from "../model/live/chat-events.ts";
+import { flashNote } from "../model/notes.ts";
+import { state } from "../model/state.ts";
 
 declare global {
   interface Window {

@@ -1,6 +1,6 @@
 /** The view's copies of the switches in Settings: read once, then kept current by the event each switch fires. */
-import { redraw } from "../redraw.ts";
-import { state } from "./state.ts";
+import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
 
 const SWITCHES = [
   { field: "selectionCopy", read: "getAgentSelectionCopy", event: "selection-copy" },

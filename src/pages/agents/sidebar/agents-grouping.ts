@@ -1,11 +1,11 @@
 /** Which chats the Agents list holds, in which order, and under which headings. */
 import type { ProjectSpace } from "../../../contract/records/project.ts";
-import { type ChatRow, state } from "../shell/state.ts";
-import { agentStartedAt, shownChats, workingAgentsShown } from "./chat-activity.ts";
-import { shownSpaces } from "./current-workspace.ts";
-import { chatsForSpace, chatWorktreeId } from "./listed-chats.ts";
-import { findSpace, findWorktree, worktreesOf } from "./project-tree.ts";
-import { activeSpace, listWorktreeId } from "./selection.ts";
+import { agentStartedAt, shownChats, workingAgentsShown } from "../model/chats/chat-activity.ts";
+import { chatsForSpace, chatWorktreeId } from "../model/chats/listed-chats.ts";
+import { activeSpace, listWorktreeId } from "../model/chats/selection.ts";
+import { findSpace, findWorktree, worktreesOf } from "../model/projects/project-tree.ts";
+import { shownSpaces } from "../model/projects/shown-projects.ts";
+import { type ChatRow, state } from "../model/state.ts";
 
 /** Never empty. */
 export interface ChatGroup {

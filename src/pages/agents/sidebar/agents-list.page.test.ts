@@ -1,11 +1,11 @@
 import { project, said } from "../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
-import { refreshChats } from "../conversation/chat-list.ts";
-import { redraw } from "../redraw.ts";
-import { state } from "../shell/state.ts";
+import { refreshChats } from "../model/chats/chat-list.ts";
+import { openChat } from "../model/chats/open-chat.ts";
+import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
 import { holdFitting } from "./fit-names.ts";
-import { openChat } from "./open-chat.ts";
 import { chat, chatButton, find, linesOf, messageBox, row } from "./sidebar.fixture.ts";
 
 const lines = () => linesOf("agentNavList");

@@ -1,18 +1,18 @@
 /** The lower list: the chats of the open place, those that are working, or all of the workspace. */
 import { busy } from "../../../design/busy.ts";
 import { h } from "../../../design/elements.ts";
-import { refreshChats } from "../conversation/chat-list.ts";
-import { redraw } from "../redraw.ts";
-import { element } from "../shell/frame.ts";
-import { type AgentsViewState, state } from "../shell/state.ts";
+import { workingAgentsShown } from "../model/chats/chat-activity.ts";
+import { refreshChats } from "../model/chats/chat-list.ts";
+import { listWorktreeId } from "../model/chats/selection.ts";
+import { element } from "../model/frame.ts";
+import { shownSpaces } from "../model/projects/shown-projects.ts";
+import { redraw } from "../model/redraw.ts";
+import { type AgentsViewState, state } from "../model/state.ts";
 import { agentLocation, agentsForList, type ChatGroup } from "./agents-grouping.ts";
-import { workingAgentsShown } from "./chat-activity.ts";
 import { chatLine } from "./chat-row.ts";
-import { shownSpaces } from "./current-workspace.ts";
 import type { Line } from "./lines.ts";
 import { buildNavList, drawNavList, headingLine, type Notice } from "./nav-list.ts";
 import { labelButton, rowButton } from "./row-button.ts";
-import { listWorktreeId } from "./selection.ts";
 
 type ListView = AgentsViewState["agentListView"];
 

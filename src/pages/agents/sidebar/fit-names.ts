@@ -1,7 +1,7 @@
 /** Long names are cut in the middle: those of agents and worktrees often differ only at their ends. */
 import { fitEach } from "../../../design/fit-middle.ts";
-import { redraw } from "../redraw.ts";
-import { state } from "../shell/state.ts";
+import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
 
 export function setName(name: HTMLElement, text: string): void {
   if (name.dataset.full === text) return;

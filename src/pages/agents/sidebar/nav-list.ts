@@ -4,7 +4,7 @@
  */
 import { h } from "../../../design/elements.ts";
 import { type Glide, glide } from "../../../design/glide.ts";
-import { redraw } from "../redraw.ts";
+import { redraw } from "../model/redraw.ts";
 import { fitNames, setName } from "./fit-names.ts";
 import { focusedLine, type Line, part, placeLines } from "./lines.ts";
 

@@ -1,9 +1,9 @@
 /** The left bar as a whole. Its dividers and the minimising of its Agents section are bound by the view's shell. */
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
-import { redraw } from "../redraw.ts";
-import { element, viewIsShown } from "../shell/frame.ts";
-import { state, viewHasStarted } from "../shell/state.ts";
+import { element, viewIsShown } from "../model/frame.ts";
+import { redraw } from "../model/redraw.ts";
+import { state, viewHasStarted } from "../model/state.ts";
 import { buildAgentsSection, renderSessions } from "./agents-list.ts";
 import { refitWithTheFace } from "./fit-names.ts";
 import { startDefaultAgent } from "./new-agent.ts";

@@ -1,11 +1,11 @@
 /** The sidebar's ways of starting a chat. */
 
-import { redraw } from "../redraw.ts";
-import { createUntitledAgent } from "../shell/new-chat.ts";
-import { state } from "../shell/state.ts";
-import { currentWorkspaceId } from "./current-workspace.ts";
-import { ensureDefaultSpace } from "./default-project.ts";
-import { openPlace } from "./open-chat.ts";
+import { createUntitledAgent } from "../model/chats/new-chat.ts";
+import { openPlace } from "../model/chats/open-chat.ts";
+import { ensureDefaultSpace } from "../model/projects/default-project.ts";
+import { currentWorkspaceId } from "../model/projects/shown-projects.ts";
+import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
 
 /** In a row of a project, or with null at its top level. */
 export async function startAgentIn(spaceId: string, rowId: string | null): Promise<void> {

@@ -2,18 +2,18 @@
 import type { ProjectSpace, WorktreeRow } from "../../../contract/records/project.ts";
 import { h } from "../../../design/elements.ts";
 import { inlineIconElement } from "../../../design/icons.ts";
-import { redraw } from "../redraw.ts";
-import { state } from "../shell/state.ts";
+import { chatsForSpace, chatWorktreeId } from "../model/chats/listed-chats.ts";
+import { focusComposer } from "../model/chats/message-box.ts";
+import { openPlace, setActiveSpace } from "../model/chats/open-chat.ts";
+import { activeWorktree } from "../model/chats/selection.ts";
+import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
 import { placeKey } from "./agents-grouping.ts";
 import { setName } from "./fit-names.ts";
 import { type Line, part } from "./lines.ts";
-import { chatsForSpace, chatWorktreeId } from "./listed-chats.ts";
-import { focusComposer } from "./message-box.ts";
 import { startAgentIn } from "./new-agent.ts";
-import { openPlace, setActiveSpace } from "./open-chat.ts";
 import { chatsStatus, type PlaceStatus } from "./project-status.ts";
 import { labelButton, rowButton } from "./row-button.ts";
-import { activeWorktree } from "./selection.ts";
 
 interface PlaceLook extends PlaceStatus {
   name: string;

@@ -1,16 +1,16 @@
 /** The upper list: what is pinned, then the projects of the current workspace with their rows and nested projects. */
 import type { ProjectSpace } from "../../../contract/records/project.ts";
 import { h } from "../../../design/elements.ts";
-import { element } from "../shell/frame.ts";
-import { openProjectModal } from "../shell/new-project.ts";
-import { state } from "../shell/state.ts";
+import { openProjectModal } from "../dialogs/new-project.ts";
+import { element } from "../model/frame.ts";
+import { childSpaces, topLevelSpaces, worktreesOf } from "../model/projects/project-tree.ts";
+import { shownSpaces } from "../model/projects/shown-projects.ts";
+import { state } from "../model/state.ts";
 import { pinnedChatsShown } from "./agents-grouping.ts";
 import { chatLine } from "./chat-row.ts";
-import { shownSpaces } from "./current-workspace.ts";
 import type { Line } from "./lines.ts";
 import { buildNavList, drawNavList, type Notice } from "./nav-list.ts";
 import { projectLine, worktreeLine } from "./project-row.ts";
-import { childSpaces, topLevelSpaces, worktreesOf } from "./project-tree.ts";
 import { labelButton, rowButton } from "./row-button.ts";
 
 /** Under pinned things the projects have a heading of their own, and New project goes with it. */

@@ -1,7 +1,7 @@
 import { project, said } from "../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test } from "../../../../test/pages/harness.ts";
-import { patchChat } from "./listed-chats.ts";
+import { patchChat } from "../model/chats/listed-chats.ts";
 import { chat, chatButton, find, MINUTE, row } from "./sidebar.fixture.ts";
 
 async function openBusyView(): Promise<void> {

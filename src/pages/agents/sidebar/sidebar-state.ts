@@ -1,4 +1,4 @@
-import { WorkspaceStore } from "./workspace-current.ts";
+import { WorkspaceStore } from "../model/projects/workspace-store.ts";
 
 /** What only the sidebar's own modules read and write. */
 export function createSidebarState() {

@@ -4,7 +4,7 @@ import { chatRecord } from "../../../../test/pages/agents/records.ts";
 import { frame } from "../../../../test/pages/harness.ts";
 import type { ChatRecord } from "../../../contract/records/chat.ts";
 import type { WorktreeRow } from "../../../contract/records/project.ts";
-import { redraw } from "../redraw.ts";
+import { redraw } from "../model/redraw.ts";
 
 export const MINUTE = 60_000;
 

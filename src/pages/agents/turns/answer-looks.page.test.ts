@@ -2,8 +2,8 @@ import { closing, said, user } from "../../../../test/pages/agents/records.ts";
 import { setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test } from "../../../../test/pages/harness.ts";
 import { all, ask, atRest, openWith, scrollTo } from "../conversation/conversation.fixture.ts";
-import { pane } from "../shell/panes.ts";
-import { approval, QUESTIONS } from "./approval.fixture.ts";
+import { pane } from "../model/panes.ts";
+import { approval, QUESTIONS } from "./approval/approval.fixture.ts";
 import { LONG_ANSWER } from "./markdown/samples.fixture.ts";
 
 const QUESTION = "The checkout total is sometimes a cent off. Why?";

@@ -1,6 +1,6 @@
 import type { UserMessage } from "../../../contract/records/chat-message.ts";
 import { dialog } from "../../../design/dialog.ts";
-import { state } from "../shell/state.ts";
+import { state } from "../model/state.ts";
 import { refuseWhileAnswering, shortenChat } from "./shorten-chat.ts";
 
 /** Asks first. Both Return and Escape keep the exchange. */

@@ -1,7 +1,7 @@
 /** A row makes its entrance once. Drawn again meanwhile, it goes on from where it had got to. */
 import { motionScale, reducedMotion } from "../../../design/motion.ts";
-import type { Entrance } from "../shell/live-turn.ts";
-import { state } from "../shell/state.ts";
+import type { Entrance } from "../model/live/live-turn.ts";
+import { state } from "../model/state.ts";
 
 /** Longer than any entrance, so one under way is never forgotten. */
 export const RISE_KEEP_MS = 1500;

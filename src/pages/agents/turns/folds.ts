@@ -1,6 +1,6 @@
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
-import { state } from "../shell/state.ts";
+import { state } from "../model/state.ts";
 
 /** Bubbles up from whatever the reader has just opened or shut. */
 export const FOLD_TOGGLED = "agent-fold-toggled";

@@ -1,18 +1,18 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
 import { isReport } from "../../../rules/chats/turns.ts";
-import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../shell/live-turn.ts";
-import { approvalNode } from "./approval-node.ts";
-import { closingLine } from "./closing-line.ts";
+import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../model/live/live-turn.ts";
+import { approvalNode } from "./approval/approval-node.ts";
 import { replyRiseIn } from "./entrances.ts";
-import { errorRow } from "./error-row.ts";
-import { helperRow } from "./helper-row.ts";
 import { renderMarkdown } from "./markdown/blocks.ts";
-import { planRow } from "./plan-row.ts";
+import { closingLine } from "./rows/closing-line.ts";
+import { errorRow } from "./rows/error-row.ts";
+import { helperRow } from "./rows/helper-row.ts";
+import { planRow } from "./rows/plan-row.ts";
+import { thinkingRow } from "./rows/thinking-row.ts";
+import { toolRow } from "./rows/tool-row.ts";
+import { reportLine, userRow } from "./rows/user-row.ts";
 import { fadeSavedWords } from "./stream-fade.ts";
-import { thinkingRow } from "./thinking-row.ts";
-import { toolRow } from "./tool-row.ts";
-import { reportLine, userRow } from "./user-row.ts";
 
 /** A fresh element for one saved message. A kind that has no look of its own is drawn as the agent's text. */
 export function messageNode(message: ShownMessage, chat: OpenedChat): HTMLElement {

@@ -1,12 +1,12 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import { isAgentText } from "../../../rules/chats/turn-answer.ts";
-import type { LiveTurn } from "../shell/live-turn.ts";
-import { isBeingAnswered } from "./approval-answer.ts";
+import type { LiveTurn } from "../model/live/live-turn.ts";
+import { isBeingAnswered } from "./approval/approval-answer.ts";
 import { riseIn } from "./entrances.ts";
-import { endsInError } from "./error-row.ts";
 import type { KeptRows } from "./kept-rows.ts";
 import { messageNode } from "./message-node.ts";
+import { endsInError } from "./rows/error-row.ts";
 
 /** What one turn is drawn with. */
 export interface TurnDrawing {

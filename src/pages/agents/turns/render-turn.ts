@@ -5,7 +5,7 @@ import { isLeakedBlock } from "../../../rules/chats/response-parts.ts";
 import { isAgentText, turnAnswer } from "../../../rules/chats/turn-answer.ts";
 import { turnInOrder, visibleTurnItems } from "../../../rules/chats/turn-order.ts";
 import type { Turn } from "../../../rules/chats/turns.ts";
-import { state } from "../shell/state.ts";
+import { state } from "../model/state.ts";
 import { messageRow, sourceOf, type TurnDrawing } from "./message-row.ts";
 import { timelineRows } from "./timeline.ts";
 import { appendTurnFooter } from "./turn-footer.ts";

@@ -1,11 +1,11 @@
 import { REDACTED_MARK } from "../../../rules/chats/redacted-mark.ts";
 import { isReport, type Turn } from "../../../rules/chats/turns.ts";
-import { paragraphs, plainMessage } from "../composer/sending/composer-message.ts";
-import { runTurns } from "../composer/sending/run-turns.ts";
-import { composerSettings } from "../composer/settings/composer-settings.ts";
-import { flashNote } from "../shell/notes.ts";
-import { state } from "../shell/state.ts";
-import { activeSpace } from "../sidebar/selection.ts";
+import { activeSpace } from "../model/chats/selection.ts";
+import { flashNote } from "../model/notes.ts";
+import { paragraphs, plainMessage } from "../model/sending/composer-message.ts";
+import { runTurns } from "../model/sending/run-turns.ts";
+import { composerSettings } from "../model/settings/composer-settings.ts";
+import { state } from "../model/state.ts";
 import { refuseWhileAnswering, shortenChat } from "./shorten-chat.ts";
 
 const NOTHING_TO_SEND = "There is nothing in this turn to send again.";

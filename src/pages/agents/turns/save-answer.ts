@@ -3,9 +3,9 @@
 import type { OpenedChat, SavedAnswer } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
 import { answerOf } from "../../shared/main-answers.ts";
-import { flashNote } from "../shell/notes.ts";
-import { state } from "../shell/state.ts";
-import { addressOf } from "../sidebar/listed-chats.ts";
+import { addressOf } from "../model/chats/listed-chats.ts";
+import { flashNote } from "../model/notes.ts";
+import { state } from "../model/state.ts";
 import { iconButton, onPress, setLabel } from "./icon-button.ts";
 
 type AnswerToSave = Pick<SavedAnswer, "id" | "text" | "model" | "userId" | "at">;

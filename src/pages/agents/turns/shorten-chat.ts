@@ -1,10 +1,10 @@
 /** What deleting an exchange and retrying a turn have in common: both take messages out of a chat that is at rest. */
 import { answerOf } from "../../shared/main-answers.ts";
-import { isAnswering } from "../composer/sending/send-state.ts";
-import { refreshChats } from "../conversation/chat-list.ts";
-import { loadChat } from "../conversation/chat-loading.ts";
-import { flashNote } from "../shell/notes.ts";
-import { addressOf } from "../sidebar/listed-chats.ts";
+import { refreshChats } from "../model/chats/chat-list.ts";
+import { loadChat } from "../model/chats/chat-loading.ts";
+import { addressOf } from "../model/chats/listed-chats.ts";
+import { flashNote } from "../model/notes.ts";
+import { isAnswering } from "../model/sending/send-state.ts";
 
 const FAILURES = {
   chatDeleteExchange: "Could not delete that message.",

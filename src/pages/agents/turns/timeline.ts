@@ -1,7 +1,7 @@
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
 import { isAgentText } from "../../../rules/chats/turn-answer.ts";
-import { type LiveTurn, liveTail } from "../shell/live-turn.ts";
+import { type LiveTurn, liveTail } from "../model/live/live-turn.ts";
 import { replyRiseIn } from "./entrances.ts";
 import { placeRows } from "./kept-rows.ts";
 import { renderMarkdown } from "./markdown/blocks.ts";

@@ -4,7 +4,7 @@ import { assert, person, test, until } from "../../../../test/pages/harness.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { timedTest } from "../../../design/page.fixture.ts";
 import { all, ask, openWith, SHOP, texts } from "../conversation/conversation.fixture.ts";
-import { redraw } from "../redraw.ts";
+import { redraw } from "../model/redraw.ts";
 import { copyButton } from "./copy-button.ts";
 import { retryTurn } from "./retry-turn.ts";
 

@@ -2,8 +2,8 @@ import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { rewriteChoices } from "../../../rules/answers/agent-choices.ts";
 import { answerTextOf } from "../../../rules/chats/turn-answer.ts";
 import type { Turn } from "../../../rules/chats/turns.ts";
-import { closingLine } from "./closing-line.ts";
 import { copyButton } from "./copy-button.ts";
+import { closingLine } from "./rows/closing-line.ts";
 import { saveAnswerControls } from "./save-answer.ts";
 
 /** The closing line of a finished turn and, when it has an answer, what can be done with that. */

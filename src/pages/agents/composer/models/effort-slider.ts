@@ -2,8 +2,8 @@
 import type { EffortLevel } from "../../../../contract/records/agents.ts";
 import { h } from "../../../../design/elements.ts";
 import { effortLabel } from "../../../../rules/agents/effort-levels.ts";
-import { type RoleState, roleState } from "../settings/composer-settings.ts";
-import { setEffort } from "../settings/settings-changes.ts";
+import { type RoleState, roleState } from "../../model/settings/composer-settings.ts";
+import { setEffort } from "../../model/settings/settings-changes.ts";
 
 const LOWER_STEPS: EffortLevel[] = ["low", "medium", "high", "xhigh", "max"];
 const KEY_STEPS: Record<string, number> = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 };

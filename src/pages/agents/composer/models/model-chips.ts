@@ -4,12 +4,12 @@ import { agentMarkElement } from "../../../../design/agent-marks.ts";
 import { setText } from "../../../../design/elements.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { effortLabel, shortEffort } from "../../../../rules/agents/effort-levels.ts";
-import { state } from "../../shell/state.ts";
-import { activeChatRecord } from "../../sidebar/selection.ts";
+import { activeChatRecord } from "../../model/chats/selection.ts";
+import { type RoleState, roleState } from "../../model/settings/composer-settings.ts";
+import { loginFor, loginsFor } from "../../model/settings/logins.ts";
+import { shortModelLabel } from "../../model/settings/model-choices.ts";
+import { state } from "../../model/state.ts";
 import { describe, fillOnce, part } from "../composer-elements.ts";
-import { loginFor, loginsFor } from "../settings/composer-logins.ts";
-import { type RoleState, roleState } from "../settings/composer-settings.ts";
-import { shortModelLabel } from "./model-choices.ts";
 
 const SPEED_WORDS = { standard: "", fast: "fast mode", ultrafast: "Ultrafast mode" };
 

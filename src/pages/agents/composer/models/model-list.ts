@@ -4,13 +4,11 @@ import { agentMarkElement } from "../../../../design/agent-marks.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { menu as popups } from "../../../../design/menu.ts";
-import { focusComposer } from "../../sidebar/message-box.ts";
-import { activeChatRecord } from "../../sidebar/selection.ts";
-import type { ModelMenu } from "../composer-state.ts";
-import { loginFor, loginsFor } from "../settings/composer-logins.ts";
-import { type RoleState, roleState } from "../settings/composer-settings.ts";
-import { pickModel, saveComposerSettings } from "../settings/settings-changes.ts";
-import { listedChoices, modelVendor, shortModelLabel } from "./model-choices.ts";
+import { focusComposer } from "../../model/chats/message-box.ts";
+import { activeChatRecord } from "../../model/chats/selection.ts";
+import { type RoleState, roleState } from "../../model/settings/composer-settings.ts";
+import { loginFor, loginsFor } from "../../model/settings/logins.ts";
+import { listedChoices, modelVendor, shortModelLabel } from "../../model/settings/model-choices.ts";
 import {
   type ModelGroup,
   modelsByTool,
@@ -18,8 +16,10 @@ import {
   recentModelIds,
   searchModelGroups,
   sortModels,
-} from "./model-list-rules.ts";
-import { newModelIds, readModelPicks, readRecentModels } from "./model-memory.ts";
+} from "../../model/settings/model-list-rules.ts";
+import { newModelIds, readModelPicks, readRecentModels } from "../../model/settings/model-memory.ts";
+import { pickModel, saveComposerSettings } from "../../model/settings/settings-changes.ts";
+import type { ModelMenu } from "../composer-state.ts";
 import { listBox, listHead, listRow, moveFocus, neighbourRow, rowsIn } from "./model-menu-parts.ts";
 
 const RECENT = "recent";

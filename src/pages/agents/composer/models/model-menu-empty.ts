@@ -1,8 +1,8 @@
 /** What the model menu says when there is nothing to pick. */
 import { h } from "../../../../design/elements.ts";
-import { state } from "../../shell/state.ts";
-import { reloadModelCatalog } from "./model-catalog.ts";
-import { modelPrefs, supportedAgents } from "./model-choices.ts";
+import { reloadModelCatalog } from "../../model/settings/model-catalog.ts";
+import { modelPrefs, supportedAgents } from "../../model/settings/model-choices.ts";
+import { state } from "../../model/state.ts";
 
 const NOTES = {
   disabled: {

@@ -2,7 +2,10 @@ import { bridge } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import type { AgentStatus } from "../../../../contract/records/agents.ts";
 import type { ChatRecord } from "../../../../contract/records/chat.ts";
-import { state } from "../../shell/state.ts";
+import { composerSettings } from "../../model/settings/composer-settings.ts";
+import { refreshLogins } from "../../model/settings/logins.ts";
+import { reloadModelCatalog } from "../../model/settings/model-catalog.ts";
+import { state } from "../../model/state.ts";
 import {
   answerModels,
   becomes,
@@ -14,9 +17,6 @@ import {
   openComposer,
   send,
 } from "../composer.fixture.ts";
-import { refreshLogins } from "../settings/composer-logins.ts";
-import { composerSettings } from "../settings/composer-settings.ts";
-import { reloadModelCatalog } from "./model-catalog.ts";
 
 const MENU = ".agent-model-menu:not(.is-closing)";
 const control = (key: string) => drawn(`${MENU} [data-focus="${key}"]`);

@@ -1,6 +1,6 @@
 import { h } from "../../../../design/elements.ts";
 import { classNames } from "../../../../design/markup-text.ts";
-import { state } from "../../shell/state.ts";
+import { state } from "../../model/state.ts";
 import { copyButton } from "../copy-button.ts";
 import { announceToggle } from "../folds.ts";
 import { lightenText } from "../heavy-text.ts";

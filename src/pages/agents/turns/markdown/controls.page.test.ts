@@ -3,7 +3,7 @@ import { bridge, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import { menu } from "../../../../design/menu.ts";
 import { all, ask, atRest, openWith } from "../../conversation/conversation.fixture.ts";
-import { redraw } from "../../redraw.ts";
+import { redraw } from "../../model/redraw.ts";
 import { LONG_ANSWER } from "./samples.fixture.ts";
 
 const labelled = (label: string) => all(`[aria-label="${label}"]`)[0]!;

@@ -3,7 +3,7 @@ import { bridge } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test } from "../../../../../test/pages/harness.ts";
 import { h } from "../../../../design/elements.ts";
 import { all, openWith } from "../../conversation/conversation.fixture.ts";
-import { pane } from "../../shell/panes.ts";
+import { pane } from "../../model/panes.ts";
 import { renderMarkdown } from "./blocks.ts";
 import { HOSTILE_ANSWERS } from "./samples.fixture.ts";
 

@@ -2,7 +2,7 @@
 import { h } from "../../../../design/elements.ts";
 import { menu } from "../../../../design/menu.ts";
 import { copyText } from "../../../shared/clipboard.ts";
-import { flashNote } from "../../shell/notes.ts";
+import { flashNote } from "../../model/notes.ts";
 import { webLinkAddress } from "./web-address.ts";
 
 const MENU_GAP = 4;

@@ -1,0 +1,63 @@
+/** What becomes of the words in the box: the first message of a new chat, a queued message, or a turn of its own. */
+import type { ProjectSpace } from "../../../contract/records/project.ts";
+import { holdForJobSend, releaseSteerHolds } from "../conversation/scrolling/scroll-holds.ts";
+import { createUntitledAgent } from "../model/chats/new-chat.ts";
+import { activeChatRecord, activeSpace } from "../model/chats/selection.ts";
+import { NO_CHAT, refuseWithoutAgent } from "../model/chats/start-chat.ts";
+import { canJoinLive, joinRunning } from "../model/sending/join-turn.ts";
+import { enqueue, findQueued, nextQueued } from "../model/sending/queue.ts";
+import { runTurns, travelToNewest } from "../model/sending/run-turns.ts";
+import { isAnswering, isJobWaiting, queueIsHeld } from "../model/sending/send-state.ts";
+import { steerTo } from "../model/sending/stop-answering.ts";
+import type { ComposerMessage } from "../model/sending/unsent.ts";
+import { state } from "../model/state.ts";
+import { composerIsEmpty, takeComposer } from "./take-composer.ts";
+
+/** Resolves once the message is queued or refused, or its chat's turns are over. `note` is for the agent only. */
+export async function sendMessage({ note = "" } = {}): Promise<void> {
+  const space = activeSpace();
+  const pressedIn = state.activeChatId ?? NO_CHAT;
+  const { preparing } = state.composer;
+  // A first chat comes on screen before the send that makes it is done.
+  if (!space || composerIsEmpty() || preparing.has(pressedIn) || preparing.has(NO_CHAT)) return;
+
+  preparing.add(pressedIn);
+  const chatId = await chatToSendTo(space, pressedIn).finally(() => preparing.delete(pressedIn));
+  const chat = activeChatRecord();
+  // The box belongs to whichever chat is on screen after the waits.
+  if (!chat || chat.id !== chatId) return;
+  const message = takeComposer(note);
+  if (!message) return;
+
+  const othersGoFirst = nextQueued(chat.id) && !queueIsHeld(chat.id);
+  if (!isAnswering(chat.id) && !othersGoFirst) return runTurns(space, chat, message);
+
+  // Queued before anything else is tried, so an attempt that fails or hangs leaves it there.
+  enqueue(chat.id, message);
+  travelToNewest(chat.id);
+  if (!isAnswering(chat.id)) return;
+  if (isJobWaiting(chat.id)) await sendPastJob(space, chat, message);
+  else if (canJoinLive(chat)) await joinRunning(space, chat, message);
+  else if (state.sendNow) await steerTo(chat.id, message);
+}
+
+async function chatToSendTo(space: ProjectSpace, pressedIn: string): Promise<string | undefined> {
+  if (!state.modelChoices.length) await state.composer.modelCatalogRequest;
+  const moved = state.activeSpaceId !== space.id || (state.activeChatId ?? NO_CHAT) !== pressedIn;
+  if (moved || refuseWithoutAgent()) return undefined;
+  return pressedIn || (await createUntitledAgent())?.id;
+}
+
+/** The job keeps running; only the turn that waits on it ends. */
+async function sendPastJob(
+  space: ProjectSpace,
+  chat: { id: string },
+  message: ComposerMessage,
+): Promise<void> {
+  holdForJobSend(chat.id);
+  await window.zpAgent.chatRelease({ chatId: chat.id }).catch(() => {});
+  state.jobSending.delete(chat.id);
+  if (!findQueued(chat.id, message.id)) return;
+  if (isAnswering(chat.id)) releaseSteerHolds(chat.id);
+  else await runTurns(space, chat, message);
+}

@@ -1,0 +1,68 @@
+/** What a person sees before their first message. A starter only fills the composer: they send it. */
+import { h } from "../../../../design/elements.ts";
+import { iconElement } from "../../../../design/icons.ts";
+import { element } from "../../model/frame.ts";
+import { deviceWords, type Starter, welcomeStarters } from "./welcome-starters.ts";
+
+export function paintWelcome(empty: HTMLElement): void {
+  if (!empty.classList.contains("is-welcome")) empty.replaceChildren(welcome(window.zpDash.platform));
+  empty.classList.remove("is-cta");
+  empty.classList.add("is-welcome");
+  empty.hidden = false;
+  markWelcomePick(empty);
+}
+
+/** A starter is marked for as long as the composer holds exactly its words. */
+export function markWelcomePick(empty: HTMLElement): void {
+  if (empty.hidden) return;
+  const typed = composerBox()?.value;
+  for (const card of empty.querySelectorAll<HTMLButtonElement>(".agent-starter")) {
+    card.classList.toggle("is-picked", card.value === typed);
+    card.ariaPressed = String(card.value === typed);
+  }
+}
+
+function pickStarter({ prompt }: Starter): void {
+  const box = composerBox();
+  if (!box) return;
+  box.value = prompt;
+  box.dispatchEvent(new Event("input", { bubbles: true }));
+  box.focus();
+  box.setSelectionRange(prompt.length, prompt.length);
+}
+
+function welcome(platform: string): HTMLElement {
+  const { device } = deviceWords(platform);
+  return h(
+    "div",
+    { class: "agent-welcome" },
+    h("h2", {}, "What should your first agent do?"),
+    h("p", {}, `Agents do real work on your ${device}. Try one of these, or type your own.`),
+    h("div", { class: "agent-starters-label", id: "agentStartersLabel" }, "Try one"),
+    h(
+      "div",
+      { class: "agent-starters", role: "group", "aria-labelledby": "agentStartersLabel" },
+      ...welcomeStarters(platform).map(starterCard),
+    ),
+  );
+}
+
+function starterCard(starter: Starter): HTMLElement {
+  return h(
+    "button",
+    {
+      type: "button",
+      class: "agent-starter",
+      value: starter.prompt,
+      "data-analytics-id": `welcome_starter_${starter.name}`,
+      click: () => pickStarter(starter),
+    },
+    iconElement(starter.icon),
+    h("span", { class: "agent-starter-title" }, starter.title),
+    h("span", { class: "agent-starter-sub" }, starter.sub),
+  );
+}
+
+function composerBox(): HTMLTextAreaElement | null {
+  return element<HTMLTextAreaElement>("agentComposerInput");
+}

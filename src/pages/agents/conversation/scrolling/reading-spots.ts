@@ -1,0 +1,46 @@
+/** A chat that was left further up opens where it was being read. */
+import type { OpenedChat } from "../../../../contract/records/chat.ts";
+import { turnOpener } from "../../../../rules/chats/turns.ts";
+import { TURN_ID_PREFIX } from "../../model/frame.ts";
+import type { Pane } from "../../model/panes.ts";
+import { state } from "../../model/state.ts";
+import type { ReadingSpot } from "../conversation-state.ts";
+import type { PaneView } from "../pane-view.ts";
+import { atBottom, holdRowAt } from "./scroll-position.ts";
+
+/** For the chat that is about to leave the pane, while its rows are still there to measure. */
+export function rememberReadingSpot({ shownChatId, view }: Pane): void {
+  if (!shownChatId || !view.scroller.clientHeight) return;
+  const spot = view.following || atBottom(view.scroller) ? null : spotIn(view, shownChatId);
+  if (spot) state.conversation.readingSpots.set(shownChatId, spot);
+  else state.conversation.readingSpots.delete(shownChatId);
+}
+
+/** None when its message is no longer held: it was rewound away, or is older than what was read. */
+export function readingSpotFor(chat: OpenedChat): ReadingSpot | undefined {
+  const { readingSpots } = state.conversation;
+  const spot = readingSpots.get(chat.id);
+  if (spot && !chat.messages.some(({ id }) => id === spot.messageId)) readingSpots.delete(chat.id);
+  return readingSpots.get(chat.id);
+}
+
+export function restoreReadingSpot(view: PaneView, { messageId, offset }: ReadingSpot): void {
+  const row = document.getElementById(TURN_ID_PREFIX + messageId);
+  if (row) holdRowAt(view, row, view.scroller.getBoundingClientRect().top + offset);
+}
+
+function spotIn({ scroller, column }: PaneView, chatId: string): ReadingSpot | null {
+  const edge = scroller.getBoundingClientRect().top;
+  const offsetOf = (row: Element) => row.getBoundingClientRect().top - edge;
+  const rows = [...column.querySelectorAll(`.agent-turn > [id^="${TURN_ID_PREFIX}"]`)];
+  const row = rows.findLast((each) => offsetOf(each) <= 0) ?? rows[0];
+  if (!row) return null;
+
+  const messageId = row.id.slice(TURN_ID_PREFIX.length);
+  const messages = state.chatById.get(chatId)?.messages ?? [];
+  const opener = turnOpener(
+    messages,
+    messages.findIndex(({ id }) => id === messageId),
+  );
+  return { messageId, offset: offsetOf(row), fromId: opener?.id ?? messageId };
+}

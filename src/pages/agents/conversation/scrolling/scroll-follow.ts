@@ -1,0 +1,79 @@
+/**
+ * A pane follows its newest line until the reader scrolls away, and again once they come back. What counts is what the
+ * reader did: nothing an agent writes, and no change of the pane's size, decides it.
+ */
+
+import type { Pane } from "../../model/panes.ts";
+import { isAnswering } from "../../model/sending/send-state.ts";
+import { FOLD_TOGGLED } from "../../turns/folds.ts";
+import { fitQuestionPreviews } from "../../turns/rows/long-question.ts";
+import { loadOlderAtTop } from "../older-history.ts";
+import type { PaneView } from "../pane-view.ts";
+import { stopGlide } from "./glide.ts";
+import { releaseSteerHold } from "./scroll-holds.ts";
+import { atBottom, distanceToEnd, fitsView, pinChatToBottom, setFollowing } from "./scroll-position.ts";
+
+/** Positions come back as fractions of a pixel. */
+const SLACK_PX = 1;
+
+export function bindChatFollow(owner: Pane): void {
+  const { view } = owner;
+  const { scroller, column, jumpButton } = view;
+  const passive = { passive: true };
+
+  scroller.addEventListener("scroll", () => noticeScroll(owner), passive);
+  // At the very top a turn of the wheel scrolls nothing, and is the way to ask again for a page that failed.
+  scroller.addEventListener("wheel", ({ deltaY }) => deltaY < 0 && loadOlderAtTop(owner), passive);
+
+  // Who opens something wants to read it, not to be taken past it.
+  column.addEventListener(FOLD_TOGGLED, () => {
+    stopGlide(view);
+    setFollowing(view, atBottom(scroller) || fitsView(scroller));
+  });
+
+  jumpButton.addEventListener("mousedown", (event) => event.preventDefault());
+  jumpButton.addEventListener("click", () => {
+    setFollowing(view, true);
+    pinChatToBottom(view);
+  });
+
+  // Pictures, fonts and the queue take their height outside any draw.
+  view.followObserver = new ResizeObserver(() => {
+    if (noticeResize(view) || !view.following || scroller.scrollHeight === view.scrollHeight) return;
+    pinChatToBottom(view);
+  });
+  view.followObserver.observe(scroller);
+  view.followObserver.observe(column);
+  setFollowing(view, true);
+}
+
+/** Takes in a move of the view. Whatever is about to move it looks first, since the event comes only with a frame. */
+export function noticeScroll(owner: Pane): void {
+  const { view } = owner;
+  const { scroller } = view;
+  if (noticeResize(view)) return;
+  const moved = scroller.scrollTop - view.selfScrollTop;
+  if (Math.abs(moved) < SLACK_PX) return;
+  view.selfScrollTop = scroller.scrollTop;
+
+  const pulledByTheEnd = moved < 0 && distanceToEnd(scroller) <= SLACK_PX;
+  if (pulledByTheEnd) return;
+  if (view.turnFold) view.turnFold.answerTop -= moved;
+  // While words arrive, a slow hand would be pinned back before it got clear of the end.
+  const leaving = moved < 0 && isAnswering(owner.shownChatId);
+  stopGlide(view);
+  setFollowing(view, atBottom(scroller) && !leaving);
+  releaseSteerHold(view);
+  loadOlderAtTop(owner);
+}
+
+/** A pane of another size wraps its text anew and moves without the reader's doing. */
+function noticeResize(view: PaneView): boolean {
+  const size = `${view.scroller.clientWidth}x${view.scroller.clientHeight}`;
+  if (size === view.scrollSize) return false;
+  view.scrollSize = size;
+  view.selfScrollTop = view.scroller.scrollTop;
+  fitQuestionPreviews([view.column]);
+  if (view.following) pinChatToBottom(view);
+  return true;
+}

@@ -1,0 +1,46 @@
+/** What stands under a running turn: the thought being had, the note being written, the working line. */
+import { h, setText } from "../../../../design/elements.ts";
+import { sanitizeText } from "../../../../rules/answers/agent-output.ts";
+import type { Turn } from "../../../../rules/chats/turns.ts";
+import { thoughtLine } from "../../model/live/live-text-rules.ts";
+import { type LiveTurn, liveTail } from "../../model/live/live-turn.ts";
+import { state } from "../../model/state.ts";
+import { fold } from "../../turns/folds.ts";
+import type { KeptRows } from "../../turns/kept-rows.ts";
+import type { PaneView } from "../pane-view.ts";
+import { createLiveNote } from "./live-note.ts";
+import { paintWorking, workingLine } from "./working-line.ts";
+
+/** None between the closing message and the turn's end, or the working line would go twice from under the answer. */
+export function liveTurnToShow(chatId: string, newest: Turn | undefined): LiveTurn | undefined {
+  const live = state.streamingByChat.get(chatId);
+  return live && newest?.meta && newest.meta.at >= live.startedAt ? undefined : live;
+}
+
+export function liveRows(view: PaneView, live: LiveTurn | undefined, rows: KeptRows): HTMLElement[] {
+  if (!live || !liveTail(live).trim()) view.liveNote = null;
+  else if (view.liveNote?.live !== live) view.liveNote = createLiveNote(live);
+  if (!live) return [];
+
+  const thought = live.thinking ? rows.keep("thought:live", [live], () => liveThought(live)) : undefined;
+  if (thought) paintLiveThought(thought, live);
+  const working = rows.keep("working", [live], workingLine);
+  paintWorking(working, live);
+  return [thought, view.liveNote?.node, working].filter((row) => row !== undefined);
+}
+
+export function paintLiveThought(thought: Element, live: LiveTurn): void {
+  const text = sanitizeText(live.thinking, { streaming: true });
+  setText(thought.querySelector(".agent-thought-line"), thoughtLine(text));
+  setText(thought.querySelector(".agent-thought-body"), text);
+}
+
+function liveThought({ chatId }: LiveTurn): HTMLElement {
+  const thought = fold({
+    key: `${chatId}:thought:live`,
+    className: "agent-msg-thinking is-live",
+    summary: [h("span", { class: "agent-thought-line" })],
+  });
+  thought.append(h("div", { class: "agent-thought-body", id: "agentStreamingThinking" }));
+  return thought;
+}

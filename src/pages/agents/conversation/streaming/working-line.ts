@@ -1,0 +1,65 @@
+import type { HelperMessage } from "../../../../contract/records/chat-message.ts";
+import { h, setText } from "../../../../design/elements.ts";
+import { visibleChatIds } from "../../model/chat-panes.ts";
+import type { LiveTurn } from "../../model/live/live-turn.ts";
+import { checkWorkingLines } from "../../model/live/running-check.ts";
+import { flashNote } from "../../model/notes.ts";
+import { redraw } from "../../model/redraw.ts";
+import { state } from "../../model/state.ts";
+import { isHelperRunning, paintHelperRow } from "../../turns/rows/helper-row.ts";
+import { paintPlanClocks } from "../../turns/rows/plan-clocks.ts";
+import { workingWords } from "./working-words.ts";
+
+const TICK_MS = 1000;
+const RUNNING_CHECK_TICKS = 30;
+
+export function workingLine(): HTMLElement {
+  return h(
+    "div",
+    { id: "agentWorkingLine", class: "agent-working" },
+    h("span", { class: "agent-working-spark", "aria-hidden": "true" }),
+    h("span", { class: "agent-working-label" }),
+    h("span", { class: "agent-working-agents t-badge" }),
+    h("span", { class: "agent-working-meta" }),
+  );
+}
+
+export function paintWorking(line: HTMLElement, live: LiveTurn): void {
+  const { label, figures, quiet } = workingWords(live, Date.now());
+  const helpers = runningAgents(live.chatId);
+  const count = helpers.length === 1 ? "1 agent" : `${helpers.length} agents`;
+  setText(line.querySelector(".agent-working-label"), label);
+  setText(line.querySelector(".agent-working-agents"), helpers.length ? count : "");
+  setText(line.querySelector(".agent-working-meta"), figures);
+  for (const helper of helpers) paintHelperRow(helper);
+
+  // A wait on a job is quiet by nature.
+  if (!quiet || live.saidQuiet || state.jobWaiting.has(live.chatId)) return;
+  live.saidQuiet = true;
+  flashNote("No activity for 30 minutes. Still running; press Stop if you want it to stop.");
+}
+
+/** One ticker moves the clocks of all panes on, for as long as any chat answers. */
+export function syncWorkingTicker(): void {
+  if (state.answering.size) startWorkingTicker();
+  else stopWorkingTicker();
+}
+
+function startWorkingTicker(): void {
+  let ticks = 0;
+  state.conversation.workingTimer ||= window.setInterval(() => {
+    for (const chatId of visibleChatIds()) if (state.answering.has(chatId)) redraw.workingLine(chatId);
+    paintPlanClocks();
+    if (++ticks % RUNNING_CHECK_TICKS === 0) void checkWorkingLines();
+  }, TICK_MS);
+}
+
+function stopWorkingTicker(): void {
+  clearInterval(state.conversation.workingTimer);
+  state.conversation.workingTimer = 0;
+}
+
+function runningAgents(chatId: string): HelperMessage[] {
+  const messages = state.chatById.get(chatId)?.messages ?? [];
+  return messages.filter((message) => message.kind === "agent").filter(isHelperRunning);
+}

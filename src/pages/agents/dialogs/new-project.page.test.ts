@@ -1,0 +1,110 @@
+import { project } from "../../../../test/pages/agents/records.ts";
+import { bridge, openAgentsView, toastText } from "../../../../test/pages/agents/view.ts";
+import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
+import { dialog } from "../../../design/dialog.ts";
+import { createUntitledAgent } from "../model/chats/new-chat.ts";
+import { activeSpace } from "../model/chats/selection.ts";
+import { element } from "../model/frame.ts";
+import { state } from "../model/state.ts";
+
+const name = () => element<HTMLInputElement>("agentProjectName")!;
+const error = () => element("agentProjectError")!.textContent;
+
+async function openDialog(): Promise<void> {
+  dialog.close(true);
+  await openAgentsView({ projects: [project("shop")] });
+  await person.click(element("agentNewSpaceBtn")!);
+  await until(() => document.activeElement === name());
+}
+
+async function pick(...paths: string[]): Promise<void> {
+  const asked = bridge.calls("pickSpaceFolder").length;
+  bridge.answer("pickSpaceFolder", () => ({ ok: true, paths, path: paths[0]!, name: "" }));
+  element("agentProjectAddFolder")!.focus();
+  await person.press("Enter");
+  await until(() => bridge.calls("pickSpaceFolder").length > asked && document.activeElement === name());
+}
+
+test("one folder makes a project of its name, which is opened, stored and given Git", async () => {
+  await openDialog();
+  bridge.answer("initProjectGit", () => ({ ok: true, initialized: true }));
+  await pick("/work/blog");
+  assert.equal(name().value, "blog");
+  await person.press("Enter");
+  await until(() => toastText() === "Git is set up in blog.");
+  assert.equal(dialog.isOpen(), false);
+  assert.equal(activeSpace()?.path, "/work/blog");
+  assert.match(localStorage.getItem("tamsel_agent_spaces")!, /\/work\/blog/);
+});
+
+test("further folders become rows, told apart by their paths where their names are the same", async () => {
+  await openDialog();
+  await person.type("Both");
+  await pick("/work/app", "/work/a/lib");
+  await pick("/work/a/lib", "/work/b/lib");
+  await picture("new-project");
+  assert.equal(bridge.calls("pickSpaceFolder")[1]![0].startIn, "/work/a");
+  await person.click(element("agentProjectSave")!);
+  await until(() => activeSpace()?.name === "Both");
+  assert.deepEqual(activeSpace()!.extraDirs, ["/work/a/lib", "/work/b/lib"]);
+  assert.deepEqual(
+    activeSpace()!.workspaces!.map((row) => row.name),
+    ["lib", "/work/b/lib"],
+  );
+  assert.deepEqual(bridge.calls("initProjectGit"), []);
+});
+
+test("what is missing or taken is said, and the dialog stays", async () => {
+  await openDialog();
+  assert.ok(element<HTMLButtonElement>("agentProjectSave")!.disabled);
+  await person.press("Enter");
+  assert.equal(error(), "Give the project a name.");
+  await person.type("SHOP");
+  await person.press("Enter");
+  assert.equal(error(), "Add at least one source folder.");
+  await pick("/elsewhere/shop");
+  await person.press("Enter");
+  assert.equal(error(), "A project with this name already exists. Choose another name.");
+  assert.ok(dialog.isOpen());
+});
+
+test("the folder of a project that is there changes that project", async () => {
+  await openDialog();
+  const before = state.spaces.length;
+  await person.type("Store");
+  await pick("/work/shop");
+  await person.press("Enter");
+  assert.deepEqual(
+    [state.spaces.length, activeSpace()?.id, activeSpace()?.name],
+    [before, "space-shop", "Store"],
+  );
+  assert.deepEqual(bridge.calls("initProjectGit"), []);
+});
+
+test("the close button and a click beside the dialog close it, but not a selection that ends there", async () => {
+  const beside = { x: 20, y: 400 };
+  await openDialog();
+  await person.type("Half a name");
+  await person.drag(name(), beside);
+  assert.ok(dialog.isOpen());
+  await person.click(beside);
+  assert.deepEqual([dialog.isOpen(), document.activeElement], [false, element("agentNewSpaceBtn")]);
+
+  await openDialog();
+  assert.equal(name().value, "");
+  await person.click(element("agentProjectClose")!);
+  assert.equal(dialog.isOpen(), false);
+});
+
+test("a chooser that fails is told in the dialog", async () => {
+  await openDialog();
+  bridge.answer("pickSpaceFolder", () => Promise.reject(new Error("No chooser.")));
+  await person.click(element("agentProjectAddFolder")!);
+  await until(() => error() === "No chooser.");
+});
+
+test("a chat that opens behind the dialog leaves the caret in it", async () => {
+  await openDialog();
+  await createUntitledAgent();
+  assert.equal(document.activeElement, name());
+});

@@ -1,0 +1,60 @@
+import type { ListedChat } from "../../../../contract/records/chat.ts";
+import { pruneSplitPanes } from "../chat-panes.ts";
+import { redraw } from "../redraw.ts";
+import { type ChatRow, state } from "../state.ts";
+import { loadChat } from "./chat-loading.ts";
+import { chatsForSpace, findChat } from "./listed-chats.ts";
+import { setActiveChatId } from "./selection.ts";
+import { chatToResume } from "./tab-memory.ts";
+import { endWelcomeForExistingChats } from "./welcome-state.ts";
+
+/** Reads the chat lists of all projects at once. A project whose list can't be read keeps the rows it had. */
+export async function refreshChats(): Promise<void> {
+  const { listReads } = state.conversation;
+  const number = ++listReads.begun;
+  const listedBefore = new Set(state.chats.map(({ id }) => id));
+  const asked = state.spaces.filter(({ path }) => path);
+  const lists = new Map(
+    await Promise.all(asked.map(async ({ id, path }) => [id, await readList(path)] as const)),
+  );
+  if (number < listReads.taken) return;
+  listReads.taken = number;
+
+  state.chatListErrors = state.spaces.filter(({ id }) => lists.get(id) === null);
+  state.chats = state.spaces
+    .flatMap(({ id }) => rowsOf(id, lists.get(id), listedBefore))
+    .sort((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0));
+  endWelcomeForExistingChats();
+  pruneSplitPanes();
+  replaceLostChat();
+  redraw.lists();
+}
+
+async function readList(repoPath: string): Promise<ListedChat[] | null> {
+  const answer = await window.zpAgent.chatList({ repoPath }).catch(() => null);
+  return answer?.ok ? answer.chats : null;
+}
+
+function rowsOf(
+  spaceId: string,
+  read: ListedChat[] | null | undefined,
+  listedBefore: Set<string>,
+): ChatRow[] {
+  const held = chatsForSpace(spaceId);
+  if (!read) return held;
+  const madeMeanwhile = held.filter(({ id }) => !listedBefore.has(id) && !read.some((row) => row.id === id));
+  // A read mark is set here first, and may not have reached the list that was read.
+  const marks = new Map(held.map(({ id, readAt }) => [id, readAt]));
+  const rows = read.map((row) => ({ ...row, spaceId, readAt: Math.max(row.readAt, marks.get(row.id) ?? 0) }));
+  return [...madeMeanwhile, ...rows];
+}
+
+/** With no chat open too: that is how a start comes back to the last one. */
+function replaceLostChat(): void {
+  if (findChat(state.activeChatId)) return;
+  const chatId = chatToResume(state.activeSpaceId)?.id ?? null;
+  if (chatId === state.activeChatId) return;
+  setActiveChatId(chatId);
+  redraw.all();
+  if (chatId && !state.chatById.has(chatId)) void loadChat(chatId);
+}

@@ -1,0 +1,190 @@
+import {
+  chatRecord,
+  closing,
+  exchange,
+  listed,
+  said,
+  user,
+} from "../../../../../test/pages/agents/records.ts";
+import { bridge, toastText } from "../../../../../test/pages/agents/view.ts";
+import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
+import {
+  all,
+  ask,
+  atRest,
+  exchanges,
+  inEveryFrame,
+  openWith,
+  SHOP,
+  scrollTo,
+  spread,
+  texts,
+  topOf,
+} from "../../conversation/conversation.fixture.ts";
+import { element } from "../frame.ts";
+import { checkWorkingLines } from "../live/running-check.ts";
+import { pane } from "../panes.ts";
+import { state } from "../state.ts";
+import { refreshChats } from "./chat-list.ts";
+import { loadChat } from "./chat-loading.ts";
+import { openChat } from "./open-chat.ts";
+
+const questions = () => texts(".agent-question");
+
+test("scrolling up reads page after page, and the reader's line never moves", async () => {
+  await openWith(exchanges(12));
+  assert.equal(questions()[0], "Question 7");
+  for (const [line, first] of [
+    ["Question 7", "Question 2"],
+    ["Question 2", "Question 0"],
+  ] as const) {
+    const release = bridge.hold("chatOpen");
+    await scrollTo(0);
+    assert.equal(all(".agent-older-history.is-loading").length, 1);
+    const tops = await inEveryFrame(() => topOf(line), release);
+    assert.ok(spread(tops) <= 1, `It moved: ${tops}`);
+    assert.equal(questions()[0], first);
+  }
+  assert.equal(questions().length, 12);
+  assert.equal(all(".agent-older-history").length, 0);
+});
+
+test("a conversation too short to scroll reads on until it can", async () => {
+  await openWith(Array.from({ length: 30 }, (_, index) => user(`Question ${index}`)));
+  await until(() => questions().length > 5);
+  await atRest();
+  assert.ok(questions().length < 30 && pane().view.following);
+});
+
+test("a page that failed is told once, and a turn of the wheel asks again", async () => {
+  const chatId = await openWith(exchanges(8));
+  bridge.answer("chatOpen", () => ({ ok: false, error: "The disk is busy." }));
+  await scrollTo(0);
+  await until(() => toastText() === "The disk is busy.");
+  const asked = bridge.calls("chatOpen").length;
+  await ask(chatId);
+  assert.equal(bridge.calls("chatOpen").length, asked);
+
+  bridge.reset();
+  await person.wheel({ x: 600, y: 300 }, { y: -100 });
+  await until(() => questions()[0] === "Question 0");
+});
+
+test("a page read for a body that was replaced meanwhile is dropped", async () => {
+  const chatId = await openWith(exchanges(8));
+  const release = bridge.hold("chatOpen");
+  await scrollTo(0);
+  const rewound = { ...state.chatById.get(chatId)!, messages: [], historyBefore: null };
+  state.chatById.set(chatId, rewound);
+  release();
+  await atRest();
+  assert.deepEqual(state.chatById.get(chatId)?.messages, []);
+});
+
+test("of two chats opened quickly the second stays on screen, whichever is read last", async () => {
+  const slow = chatRecord({ messages: exchange("Slow", "Yes.") });
+  const quick = chatRecord({ messages: exchange("Quick", "Yes.") });
+  await openWith(exchanges(1), [slow, quick]);
+  for (const { id } of [slow, quick]) state.chatById.delete(id);
+  const late = Promise.withResolvers<void>();
+  bridge.answer("chatOpen", async ({ chatId }) => {
+    if (chatId === slow.id) await late.promise;
+    return { ok: true, chat: bridge.chats.get(chatId)! };
+  });
+
+  const opening = openChat(slow.id);
+  await frame();
+  assert.deepEqual([all(".agent-chat-skeleton").length, questions()], [1, []]);
+  await openChat(quick.id);
+  late.resolve();
+  await opening;
+  await atRest();
+  assert.deepEqual(questions(), ["Quick"]);
+  assert.ok(state.chatById.has(slow.id));
+});
+
+test("a chat that can't be read leaves the empty state, not the skeleton", async () => {
+  const broken = chatRecord();
+  await openWith(exchanges(1), [broken]);
+  state.chatById.delete(broken.id);
+  bridge.answer("chatOpen", () => Promise.reject(new Error("gone")));
+  await openChat(broken.id);
+  await frame();
+  assert.deepEqual([all("*").length, pane().view.empty.hidden], [0, false]);
+});
+
+test("the read after a turn keeps the rows on screen, and what was saved while it was under way", async () => {
+  const chatId = await openWith(exchanges(2));
+  const rows = all(".agent-msg-text");
+  const snapshot = structuredClone(bridge.chats.get(chatId)!);
+  bridge.answer("chatOpen", () => {
+    bridge.tell(chatId, { kind: "message", message: user("Meanwhile") });
+    return { ok: true, chat: snapshot };
+  });
+  await loadChat(chatId, { live: true });
+  await frame();
+  assert.ok(rows.every((row) => row.isConnected));
+  assert.equal(questions().at(-1), "Meanwhile");
+});
+
+test("a list that answers late neither replaces a newer one nor drops a chat made meanwhile", async () => {
+  const chatId = await openWith(exchanges(1));
+  const stale = Promise.withResolvers<{ ok: true; chats: [] }>();
+  bridge.answer("chatList", () => stale.promise);
+  const older = refreshChats();
+  await frame();
+  bridge.reset();
+  await refreshChats();
+  stale.resolve({ ok: true, chats: [] });
+  await older;
+  assert.equal(state.activeChatId, chatId);
+
+  const reading = refreshChats();
+  state.chats.unshift({ ...listed(chatRecord({ id: "just-made" })), spaceId: SHOP.id });
+  await reading;
+  assert.deepEqual(state.chats.map(({ id }) => id).sort(), [chatId, "just-made"]);
+});
+
+test("a project whose list fails keeps its rows; a chat deleted elsewhere gives way to another", async () => {
+  const other = chatRecord({ messages: exchange("The other one", "Yes.") });
+  const chatId = await openWith(exchanges(1), [other]);
+  bridge.answer("chatList", () => ({ ok: false, error: "No." }));
+  await refreshChats();
+  assert.deepEqual([state.chats.length, state.chatListErrors.some(({ id }) => id === SHOP.id)], [2, true]);
+
+  bridge.reset();
+  bridge.chats.delete(chatId);
+  await refreshChats();
+  await until(() => questions()[0] === "The other one");
+  assert.deepEqual(state.chatListErrors, []);
+});
+
+test("a turn whose end was lost is ended by the check, and shows what was saved", async () => {
+  const chatId = await openWith(exchanges(1));
+  await ask(chatId);
+  await checkWorkingLines();
+  assert.ok(state.answering.has(chatId), "it still runs in the main process");
+
+  bridge.turns.delete(chatId);
+  bridge.chats.get(chatId)!.messages.push(said("Saved unseen."), closing());
+  state.sendsInFlight.set(chatId, 1);
+  await checkWorkingLines();
+  assert.ok(state.answering.has(chatId), "a send ends its own turn");
+
+  state.sendsInFlight.clear();
+  await checkWorkingLines();
+  await until(() => texts(".agent-turn-answer").at(-1) === "Saved unseen.");
+  assert.deepEqual([element("agentWorkingLine"), state.conversation.workingTimer], [null, 0]);
+});
+
+test("the check leaves alone a turn that began after its question", async () => {
+  const chatId = await openWith(exchanges(1));
+  const first = await ask(chatId);
+  bridge.answer("chatRunning", () => {
+    first.end("Done.");
+    bridge.begin(chatId);
+    return { ok: true, chatIds: [] };
+  });
+  await checkWorkingLines();
+  assert.ok(state.answering.has(chatId));
+});

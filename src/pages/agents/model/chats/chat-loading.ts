@@ -1,0 +1,67 @@
+import type { OpenedChat } from "../../../../contract/records/chat.ts";
+import type { ChatMessage } from "../../../../contract/records/chat-message.ts";
+import { redraw } from "../redraw.ts";
+import { keepNewerSettings } from "../settings/chat-settings.ts";
+import { state } from "../state.ts";
+import { addressOf } from "./listed-chats.ts";
+
+/** How many exchanges are read at a time. */
+export const PAGE_EXCHANGES = 5;
+
+/**
+ * Reads a chat's latest exchanges, and has it drawn wherever it shows by then. `live` is for a read that a turn caused,
+ * which keeps on screen whatever did not change. A read that fails leaves what was held.
+ */
+export async function loadChat(chatId: string | null, { live = false } = {}): Promise<void> {
+  const { conversation } = state;
+  if (!chatId) return;
+  if (chatId === state.activeChatId) {
+    conversation.loadingChatId = chatId;
+    if (!state.chatById.has(chatId)) redraw.chat(chatId);
+  }
+
+  await readIntoCache(chatId, live);
+
+  if (conversation.loadingChatId === chatId) conversation.loadingChatId = null;
+  if (live) redraw.chatLive(chatId);
+  else redraw.chat(chatId);
+  redraw.composer();
+}
+
+async function readIntoCache(chatId: string, live: boolean): Promise<void> {
+  const address = addressOf(chatId);
+  if (!address) return;
+  const startedAt = Date.now();
+  const before = state.chatById.get(chatId)?.messages ?? [];
+  const known = new Set(before.map(({ id }) => id));
+  const fromMessageId = before[0]?.id ?? state.conversation.readingSpots.get(chatId)?.fromId;
+  const answer = await window.zpAgent
+    .chatOpen({ ...address, exchangeLimit: PAGE_EXCHANGES, fromMessageId })
+    .catch(() => null);
+  if (!answer?.ok) return;
+
+  const chat = keepNewerSettings(chatId, answer.chat, startedAt);
+  const held = state.chatById.get(chatId);
+  state.chatById.set(chatId, live && held ? withHeldMessages(chat, held, known) : chat);
+}
+
+/** A turn stays on screen as long as its messages are the very objects it was drawn from. */
+function withHeldMessages(read: OpenedChat, held: OpenedChat, known: Set<string>): OpenedChat {
+  const heldById = new Map(held.messages.map((message) => [message.id, message]));
+  const messages = read.messages.map((message) => {
+    const twin = heldById.get(message.id);
+    return twin && JSON.stringify(twin) === JSON.stringify(message) ? twin : message;
+  });
+
+  // What was saved, or paged in, while the read was under way is not in it.
+  const readIds = new Set(messages.map(({ id }) => id));
+  const isNews = ({ id }: ChatMessage) => !known.has(id) && !readIds.has(id);
+  const start = Math.max(
+    0,
+    held.messages.findIndex(({ id }) => id === messages[0]?.id),
+  );
+  const earlier = held.messages.slice(0, start).filter(isNews);
+  const later = held.messages.slice(start).filter(isNews);
+  const { historyBefore } = earlier.length ? held : read;
+  return { ...read, historyBefore, messages: [...earlier, ...messages, ...later] };
+}

@@ -1,0 +1,36 @@
+/** The chats of every project, as the lists know them. */
+import type { ChatAddress } from "../../../../contract/records/chat.ts";
+import type { ProjectSpace } from "../../../../contract/records/project.ts";
+import { findSpace } from "../projects/project-tree.ts";
+import { type ChatRow, state } from "../state.ts";
+
+export function findChat(chatId: string | null | undefined): ChatRow | null {
+  return state.chats.find((chat) => chat.id === chatId) ?? null;
+}
+
+/** Its own and those of its rows, the one last talked to first. A nested project has its own. */
+export function chatsForSpace(spaceId: string | null): ChatRow[] {
+  return state.chats.filter((chat) => chat.spaceId === spaceId);
+}
+
+/** The chat on screen may be too new to be listed, and is then the open project's. */
+export function spaceOfChat(chatId: string | null | undefined): ProjectSpace | null {
+  const listed = findSpace(findChat(chatId)?.spaceId);
+  return listed ?? (chatId && chatId === state.activeChatId ? findSpace(state.activeSpaceId) : null);
+}
+
+/** How the main process is asked about a chat. Null when its project is not known. */
+export function addressOf(chatId: string): ChatAddress | null {
+  const space = spaceOfChat(chatId);
+  return space && { repoPath: space.path, chatId };
+}
+
+/** The row a chat runs in; empty for the project itself. Older releases wrote only `workspaceId`. */
+export function chatWorktreeId(chat: { worktreeId?: string; workspaceId?: string } | null): string {
+  return chat?.worktreeId ?? chat?.workspaceId ?? "";
+}
+
+/** Sets fields on both copies of a chat that the view holds. One left behind would bring the old value back. */
+export function patchChat(chatId: string, fields: Partial<ChatRow>): void {
+  for (const copy of [findChat(chatId), state.chatById.get(chatId)]) if (copy) Object.assign(copy, fields);
+}

@@ -1,0 +1,82 @@
+import { exchange, project } from "../../../../../test/pages/agents/records.ts";
+import { bridge, openAgentsView, reloadAgentsView } from "../../../../../test/pages/agents/view.ts";
+import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
+import { chat, chatButton, find, messageBox } from "../../sidebar/sidebar.fixture.ts";
+import { AGENTS_MODE } from "../frame.ts";
+import { state } from "../state.ts";
+import { cursorFreeAfterAnswer } from "./message-box.ts";
+import { openChat } from "./open-chat.ts";
+
+const scene = () => ({
+  projects: [project("shop")],
+  chats: [chat("Cart", 9, { messages: exchange("Why?", "Because.") }), chat("Search", 1)],
+});
+const storedDrafts = () => Object.keys(localStorage).filter((key) => key.startsWith("tamsel-composer-draft"));
+
+test("half-written words stay with their chat over a switch and a new start", async () => {
+  await openAgentsView({ ...scene(), open: "Cart" });
+  await person.type("Empty the cart wh");
+  state.attachments.push({ path: "/tmp/cart.png", name: "cart.png" });
+  await person.click(chatButton("Search"));
+  assert.deepEqual([messageBox().value, state.attachments], ["", []]);
+  await person.type("Rank by");
+  await person.click(chatButton("Cart"));
+  await person.type("en paid");
+  assert.deepEqual([messageBox().value, state.attachments.length], ["Empty the cart when paid", 1]);
+
+  await reloadAgentsView();
+  assert.equal(messageBox().value, "Empty the cart when paid");
+  await person.click(chatButton("Search"));
+  assert.equal(messageBox().value, "Rank by");
+});
+
+test("words that were sent, and mere spaces, leave no draft behind", async () => {
+  await openAgentsView({ ...scene(), open: "Cart" });
+  await person.type("Go on");
+  assert.equal(storedDrafts().length, 1);
+  await person.press("Enter");
+  await until(() => bridge.turns.has("Cart"));
+  await person.click(chatButton("Search"));
+  await person.type("  ");
+  await person.click(chatButton("Cart"));
+  assert.deepEqual([messageBox().value, storedDrafts(), state.drafts.size], ["", [], 0]);
+});
+
+test("opening the chat on screen again leaves the box alone", async () => {
+  await openAgentsView({ ...scene(), open: "Cart" });
+  await person.type("  ");
+  await openChat("Cart");
+  assert.equal(messageBox().value, "  ");
+});
+
+test("a chat counts as read from the click on, and is marked only when something came", async () => {
+  await openAgentsView(scene());
+  const face = () => chatButton("Cart").querySelector<HTMLElement>(".t-agent-icon")!.dataset.state;
+  assert.equal(face(), "unread");
+  bridge.hold("chatMarkRead");
+  await openChat("Cart");
+  assert.equal(face(), "idle");
+  await openChat("Search");
+  await openChat("Cart");
+  assert.deepEqual(
+    bridge.calls("chatMarkRead").map(([{ repoPath, chatId }]) => [repoPath, chatId]),
+    [["/work/shop", "Cart"]],
+  );
+});
+
+test("an answer takes the caret neither from the lists' keyboard nor for another chat or screen", async () => {
+  await openAgentsView({ ...scene(), open: "Cart" });
+  messageBox().blur();
+  assert.deepEqual([cursorFreeAfterAnswer("Cart"), cursorFreeAfterAnswer("Search")], [true, false]);
+
+  await person.click(find("#agentListTab-current"));
+  await person.press("Tab");
+  assert.equal(document.activeElement, chatButton("Search"));
+  assert.equal(cursorFreeAfterAnswer("Cart"), false);
+
+  chatButton("Search").blur();
+  document.body.classList.remove(AGENTS_MODE);
+  assert.equal(cursorFreeAfterAnswer("Cart"), false);
+  await openChat("Search");
+  assert.notEqual(document.activeElement, messageBox());
+});

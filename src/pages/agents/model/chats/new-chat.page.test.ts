@@ -1,0 +1,70 @@
+import { chatRecord, exchange, project } from "../../../../../test/pages/agents/records.ts";
+import { bridge, openAgentsView, toastText } from "../../../../../test/pages/agents/view.ts";
+import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
+import { dialog } from "../../../../design/dialog.ts";
+import { element } from "../frame.ts";
+import { popupIsOpen } from "../popups.ts";
+import { state } from "../state.ts";
+import { createUntitledAgent } from "./new-chat.ts";
+import { openChat } from "./open-chat.ts";
+
+const shop = project("shop", { extraDirs: ["/work/lib"] });
+const costly = chatRecord({
+  fast: true,
+  reviewerChoiceId: "claude:sonnet",
+  messages: exchange("Hi", "Hello"),
+});
+const open = () => openAgentsView({ projects: [shop], chats: [costly], open: costly.id });
+
+test("Ctrl+T makes a chat on the same model, without what costs extra, ready for typing", async () => {
+  await open();
+  await person.press("Control+T");
+  await until(
+    () => state.activeChatId !== costly.id && document.activeElement === element("agentComposerInput"),
+  );
+  const made = bridge.chats.get(state.activeChatId!)!;
+  assert.deepEqual(
+    [made.agentName, made.cwd, made.coderChoiceId, made.fast, made.reviewerChoiceId, made.extraDirs],
+    ["Untitled", shop.path, "claude:opus", false, "", ["/work/lib"]],
+  );
+});
+
+test("a folder that is gone makes no chat, and the person is told", async () => {
+  await open();
+  bridge.answer("prepareAgent", () => ({ ok: false, error: "That project folder is gone. Pick it again." }));
+  await person.press("Control+T");
+  await until(() => toastText() === "That project folder is gone. Pick it again.");
+  assert.deepEqual(bridge.calls("chatCreate"), []);
+});
+
+test("typing with the caret nowhere goes into the message box, first letter included", async () => {
+  await open();
+  const box = element<HTMLTextAreaElement>("agentComposerInput")!;
+  box.blur();
+  for (const key of ["h", "i"]) await person.press(key);
+  assert.equal(box.value, "hi");
+});
+
+test("a chat is made where it was asked for, also when the person has moved on meanwhile", async () => {
+  const blog = project("blog");
+  await openAgentsView({ projects: [project("docs"), blog], chats: [{ ...costly, repoPath: blog.path }] });
+  const release = bridge.hold("prepareAgent");
+  const making = createUntitledAgent();
+  await openChat(costly.id);
+  release();
+  const made = bridge.chats.get((await making)!.id)!;
+  assert.deepEqual([made.repoPath, made.cwd, made.fast], ["/work/docs", "/work/docs", false]);
+});
+
+test("Ctrl+T closes a menu, and is not for the view from the moment a dialog opens", async () => {
+  await open();
+  dialog.open({ title: "Sure?" });
+  document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "t", ctrlKey: true, bubbles: true }));
+  dialog.close(true);
+  assert.deepEqual(bridge.calls("prepareAgent"), []);
+
+  await person.click(document.querySelector("[data-chat-id]")!, { button: "right" });
+  await until(popupIsOpen);
+  await person.press("Control+T");
+  await until(() => state.activeChatId !== costly.id && !popupIsOpen());
+});

@@ -1,0 +1,57 @@
+import type { ChatRecord } from "../../../../contract/records/chat.ts";
+import { UNTITLED } from "../../../../rules/chats/agent-chat-name.ts";
+import { answerOf } from "../../../shared/main-answers.ts";
+import { flashNote } from "../notes.ts";
+import { pickedModel } from "../settings/composer-settings.ts";
+import { activeChatRecord, activeSpace, activeWorktree, currentTarget } from "./selection.ts";
+import { refuseNewChat, startChat } from "./start-chat.ts";
+
+/** What costs extra is chosen for one chat. The next doesn't inherit it from the one that happens to be on screen. */
+const NO_EXTRAS = {
+  reviewerChoiceId: "",
+  reviewerEffort: "",
+  fast: false,
+  ultrafast: false,
+  reviewerFast: false,
+  reviewerUltrafast: false,
+} as const;
+
+/** Makes a chat where the person stands and opens it, asking nothing: it gets its name from its work. */
+export async function createUntitledAgent(): Promise<ChatRecord | undefined> {
+  const space = activeSpace();
+  const target = currentTarget();
+  if (!space || !target) return refuse("Choose a project first.");
+  if (!space.path) return refuse("That project has no folder yet.");
+  if (refuseNewChat()) return undefined;
+
+  const coderChoiceId = pickedModel("agent");
+  // Taken now: the person may go elsewhere while the session is prepared.
+  const { cwd } = target;
+  const worktreeId = activeWorktree()?.id ?? "";
+  const session = await answerOf(
+    window.zpAgent.prepareAgent({
+      repoPath: space.path,
+      agentName: UNTITLED,
+      useWorktree: false,
+      cwd,
+      coderChoiceId,
+      reviewerChoiceId: "",
+      fullPermissions: true,
+    }),
+  );
+  if (!session.ok) return refuse(session.error || "Could not set that up.");
+
+  return startChat(space, {
+    agentName: UNTITLED,
+    coderChoiceId,
+    cwd,
+    worktreeId,
+    branchSlug: target.branchSlug || session.branchSlug,
+    env: session.env,
+    ...(activeChatRecord() && NO_EXTRAS),
+  });
+}
+
+function refuse(why: string): undefined {
+  flashNote(why, "error");
+}

@@ -1,0 +1,60 @@
+/** What is on screen: one project, at most one of its rows, and one chat. Nothing here asks for a drawing. */
+import type { OpenedChat } from "../../../../contract/records/chat.ts";
+import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
+import { findSpace, findWorktree } from "../projects/project-tree.ts";
+import { type ChatRow, state } from "../state.ts";
+import { findChat } from "./listed-chats.ts";
+import { restoreDraft, saveDraft } from "./message-box.ts";
+import { noteChatViewed, rememberLastChat } from "./tab-memory.ts";
+
+export function activeSpace(): ProjectSpace | null {
+  return findSpace(state.activeSpaceId);
+}
+
+/** Null at the project's top level. */
+export function activeWorktree(): WorktreeRow | null {
+  return findWorktree(activeSpace(), state.activeWorktreeId);
+}
+
+export function activeChat(): ChatRow | null {
+  return findChat(state.activeChatId);
+}
+
+export function activeChatBody() {
+  return state.chatById.get(state.activeChatId ?? "") ?? null;
+}
+
+/** The row carries the chat's settings too, so they are right from the click on, before the chat is read. */
+export function activeChatRecord(): OpenedChat | ChatRow | null {
+  return activeChatBody() ?? activeChat();
+}
+
+/** Where a new chat would run. */
+export function currentTarget(): { cwd: string; branchSlug: string; label: string } | null {
+  const row = activeWorktree();
+  const place = row ?? activeSpace();
+  return place && { cwd: place.path, branchSlug: row?.branchSlug ?? "", label: place.name };
+}
+
+/** The only way the chat on screen changes, so the message box is never left with another chat's words. */
+export function setActiveChatId(chatId: string | null): void {
+  if (state.draftChatId !== (chatId ?? "")) {
+    saveDraft();
+    restoreDraft(chatId);
+  }
+  state.activeChatId = chatId;
+  rememberLastChat(activeChat());
+  if (chatId) noteChatViewed(chatId);
+}
+
+/** Limits the Current list to one row of a project, or without a row to the whole project. */
+export function scopeListTo(spaceId: string, worktreeId: string | null): void {
+  state.listScope = { spaceId, worktreeId: worktreeId || null };
+}
+
+/** The row whose chats the Current list shows; null for the whole of the open project. */
+export function listWorktreeId(): string | null {
+  return state.listScope?.spaceId === state.activeSpaceId
+    ? state.listScope.worktreeId
+    : state.activeWorktreeId;
+}

@@ -1,0 +1,107 @@
+/** Makes a chat in a project, with what the composer shows, and opens it. */
+import type { ChatRecord, NewChat } from "../../../../contract/records/chat.ts";
+import type { ProjectSpace } from "../../../../contract/records/project.ts";
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
+import { isEnabled, newChatCoder } from "../../../../rules/agents/agent-model-prefs.ts";
+import { flashNote } from "../notes.ts";
+import { currentApprovalLevel } from "../settings/approval-level.ts";
+import { composerSettings, currentEffort } from "../settings/composer-settings.ts";
+import { readLastModels } from "../settings/last-models.ts";
+import {
+  choiceFor,
+  modelPrefs,
+  noAgentInstalled,
+  pickerChoices,
+  runnableChoices,
+} from "../settings/model-choices.ts";
+import { type ChatRow, state } from "../state.ts";
+import { draftOf, forgetDraft, saveDraft, setDraft } from "./message-box.ts";
+import { openChat } from "./open-chat.ts";
+
+/** In the place of a chat's id, for the chat that the next message makes. */
+export const NO_CHAT = "";
+
+export async function startChat(
+  space: ProjectSpace,
+  options: Omit<NewChat, "repoPath">,
+): Promise<ChatRecord | undefined> {
+  const answer = await window.zpAgent.chatCreate(newChatIn(space, options)).catch(() => undefined);
+  if (!answer?.ok) {
+    flashNote(answer?.error || "Could not start the chat.", "error");
+    return undefined;
+  }
+
+  const { chat } = answer;
+  state.chatById.set(chat.id, chat);
+  state.chats = [emptyRow(chat, space), ...state.chats.filter(({ id }) => id !== chat.id)];
+  // Words written before there was a chat are this one's, and never leave the box.
+  saveDraft();
+  setDraft(chat.id, draftOf(NO_CHAT));
+  forgetDraft(NO_CHAT);
+  await openChat(chat.id);
+  return chat;
+}
+
+/** Says so and answers true when no agent is installed. */
+export function refuseWithoutAgent(): boolean {
+  const refused = noAgentInstalled();
+  if (refused)
+    flashNote("Add an agent first, in Settings, Agents. Your message is still in the box.", "error");
+  return refused;
+}
+
+/** A chat that is there goes on with its agent, but no new one starts on an agent that is switched off. */
+export function refuseNewChat(): boolean {
+  if (refuseWithoutAgent()) return true;
+  const refused = state.modelChoices.length > 0 && pickerChoices().length === 0;
+  if (refused) flashNote("Enable an agent type in Settings > Models before starting a new chat.", "error");
+  return refused;
+}
+
+function newChatIn(space: ProjectSpace, options: Omit<NewChat, "repoPath">): NewChat {
+  // The main process works the Auto flags out from the ids.
+  const { coderAuto, reviewerAuto, ...shown } = composerSettings();
+  const wanted = options.coderChoiceId || shown.coderChoiceId || readLastModels().coderChoiceId || "";
+  const prefs = modelPrefs();
+  const usable = isEnabled(prefs, cliOf(wanted)) && !choiceFor(wanted)?.unsupported;
+  const instead = usable
+    ? undefined
+    : newChatCoder(runnableChoices(), { ...prefs, newAgent: "default" }, wanted);
+  const coderChoiceId = instead?.choiceId ?? wanted;
+  return {
+    repoPath: space.path,
+    agentName: "",
+    fullPermissions: true,
+    env: {},
+    extraDirs: space.extraDirs ?? [],
+    approvalLevel: currentApprovalLevel(),
+    ...shown,
+    ...options,
+    coderChoiceId,
+    effort: instead?.effort ?? options.effort ?? currentEffort("agent", coderChoiceId),
+    reviewerEffort:
+      options.reviewerEffort ??
+      currentEffort("reviewer", options.reviewerChoiceId ?? shown.reviewerChoiceId ?? ""),
+  };
+}
+
+/** Stands in the lists until they are next read. */
+function emptyRow({ messages, ...chat }: ChatRecord, space: ProjectSpace): ChatRow {
+  return {
+    ...chat,
+    spaceId: space.id,
+    scheduleId: "",
+    messageCount: messages.length,
+    hasNotes: false,
+    category: "",
+    lastRole: "",
+    lastKind: "",
+    lastAt: 0,
+    question: "",
+    lastLine: "",
+    readAt: 0,
+    changes: { added: 0, removed: 0 },
+    activeStartedAt: 0,
+    jobRunning: false,
+  };
+}

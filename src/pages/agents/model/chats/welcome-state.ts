@@ -1,0 +1,32 @@
+import { writeStored } from "../page-store.ts";
+import { redraw } from "../redraw.ts";
+import { state } from "../state.ts";
+import { activeSpace } from "./selection.ts";
+
+export const WELCOME_DONE_KEY = "tamsel_agents_welcome_done";
+
+export function welcomePending(): boolean {
+  try {
+    return localStorage.getItem(WELCOME_DONE_KEY) !== "1";
+  } catch {
+    // A store that can't be read would welcome the same person for ever.
+    return false;
+  }
+}
+
+/** The welcome stands in for a chat, so the composer shows too. */
+export function welcomeWanted(): boolean {
+  return !state.activeChatId && activeSpace() !== null && welcomePending();
+}
+
+export function endWelcome(): void {
+  if (!welcomePending()) return;
+  writeStored(WELCOME_DONE_KEY, "1");
+  redraw.composer();
+  if (state.activeChatId) redraw.chatLive(state.activeChatId);
+  else redraw.all();
+}
+
+export function endWelcomeForExistingChats(): void {
+  if (state.chats.some(({ messageCount }) => messageCount > 0)) endWelcome();
+}

@@ -1,0 +1,120 @@
+/** Turns what the main process says about a chat into changes of the view's state. Nothing is read from disk again. */
+import type { ChatEvent } from "../../../../contract/records/chat-event.ts";
+import type { WaitItem } from "../../../../contract/records/chat-work.ts";
+import { refreshChats } from "../chats/chat-list.ts";
+import { patchChat } from "../chats/listed-chats.ts";
+import { flashNote } from "../notes.ts";
+import { bringBackDefaultFor } from "../projects/default-project.ts";
+import { redraw } from "../redraw.ts";
+import { returnJoined } from "../sending/queue.ts";
+import { state } from "../state.ts";
+import { addMessage, updateMessage } from "./message-events.ts";
+import {
+  noteActivity,
+  noteDelta,
+  noteHelperStep,
+  noteStatus,
+  noteTurnEnd,
+  noteUsage,
+} from "./turn-events.ts";
+
+/** Kinds that are not named here are for other listeners of the same pushes. */
+export function applyChatEvent(event: ChatEvent): void {
+  const { chatId } = event;
+  if (!chatId) return;
+  switch (event.kind) {
+    case "delta":
+      noteDelta(chatId, event.channel, event.text);
+      break;
+    case "message":
+      if (event.message) addMessage(chatId, event.message, event.joinId);
+      break;
+    case "message-update":
+      updateMessage(chatId, event.message);
+      break;
+    case "activity":
+      noteActivity(chatId, event.startedAt);
+      break;
+    case "turn-end":
+      noteTurnEnd(chatId, event.ok);
+      break;
+    case "working":
+      noteStatus(chatId, event.text);
+      break;
+    case "usage-live":
+      noteUsage(chatId, event);
+      break;
+    case "agent-delta":
+      noteHelperStep(chatId, event);
+      break;
+    case "titled":
+      patchChat(chatId, { title: event.title });
+      redraw.lists();
+      break;
+    case "renamed":
+      patchChat(chatId, { agentName: event.agentName });
+      redraw.lists();
+      break;
+    case "context":
+      noteContext(chatId, event);
+      break;
+    case "notes-sent":
+      noteNotesSent(chatId, event.messageId);
+      break;
+    case "join-returned":
+      returnJoined(chatId, event.id);
+      break;
+    case "job-wait":
+      state.jobWaiting[event.waiting ? "add" : "delete"](chatId);
+      redraw.composer();
+      break;
+    case "job-running":
+      state.jobRunningByChat.set(chatId, event.running);
+      redraw.lists();
+      break;
+    case "background-wait":
+      noteBackgroundWait(chatId, event.items);
+      break;
+    case "review-progress":
+      if (event.done) state.reviewLiveByChat.delete(chatId);
+      else state.reviewLiveByChat.set(chatId, event);
+      redraw.chatLive(chatId);
+      break;
+    case "suggestion":
+      if (event.text)
+        state.suggestions.set(chatId, { text: event.text, afterMessageId: event.afterMessageId });
+      redraw.composer();
+      break;
+    case "schedule-chat":
+      if (state.spaces.some((space) => space.path === event.repoPath)) void refreshChats();
+      else void bringBackDefaultFor(event.repoPath);
+      break;
+    case "note":
+      flashNote(event.text);
+      break;
+    case "save-error":
+      flashNote(event.text, "error");
+      break;
+  }
+}
+
+function noteContext(chatId: string, { tokens, window }: { tokens: number; window: number }): void {
+  const body = state.chatById.get(chatId);
+  if (body && tokens >= 0) body.contextTokens = tokens;
+  if (body && window > 0) body.contextWindow = window;
+}
+
+function noteNotesSent(chatId: string, messageId: string): void {
+  const message = state.chatById.get(chatId)?.messages.find(({ id }) => id === messageId);
+  if (message?.role === "user") updateMessage(chatId, { ...message, notesSent: true });
+}
+
+function noteBackgroundWait(chatId: string, items: WaitItem[]): void {
+  if (JSON.stringify(items) === JSON.stringify(state.backgroundWaitByChat.get(chatId) ?? [])) return;
+  if (items.length > 0) state.backgroundWaitByChat.set(chatId, items);
+  else state.backgroundWaitByChat.delete(chatId);
+  // In the middle of a turn it waits for the turn's end, which draws it.
+  if (state.answering.has(chatId) || state.streamingByChat.has(chatId)) return;
+  redraw.chat(chatId);
+  redraw.composer();
+}

@@ -1,0 +1,38 @@
+/** Events are the fast way to learn that a turn ended. This is for the event that never came. */
+
+import { refreshChats } from "../chats/chat-list.ts";
+import { loadChat } from "../chats/chat-loading.ts";
+import { redraw } from "../redraw.ts";
+import { setSending } from "../sending/send-state.ts";
+import { state } from "../state.ts";
+
+/** Ends the turns that show as running here and that the main process doesn't have. */
+export async function checkWorkingLines(): Promise<void> {
+  const { conversation, streamingByChat, sendsInFlight } = state;
+  const doubted = [...streamingByChat].filter(([chatId]) => !sendsInFlight.has(chatId));
+  if (!doubted.length || conversation.checkingRunning) return;
+
+  conversation.checkingRunning = true;
+  const answer = await window.zpAgent.chatRunning().catch(() => null);
+  conversation.checkingRunning = false;
+  if (!answer?.ok) return;
+
+  for (const [chatId, live] of doubted) {
+    // The answer says nothing of a turn that began after the question.
+    if (streamingByChat.get(chatId) === live && !answer.chatIds.includes(chatId))
+      void endOrphanedTurn(chatId);
+  }
+}
+
+/** Ends a turn as its lost end would have, and reads what was saved. A send of this window ends its own turn. */
+export async function endOrphanedTurn(chatId: string): Promise<void> {
+  if (state.sendsInFlight.has(chatId) || !state.streamingByChat.delete(chatId)) return;
+  state.jobWaiting.delete(chatId);
+  state.activityByChat.set(chatId, 0);
+  setSending(false, chatId);
+  redraw.chatLive(chatId);
+
+  // A held chat opens without a read, so one that is off screen has to catch up too.
+  if (state.chatById.has(chatId)) await loadChat(chatId, { live: true });
+  await refreshChats();
+}

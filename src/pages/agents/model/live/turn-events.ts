@@ -1,0 +1,102 @@
+/** A running turn from its start to its end, as the main process reports it. */
+import { sanitizeText } from "../../../../rules/answers/agent-output.ts";
+import { agentToolPhrase } from "../../turns/rows/tool-phrases.ts";
+import { refreshChats } from "../chats/chat-list.ts";
+import { findChat } from "../chats/listed-chats.ts";
+import { cursorFreeAfterAnswer, focusComposer } from "../chats/message-box.ts";
+import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";
+import { redraw } from "../redraw.ts";
+import { refreshChatProcesses } from "../sending/process-poll.ts";
+import { noteTurnEnd as noteQueueFree } from "../sending/queue.ts";
+import { setSending } from "../sending/send-state.ts";
+import { state } from "../state.ts";
+import { LIVE_THINKING_CHARS, tailOf } from "./live-text-rules.ts";
+import { type LiveTurn, newLiveTurn } from "./live-turn.ts";
+import { endOrphanedTurn } from "./running-check.ts";
+
+const HELPER_LINE_CHARS = 48;
+
+/** A start time begins a turn; 0 comes after its end. */
+export function noteActivity(chatId: string, startedAt: number): void {
+  state.activityByChat.set(chatId, startedAt);
+  const isKnown = state.streamingByChat.has(chatId);
+  if (startedAt && !isKnown) {
+    // Not sent from this window: a schedule, a job's report, a phone.
+    state.streamingByChat.set(chatId, newLiveTurn(chatId, startedAt));
+    setSending(true, chatId);
+    redraw.chatLive(chatId);
+  }
+  if (!startedAt && isKnown) void endOrphanedTurn(chatId);
+  if (!startedAt) void listFinishedTurn(chatId);
+  else if (!findChat(chatId)) void refreshChats();
+  redraw.lists();
+}
+
+/** An answer that the person watched arrive is not news, also when no send of this page waited for it. */
+async function listFinishedTurn(chatId: string): Promise<void> {
+  await refreshChats();
+  if (chatIsWatched(chatId)) await markChatRead(chatId);
+}
+
+/** Turns that began before this page was loaded. A message written now must wait for them too. */
+export function adoptRunningTurns(): void {
+  for (const { id, activeStartedAt } of state.chats)
+    if (activeStartedAt && !state.activityByChat.has(id)) noteActivity(id, activeStartedAt);
+}
+
+export function noteTurnEnd(chatId: string, ok: boolean): void {
+  const queueWaits = noteQueueFree(chatId, ok);
+  const cursorIsFree = cursorFreeAfterAnswer(chatId);
+  state.streamingByChat.delete(chatId);
+  state.jobWaiting.delete(chatId);
+  setSending(false, chatId);
+  state.chatById.trim();
+  redraw.chatLive(chatId);
+  redraw.lists();
+  if (cursorIsFree) focusComposer();
+  if (queueWaits) void refreshChatProcesses();
+}
+
+export function noteDelta(chatId: string, channel: "text" | "thinking", text: string): void {
+  const live = stillAlive(chatId);
+  if (!live) return;
+  if (channel === "thinking") live.thinking = tailOf(live.thinking + text, LIVE_THINKING_CHARS);
+  else live.text += text;
+  redraw.words(chatId);
+}
+
+/** What the app itself does before the agent has the message. */
+export function noteStatus(chatId: string, text: string): void {
+  const live = state.streamingByChat.get(chatId);
+  if (!live) return;
+  live.status = text;
+  redraw.workingLine(chatId);
+}
+
+/** The figures are running totals. */
+export function noteUsage(chatId: string, { input, output }: { input: number; output: number }): void {
+  const live = stillAlive(chatId);
+  if (!live) return;
+  live.inputTokens = input;
+  live.outputTokens = output;
+  redraw.workingLine(chatId);
+}
+
+export function noteHelperStep(
+  chatId: string,
+  step: { messageId: string; text: string; tool?: string },
+): void {
+  stillAlive(chatId);
+  const lastLine = () => sanitizeText(step.text).trim().split("\n").at(-1)!.slice(0, HELPER_LINE_CHARS);
+  const phrase = step.tool ? agentToolPhrase(step.tool) : lastLine();
+  if (!phrase) return;
+  state.agentDoing.set(step.messageId, phrase);
+  redraw.workingLine(chatId);
+}
+
+/** The chat's running turn, which has just given a sign of life. */
+export function stillAlive(chatId: string): LiveTurn | undefined {
+  const live = state.streamingByChat.get(chatId);
+  if (live) live.lastEventAt = Date.now();
+  return live;
+}

@@ -1,0 +1,39 @@
+/** What the sidebar needs before the chats are listed: its stores, the Default project, and a project that is shown. */
+
+import { setActiveSpace } from "../chats/open-chat.ts";
+import { loadTabMemory, worktreeToResume } from "../chats/tab-memory.ts";
+import { readStoredJson, writeStoredJson } from "../page-store.ts";
+import { redraw } from "../redraw.ts";
+import { state } from "../state.ts";
+import { ensureDefaultSpace, syncTeamDefaultNames } from "./default-project.ts";
+import { loadSpaces, saveSpaces } from "./project-store.ts";
+import { firstShownSpaceId, spaceIsShown } from "./shown-projects.ts";
+import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";
+import { WorkspaceStore } from "./workspace-store.ts";
+
+export function loadSidebarStores(): void {
+  state.sidebar.workspaces = new WorkspaceStore({ read: readStoredJson, write: writeStoredJson });
+  loadSpaces();
+  loadTabMemory();
+}
+
+export async function settleWorkspace(): Promise<void> {
+  const { workspaces } = state.sidebar;
+  if (workspaces.find(PERSONAL_WORKSPACE))
+    await ensureDefaultSpace(PERSONAL_WORKSPACE, { keepRemoved: true });
+  if (!spaceIsShown(state.activeSpaceId)) state.activeSpaceId = firstShownSpaceId();
+  state.activeWorktreeId = worktreeToResume(state.activeSpaceId);
+  if (state.activeSpaceId && state.activeWorktreeId) state.expandedSpaces.add(state.activeSpaceId);
+  syncTeamDefaultNames();
+  saveSpaces();
+
+  workspaces.onChange(() => {
+    if (syncTeamDefaultNames()) saveSpaces();
+    showCurrentWorkspace();
+  });
+}
+
+function showCurrentWorkspace(): void {
+  if (spaceIsShown(state.activeSpaceId)) redraw.lists();
+  else setActiveSpace(firstShownSpaceId(), { resume: true });
+}

@@ -1,0 +1,90 @@
+/** Each chat's messages that wait for its agent. */
+import { productEvent } from "../../../shared/product-events.ts";
+import { releaseSteerHolds } from "../../conversation/scrolling/scroll-holds.ts";
+import { redraw } from "../redraw.ts";
+import { state } from "../state.ts";
+import { saveQueues } from "./queue-store.ts";
+import { queueFor } from "./send-state.ts";
+import type { ComposerMessage } from "./unsent.ts";
+
+export function enqueue(chatId: string, message: ComposerMessage): void {
+  setQueue(chatId, [...queueFor(chatId), message]);
+  productEvent("agent_message_queued", { queue_depth: queueFor(chatId).length });
+}
+
+/** Makes the message the one that goes next, whether it was in the queue or not. */
+export function putFirst(chatId: string, message: ComposerMessage): void {
+  setQueue(chatId, [message, ...without(chatId, message.id)]);
+}
+
+/** The first message that may go by itself. */
+export function nextQueued(chatId: string): ComposerMessage | undefined {
+  return queueFor(chatId).find((message) => !message.parked && !message.joining);
+}
+
+export function findQueued(chatId: string, id: string): ComposerMessage | undefined {
+  return queueFor(chatId).find((message) => message.id === id);
+}
+
+export function leaveQueue(chatId: string, id: string): void {
+  setQueue(chatId, without(chatId, id));
+}
+
+/** The person takes a message back. False when it is gone already. */
+export function removeQueued(chatId: string, message: ComposerMessage): boolean {
+  const place = queueFor(chatId).indexOf(message);
+  if (place < 0) return false;
+  if (place === 0 && state.steering.delete(chatId)) releaseSteerHolds(chatId);
+  leaveQueue(chatId, message.id);
+  return true;
+}
+
+/** From now on the queue drains as if it had been written in this run of the app. */
+export function unparkQueue(chatId: string): void {
+  for (const message of queueFor(chatId)) message.parked = false;
+  saveQueues();
+}
+
+/** The message is saved in its chat: the agent read it in mid-turn, or its own turn began. */
+export function takeJoined(chatId: string, id: string): void {
+  state.composer.handedOver.delete(id);
+  leaveQueue(chatId, id);
+}
+
+/** The running turn did not take the message. It waits for one of its own. */
+export function returnJoined(chatId: string, id: string): void {
+  const message = findQueued(chatId, id);
+  if (!message) return;
+  message.joining = false;
+  state.composer.handedOver.delete(id);
+  saveQueues();
+  redraw.composer();
+}
+
+/** A turn that no loop of this window stands behind needs its queue handed on. Answers whether this is one. */
+export function noteTurnEnd(chatId: string, ok: boolean): boolean {
+  const due = ok && !state.sendsInFlight.has(chatId) && queueFor(chatId).some((message) => !message.parked);
+  if (due) state.completedQueues.add(chatId);
+  else state.completedQueues.delete(chatId);
+  return due;
+}
+
+/** For a chat that was deleted. */
+export function forgetQueue(chatId: string): void {
+  const { handedOver } = state.composer;
+  for (const [id, entry] of handedOver) if (entry.chatId === chatId) handedOver.delete(id);
+  setQueue(chatId, []);
+}
+
+function without(chatId: string, id: string): ComposerMessage[] {
+  return queueFor(chatId).filter((message) => message.id !== id);
+}
+
+function setQueue(chatId: string, messages: ComposerMessage[]): void {
+  if (messages.length) state.queued.set(chatId, messages);
+  else state.queued.delete(chatId);
+  saveQueues();
+  redraw.composer();
+  // In an empty chat the queue takes the welcome's place.
+  redraw.chatLive(chatId);
+}

@@ -1,0 +1,153 @@
+/** One chat's turns, one after another: the message given, then what has queued up behind it. */
+import type { ChatAddress, TurnOutcome } from "../../../../contract/records/chat.ts";
+import type { ProjectSpace } from "../../../../contract/records/project.ts";
+import { editQueued } from "../../composer/take-composer.ts";
+import { releaseSteerHolds } from "../../conversation/scrolling/scroll-holds.ts";
+import { refreshChats } from "../chats/chat-list.ts";
+import { loadChat } from "../chats/chat-loading.ts";
+import { findChat } from "../chats/listed-chats.ts";
+import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";
+import { endWelcome, welcomePending } from "../chats/welcome-state.ts";
+import { answerWithin } from "../late-answers.ts";
+import { newLiveTurn } from "../live/live-turn.ts";
+import { flashNote } from "../notes.ts";
+import { redraw } from "../redraw.ts";
+import { state } from "../state.ts";
+import { hasAudio } from "./composer-message.ts";
+import { handOver, settleHandOvers, takeBack } from "./hand-over.ts";
+import { leaveQueue, nextQueued, putFirst, takeJoined } from "./queue.ts";
+import { isAnswering, queueFor, setSending, streamingFor } from "./send-state.ts";
+import type { ComposerMessage } from "./unsent.ts";
+
+type Outcome = TurnOutcome & { lost?: true };
+
+const LOST: Outcome = {
+  ok: false,
+  lost: true,
+  error: "Tamsel lost track of this turn. The agent is no longer running. Send a message to carry on.",
+};
+
+const READ_TIMEOUT_MS = 15_000;
+
+export async function runTurns(
+  space: ProjectSpace,
+  { id: chatId }: { id: string },
+  first: ComposerMessage,
+): Promise<void> {
+  if (isAnswering(chatId)) return putFirst(chatId, first);
+
+  const address = { repoPath: space.path, chatId };
+  let message: ComposerMessage | undefined = first;
+  while (message) {
+    const outcome = await sendTurn(address, message);
+    if (outcome.refused) return refuse(chatId, message, outcome);
+    message = await finishTurn(address, message, outcome);
+  }
+  releaseSteerHolds(chatId, { keepJobHandoff: true });
+}
+
+/** The next draw of the chat goes to its end, where the person's message now stands. */
+export function travelToNewest(chatId: string): void {
+  state.forceScroll = chatId;
+  state.glideFor = chatId;
+  redraw.chatLive(chatId);
+}
+
+async function sendTurn(address: ChatAddress, message: ComposerMessage): Promise<Outcome> {
+  const { chatId } = address;
+  const live = { ...newLiveTurn(chatId), status: hasAudio(message.attachments) ? "Transcribing audio" : "" };
+  state.streamingByChat.set(chatId, live);
+  setSending(true, chatId);
+  travelToNewest(chatId);
+
+  const request = { ...handOver(address, message), suggested: message.suggested };
+  leaveQueue(chatId, message.id);
+  countSends(chatId, 1);
+  const outcome = await window.zpAgent.chatSend(request).catch(() => LOST);
+  countSends(chatId, -1);
+
+  // The working line now stands for the turn that made the chat busy, or already for a later one.
+  if (outcome.busy || (streamingFor(chatId) ?? live) !== live) return outcome;
+  state.streamingByChat.delete(chatId);
+  state.jobWaiting.delete(chatId);
+  setSending(false, chatId);
+  redraw.chatLive(chatId);
+  return outcome;
+}
+
+async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome): Promise<void> {
+  const why = outcome.error || "Not sent.";
+  takeBack(chatId, message);
+  flashNote(`${why} Your message is back in the queue.`, "error");
+  if (outcome.busy) return;
+
+  state.steering.delete(chatId);
+  releaseSteerHolds(chatId);
+  await readFinishedChat(chatId);
+  if (findChat(chatId)) return;
+  // Nobody can see the queue of a chat that is gone.
+  for (const orphan of queueFor(chatId)) editQueued(chatId, orphan, state.draftChatId);
+  flashNote(`${why} Your message is still in the box.`, "error");
+}
+
+/** Answers the message that goes next, if one does. */
+async function finishTurn(
+  address: ChatAddress,
+  sent: ComposerMessage,
+  outcome: Outcome,
+): Promise<ComposerMessage | undefined> {
+  const { chatId } = address;
+  // Claimed before anything is awaited, or the poll could find the chat idle and hand the same queue on.
+  const steeredTo = state.steering.delete(chatId) ? queueFor(chatId)[0] : undefined;
+  const goesOn = () =>
+    !state.closedChatIds.has(chatId) &&
+    (outcome.ok || Boolean(outcome.stopped && steeredTo && queueFor(chatId).includes(steeredTo)));
+  const told = tellFailure(chatId, sent, outcome);
+  if (outcome.ok && welcomePending()) endWelcome();
+
+  if (goesOn() && nextQueued(chatId)) state.composer.betweenTurns.add(chatId);
+  if (outcome.ok) takeJoined(chatId, sent.id);
+  else await settleHandOvers(address, [sent]);
+  await readFinishedChat(chatId);
+  state.composer.betweenTurns.delete(chatId);
+  redraw.composer();
+
+  // A turn that began during the reads takes the queue over.
+  if (isAnswering(chatId)) return undefined;
+  if (goesOn()) return nextQueued(chatId);
+  releaseSteerHolds(chatId);
+  // There is one toast, and the failure matters more.
+  if (!told) tellWaiting(queueFor(chatId).length);
+  return undefined;
+}
+
+/** A chat that is being watched shows its failure as a row, unless the turn never got as far as saving one. */
+function tellFailure(chatId: string, sent: ComposerMessage, { ok, stopped, lost, error }: Outcome): boolean {
+  const hasRow = !lost && !state.composer.handedOver.has(sent.id);
+  if (ok || stopped || !error || (hasRow && chatIsWatched(chatId))) return false;
+  flashNote(error, "error");
+  return true;
+}
+
+function tellWaiting(count: number): void {
+  if (!count) return;
+  const waiting = count === 1 ? "1 message is" : `${count} messages are`;
+  flashNote(`${waiting} still waiting in the chat. Press Send now on one to send it.`);
+}
+
+/** Never fails and never hangs: the queue must go on whatever becomes of the reads. */
+async function readFinishedChat(chatId: string): Promise<void> {
+  const activeChatId = state.activeChatId;
+  await answerWithin(READ_TIMEOUT_MS, loadChat(chatId, { live: true }));
+  await answerWithin(READ_TIMEOUT_MS, refreshChats());
+  if (chatIsWatched(chatId)) void markChatRead(chatId);
+  if (state.activeChatId !== activeChatId) redraw.all();
+  redraw.chatLive(chatId);
+  redraw.lists();
+}
+
+function countSends(chatId: string, change: 1 | -1): void {
+  const count = (state.sendsInFlight.get(chatId) ?? 0) + change;
+  if (count > 0) state.sendsInFlight.set(chatId, count);
+  else state.sendsInFlight.delete(chatId);
+}

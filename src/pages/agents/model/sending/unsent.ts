@@ -1,0 +1,43 @@
+/** What the person has written and the agent does not have yet. */
+import type { ComposerSettings } from "../../../../contract/records/chat.ts";
+import type { Attachment } from "../../../../contract/records/chat-message.ts";
+
+/** A long paste that stands in the message box as a token. */
+export interface HeldPaste {
+  token: string;
+  text: string;
+  name: string;
+  /** Where it was saved; empty while it isn't. */
+  path: string;
+  saving?: boolean;
+}
+
+/** What is in a message box and not sent yet. */
+export interface Draft {
+  text: string;
+  attachments: Attachment[];
+  pastes: HeldPaste[];
+}
+
+/** The composer as one message. */
+export interface ComposerMessage {
+  id: string;
+  /** The typed words. */
+  text: string;
+  /** What the person's bubble shows. */
+  shown: string;
+  /** What the agent reads. */
+  body: string;
+  /** Words for the agent only. */
+  note: string;
+  attachments: Attachment[];
+  pastes: HeldPaste[];
+  settings: Partial<ComposerSettings>;
+  connectorConnectionIds: string[];
+  suggested: boolean;
+  /** Added to the running turn, and not read yet. */
+  joining?: boolean;
+  takingBack?: boolean;
+  /** Left from an earlier run of the app, or perhaps in the chat already: it goes only when the person says so. */
+  parked?: boolean;
+}

@@ -1,0 +1,57 @@
+/** How the agent's actions are approved. */
+import type { ApprovalLevel } from "../../../../contract/records/agents.ts";
+import type { ChatAddress } from "../../../../contract/records/chat.ts";
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
+import { LABELS, nameOf, normalizeLevel } from "../../../../rules/approvals/agent-approvals.ts";
+import { activeChatRecord, activeSpace } from "../chats/selection.ts";
+import { answerWithin } from "../late-answers.ts";
+import { flashNote } from "../notes.ts";
+import { readStored, writeStored } from "../page-store.ts";
+import { redraw } from "../redraw.ts";
+import { isAnswering } from "../sending/send-state.ts";
+import { writeChatSettings } from "./chat-settings.ts";
+import { pickedModel } from "./composer-settings.ts";
+
+const LAST_APPROVAL_KEY = "tamsel.agent.lastApprovalLevel";
+const ANSWER_TIMEOUT_MS = 5000;
+
+export function composerCli(): string {
+  return cliOf(pickedModel("agent"));
+}
+
+/** As it was asked for, whether or not the agent offers it. */
+export function currentApprovalLevel(): ApprovalLevel {
+  return normalizeLevel(activeChatRecord()?.approvalLevel ?? readStored(LAST_APPROVAL_KEY));
+}
+
+/** No message carries the level, so a save that fails must not leave the button promising it. */
+export async function setApprovalLevel(approvalLevel: ApprovalLevel): Promise<void> {
+  writeStored(LAST_APPROVAL_KEY, approvalLevel);
+  redraw.composer();
+  const chat = activeChatRecord();
+  const space = activeSpace();
+  if (!chat || !space) return;
+
+  const address = { repoPath: space.path, chatId: chat.id };
+  const before = currentApprovalLevel();
+  const agent = nameOf(composerCli());
+  writeChatSettings(chat.id, { approvalLevel });
+  const answer = await answerWithin(
+    ANSWER_TIMEOUT_MS,
+    window.zpAgent.chatSetModels({ ...address, approvalLevel }),
+  );
+  if (answer?.ok) {
+    if (isAnswering(chat.id)) flashNote(`From your next message, ${agent} runs on ${LABELS[approvalLevel]}.`);
+    return;
+  }
+  flashNote(`Could not change the approval level. ${answer?.error ?? "Try again."}`, "error");
+  writeChatSettings(chat.id, { approvalLevel: (await savedLevel(address)) ?? before });
+}
+
+async function savedLevel(address: ChatAddress): Promise<ApprovalLevel | undefined> {
+  const answer = await answerWithin(
+    ANSWER_TIMEOUT_MS,
+    window.zpAgent.chatOpen({ ...address, exchangeLimit: 1 }),
+  );
+  return answer?.ok ? answer.chat.approvalLevel : undefined;
+}

@@ -1,0 +1,116 @@
+/** What the next message runs with: the settings of the chat on screen, or of the chat that the message will make. */
+import type { EffortLevel, ListedModel } from "../../../../contract/records/agents.ts";
+import type { ComposerSettings } from "../../../../contract/records/chat.ts";
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
+import { isAutoId, middleLevel } from "../../../../rules/agents/agent-model-prefs.ts";
+import { nearestEffort } from "../../../../rules/agents/effort-levels.ts";
+import type { Role } from "../../composer/composer-state.ts";
+import { activeChatRecord } from "../chats/selection.ts";
+import { readLastModels } from "./last-models.ts";
+import { choiceFor, effortInfo, pickerChoices, pickerIdOf } from "./model-choices.ts";
+import { readReviewerModel } from "./model-memory.ts";
+import { newChatChoices, newChatCoderId, usualCoderId } from "./new-chat-defaults.ts";
+import { currentMode } from "./output-mode.ts";
+
+export type Speed = "standard" | "fast" | "ultrafast";
+
+/** One role as a run would read it. While review is off, the reviewer's is what turning it on would give. */
+export interface RoleState {
+  role: Role;
+  on: boolean;
+  choiceId: string;
+  choice: ListedModel | undefined;
+  levels: EffortLevel[];
+  /** Empty for a model without levels. */
+  effort: EffortLevel | "";
+  /** It runs at the level that also spreads the work over several agents. */
+  isTop: boolean;
+  speed: Speed;
+}
+
+/** Where each role's settings stand in a chat. */
+export const ROLE_FIELDS = {
+  agent: { model: "coderChoiceId", effort: "effort", fast: "fast", ultrafast: "ultrafast" },
+  reviewer: {
+    model: "reviewerChoiceId",
+    effort: "reviewerEffort",
+    fast: "reviewerFast",
+    ultrafast: "reviewerUltrafast",
+  },
+} as const;
+
+/** The login and the approval level are saved on the chat, and travel with no message. */
+export function composerSettings(): Partial<ComposerSettings> {
+  const coder = pickedModel("agent");
+  const reviewer = pickedModel("reviewer");
+  const effort = currentEffort("agent", coder);
+  const speed = currentSpeed("agent", coder);
+  const reviewerSpeed = currentSpeed("reviewer", reviewer);
+  return {
+    coderChoiceId: coder,
+    reviewerChoiceId: reviewer,
+    coderAuto: isAutoId(coder),
+    reviewerAuto: isAutoId(reviewer),
+    // Left out for a model without levels, so that the chat keeps its level for a later model.
+    ...(effort && { effort }),
+    reviewerEffort: currentEffort("reviewer", reviewer),
+    fast: speed === "fast",
+    reviewerFast: reviewerSpeed === "fast",
+    ultrafast: speed === "ultrafast",
+    reviewerUltrafast: reviewerSpeed === "ultrafast",
+    mode: currentMode(),
+  };
+}
+
+/** For the reviewer, empty while review is off. */
+export function pickedModel(role: Role): string {
+  const chat = activeChatRecord();
+  if (role === "reviewer") return chat ? pickerIdOf(chat, role) : newChatChoices().reviewerChoiceId;
+  // A chat that was made before the first list of models came has none of its own.
+  return chat ? pickerIdOf(chat, role) || usualCoderId() : newChatCoderId();
+}
+
+export function roleState(role: Role): RoleState {
+  const picked = pickedModel(role);
+  const on = role === "agent" || picked !== "";
+  const choiceId = on ? picked : reviewerModelFor(pickedModel("agent"));
+  const { effortLevels, topEffort } = effortInfo(choiceId);
+  const effort = currentEffort(role, choiceId);
+  return {
+    role,
+    on,
+    choiceId,
+    choice: choiceFor(choiceId),
+    levels: effortLevels,
+    effort,
+    isTop: on && effort !== "" && effort === topEffort,
+    speed: currentSpeed(role, choiceId),
+  };
+}
+
+/** The stored level as this model has it. The level last used never fills in for a chat's own empty one. */
+export function currentEffort(role: Role, choiceId: string): EffortLevel | "" {
+  const { effortLevels, defaultEffort } = effortInfo(choiceId);
+  if (!effortLevels.length) return "";
+  const stored = (activeChatRecord() ?? readLastModels())[ROLE_FIELDS[role].effort];
+  return stored ? nearestEffort(stored, effortLevels) : defaultEffort || middleLevel(effortLevels);
+}
+
+/** The stored speed, when this model has it. */
+export function currentSpeed(role: Role, choiceId: string): Speed {
+  const choice = choiceFor(choiceId);
+  const stored = activeChatRecord() ?? newChatChoices();
+  if (choice?.ultrafast && stored[ROLE_FIELDS[role].ultrafast]) return "ultrafast";
+  return choice?.fast && stored[ROLE_FIELDS[role].fast] ? "fast" : "standard";
+}
+
+/** The reviewer offered while review is off: the one chosen last, or a second opinion from another agent. */
+function reviewerModelFor(agentChoiceId: string): string {
+  const offered = pickerChoices();
+  const remembered = readReviewerModel();
+  const reviewer =
+    offered.find(({ id }) => id === remembered) ??
+    offered.find(({ cli }) => cli !== cliOf(agentChoiceId)) ??
+    offered[0];
+  return reviewer?.id ?? "";
+}

@@ -1,0 +1,79 @@
+/** What the view's copy of the model catalogue says. */
+import type { EffortLadder, ListedModel } from "../../../../contract/records/agents.ts";
+import type { ComposerSettings } from "../../../../contract/records/chat.ts";
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
+import { type ModelPrefs, read, visibleChoices } from "../../../../rules/agents/agent-model-prefs.ts";
+import type { Role } from "../../composer/composer-state.ts";
+import { readStored, writeStored } from "../page-store.ts";
+import { state } from "../state.ts";
+
+const NO_LADDER: EffortLadder = { effortLevels: [], defaultEffort: "", topEffort: "" };
+const LONG_CONTEXT = /\s*\(1M\)\s*$/i;
+/** Model ids that are plain words, for a chat whose model the catalogue doesn't list. */
+const NAMED_MODELS = ["opus", "sonnet", "fable", "haiku", "auto"];
+
+export function choiceFor(choiceId: string): ListedModel | undefined {
+  return state.modelChoices.find((choice) => choice.id === choiceId);
+}
+
+export function modelPrefs(): ModelPrefs {
+  return read({ getItem: readStored, setItem: writeStored });
+}
+
+/** The models that a chat can run on, on this computer. */
+export function runnableChoices(): ListedModel[] {
+  return state.modelChoices.filter(({ available, unsupported }) => available && !unsupported);
+}
+
+/** What the model list shows. A hidden model stays while it is the one in use. */
+export function listedChoices(keepId = ""): ListedModel[] {
+  const installed = state.modelChoices.filter(({ available }) => available);
+  return visibleChoices(installed, modelPrefs(), [keepId]);
+}
+
+/** Those of the listed models that can be picked. */
+export function pickerChoices(): ListedModel[] {
+  return listedChoices().filter(({ unsupported }) => !unsupported);
+}
+
+/** The agents that are worth installing, as words: "one, two or three". */
+export function supportedAgents(): string {
+  const labels = state.modelChoices.flatMap(({ cliLabel, unsupported }) => (unsupported ? [] : cliLabel));
+  const names = [...new Set(labels)];
+  const last = names.pop() ?? "a coding agent";
+  return names.length ? `${names.join(", ")} or ${last}` : last;
+}
+
+/** None that can run a chat. False while no list is held, so nobody is told to install an agent they may have. */
+export function noAgentInstalled(): boolean {
+  return state.modelChoices.length > 0 && runnableChoices().length === 0;
+}
+
+/** A model that left the catalogue keeps its CLI's ladder, because its runs still receive a level. */
+export function effortInfo(choiceId: string): EffortLadder {
+  const cli = cliOf(choiceId);
+  return state.effortLadders.get(choiceId) ?? (cli ? state.effortByCli[cli] : undefined) ?? NO_LADDER;
+}
+
+/** With Auto on, the saved model is only Auto's latest choice. Sent back, it would count as picked by hand. */
+export function pickerIdOf(chat: ComposerSettings, role: Role): string {
+  const [saved, auto] =
+    role === "agent" ? [chat.coderChoiceId, chat.coderAuto] : [chat.reviewerChoiceId, chat.reviewerAuto];
+  return saved && auto ? `${cliOf(saved)}:auto` : saved;
+}
+
+export function shortModelLabel(choice: ListedModel | undefined, choiceId: string): string {
+  const label = choice?.selectedLabel || choice?.label || unlistedLabel(choiceId);
+  return label.replace(LONG_CONTEXT, "").trim() || label;
+}
+
+/** The note after a model's name in the list. */
+export function modelVendor(choice: ListedModel): string {
+  if (choice.auto) return "Tamsel picks for you";
+  return LONG_CONTEXT.test(choice.label) ? "1M context" : "";
+}
+
+function unlistedLabel(choiceId: string): string {
+  const model = choiceId.slice(choiceId.indexOf(":") + 1);
+  return NAMED_MODELS.includes(model) ? model.charAt(0).toUpperCase() + model.slice(1) : model;
+}

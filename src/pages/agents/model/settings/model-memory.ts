@@ -1,0 +1,52 @@
+/** What this computer remembers of the models: the ones picked lately, how often, and since when each is listed. */
+import { fieldsOf, listOf } from "../../../../rules/loose-json.ts";
+import { readStored, readStoredJson, writeStored, writeStoredJson } from "../page-store.ts";
+import { type ModelGroup, RECENT_MODELS_MAX } from "./model-list-rules.ts";
+import { noteSeenModels } from "./model-novelty.ts";
+
+const RECENT_KEY = "tamsel_agent_recent_models";
+const PICKS_KEY = "tamsel_agent_model_picks";
+const SEEN_KEY = "tamsel_agent_model_seen";
+const REVIEWER_KEY = "tamsel_agent_reviewer_model";
+
+/** Newest first. */
+export function readRecentModels(): string[] {
+  return listOf(readStoredJson(RECENT_KEY)).filter((id): id is string => typeof id === "string" && id !== "");
+}
+
+/** Twice as many are kept as are shown, so a model that is away for a while doesn't leave the list short. */
+export function rememberRecentModel(choiceId: string): void {
+  if (!choiceId) return;
+  const recent = [...new Set([choiceId, ...readRecentModels()])];
+  writeStoredJson(RECENT_KEY, recent.slice(0, 2 * RECENT_MODELS_MAX));
+}
+
+export function readModelPicks(): Map<string, number> {
+  const picks = new Map<string, number>();
+  for (const [id, count] of Object.entries(fieldsOf(readStoredJson(PICKS_KEY))))
+    if (id && typeof count === "number" && count > 0) picks.set(id, Math.floor(count));
+  return picks;
+}
+
+export function rememberModelPick(choiceId: string): void {
+  const picks = readModelPicks();
+  picks.set(choiceId, (picks.get(choiceId) ?? 0) + 1);
+  writeStoredJson(PICKS_KEY, Object.fromEntries(picks));
+}
+
+/** Records what is listed now, and answers which of it is new. */
+export function newModelIds(groups: readonly ModelGroup[]): Set<string> {
+  const { record, fresh } = noteSeenModels(readStoredJson(SEEN_KEY), groups, Date.now());
+  const text = JSON.stringify(record);
+  if (text !== readStored(SEEN_KEY)) writeStored(SEEN_KEY, text);
+  return fresh;
+}
+
+/** Only a model: review itself is never remembered as on. */
+export function readReviewerModel(): string {
+  return readStored(REVIEWER_KEY) ?? "";
+}
+
+export function rememberReviewerModel(choiceId: string): void {
+  if (choiceId) writeStored(REVIEWER_KEY, choiceId);
+}

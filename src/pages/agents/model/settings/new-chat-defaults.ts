@@ -1,0 +1,72 @@
+/** The settings of a chat not made yet: what the preferences start it with, and what the person picks for it. */
+import { cliOf } from "../../../../rules/agents/agent-clis.ts";
+import {
+  FALLBACK_CHOICE_ID,
+  isEnabled,
+  type ModelPrefs,
+  newChatCoder,
+  newChatReviewer,
+} from "../../../../rules/agents/agent-model-prefs.ts";
+import type { NewChatChoices } from "../../composer/composer-state.ts";
+import { state } from "../state.ts";
+import { readLastModels, saveLastModels } from "./last-models.ts";
+import { modelPrefs, runnableChoices } from "./model-choices.ts";
+import { readReviewerModel } from "./model-memory.ts";
+
+/** Made when first asked for, so that it is right even before the composer has been drawn without a chat. */
+export function newChatChoices(): NewChatChoices {
+  state.composer.newChat ??= {
+    coderChoiceId: "",
+    reviewerChoiceId: "",
+    // Speed costs extra, so it is never carried over.
+    fast: false,
+    reviewerFast: false,
+    ultrafast: false,
+    reviewerUltrafast: false,
+    defaultsFrom: null,
+  };
+  const choices = state.composer.newChat;
+  if (choices.defaultsFrom === null) applyNewChatDefaults(choices);
+  return choices;
+}
+
+/** A model picked by hand stays picked when a newer list drops it. */
+export function newChatCoderId(): string {
+  const picked = newChatChoices().coderChoiceId;
+  return picked && isEnabled(modelPrefs(), cliOf(picked)) ? picked : usualCoderId();
+}
+
+/** The model last used, or the nearest thing to it that is on offer. */
+export function usualCoderId(): string {
+  const prefs = modelPrefs();
+  const offered = runnableChoices().flatMap(({ id, cli }) => (isEnabled(prefs, cli) ? id : []));
+  const wanted = [readLastModels().coderChoiceId, FALLBACK_CHOICE_ID];
+  return wanted.find((id) => id && offered.includes(id)) ?? offered[0] ?? "";
+}
+
+/** A change to the hidden models alone leaves the person's picks as they are. */
+export function followModelPrefs(): void {
+  const choices = state.composer.newChat;
+  if (choices && choices.defaultsFrom !== defaultsIn(modelPrefs())) choices.defaultsFrom = null;
+}
+
+function applyNewChatDefaults(choices: NewChatChoices): void {
+  const prefs = modelPrefs();
+  const runnable = runnableChoices();
+  if (!runnable.length) return;
+
+  const coder = newChatCoder(runnable, prefs, readLastModels().coderChoiceId ?? "");
+  const reviewer = state.composer.offers.review
+    ? newChatReviewer(runnable, prefs, readReviewerModel())
+    : undefined;
+  // A chat not made yet reads its model and levels from the ones last used.
+  if (coder) saveLastModels({ coderChoiceId: coder.choiceId, ...(coder.effort && { effort: coder.effort }) });
+  if (reviewer?.effort) saveLastModels({ reviewerEffort: reviewer.effort });
+  choices.coderChoiceId = "";
+  choices.reviewerChoiceId = reviewer?.choiceId ?? "";
+  choices.defaultsFrom = defaultsIn(prefs);
+}
+
+function defaultsIn({ defaults, newAgent, newReviewer, disabledClis }: ModelPrefs): string {
+  return JSON.stringify([defaults, newAgent, newReviewer, disabledClis]);
+}

@@ -1,0 +1,147 @@
+/** The sidebar's two dividers: its border with the chat, and the line between its lists. */
+
+import { readStored, writeStored } from "../../model/page-store.ts";
+import { holdFitting } from "../fit-names.ts";
+
+export const NAV_WIDTH_KEY = "tamsel_agent_nav_width";
+export const PANE_SPLIT_KEY = "tamsel_agent_pane_split";
+
+const NAV_MIN = 176;
+const NAV_MAX = 380;
+/** What the chat keeps beside the sidebar. */
+const CHAT_MIN = 360;
+const PANE_TOP_MIN = 84;
+/** What the line and the Agents section keep below the projects. */
+const PANE_BOTTOM_MIN = 180;
+const RESIZE_STEP = 16;
+
+/** One divider. A size of 0 is the one the style sheet gives. */
+interface Divider {
+  handle: HTMLElement;
+  /** The part whose size it sets. */
+  part: HTMLElement;
+  side: "width" | "height";
+  key: string;
+  marker: string;
+  property: string;
+  least: number;
+  most(): number;
+}
+
+/** Answers the function that fits the chosen sizes into the room there is now. */
+export function bindPaneResizers(workspace: HTMLElement): () => void {
+  const find = (selector: string) => workspace.querySelector<HTMLElement>(selector)!;
+  const pane = find(".agent-nav-pane");
+  const width: Divider = {
+    handle: find("#agentNavResizer"),
+    part: pane,
+    side: "width",
+    key: NAV_WIDTH_KEY,
+    marker: "has-nav-width",
+    property: "--agent-nav-w",
+    least: NAV_MIN,
+    most: () => maxNavWidth(workspace),
+  };
+  const split: Divider = {
+    handle: find("#agentPaneRule"),
+    part: find(".agent-pane-section"),
+    side: "height",
+    key: PANE_SPLIT_KEY,
+    marker: "has-pane-split",
+    property: "--agent-split",
+    least: PANE_TOP_MIN,
+    // A hidden view measures nothing, which is no reason to shrink.
+    most: () => (pane.offsetHeight < 1 ? Infinity : pane.offsetHeight - PANE_BOTTOM_MIN),
+  };
+
+  function show(divider: Divider, size: number): number {
+    const fitted = size && clamp(divider, size);
+    workspace.classList.toggle(divider.marker, fitted > 0);
+    workspace.style.setProperty(divider.property, fitted ? `${fitted}px` : null);
+    divider.handle.ariaValueNow = fitted ? String(fitted) : null;
+    return fitted;
+  }
+
+  function choose(divider: Divider, size: number): void {
+    const fitted = show(divider, size);
+    writeStored(divider.key, fitted ? String(fitted) : null);
+  }
+
+  function bind(divider: Divider, handles: HTMLElement[], [back, forth]: string[]): void {
+    divider.handle.addEventListener("keydown", (event) => {
+      if (event.key !== back && event.key !== forth) return;
+      event.preventDefault();
+      choose(divider, sizeOf(divider) + (event.key === back ? -RESIZE_STEP : RESIZE_STEP));
+    });
+    for (const handle of handles) {
+      handle.addEventListener("dblclick", (event) => isOnControl(event) || choose(divider, 0));
+      handle.addEventListener("pointerdown", (event) => {
+        if (event.button === 0 && !isOnControl(event))
+          dragDivider(event, divider, (size) => choose(divider, size));
+      });
+    }
+  }
+
+  // From what is stored and not from what is on screen, so that a size comes back when the window has room again.
+  function reclampPaneSizes(): void {
+    for (const divider of [width, split]) show(divider, Math.max(0, Number(readStored(divider.key)) || 0));
+  }
+
+  bind(width, [width.handle], ["ArrowLeft", "ArrowRight"]);
+  bind(split, [split.handle, find("#agentSessionsHead")], ["ArrowUp", "ArrowDown"]);
+  window.addEventListener("resize", reclampPaneSizes);
+  return reclampPaneSizes;
+}
+
+function maxNavWidth(workspace: HTMLElement): number {
+  return workspace.offsetWidth < 1 ? NAV_MAX : Math.min(NAV_MAX, workspace.offsetWidth - CHAT_MIN);
+}
+
+function clamp({ least, most }: Divider, size: number): number {
+  return Math.max(least, Math.min(most(), Math.round(size)));
+}
+
+function sizeOf({ part, side }: Divider): number {
+  return part.getBoundingClientRect()[side];
+}
+
+/** The Agents heading is a handle too, but not the buttons in it. */
+function isOnControl(event: Event): boolean {
+  return (event.target as Element).closest("button") !== null;
+}
+
+/** While it lasts only the part's own style changes: a property of the workspace would restyle all that is in it. */
+function dragDivider(press: PointerEvent, divider: Divider, done: (size: number) => void): void {
+  press.preventDefault();
+  const { handle, part, side } = divider;
+  const along = (event: PointerEvent) => (side === "width" ? event.clientX : event.clientY);
+  const start = sizeOf(divider) - along(press);
+  const grip = press.currentTarget as HTMLElement;
+  const drag = new AbortController();
+  let size = 0;
+
+  // The captured pointer keeps the handle's cursor and goes on reporting, whatever it crosses.
+  grip.setPointerCapture(press.pointerId);
+  handle.classList.add("is-dragging");
+  holdFitting(true);
+  grip.addEventListener(
+    "pointermove",
+    (event) => {
+      if (!size && along(event) === along(press)) return;
+      size = clamp(divider, start + along(event));
+      part.style.cssText = `flex: none; min-${side}: ${size}px; max-${side}: ${size}px`;
+    },
+    drag,
+  );
+  grip.addEventListener(
+    "lostpointercapture",
+    () => {
+      drag.abort();
+      part.style.cssText = "";
+      handle.classList.remove("is-dragging");
+      if (size) done(size);
+      holdFitting(false);
+    },
+    drag,
+  );
+}

@@ -1,0 +1,48 @@
+import type { HelperMessage } from "../../../../contract/records/chat-message.ts";
+import { h, setText } from "../../../../design/elements.ts";
+import { iconElement } from "../../../../design/icons.ts";
+import { formatDuration } from "../../../../rules/chats/format-duration.ts";
+import { state } from "../../model/state.ts";
+import { fold } from "../folds.ts";
+import { renderMarkdown } from "../markdown/blocks.ts";
+
+const AGENT_STARTING = "Starting";
+
+/** A helper agent in one line, which opens on its answer, or on its task while it has none. */
+export function helperRow(helper: HelperMessage, chatId: string): HTMLElement {
+  const row = fold({
+    key: `${chatId}:helper:${helper.id}`,
+    className: "agent-msg-helper",
+    summary: [
+      h("span", { class: "agent-tool-icon" }, iconElement("people", 14)),
+      h("span", { class: "agent-tool-label" }, helper.name || "Helper agent"),
+      h("span", { class: "agent-helper-state", id: `agentState-${helper.id}` }, stateText(helper)),
+    ],
+    body: () =>
+      h(
+        "div",
+        { class: "agent-fold-body agent-msg-text" },
+        renderMarkdown(helper.text || helper.askedTo || ""),
+      ),
+  });
+  row.id = `agentRow-${helper.id}`;
+  return row;
+}
+
+/** Moves its clock on, and says what it is doing now. */
+export function paintHelperRow(helper: HelperMessage): void {
+  setText(document.getElementById(`agentState-${helper.id}`), stateText(helper));
+}
+
+export function isHelperRunning({ done, stranded }: HelperMessage): boolean {
+  return !done && !stranded;
+}
+
+function stateText(helper: HelperMessage): string {
+  if (isHelperRunning(helper)) {
+    const doing = state.agentDoing.get(helper.id) ?? AGENT_STARTING;
+    return `${doing} · ${formatDuration(helper.at && Date.now() - helper.at)}`;
+  }
+  const ending = helper.stranded ? "no answer" : helper.failed || "done";
+  return helper.durationMs ? `${ending} · ${formatDuration(helper.durationMs)}` : ending;
+}

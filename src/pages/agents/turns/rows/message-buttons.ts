@@ -1,0 +1,21 @@
+import type { OpenedChat } from "../../../../contract/records/chat.ts";
+import type { UserMessage } from "../../../../contract/records/chat-message.ts";
+import { copyButton } from "../copy-button.ts";
+import { deleteExchange } from "../delete-exchange.ts";
+import { iconButton, onPress } from "../icon-button.ts";
+
+/** The buttons on the hover line under one of the person's own messages. */
+export function userMessageButtons(message: UserMessage, chat: OpenedChat): HTMLElement[] {
+  return [
+    ...(message.text ? [copyButton("Copy this message", () => message.text)] : []),
+    // What was added while the agent worked has no answer of its own.
+    ...(message.joined ? [] : [deleteExchangeButton(message, chat.id)]),
+  ];
+}
+
+function deleteExchangeButton(message: UserMessage, chatId: string): HTMLElement {
+  const button = iconButton("trash", "Delete this message and its answer");
+  button.dataset.analyticsId = "agent_delete_exchange";
+  onPress(button, () => deleteExchange(message, { id: chatId }));
+  return button;
+}

@@ -1,0 +1,69 @@
+import type { ToolMessage } from "../../../../contract/records/chat-message.ts";
+import { h } from "../../../../design/elements.ts";
+import { iconElement } from "../../../../design/icons.ts";
+import { state } from "../../model/state.ts";
+import { announceToggle, foldChevron } from "../folds.ts";
+import { lightenText } from "../heavy-text.ts";
+import { toolPresentation, toolSaid } from "./tool-presentation.ts";
+
+/** More than any line has room for. */
+const PREVIEW_CHARS = 400;
+const SPOKEN_CHARS = 120;
+
+/** Every tool is drawn as a command is: what it was, and one line that opens in place. */
+export function toolRow(message: ToolMessage): HTMLElement {
+  const { kind, icon, label, preview } = toolPresentation(message);
+  const key = `toolRow:${message.id || `${message.name}:${message.text}`}`;
+  const control = h(
+    "div",
+    {
+      class: "agent-tool-head",
+      role: "button",
+      tabindex: 0,
+      "aria-label": `${label}: ${preview.slice(0, SPOKEN_CHARS)}`,
+      // Selecting the command to copy it must not fold it.
+      click: () => getSelection()?.toString() || toggle(),
+      keydown: onKey,
+    },
+    h("span", { class: "agent-tool-icon" }, kind === "shell" ? ">_" : iconElement(icon, 14)),
+    h("span", { class: "agent-tool-label" }, label),
+    h("span", { class: "agent-tool-preview" }, preview.slice(0, PREVIEW_CHARS)),
+    foldChevron(),
+  );
+  const row = h(
+    "div",
+    { class: "agent-msg-tool", "data-tool-kind": kind, "data-tool-id": message.id },
+    control,
+  );
+  show(state.toolGroupOpen.get(key) ?? false);
+  return row;
+
+  function isOpen(): boolean {
+    return control.ariaExpanded === "true";
+  }
+
+  function show(open: boolean): void {
+    control.ariaExpanded = String(open);
+    if (open) row.append(toolBody(message));
+    else control.nextSibling?.remove();
+  }
+
+  function toggle(): void {
+    show(!isOpen());
+    state.toolGroupOpen.set(key, isOpen());
+    announceToggle(row);
+  }
+
+  function onKey(event: KeyboardEvent): void {
+    if (event.key !== "Enter" && event.key !== " " && !(event.key === "Escape" && isOpen())) return;
+    // Further up, Escape stops the running turn.
+    event.stopPropagation();
+    event.preventDefault();
+    toggle();
+  }
+}
+
+function toolBody(message: ToolMessage): HTMLElement {
+  const { said, command = message.text } = toolSaid(message) ?? {};
+  return h("div", { class: "agent-tool-body" }, said && h("p", {}, said), lightenText(h("pre", {}, command)));
+}
