@@ -2,18 +2,10 @@
  * Bundles the app into `build/`: the main process, the pages, and the scripts that run in pages before their own.
  * It takes well under a second, so every test run does it anew.
  */
-import {
-  existsSync,
-  globSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
-import { basename, dirname, join } from "node:path";
-import { type BuildOptions, build as bundle, context, type OutputFile, type Plugin } from "esbuild";
+import { existsSync, globSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { basename, dirname, join, resolve } from "node:path";
+import { type BuildOptions, build as bundle, context, type Plugin } from "esbuild";
+import { CHUNK_NAMES, useBuild, writeOutput } from "./build-output.ts";
 
 export const BUILD = join(import.meta.dirname, "..", "build");
 const SOURCE = join(import.meta.dirname, "..", "src");
@@ -28,13 +20,22 @@ const shared: BuildOptions = {
   write: false,
 };
 
-const main: BuildOptions = {
+/** What is reached only through `import()` becomes a chunk, which is read on first use. */
+const split: BuildOptions = { format: "esm", splitting: true, chunkNames: CHUNK_NAMES };
+
+export const mainProcess = (entry: string, outdir: string): BuildOptions => ({
   ...shared,
-  entryPoints: {
-    main: join(SOURCE, "core/main.ts"),
-    app: join(SOURCE, "core/app.ts"),
-    "agent-chat-write-worker": join(SOURCE, "agents/chats/agent-chat-write-worker.ts"),
-  },
+  ...split,
+  entryPoints: [entry],
+  outdir,
+  platform: "node",
+});
+
+const main = mainProcess(join(SOURCE, "core/main.ts"), BUILD);
+
+const workers: BuildOptions = {
+  ...shared,
+  entryPoints: [join(SOURCE, "agents/chats/agent-chat-write-worker.ts")],
   outdir: BUILD,
   platform: "node",
   format: "esm",
@@ -82,41 +83,70 @@ const fonts: BuildOptions = {
   loader: { ".woff2": "copy", "": "copy" },
 };
 
-/** Each folder with a `start.ts` is a page: that script, the sheet of the folder's name, and its HTML as it stands. */
-function pages(): BuildOptions {
-  const folders = globSync("pages/*/start.ts", { cwd: SOURCE }).map(dirname);
-  const sheets = folders.map((folder) => `${folder}/${basename(folder)}.css`);
-  const documents = globSync("pages/*/*.html", { cwd: SOURCE });
-  const files = [...folders.map((folder) => `${folder}/start.ts`), ...sheets, ...documents];
-  return {
-    ...shared,
-    entryPoints: files.map((file) => join(SOURCE, file)).filter(existsSync),
-    outdir: join(BUILD, "pages"),
-    outbase: join(SOURCE, "pages"),
-    format: "esm",
-    assetNames: "assets/[name]-[hash]",
-    loader: { ".html": "copy", ".png": "file", ".svg": "file", ".ttf": "file", ".woff2": "file" },
-  };
+const pageFiles: BuildOptions = {
+  ...shared,
+  assetNames: "../assets/[name]-[hash]",
+  loader: { ".html": "copy", ".png": "file", ".svg": "file", ".ttf": "file", ".woff2": "file" },
+};
+
+/**
+ * A page is a folder's `start.ts`, the sheet of the folder's name, and its HTML as it stands. Each page is a task of
+ * its own: code shared between two pages would cost both a request at every start.
+ */
+export function page(folder: string, outdir: string): BuildOptions {
+  const files = ["start.ts", `${basename(folder)}.css`, ...globSync("*.html", { cwd: folder })];
+  const entryPoints = files.map((file) => join(folder, file)).filter(existsSync);
+  return { ...pageFiles, ...split, entryPoints, outdir, plugins: [sheetsInScripts] };
 }
 
+/**
+ * `import "./x.css"` in a page's script adds that sheet to the page when the script runs. The text travels inside the
+ * script, so code that is loaded on first use never shows without its styles.
+ */
+const sheetsInScripts: Plugin = {
+  name: "sheets-in-scripts",
+  setup(task) {
+    task.onResolve({ filter: /^\..*\.css$/ }, ({ kind, path, resolveDir }) =>
+      kind === "import-statement" ? { path: resolve(resolveDir, path), namespace: "sheet" } : undefined,
+    );
+    task.onLoad({ filter: /./, namespace: "sheet" }, async ({ path }) => {
+      const { outputFiles, metafile } = await bundle({
+        ...shared,
+        entryPoints: [path],
+        sourcemap: false,
+        metafile: true,
+        loader: { ".png": "dataurl", ".svg": "dataurl" },
+      });
+      const textContent = JSON.stringify(outputFiles![0]!.text);
+      return {
+        contents: `document.head.appendChild(document.createElement("style")).textContent = ${textContent};`,
+        watchFiles: Object.keys(metafile.inputs).map((file) => resolve(file)),
+      };
+    });
+  },
+};
+
 function everything(): BuildOptions[] {
+  const pages = globSync("pages/*/start.ts", { cwd: SOURCE }).map(dirname);
   const bridges = globSync("pages/bridge/*-bridge.ts", { cwd: SOURCE });
   return [
     main,
+    workers,
     icon,
     fonts,
-    pages(),
+    ...pages.map((folder) => page(join(SOURCE, folder), join(BUILD, folder))),
     ...hostScripts,
     ...bridges.map((file) => script("bridge", file, "bridges")),
   ];
 }
 
 export async function build(): Promise<void> {
-  await buildAll(everything());
+  await buildAll(everything(), BUILD);
 }
 
 /** For a start, which a person waits for. */
 export async function buildWhenChanged(): Promise<void> {
+  useBuild(BUILD);
   const stamp = join(BUILD, "sources-changed-at");
   // Read before the build, so that a change during it counts as a later one.
   const changedAt = String(lastChange());
@@ -130,45 +160,35 @@ function lastChange(): number {
   const sources = readdirSync(SOURCE, { recursive: true, encoding: "utf8" }).map((file) =>
     join(SOURCE, file),
   );
-  const inputs = [...sources, import.meta.filename, join(SOURCE, "..", "package-lock.json")];
+  const inputs = [
+    ...sources,
+    import.meta.filename,
+    join(import.meta.dirname, "build-output.ts"),
+    join(SOURCE, "..", "package-lock.json"),
+  ];
   return Math.max(...inputs.map((path) => statSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0));
 }
 
 /** The design library is no part of the app, so it is built only for who asks. It lands among the pages. */
 export async function buildLibrary(): Promise<void> {
-  const entryPoints = ["start.ts", "library.css", "library.html"].map((file) =>
-    join(SOURCE, "design/library", file),
-  );
-  await buildAll([{ ...pages(), entryPoints, outbase: join(SOURCE, "design") }, icon, ...hostScripts]);
+  const library = page(join(SOURCE, "design/library"), join(BUILD, "pages/library"));
+  await buildAll([library, icon, ...hostScripts], BUILD);
 }
 
-/** Builds again after every change, and tells when that made a difference. */
+/**
+ * Builds again after every change, and tells when that made a difference. The main process is left as it is: it is
+ * this very process, and may yet load the chunks that it started with.
+ */
 export async function watch(changed: () => void): Promise<void> {
-  for (const options of everything())
-    await (await context({ ...options, plugins: [place(changed)] })).watch();
+  for (const task of everything().filter((task) => task !== main))
+    await (await context(withPlugin(task, writeOutput(BUILD, changed)))).watch();
 }
 
-async function buildAll(tasks: BuildOptions[]): Promise<void> {
-  await Promise.all(tasks.map((options) => bundle({ ...options, plugins: [place()] })));
+export async function buildAll(tasks: BuildOptions[], buildFolder: string): Promise<void> {
+  useBuild(buildFolder);
+  await Promise.all(tasks.map((task) => bundle(withPlugin(task, writeOutput(buildFolder)))));
 }
 
-function place(changed = () => {}): Plugin {
-  return {
-    name: "place",
-    setup(task) {
-      task.onEnd(({ outputFiles = [] }) => {
-        if (outputFiles.filter(replace).length > 0) changed();
-      });
-    },
-  };
-}
-
-/** An app that runs from this folder must find every file whole, so one that stays the same is left alone. */
-function replace({ path, contents }: OutputFile): boolean {
-  if (existsSync(path) && readFileSync(path).equals(contents)) return false;
-  mkdirSync(dirname(path), { recursive: true });
-  const whole = `${path}.${process.pid}`;
-  writeFileSync(whole, contents);
-  renameSync(whole, path);
-  return true;
+function withPlugin(task: BuildOptions, plugin: Plugin): BuildOptions {
+  return { ...task, plugins: [...(task.plugins ?? []), plugin] };
 }

@@ -21,8 +21,8 @@ export const running = launch({
   tell: (line) => console.log(`[tamsel] ${line}`),
 }).then(async (launched) => {
   if (!launched) return null;
-  // A bundle of its own, which is read while the browser starts.
-  const { startApp }: typeof import("./app.ts") = await import(import.meta.resolve("./app.js"));
+  // The rest of the app is read while the browser starts.
+  const { startApp } = await import("./app.ts");
   return startApp(launched);
 });
 
