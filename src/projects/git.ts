@@ -1,5 +1,5 @@
 /** Finding git, and the few things that the app asks of it about a folder. */
-import { appendFile, mkdir, readFile } from "node:fs/promises";
+import { appendFile, lstat, mkdir, readFile } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { failedRun, type RunProgram, type RunResult, runProgram } from "../base/run-program.ts";
 import type { Environment } from "../base/system.ts";
@@ -8,6 +8,8 @@ import type { Os } from "../platform/desktop.ts";
 const GIT_TIMEOUT_MS = 15_000;
 /** Searched also when the user's PATH could not be read, as often happens to an app started from the Finder. */
 const EXTRA_GIT_DIRS = ["/opt/homebrew/bin", "/usr/local/bin"];
+/** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
+const BARE_SETTING = "safe.bareRepository";
 const EXCLUDES_HEADER = "# Added by Tamsel so its own files stay out of your diffs";
 
 /** Where the user's own programs are. */
@@ -46,7 +48,16 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
   async function run(folder: string, ...args: string[]): Promise<RunResult> {
     const command = await findGit();
     if (!command || !folder) return failedRun(command ? "No folder was named." : "Git was not found.");
-    return start({ command, args, cwd: folder, env: programs.runEnv() }, { timeoutMs: GIT_TIMEOUT_MS });
+    return start(
+      { command, args: ["-c", `${BARE_SETTING}=explicit`, ...args], cwd: folder, env: programs.runEnv() },
+      { timeoutMs: GIT_TIMEOUT_MS },
+    );
+  }
+
+  /** A bare repository counts too, although git refuses to work in it. */
+  async function isInRepository(folder: string): Promise<boolean> {
+    const { ok, stderr } = await run(folder, "rev-parse", "--git-dir");
+    return ok || stderr.includes(BARE_SETTING);
   }
 
   /** "HEAD" when it is detached; empty outside a repository and before the first commit. */
@@ -63,6 +74,8 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
     const common = await run(folder, "rev-parse", "--git-common-dir");
     if (!common.ok) return false;
     const file = resolve(folder, common.stdout.replace(/\r?\n$/, ""), "info", "exclude");
+    // A git older than 2.38 doesn't know the setting about bare repositories.
+    if ((await isLink(dirname(file))) || (await isLink(file))) return false;
     const text = await readFile(file, "utf8").catch(() => "");
     const lines = text.split("\n").map((line) => line.trim());
     const missing = patterns.filter((pattern) => !lines.includes(pattern));
@@ -78,5 +91,9 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
     }
   }
 
-  return { findGit, run, currentBranch, ensureGitExcludes };
+  return { findGit, run, isInRepository, currentBranch, ensureGitExcludes };
+}
+
+async function isLink(path: string): Promise<boolean> {
+  return (await lstat(path).catch(() => null))?.isSymbolicLink() ?? false;
 }

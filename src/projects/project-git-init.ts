@@ -61,7 +61,7 @@ async function reasonToLeave(folder: string, { git, os, home }: Computer): Promi
   if (await holdsRepositories(folder)) return "holds-repositories";
   if (!(await git.findGit())) return "no-git";
   // Inside another repository a second one would split it.
-  return (await git.run(folder, "rev-parse", "--git-dir")).ok ? "already-git" : undefined;
+  return (await git.isInRepository(folder)) ? "already-git" : undefined;
 }
 
 async function holdsRepositories(folder: string): Promise<boolean> {

@@ -1,11 +1,20 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../test/folders.ts";
 import { until } from "../../test/until.ts";
 import { agentsFor, given } from "../agents/agents.fixture.ts";
+import { createAgentShell } from "../agents/launch/index.ts";
 import type { Os } from "../platform/desktop.ts";
 import { branchNameFrom } from "./agent-workspace.ts";
 import { ensureDefaultProject, isDefaultProjectPath } from "./default-project.ts";
@@ -13,6 +22,8 @@ import { createGit } from "./git.ts";
 import { migrateProjectDir, projectDir } from "./project-dir.ts";
 import { checkProjectFolder } from "./project-folder.ts";
 import { isTooBroad } from "./project-git-init.ts";
+
+const NEEDS_LINKS = { skip: process.platform === "win32" };
 
 function made(...parts: string[]): string {
   mkdirSync(join(...parts), { recursive: true });
@@ -188,6 +199,45 @@ test("a session takes its folder's branch, and chats never show as the user's ch
     "",
   ]);
   assert.equal((await prepare("!!!")).ok, false);
+});
+
+test("a cloned folder that looks like a repository is not taken for one", NEEDS_LINKS, async (t) => {
+  const { zp, folder, repoPath } = agentsFor(t);
+  const victim = join(folder, "victim");
+  writeFileSync(victim, "mine\n");
+  git(repoPath, "init");
+  const lookalike = made(repoPath, "docs");
+  made(lookalike, "objects");
+  made(lookalike, "refs");
+  writeFileSync(join(lookalike, "HEAD"), "ref: refs/heads/main\n");
+  symlinkSync(victim, join(made(lookalike, "info"), "exclude"));
+
+  await zp.prepareAgent({ repoPath: lookalike, agentName: "A", coderChoiceId: "", useWorktree: false });
+
+  assert.equal(readFileSync(victim, "utf8"), "mine\n");
+  assert.equal((await createGit(createAgentShell()).run(lookalike, "rev-parse", "--git-dir")).ok, false);
+  assert.equal((await zp.initProjectGit({ folder: lookalike })).reason, "already-git");
+});
+
+test("git's list of excludes is never written through a link", NEEDS_LINKS, async (t) => {
+  const outside = scratchFolder(t);
+  writeFileSync(join(outside, "exclude"), "mine\n");
+  const { ensureGitExcludes } = createGit(createAgentShell());
+  for (const [link, target] of [
+    ["info", outside],
+    [join("info", "exclude"), join(outside, "exclude")],
+    [join("info", "exclude"), join(outside, "new")],
+  ] as const) {
+    const project = scratchFolder(t);
+    git(project, "init");
+    rmSync(join(project, ".git", link), { recursive: true, force: true });
+    symlinkSync(target, join(project, ".git", link));
+    assert.equal(await ensureGitExcludes(project, [".tamsel/"]), false, link);
+  }
+  assert.deepEqual(
+    [readdirSync(outside), readFileSync(join(outside, "exclude"), "utf8")],
+    [["exclude"], "mine\n"],
+  );
 });
 
 test("the picker answers a branch, or checks the pick against its project", async (t) => {
