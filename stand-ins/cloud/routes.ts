@@ -30,7 +30,8 @@ type Route = (body: Fields, accessToken: string) => Reply;
 interface SentCode {
   code: string;
   expiresAt: number;
-  tries: number;
+  /** When wrong codes were tried for the address. A new code inherits them, or asking for one would buy guesses. */
+  wrongAt: number[];
   details: { name?: string; password?: string };
 }
 
@@ -47,7 +48,8 @@ export function createRoutes({
 
   function issueCode(codes: Map<string, SentCode>, email: string, details: SentCode["details"] = {}): void {
     const code = String(randomInt(1_000_000)).padStart(6, "0");
-    codes.set(email, { code, expiresAt: clock.now() + CODE_LIFE_MS, tries: 0, details });
+    const wrongAt = codes.get(email)?.wrongAt ?? [];
+    codes.set(email, { code, expiresAt: clock.now() + CODE_LIFE_MS, wrongAt, details });
     sendCode(email, code);
   }
 
@@ -55,8 +57,12 @@ export function createRoutes({
     const email = emailOf(body);
     const sent = codes.get(email);
     if (!sent || sent.expiresAt <= clock.now()) return refuse(400, "Code expired or invalid");
-    if (++sent.tries > CODE_TRIES) return refuse(429, "Too many attempts");
-    if (sent.code !== body.code) return refuse(400, "Invalid code");
+    sent.wrongAt = sent.wrongAt.filter((time) => clock.now() - time < CODE_LIFE_MS);
+    if (sent.wrongAt.length >= CODE_TRIES) return refuse(429, "Too many attempts. Wait five minutes.");
+    if (sent.code !== body.code) {
+      sent.wrongAt.push(clock.now());
+      return refuse(400, "Invalid code");
+    }
     codes.delete(email);
     return ok(accounts.admit(email, details ?? sent.details));
   }

@@ -46,6 +46,23 @@ test("a code is good for five minutes and five tries", async (t) => {
   await assert.rejects(verify(), /Too many/);
 });
 
+test("asking for a new code brings no new guesses", async (t) => {
+  const { service, cloudFetch, clock } = await openCloud(t);
+  service.accounts.admit(ADA.email, ADA);
+  const forgot = () => cloudFetch("POST", "/auth/forgot", { body: ADA });
+  const reset = (code: string) => cloudFetch("POST", "/auth/reset", { body: { ...ADA, code } });
+  for (let tries = 0; tries < 5; tries++) {
+    await forgot();
+    await assert.rejects(reset("guess"), /Invalid/);
+  }
+  await forgot();
+  await assert.rejects(reset(service.lastCode(ADA.email)!), /Too many/);
+
+  await clock.turn(300_000);
+  await forgot();
+  assert.ok((await reset(service.lastCode(ADA.email)!)).accessToken);
+});
+
 test("a web page can neither call the service nor put markup into its consent page", async (t) => {
   const { config } = await openCloud(t);
   const { status } = await fetch(`${config.api.baseUrl}/auth/signup`, {
