@@ -6,7 +6,7 @@ import { startCloudService } from "./service.ts";
 
 /** Starts the service for this computer and points the variables at it, unless they name a real one. */
 export async function provideCloud(env: NodeJS.ProcessEnv, say: (line: string) => void): Promise<void> {
-  // A copy of the app that is started from one of its own chats inherits the first copy's local service.
+  // A relaunched app inherits the address of a local service that ended with the process before it.
   const { api, isLocal } = cloudConfig(env);
   if (api.baseUrl && !isLocal) return;
 

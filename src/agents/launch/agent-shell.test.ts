@@ -50,6 +50,12 @@ test("a native program starts with its words, its own variables and the user's P
     CLAUDECODE: "1",
     CLAUDE_CODE_ENTRYPOINT: "cli",
     TAMSEL_MEETINGS_DB: "/of/another/turn",
+    TAMSEL_CONNECTORS_CAPABILITY: "of another turn",
+    TAMSEL_CLOUD_API_KEY: "the app's",
+    TAMSEL_DEV_CLOUD_API_KEY: "the app's",
+    QUENBAR_CLOUD_API_KEY: "the app's",
+    TAMSEL_CLOUD_URL: "https://user:password@cloud.test",
+    TAMSEL_DEVTOOLS_PORT: "9333",
     CLAUDE_CODE_GIT_BASH_PATH: "kept",
     CLAUDE_CONFIG_DIR: "/of/the/app",
   });
@@ -69,7 +75,7 @@ test("a native program starts with its words, its own variables and the user's P
     ],
   );
   assert.deepEqual(
-    Object.fromEntries(Object.entries(env).filter(([name]) => /^(CLAUDE|TAMSEL)/.test(name))),
+    Object.fromEntries(Object.entries(env).filter(([name]) => /^(CLAUDE|TAMSEL|QUENBAR)/.test(name))),
     { CLAUDE_CONFIG_DIR: "/login", CLAUDE_CODE_OWN: "kept", CLAUDE_CODE_GIT_BASH_PATH: "kept" },
   );
 });

@@ -28,7 +28,7 @@ export interface AgentShell extends LoginPath {
   readonly home: string;
   /** How to start a CLI with these arguments, or why it must not be started. */
   launchFor(name: string, args: readonly string[], own?: Environment): Answer<Launch>;
-  /** The app's variables less those of an agent it was started by, the run's own over them, and the user's PATH. */
+  /** The app's variables less its secrets and an outer agent's markers, the run's own over them, and the user's PATH. */
   runEnv(own?: Environment): Variables;
   /** A copy with the user's PATH behind its own. */
   withLoginPath(env: Environment): Variables;

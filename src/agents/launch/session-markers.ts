@@ -10,14 +10,19 @@ const SESSION_MARKERS = new Set([
   "CODEX_SANDBOX_NETWORK_DISABLED",
   // Each turn is given its own. An inherited one would open meetings to a chat that may no longer read them.
   "TAMSEL_MEETINGS_DB",
+  "TAMSEL_CONNECTORS_CAPABILITY",
 ]);
+
+/** The account service's address and key, and the port that drives the app's pages, also under the earlier prefix. */
+const APP_SECRETS = /^(TAMSEL|QUENBAR)_((DEV_)?CLOUD_|DEVTOOLS_PORT$)/i;
 
 /**
  * The app is often started from a terminal inside an agent's session. A CLI that finds that session's markers takes
- * itself for a nested child and, for one, stops saving its transcript.
+ * itself for a nested child and, for one, stops saving its transcript. The app's own secrets stay behind too: an agent
+ * may print its environment, or hand it to a project's scripts.
  */
 export function stripInheritedAgentSession(env: Environment = {}): Variables {
-  return variablesOf(env, (name) => !isSessionMarker(name));
+  return variablesOf(env, (name) => !isSessionMarker(name) && !APP_SECRETS.test(name));
 }
 
 /** A copy with those variables that are set and wanted. */
