@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import { hostOs } from "../base/system.ts";
 import { launch } from "./launch.ts";
 import { copyLegacyVariables } from "./lifecycle/legacy-variables.ts";
-import { surviveStrayErrors } from "./reports/process-errors.ts";
+import { surviveStrayErrors } from "./lifecycle/process-errors.ts";
 
 /** The build stands in one folder, with this file at its top. */
 const buildFolder = import.meta.dirname;

@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { cloudConfig } from "../../src/core/cloud/config.ts";
+import { cloudConfig } from "../../src/cloud/config.ts";
 import { resolveUserDataDir } from "../../src/core/folders/data-dir.ts";
 import { startCloudService } from "./service.ts";
 

@@ -6,7 +6,7 @@ import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
 import { type Clock, systemClock } from "../../src/base/clock.ts";
 import type { Environment } from "../../src/base/system.ts";
-import { cloudVariables } from "../../src/core/cloud/config.ts";
+import { cloudVariables } from "../../src/cloud/config.ts";
 import { type Fields, fieldsOf, parseJson } from "../../src/rules/loose-json.ts";
 import { type Accounts, openAccounts } from "./accounts.ts";
 import {

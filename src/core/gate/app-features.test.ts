@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import type { DictationSupport } from "../../dictation/index.ts";
 import type { Os } from "../../platform/desktop.ts";
 import { currentAppFeatures } from "./app-features.ts";
-import type { DictationSupport } from "./dictation.ts";
 
 const works: DictationSupport = { supported: true, assetsInstalled: true };
 const lacks = (reason: "chip" | "macos"): DictationSupport => ({ supported: false, reason, message: "No." });

@@ -1,9 +1,10 @@
 /** What is turned on for this person on this computer. Worked out anew for every question. */
+
+import type { Account } from "../../base/account.ts";
+import type { FlagFiles } from "../../base/flag-files.ts";
 import type { AppFeatures } from "../../contract/records/app.ts";
+import type { Dictation } from "../../dictation/index.ts";
 import type { Os } from "../../platform/desktop.ts";
-import type { FlagFiles } from "../settings/flag-files.ts";
-import type { Account } from "./account.ts";
-import type { Dictation } from "./dictation.ts";
 
 export interface FeatureFacts {
   os: Os;

@@ -1,16 +1,17 @@
 /** The ways from the onboarding pane to the dashboard. Set-up is recorded for the computer, not for the account. */
+
+import type { Backend } from "../../backend/index.ts";
+import type { Analytics } from "../../base/analytics.ts";
+import type { FlagFiles } from "../../base/flag-files.ts";
 import type { PageRegistry } from "../../base/page-registry.ts";
 import type { ReportError } from "../../base/reporting.ts";
 import type { DashboardView } from "../../contract/records/app.ts";
 import { zp } from "../../contract/zp-onboarding.ts";
+import type { Dictation } from "../../dictation/index.ts";
 import type { DesktopApp, Notifications } from "../../platform/desktop.ts";
-import type { Backend } from "../backend/index.ts";
 import { runSteps, type Step } from "../lifecycle/steps.ts";
-import type { Analytics } from "../reports/analytics.ts";
-import type { FlagFiles } from "../settings/flag-files.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { PaneRouter } from "../window/open-dashboard.ts";
-import type { Dictation } from "./dictation.ts";
 
 const NOTIFICATION_SWITCH_MS = 2000;
 

@@ -1,10 +1,11 @@
 /** Which screen the person must see and whether dictation may listen: at launch, around a sign-in, and every hour. */
+
+import type { BackendCalls } from "../../backend/backend-calls.ts";
+import type { DictationGate } from "../../backend/dictation-gate.ts";
+import type { Account } from "../../base/account.ts";
+import type { PresentOptions } from "../../base/host.ts";
 import type { Environment } from "../../base/system.ts";
-import type { BackendCalls } from "../backend/backend-calls.ts";
 import type { PaneRouter } from "../window/open-dashboard.ts";
-import type { PresentOptions } from "../window/window-presentation.ts";
-import type { Account } from "./account.ts";
-import type { DictationGate } from "./dictation-gate.ts";
 
 export interface LaunchGateParts {
   env: Environment;

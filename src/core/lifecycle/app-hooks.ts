@@ -2,11 +2,11 @@
 import { pageReports } from "../../contract/page-reports.ts";
 import { zpBackend } from "../../contract/zp-backend.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
+import { recordUsableAnalyticsLaunch } from "../../reports/launch-analytics.ts";
+import { attachPageDiagnostics } from "../../reports/page-diagnostics.ts";
+import { installRendererRecovery } from "../../reports/renderer-recovery.ts";
 import { getTheme } from "../../rules/looks/agent-appearance.ts";
 import type { AppParts } from "../app-parts.ts";
-import { recordUsableAnalyticsLaunch } from "../reports/launch-analytics.ts";
-import { attachPageDiagnostics } from "../reports/page-diagnostics.ts";
-import { installRendererRecovery } from "../reports/renderer-recovery.ts";
 
 export function installAppHooks(parts: AppParts): void {
   const { desktop, registry, pages, mainWindow, router, quit, themeSchedule } = parts;

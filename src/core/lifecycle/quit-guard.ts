@@ -1,15 +1,6 @@
 /** The question before a quit that would stop something. */
+import type { RunningCounts } from "../../base/domain.ts";
 import type { MessageOptions } from "../../platform/desktop.ts";
-
-export interface RunningCounts {
-  meeting?: boolean;
-  agents?: number;
-  reviews?: number;
-  terminals?: number;
-  tasks?: number;
-  servers?: number;
-  dictation?: boolean;
-}
 
 const COUNTED = [
   { kind: "agents", one: "agent is", more: "agents are", doing: "working on a reply." },

@@ -1,6 +1,6 @@
 import { within } from "../../base/clock.ts";
+import type { RunningCounts } from "../../base/domain.ts";
 import type { AppParts } from "../app-parts.ts";
-import type { RunningCounts } from "./quit-guard.ts";
 import type { Step } from "./steps.ts";
 
 const AGENTS_WAIT_MS = 2000;

@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
+import type { RunningCounts } from "../../base/domain.ts";
 import type { Cancelable, MessageOptions } from "../../platform/desktop.ts";
 import { prevented, Signal } from "../../platform/signal.ts";
 import { type QuitParts, setupQuitHandler } from "./quit.ts";
-import type { RunningCounts } from "./quit-guard.ts";
 
 function runningApp(counts: RunningCounts = {}, more: Partial<QuitParts> = {}) {
   const clock = turnedClock();

@@ -1,10 +1,11 @@
 /** The only way out of the app: ask, stop the work, bring every chat to the disk, and end the backend last. */
 import { type Clock, within } from "../../base/clock.ts";
+import type { RunningCounts } from "../../base/domain.ts";
+import { showNonblockingError } from "../../base/error-reports.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import type { Log, ReportError } from "../../base/reporting.ts";
 import type { AppWindow, DesktopApp, Dialogs, MessageOptions, Power } from "../../platform/desktop.ts";
-import { showNonblockingError } from "../reports/error-reports.ts";
-import { confirmQuit, type RunningCounts } from "./quit-guard.ts";
+import { confirmQuit } from "./quit-guard.ts";
 import { runSteps, type Step } from "./steps.ts";
 
 /** The backend is killed sooner; this is for one that even that doesn't end. */

@@ -3,17 +3,17 @@
  * before its own, so a step starts its slow work and leaves it running; one that needs a window awaits `whenReady`.
  */
 import { within } from "../../base/clock.ts";
+import { platformFeatures } from "../../base/platform-features.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
+import { trackFirstLaunchOnce } from "../../reports/launch-analytics.ts";
+import { startRendererMemoryTrim } from "../../reports/renderer-memory-trim.ts";
 import { getTheme } from "../../rules/looks/agent-appearance.ts";
 import type { AppParts } from "../app-parts.ts";
 import { appOperations } from "../operations/app-operations.ts";
 import { registerPageOperations } from "../operations/page-operations.ts";
-import { trackFirstLaunchOnce } from "../reports/launch-analytics.ts";
-import { startRendererMemoryTrim } from "../reports/renderer-memory-trim.ts";
 import { restoreLoginItem } from "../settings/login-item.ts";
 import { preparePermissionIdentityReview } from "../settings/permission-review.ts";
 import { buildApplicationMenu } from "../window/menu/application-menu.ts";
-import { platformFeatures } from "./platform-features.ts";
 import type { Step } from "./steps.ts";
 
 const TOOLTIP_DELAY_MS = 400;

@@ -1,28 +1,28 @@
 /** Everything that pages may call. Each entry is registered by itself, so one that fails costs only its own. */
 import { join } from "node:path";
+import { registerBackendRelay } from "../../backend/backend-relay.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import { zpWindowsDictation } from "../../contract/zp-windows-dictation.ts";
+import { registerDictationChoice } from "../../dictation/dictation-choice.ts";
+import { registerDictationKeyOperations } from "../../dictation/dictation-key-operations.ts";
+import { registerDictionaryShortcutOperations } from "../../dictation/dictionary-shortcut-operations.ts";
+import { registerMeetingLinks } from "../../meetings/meeting-links.ts";
+import { registerMeetingsFolder } from "../../meetings/meetings-folder.ts";
+import { trackAppClick } from "../../reports/click-analytics.ts";
+import { registerPageReports } from "../../reports/page-reports.ts";
+import { noUpdates, registerUpdateOperations } from "../../updates/update-operations.ts";
 import type { AppParts } from "../app-parts.ts";
-import { registerBackendRelay } from "../backend/backend-relay.ts";
-import { registerSignInOperations } from "../cloud/index.ts";
-import { registerDictationChoice } from "../gate/dictation-choice.ts";
 import { registerFirstRun } from "../gate/first-run.ts";
-import { trackAppClick } from "../reports/click-analytics.ts";
-import { registerPageReports } from "../reports/page-reports.ts";
-import { registerDictationKeyOperations } from "../settings/dictation-key-operations.ts";
-import { registerDictionaryShortcutOperations } from "../settings/dictionary-shortcut-operations.ts";
+import { registerSignInOperations } from "../gate/sign-in-operations.ts";
 import { registerLoginItem } from "../settings/login-item.ts";
 import { registerSettingsSwitches } from "../settings/settings-switches.ts";
 import { registerThemeOperations } from "../window/looks/theme-operations.ts";
 import { registerChatNavigationCapture } from "../window/menu/chat-navigation-capture.ts";
 import { registerWindowOperations } from "../window/window-operations.ts";
 import { registerClipboardOperations } from "./clipboard-operations.ts";
-import { registerMeetingLinks } from "./meeting-links.ts";
-import { registerMeetingsFolder } from "./meetings-folder.ts";
 import { openUrl } from "./open-url.ts";
 import type { RegisterOperations } from "./page-operations.ts";
-import { noUpdates, registerUpdateOperations } from "./update-operations.ts";
 import { registerUsageSync } from "./usage-sync-operation.ts";
 
 const MEET_HOST = "meet.google.com";

@@ -2,9 +2,10 @@
  * When the app's identity toward macOS changes, macOS forgets every privacy grant. Whoever had set the app up before
  * is then taken to Settings, once.
  */
+
+import type { FlagFiles } from "../../base/flag-files.ts";
+import type { SettingsStore } from "../../base/settings-store.ts";
 import type { DesktopApp } from "../../platform/desktop.ts";
-import type { FlagFiles } from "./flag-files.ts";
-import type { SettingsStore } from "./settings-store.ts";
 
 const PERMISSION_IDENTITY_VERSION = 2;
 

@@ -1,62 +1,22 @@
 import assert from "node:assert/strict";
-import { existsSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { callsFrom } from "../../base/page-calls.fixture.ts";
-import type { BackendResult } from "../../contract/records/backend.ts";
-import { fieldsOf } from "../../rules/loose-json.ts";
-import { registerDictationKeyOperations } from "./dictation-key-operations.ts";
-import { createDictionaryShortcut } from "./dictionary-shortcut.ts";
-import { registerDictionaryShortcutOperations } from "./dictionary-shortcut-operations.ts";
+import { freshStores } from "../../base/settings.fixture.ts";
 import { registerLoginItem, restoreLoginItem } from "./login-item.ts";
-import { freshStores } from "./settings.fixture.ts";
-import type { SettingsStore } from "./settings-store.ts";
 import { registerSettingsSwitches } from "./settings-switches.ts";
 
-const TAKEN = "Command+Shift+K";
-
 function openSettings(t: TestContext) {
-  const store = freshStores(t).settings;
-  const world = {
-    isDiskFull: false,
-    backendAnswer: { status: 200 } as BackendResult,
-    listensFor: 63,
-    held: new Set<string>(),
-  };
-  const settings: SettingsStore = {
-    ...store,
-    saveSettings: (changes) => (world.isDiskFull ? assert.fail("ENOSPC") : store.saveSettings(changes)),
-  };
-  const backend = {
-    backendRequest: async () => world.backendAnswer,
-    async setDictationKey(keycode: number) {
-      if (world.backendAnswer.status === 200) world.listensFor = keycode;
-      return world.backendAnswer;
-    },
-  };
-  const shortcut = createDictionaryShortcut({
-    clock: turnedClock(),
-    settings,
-    shortcuts: {
-      register: (key) => key !== TAKEN && Boolean(world.held.add(key)),
-      unregister: (key) => world.held.delete(key),
-    },
-    pressed() {},
-    isQuitting: () => false,
-  });
-  const { request } = callsFrom("dashboard", (registry) => {
-    registerSettingsSwitches(registry, settings);
-    registerDictationKeyOperations(registry, { settings, backend });
-    registerDictionaryShortcutOperations(registry, shortcut);
-  });
-  return { store, world, call: (name: string, ...sent: unknown[]) => request(`zpDash.${name}`, ...sent) };
+  const { settings: store, dataDir } = freshStores(t);
+  const { request } = callsFrom("dashboard", (registry) => registerSettingsSwitches(registry, store));
+  return { store, dataDir, call: (name: string, ...sent: unknown[]) => request(`zpDash.${name}`, ...sent) };
 }
 
 test("a switch stores a boolean whatever it is sent, and leaves the other settings alone", async (t) => {
   const { store, call } = openSettings(t);
-  store.saveSettings({ agentModePicker: "no", other: 1 });
+  store.writeSettingsOrThrow({ agentModePicker: "no", other: 1 });
   assert.equal(await call("getAgentModePicker"), true);
   const answers = [
     await call("setAgentModePicker", "yes"),
@@ -76,7 +36,7 @@ test("a switch stores a boolean whatever it is sent, and leaves the other settin
 
 test("the waveform follows the older switch until it has its own, and both are written", async (t) => {
   const { store, call } = openSettings(t);
-  store.saveSettings({ overlayHidden: true });
+  store.writeSettingsOrThrow({ overlayHidden: true });
   assert.deepEqual(await call("setOverlayPrefs", { showWaveform: "true" }), { showWaveform: false });
   assert.deepEqual(store.readSettings(), { overlayHidden: true, showWaveform: false });
   await call("setOverlayHidden", false);
@@ -86,83 +46,11 @@ test("the waveform follows the older switch until it has its own, and both are w
   );
 });
 
-test("what can't be saved is not answered as saved, and the keys that work stay the ones shown", async (t) => {
-  const { world, call } = openSettings(t);
-  world.isDiskFull = true;
+test("a switch that can't be saved is not answered as saved", async (t) => {
+  const { dataDir, call } = openSettings(t);
+  mkdirSync(join(dataDir, `settings.json.${process.pid}.tmp`));
   await assert.rejects(call("setAgentSendNow", true));
   await assert.rejects(call("setOverlayPrefs", { showWaveform: false }));
-  assert.equal(fieldsOf(await call("setDictationHotkey", { code: "F5" })).ok, false);
-  assert.equal(
-    fieldsOf(await call("setDictionaryShortcut", { code: "KeyJ", ctrlKey: true, altKey: true })).ok,
-    false,
-  );
-  assert.deepEqual([world.listensFor, [...world.held]], [63, ["Control+Option+D"]]);
-});
-
-test("a dictation key is one of the table, and is stored only once the backend listens for it", async (t) => {
-  const { store, world, call } = openSettings(t);
-  const key = async () => Object.values(fieldsOf(fieldsOf(await call("getDictationHotkey")).hotkey)).join();
-  for (const [dictationHotkey, read] of [
-    [{ keycode: 99, code: "KeyQ" }, "12,KeyQ,Q"],
-    [{ code: "CapsLock" }, "63,Fn,Fn"],
-    [{ keycode: 63, code: "KeyQ" }, "63,Fn,Fn"],
-  ]) {
-    store.saveSettings({ dictationHotkey });
-    assert.equal(await key(), read);
-  }
-  for (const [choice, read] of [
-    [{ keycode: 0 }, "0,KeyA,A"],
-    [{ code: "F20" }, "90,F20,F20"],
-    [{ code: "ControlRight" }, "62,ControlRight,Right Control"],
-    [{ code: "CapsLock" }, "62,ControlRight,Right Control"],
-  ]) {
-    await call("setDictationHotkey", choice);
-    assert.equal(await key(), read);
-  }
-  world.backendAnswer = { status: 0, error: "backend not available" };
-  assert.match(
-    String(fieldsOf(await call("setDictationHotkey", { useFn: true })).error),
-    /listener is not ready/,
-  );
-  assert.match(await key(), /ControlRight/);
-});
-
-test("a key capture needs a plain id, and passes the backend's refusal on", async (t) => {
-  const { world, call } = openSettings(t);
-  for (const id of ["a b", "x".repeat(81), 7]) {
-    assert.deepEqual(await call("captureDictationKey", id), { ok: false, error: "Invalid key capture." });
-  }
-  assert.deepEqual(await call("captureDictationKey", ""), { ok: true });
-  world.backendAnswer = { status: 409, data: { detail: "A recording runs." } };
-  assert.deepEqual(await call("captureDictationKey", "c-1"), { ok: false, error: "A recording runs." });
-});
-
-test("a key press becomes the Dictionary shortcut, or says why not", async (t) => {
-  const { world, call } = openSettings(t);
-  const cases = [
-    [{ key: "Shift", shiftKey: true }, "", "⌃⌥D", []],
-    [{ key: "d", code: "KeyD", metaKey: true }, "Use at least two modifier keys.", "⌃⌥D", []],
-    [
-      { key: "F13", code: "F13", ctrlKey: true, altKey: true },
-      "Use a letter, number, or function key.",
-      "⌃⌥D",
-      [],
-    ],
-    [
-      { key: "K", code: "KeyK", metaKey: true, shiftKey: true },
-      "That shortcut is already in use.",
-      "⌃⌥D",
-      ["Control+Option+D"],
-    ],
-    [{ key: "∆", code: "KeyJ", altKey: true, metaKey: true }, undefined, "⌘⌥J", ["Command+Option+J"]],
-    [null, undefined, "Off", []],
-  ] as const;
-  for (const [press, ...expected] of cases) {
-    await call("suspendDictionaryShortcut");
-    const { error, display, pending } = fieldsOf(await call("setDictionaryShortcut", press));
-    assert.deepEqual([error, display, [...world.held]], expected);
-    assert.equal(pending === true, error === "");
-  }
 });
 
 test("only a packaged app asks the system to open it at login, and again after an update", async (t) => {

@@ -1,8 +1,8 @@
 /** The switches of Settings. A value that can't be saved fails the call, and the page puts the switch back. */
 import type { PageRegistry } from "../../base/page-registry.ts";
+import type { SettingsStore, SwitchName } from "../../base/settings-store.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
-import type { SettingsStore, SwitchName } from "./settings-store.ts";
 
 const unlessFalse = (sent: unknown) => sent !== false;
 const onlyIfTrue = (sent: unknown) => sent === true;
@@ -32,7 +32,7 @@ export function registerSettingsSwitches(registry: PageRegistry, settings: Setti
   for (const [name, key, read] of AGENT_SWITCHES) {
     registry.handle(zpDash.members[`get${name}`], () => settings.isOn(key));
     registry.handle(zpDash.members[`set${name}`], (_, sent) => {
-      settings.saveSettings({ [key]: read(sent) });
+      settings.writeSettingsOrThrow({ [key]: read(sent) });
       return read(sent);
     });
   }
@@ -40,7 +40,7 @@ export function registerSettingsSwitches(registry: PageRegistry, settings: Setti
   for (const [name, key] of GENERAL_SWITCHES) {
     registry.handle(zpDash.members[`get${name}`], () => settings.isOn(key));
     registry.handle(zpDash.members[`set${name}`], (_, sent) => {
-      settings.saveSettings({ [key]: unlessFalse(sent) });
+      settings.writeSettingsOrThrow({ [key]: unlessFalse(sent) });
       return true;
     });
   }
@@ -56,7 +56,7 @@ function registerOverlaySwitches(registry: PageRegistry, settings: SettingsStore
   }
 
   const save = (showWaveform: boolean) =>
-    settings.saveSettings({ showWaveform, overlayHidden: !showWaveform });
+    settings.writeSettingsOrThrow({ showWaveform, overlayHidden: !showWaveform });
 
   registry.handle(zpDash.members.getOverlayPrefs, () => ({ showWaveform: showsWaveform() }));
   registry.handle(zpDash.members.setOverlayPrefs, (_, prefs) => {

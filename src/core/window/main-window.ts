@@ -1,6 +1,7 @@
 /** The app's one main window and its two panes. One is shown at a time; switching never loads a page again. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import type { PresentOptions } from "../../base/host.ts";
 import type { Log } from "../../base/reporting.ts";
 import type { AppWindow, Desktop, Listen, Page, Point, Size } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
@@ -8,7 +9,7 @@ import { type AgentWindowGlass, createAgentWindowGlass } from "./looks/agent-win
 import type { ThemeStore } from "./looks/theme-store.ts";
 import { DEFAULT_BUTTON_POSITION, installWindowButtonAlignment } from "./looks/window-button-alignment.ts";
 import { TRANSPARENT, themeArgs, themeBg, windowsTitleBarOverlay } from "./looks/window-looks.ts";
-import { type PresentOptions, presentationPlan } from "./window-presentation.ts";
+import { presentationPlan } from "./window-presentation.ts";
 
 /** Small enough to sit beside another app on a laptop. */
 const MIN_SIZE = { minWidth: 720, minHeight: 440 };

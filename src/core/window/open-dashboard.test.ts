@@ -5,11 +5,11 @@ import { join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { createPageRegistry } from "../../base/page-registry.ts";
+import { freshStores } from "../../base/settings.fixture.ts";
+import type { Dictation } from "../../dictation/index.ts";
 import { HostWindow } from "../../platform/chromium/windows.ts";
 import type { Desktop, PageOptions, WindowOptions } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
-import type { Dictation } from "../gate/dictation.ts";
-import { freshStores } from "../settings/settings.fixture.ts";
 import { createThemeStore } from "./looks/theme-store.ts";
 import { createMainWindow } from "./main-window.ts";
 import { createPaneRouter } from "./open-dashboard.ts";
@@ -123,7 +123,7 @@ test("a set-up by the first flow is sent back for what it lacks", async (t) => {
 
 test("a pending review of the permissions opens Settings once, when no other screen was asked for", async (t) => {
   const { settings, happened, router } = readyShell(t);
-  settings.saveSettings({ permissionIdentityReviewNeeded: true });
+  settings.writeSettingsOrThrow({ permissionIdentityReviewNeeded: true });
   for (const view of ["agents", undefined, undefined] as const) await router.openDashboard(view);
   assert.deepEqual(happened.slice(1), ["zpDash.onShowView agents", "zpDash.onShowView settings"]);
 });

@@ -1,16 +1,17 @@
 /** Decides on which pane a wish to see the app ends. */
+
+import type { Account } from "../../base/account.ts";
+import type { Analytics } from "../../base/analytics.ts";
+import type { FlagFiles } from "../../base/flag-files.ts";
+import type { PresentOptions } from "../../base/host.ts";
 import type { PageRegistry } from "../../base/page-registry.ts";
+import type { SettingsStore } from "../../base/settings-store.ts";
 import type { DashboardView } from "../../contract/records/app.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import { zp } from "../../contract/zp-onboarding.ts";
-import type { Account } from "../gate/account.ts";
-import type { Dictation } from "../gate/dictation.ts";
-import type { Analytics } from "../reports/analytics.ts";
-import type { FlagFiles } from "../settings/flag-files.ts";
+import type { Dictation } from "../../dictation/index.ts";
 import { consumePermissionIdentityReview } from "../settings/permission-review.ts";
-import type { SettingsStore } from "../settings/settings-store.ts";
 import type { MainWindow } from "./main-window.ts";
-import type { PresentOptions } from "./window-presentation.ts";
 
 export interface PaneRouterParts {
   mainWindow: Pick<MainWindow, "attachPane" | "pane" | "presentMainWindow">;

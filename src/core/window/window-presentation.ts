@@ -3,12 +3,6 @@
  * app decides by itself waits until they come back.
  */
 
-export interface PresentOptions {
-  userAsked?: boolean;
-  /** A word for the log. */
-  reason?: string;
-}
-
 export interface PresentationState {
   userAsked: boolean;
   appActive: boolean;

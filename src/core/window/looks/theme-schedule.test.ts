@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test, { type TestContext } from "node:test";
 import { turnedClock } from "../../../../test/clock.ts";
-import { freshStores } from "../../settings/settings.fixture.ts";
+import { freshStores } from "../../../base/settings.fixture.ts";
 import { createThemeSchedule } from "./theme-schedule.ts";
 import { createThemeStore } from "./theme-store.ts";
 

@@ -1,9 +1,9 @@
 /** Light from sunrise to sunset and a dark theme at night, by the computer's own wall clock. */
 import type { CancelTimer, Clock } from "../../../base/clock.ts";
+import type { SettingsStore } from "../../../base/settings-store.ts";
 import type { AppTheme, ThemeSchedule } from "../../../contract/records/app.ts";
 import { THEMES } from "../../../rules/looks/agent-appearance.ts";
 import { fieldsOf } from "../../../rules/loose-json.ts";
-import type { SettingsStore } from "../../settings/settings-store.ts";
 import type { ThemeStore } from "./theme-store.ts";
 
 const DEFAULTS: ThemeSchedule = { enabled: false, sunrise: "06:30", sunset: "18:30", darkTheme: "tamsel" };
@@ -13,7 +13,7 @@ const CLOCK_CHECK_MS = 30_000;
 
 export interface ThemeScheduleParts {
   clock: Clock;
-  settings: Pick<SettingsStore, "readSettings" | "saveSettings">;
+  settings: Pick<SettingsStore, "readSettings" | "writeSettingsOrThrow">;
   theme: Pick<ThemeStore, "get" | "set">;
   publish(schedule: ThemeSchedule): void;
 }
@@ -44,7 +44,7 @@ export function createThemeSchedule({ clock, settings, theme, publish }: ThemeSc
 
   function set(changes: unknown): ThemeSchedule {
     const schedule = validateSchedule({ ...get(), ...fieldsOf(changes) });
-    settings.saveSettings({ themeSchedule: schedule });
+    settings.writeSettingsOrThrow({ themeSchedule: schedule });
     publish(schedule);
     tick();
     return schedule;

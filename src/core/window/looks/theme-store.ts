@@ -1,7 +1,7 @@
+import type { SettingsStore } from "../../../base/settings-store.ts";
 import type { Listen } from "../../../platform/desktop.ts";
 import { Signal } from "../../../platform/signal.ts";
 import { type AppTheme, getTheme } from "../../../rules/looks/agent-appearance.ts";
-import type { SettingsStore } from "../../settings/settings-store.ts";
 
 /** The one theme that all of the app's windows wear. */
 export interface ThemeStore {

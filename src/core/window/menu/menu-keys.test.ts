@@ -2,10 +2,10 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import { turnedClock } from "../../../../test/clock.ts";
 import { createPageRegistry } from "../../../base/page-registry.ts";
+import { freshStores } from "../../../base/settings.fixture.ts";
+import { createDictionaryShortcut } from "../../../dictation/dictionary-shortcut.ts";
 import type { AppWindow, KeyPress, Page } from "../../../platform/desktop.ts";
 import { Signal } from "../../../platform/signal.ts";
-import { createDictionaryShortcut } from "../../settings/dictionary-shortcut.ts";
-import { freshStores } from "../../settings/settings.fixture.ts";
 import { registerChatNavigationCapture } from "./chat-navigation-capture.ts";
 import { createChatSwitchKeys } from "./chat-switch-keys.ts";
 
@@ -105,9 +105,9 @@ test("the Dictionary shortcut comes back from a recording by itself, and tells w
     registered: true,
   });
 
-  settings.saveSettings({ dictionaryShortcut: "Command+Shift+K" });
+  settings.writeSettingsOrThrow({ dictionaryShortcut: "Command+Shift+K" });
   assert.equal(shortcut.resume().registered, false);
-  settings.saveSettings({ dictionaryShortcut: "" });
+  settings.writeSettingsOrThrow({ dictionaryShortcut: "" });
   assert.deepEqual(shortcut.resume(), { accelerator: "", display: "Off", enabled: false, registered: true });
   assert.deepEqual([...held], ["Command+Shift+K"]);
 });

@@ -1,0 +1,146 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import { until } from "../../test/until.ts";
+import type { PowerEvent } from "../platform/desktop.ts";
+import { hostedBackend } from "./backend.fixture.ts";
+
+const probes = (requests: string[]) => requests.filter((request) => request === "GET /api/health").length;
+
+test("a healthy backend is asked once a minute and never restarted", async (t) => {
+  const { backend, standIn, told, start, live, heartbeat, roundTrip, spawns } = hostedBackend(t);
+  await start();
+  backend.startWatch();
+  await live(125, () => Promise.all([heartbeat(), roundTrip()]));
+  assert.deepEqual([spawns(), probes(standIn.requests()), told], [1, 3, [{ type: "backend_ready" }]]);
+});
+
+test("a backend that is only slow, or only without a heartbeat, is left alone", async (t) => {
+  const slow = hostedBackend(t);
+  await slow.start();
+  slow.backend.startWatch();
+  slow.play({ answerAfterMs: "never" });
+  await slow.live(70, slow.heartbeat);
+  await until(() => probes(slow.standIn.requests()) === 3, "the watchdog's probe and the recovery's");
+
+  const silent = hostedBackend(t);
+  await silent.start();
+  silent.backend.startWatch();
+  silent.play({ heartbeatMs: 0 });
+  await silent.roundTrip();
+  await silent.live(40, silent.roundTrip);
+  assert.ok(probes(silent.standIn.requests()) > 1);
+
+  for (const { backend, told, reports } of [slow, silent]) {
+    assert.deepEqual([backend.child()?.isAlive(), told, reports], [true, [{ type: "backend_ready" }], []]);
+  }
+});
+
+test("a stalled backend is asked twice, then replaced", async (t) => {
+  const { backend, clock, told, reports, start, play, roundTrip, signal, gone, becomeReady, spawns } =
+    hostedBackend(t);
+  await start();
+  play({ heartbeatMs: 0 });
+  await roundTrip();
+  signal("SIGSTOP");
+  backend.startWatch();
+  const waiting = backend.backendRequest("GET", "/api/history", null, 60_000);
+
+  await clock.turn(19_999);
+  assert.deepEqual([backend.child()!.isAlive(), told.at(-1)?.type], [true, "backend_recovering"]);
+  await clock.turn(1);
+  assert.deepEqual([backend.child()!.isAlive(), backend.status.current()], [false, "starting"]);
+  await clock.turn(3000);
+  await gone();
+  assert.equal((await waiting).status, 0);
+
+  await clock.turn(300);
+  await becomeReady();
+  assert.deepEqual([spawns(), told.at(-1)?.type], [2, "backend_ready"]);
+  assert.deepEqual(
+    reports.map(({ message }) => message),
+    ["Backend stopped responding during backend heartbeat stopped"],
+  );
+});
+
+test("a stall that ends before the second probe, or that comes during a dictation, costs no restart", async (t) => {
+  const brief = hostedBackend(t);
+  const dictating = hostedBackend(t);
+  for (const { backend, start, play, roundTrip, signal } of [brief, dictating]) {
+    await start();
+    play({
+      heartbeatMs: 0,
+      events: backend === dictating.backend ? [{ type: "state", state: "recording" }] : [],
+    });
+    await roundTrip();
+    signal("SIGSTOP");
+    backend.startWatch();
+  }
+
+  await brief.clock.turn(17_000);
+  brief.signal("SIGCONT");
+  await brief.clock.turn(1500);
+  await until(() => brief.told.at(-1)?.type === "backend_ready");
+  assert.deepEqual(
+    brief.told.map(({ type }) => type),
+    ["backend_ready", "backend_recovering", "backend_ready"],
+  );
+
+  await dictating.clock.turn(120_000);
+  for (const { backend, reports } of [brief, dictating])
+    assert.deepEqual([backend.child()?.isAlive(), reports], [true, []]);
+});
+
+test("a backend that asks for its own restart gets it, even during a dictation", async (t) => {
+  const { backend, reports, start, play, roundTrip, gone, log } = hostedBackend(t);
+  await start();
+  const stuck = { status: 503, data: { restartRequired: true, runtime: { reason: "worker stuck" } } };
+  play({ answers: { "GET /api/health": stuck }, events: [{ type: "state", state: "recording" }] });
+  await roundTrip();
+  wake(backend)("resume");
+  await gone();
+  assert.equal(reports[0]?.message, "Backend runtime is unhealthy: worker stuck");
+  assert.match(log(), /backend exit .*reason="system resume: worker stuck"/);
+});
+
+test("a backend that takes too long to start is an error, until the watchdog finds it healthy", async (t) => {
+  const { backend, reports, play, live, roundTrip, spawns } = hostedBackend(t);
+  play({ answers: { "GET /api/health": { status: 503 } } });
+  backend.ensureBackend();
+  backend.startWatch();
+  await roundTrip();
+  await live(89, roundTrip);
+  assert.equal(backend.status.current(), "starting");
+  await live(1, roundTrip);
+  await until(() => backend.status.current() === "error");
+  assert.equal(reports[0]?.message, "Backend not healthy after 90s");
+
+  play({});
+  await live(30, roundTrip);
+  assert.deepEqual([await backend.waitForBackendPermissionCheck(), spawns()], [true, 1]);
+});
+
+test("waking up only opens the microphone again, once for a wake and the unlock that follows it", async (t) => {
+  const { backend, standIn, start, roundTrip, spawns } = hostedBackend(t);
+  const refreshes = () => standIn.starts()[0]!.input.filter((line) => line.includes("/api/audio/refresh"));
+  await start();
+  const tell = wake(backend);
+  tell("resume");
+  tell("unlock-screen");
+  await until(() => refreshes().length > 0);
+  await roundTrip();
+  assert.deepEqual(
+    [refreshes().map((line) => JSON.parse(line).body), spawns()],
+    [[{ reason: "background" }], 1],
+  );
+});
+
+function wake(backend: ReturnType<typeof hostedBackend>["backend"]): (event: PowerEvent) => void {
+  const listeners = new Map<PowerEvent, () => void>();
+  backend.registerPowerRecovery({
+    on(event, listener) {
+      listeners.set(event, listener);
+      return () => {};
+    },
+  });
+  return (event) => listeners.get(event)!();
+}

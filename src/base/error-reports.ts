@@ -1,0 +1,75 @@
+/** The one way in which the main process files a fault, and the rare box that tells the person of one. */
+
+import type { Dialogs } from "../platform/desktop.ts";
+import { messageOf } from "./page-registry.ts";
+import type { Log } from "./reporting.ts";
+
+export type Severity = "fatal" | "error" | "warning";
+
+export interface ErrorReport {
+  source: string;
+  severity: Severity;
+  name: string;
+  message: string;
+  stack: string;
+  details: Record<string, unknown>;
+}
+
+/** Where reports go. */
+export interface ErrorReporter {
+  capture(report: ErrorReport): void;
+  /** Something that happened, kept to explain a later report. */
+  breadcrumb?(event: string, data: Record<string, unknown>): void;
+}
+
+/** None of these throws. */
+export interface ErrorReports {
+  reportError(source: string, error: unknown, details?: Record<string, unknown>, severity?: Severity): void;
+  capture(report: ErrorReport): void;
+  breadcrumb(event: string, data?: Record<string, unknown>): void;
+}
+
+export function createErrorReports(reporter: ErrorReporter): ErrorReports {
+  return {
+    reportError: (source, error, details = {}, severity = "error") =>
+      quietly(() => reporter.capture({ source, severity, details, ...describe(error, source) })),
+    capture: (report) => quietly(() => reporter.capture(report)),
+    breadcrumb: (event, data = {}) => quietly(() => reporter.breadcrumb?.(event, data)),
+  };
+}
+
+/** Keeps reports on this computer. Of a page's fault only its place is written: its text may hold the person's words. */
+export function reporterInLog(log: Log): ErrorReporter {
+  return {
+    capture({ source, severity, name, message, details }) {
+      const { filename, sourceId, url, line, lineNumber } = details;
+      const isFromScript = source.startsWith("renderer-") && source !== "renderer-process";
+      const what = isFromScript ? `at ${filename || sourceId || url}:${line ?? lineNumber ?? "?"}` : message;
+      log(`[${severity}] ${source}: ${name} ${what}`);
+    },
+  };
+}
+
+/** Nobody waits for the box: the app goes on while the person reads. */
+export function showNonblockingError(
+  dialog: Pick<Dialogs, "message">,
+  message: string,
+  detail: string,
+): void {
+  dialog
+    .message(null, { type: "error", message, detail, buttons: ["OK"] })
+    .catch((error) => console.error(`[tamsel] Could not show error: ${messageOf(error)}`));
+}
+
+function describe(error: unknown, source: string): Pick<ErrorReport, "name" | "message" | "stack"> {
+  const fault = error instanceof Error ? error : new Error(String(error ?? "") || source);
+  return { name: fault.name || "Error", message: fault.message, stack: fault.stack ?? fault.message };
+}
+
+function quietly(report: () => void): void {
+  try {
+    report();
+  } catch {
+    // A fault in reporting a fault has nowhere to go.
+  }
+}

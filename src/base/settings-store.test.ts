@@ -1,0 +1,62 @@
+import assert from "node:assert/strict";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import test from "node:test";
+import { freshStores } from "./settings.fixture.ts";
+
+test("a change keeps the other keys, and only true or false overrules a switch's default", (t) => {
+  const { settings } = freshStores(t);
+  settings.writeSettingsOrThrow({
+    agentCaffeinate: "no",
+    agentSendNow: 1,
+    agentModePicker: false,
+    ofALaterVersion: [1],
+    gone: 1,
+  });
+  settings.writeSettingsOrThrow({
+    agentNewWorktree: true,
+    gone: undefined,
+    dictationHotkey: { keycode: "61" },
+  });
+  const switches = ["agentCaffeinate", "agentSendNow", "agentModePicker", "agentNewWorktree"] as const;
+  assert.deepEqual(switches.map(settings.isOn), [true, false, false, true]);
+  assert.deepEqual(
+    [settings.readSettings().ofALaterVersion, "gone" in settings.readSettings()],
+    [[1], false],
+  );
+  assert.equal(settings.currentDictationHotkey().code, "Fn");
+});
+
+test("a damaged file reads as empty, and is kept beside the new one", (t) => {
+  for (const damaged of ['{"agentTheme":"light","agentSe', "[1]"]) {
+    const { dataDir, settings, reported } = freshStores(t);
+    writeFileSync(join(dataDir, "settings.json"), damaged);
+    assert.deepEqual(settings.readSettings(), {});
+    settings.writeSettings({ agentSendNow: true });
+    const texts = readdirSync(dataDir).map((name) => readFileSync(join(dataDir, name), "utf8"));
+    assert.deepEqual([texts, reported], [['{"agentSendNow":true}', damaged], ["settings"]]);
+  }
+});
+
+test("a write that the disk refuses leaves the file as it was, and is never taken for done", (t) => {
+  const { dataDir, settings, flags, reported } = freshStores(t);
+  settings.writeSettingsOrThrow({ agentTheme: "light" });
+  for (const name of ["settings", "first-run"]) mkdirSync(join(dataDir, `${name}.json.${process.pid}.tmp`));
+
+  assert.throws(() => settings.writeSettingsOrThrow({ agentTheme: "green" }));
+  settings.writeSettings({ agentTheme: "green" });
+  assert.equal(flags.markFirstLaunch(), false);
+  assert.deepEqual([settings.readSettings(), reported], [{ agentTheme: "light" }, ["settings", "flag-file"]]);
+});
+
+test("an onboarding record that is older or damaged takes no feature away", (t) => {
+  const { dataDir, flags } = freshStores(t);
+  const read = () => [flags.onboardedFlow(), flags.onboardedWithDictation()];
+  assert.deepEqual(read(), [0, false]);
+  for (const text of ['{"at":1}', '{"at":1,"fl', '{"flow":1,"dictation":false}']) {
+    writeFileSync(join(dataDir, "onboarded.json"), text);
+    assert.deepEqual(read(), [1, true], text);
+  }
+  flags.markOnboarded({ dictation: false });
+  assert.deepEqual(read(), [2, false]);
+});

@@ -1,0 +1,30 @@
+import { randomUUID } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { writeWhole } from "../base/whole-file.ts";
+
+/** Names this install to the cloud. It is made on first use and outlives updates and sign-outs. */
+export function createDeviceId(dataDir: string): () => string {
+  const file = join(dataDir, "device-id");
+  let made: string | undefined;
+
+  function stored(): string {
+    try {
+      return readFileSync(file, "utf8").trim();
+    } catch {
+      return "";
+    }
+  }
+
+  function make(): string {
+    made ??= randomUUID();
+    try {
+      writeWhole(file, made);
+    } catch {
+      // The same id serves from memory, so one computer doesn't count as many.
+    }
+    return made;
+  }
+
+  return () => stored() || make();
+}

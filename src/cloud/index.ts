@@ -1,0 +1,7 @@
+/** The account and the cloud service, as the rest of the app sees them. */
+
+export { type Cloud, createCloud } from "./cloud.ts";
+export type { CloudFetch } from "./cloud-fetch.ts";
+export { statusOf } from "./exchange.ts";
+export { localGet } from "./local-get.ts";
+export { fileSha256, putPresigned, putPresignedFile } from "./presigned.ts";

@@ -1,0 +1,78 @@
+/** What follows when someone has signed in or out. The change itself holds whichever of these steps fails. */
+
+import type { Backend } from "../../backend/index.ts";
+import type { Analytics } from "../../base/analytics.ts";
+import type { ReportError } from "../../base/reporting.ts";
+import type { Cloud } from "../../cloud/cloud.ts";
+import { runSteps } from "../lifecycle/steps.ts";
+import type { MainWindow } from "../window/main-window.ts";
+import type { PaneRouter } from "../window/open-dashboard.ts";
+import type { LaunchGate } from "./launch-gate.ts";
+
+export interface AccountChangeParts {
+  cloud: Pick<Cloud, "auth" | "resetCaches">;
+  backend: Pick<Backend, "restartBackendForAccountChange" | "setBackendActive">;
+  gate: Pick<LaunchGate, "enforceAuthGate" | "syncAndGate">;
+  mainWindow: Pick<MainWindow, "activePane" | "destroyPane" | "presentMainWindow">;
+  router: Pick<PaneRouter, "openDashboard">;
+  analytics: Analytics;
+  errors: { reportError: ReportError };
+}
+
+/** How the person came in, as analytics counts it. */
+export type WayIn = {
+  method: "email" | "google";
+  mode: "signup" | "login" | "reset";
+  is_new_account?: boolean;
+};
+
+export function afterSignIn(parts: AccountChangeParts, way: WayIn, reason: string): Promise<void> {
+  const { cloud, backend, gate, mainWindow } = parts;
+  return runSteps(
+    "sign-in",
+    [
+      { name: "caches", run: cloud.resetCaches },
+      // A session that lapsed has left its dashboard behind the sign-in screen, with its person's name on it.
+      { name: "old dashboard", run: () => mainWindow.destroyPane("dashboard") },
+      { name: "backend", run: backend.restartBackendForAccountChange },
+      { name: "count", run: () => parts.analytics.track("signin_completed", way) },
+      { name: "gate", holds: true, run: () => gate.enforceAuthGate({ userAsked: true, reason }) },
+      { name: "usage sync", run: gate.syncAndGate },
+      { name: "window", run: () => way.method === "google" && comeBackFromBrowser(parts) },
+    ],
+    parts.errors.reportError,
+  );
+}
+
+/** The person may have closed the window meanwhile, and with it the page that would have led them on. */
+async function comeBackFromBrowser({ mainWindow, router }: AccountChangeParts): Promise<void> {
+  const how = { userAsked: true, reason: "google-sign-in" };
+  if (mainWindow.activePane()) mainWindow.presentMainWindow(how);
+  else await router.openDashboard(undefined, how);
+}
+
+/** Chats that run go on: they belong to the projects, not to the account. */
+export function signOutAccount({
+  cloud,
+  backend,
+  gate,
+  mainWindow,
+  errors,
+}: AccountChangeParts): Promise<void> {
+  return runSteps(
+    "sign-out",
+    [
+      { name: "session", run: cloud.auth.signOut },
+      { name: "caches", run: cloud.resetCaches },
+      { name: "dictation key", holds: true, run: () => backend.setBackendActive(false, "signed_out") },
+      { name: "backend", run: backend.restartBackendForAccountChange },
+      { name: "dashboard", run: () => mainWindow.destroyPane("dashboard") },
+      {
+        name: "gate",
+        holds: true,
+        run: () => gate.enforceAuthGate({ userAsked: true, reason: "auth-sign-out" }),
+      },
+    ],
+    errors.reportError,
+  );
+}

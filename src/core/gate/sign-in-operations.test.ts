@@ -1,0 +1,68 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { callsFrom } from "../../base/page-calls.fixture.ts";
+import { ADA, openCloud } from "../../cloud/cloud.fixture.ts";
+import { registerSignInOperations, type SignInParts } from "./sign-in-operations.ts";
+
+/** The backend is broken in all of these: it is the step most likely to fail. */
+async function openOperations(t: TestContext) {
+  const { cloud, service } = await openCloud(t);
+  service.accounts.admit(ADA.email, ADA);
+  const steps: string[] = [];
+  const note = (step: string) => void steps.push(step);
+  const parts: SignInParts = {
+    cloud: { ...cloud, resetCaches: () => note("caches") },
+    backend: {
+      restartBackendForAccountChange: () => assert.fail("no backend"),
+      setBackendActive: () => Promise.reject(new Error("no backend")),
+    },
+    gate: {
+      async enforceAuthGate(how) {
+        await null;
+        note(`gate ${how?.reason}`);
+        return true;
+      },
+      // It never ends, and nobody may wait for it.
+      syncAndGate: () => new Promise(() => note("sync")),
+    },
+    mainWindow: {
+      activePane: () => "onboarding",
+      destroyPane: (name) => note(`close ${name}`),
+      presentMainWindow: () => note("forward"),
+    },
+    router: { openDashboard: async () => assert.fail("the page leads on") },
+    analytics: { track: (name, props) => note(`${name} ${props?.mode}`) },
+    errors: { reportError: (source) => note(`failed ${source}`) },
+  };
+  const from = (page: "onboarding" | "dashboard") =>
+    callsFrom(page, (registry) => registerSignInOperations(registry, parts)).request;
+  return { auth: cloud.auth, steps, onboarding: from("onboarding"), dashboard: from("dashboard") };
+}
+
+test("a step that fails after the tokens are stored is reported, and the person is in all the same", async (t) => {
+  const { auth, steps, onboarding } = await openOperations(t);
+  assert.deepEqual(await onboarding("zp.loginEmail", null), {
+    ok: false,
+    error: "Invalid email or password",
+  });
+  assert.equal(steps.length, 0);
+
+  assert.deepEqual(await onboarding("zp.loginEmail", ADA), { ok: true, user: auth.currentUser() });
+  assert.ok(steps.includes("failed sign-in: backend"));
+  assert.deepEqual(
+    steps.filter((step) => !step.startsWith("failed")),
+    ["caches", "close dashboard", "signin_completed login", "gate auth-login-email", "sync"],
+  );
+});
+
+test("a sign-out reaches the sign-in screen without a backend", async (t) => {
+  const { steps, onboarding, dashboard } = await openOperations(t);
+  await onboarding("zp.loginEmail", ADA);
+  steps.length = 0;
+  assert.deepEqual(await dashboard("zpDash.signOut"), { ok: true });
+  assert.deepEqual(await dashboard("zpDash.authStatus"), { authenticated: false, user: null });
+  assert.deepEqual(
+    steps.filter((step) => !step.startsWith("failed")),
+    ["caches", "close dashboard", "gate auth-sign-out"],
+  );
+});

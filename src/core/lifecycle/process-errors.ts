@@ -1,0 +1,16 @@
+import type { ErrorReports } from "../../base/error-reports.ts";
+
+/** A fault that nobody caught is filed, and the app stays up: agents may be in the middle of their work. */
+export function surviveStrayErrors(
+  source: Pick<NodeJS.EventEmitter, "on">,
+  { reportError }: Pick<ErrorReports, "reportError">,
+): void {
+  source.on("uncaughtException", (error) => {
+    reportError("main-process", error, { event: "uncaughtException" }, "fatal");
+    console.error("[tamsel] uncaught exception:", error);
+  });
+  source.on("unhandledRejection", (reason) => {
+    reportError("main-process", reason, { event: "unhandledRejection" });
+    console.error("[tamsel] unhandled rejection:", reason);
+  });
+}

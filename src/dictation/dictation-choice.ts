@@ -1,0 +1,55 @@
+/** Turning dictation on and off after set-up. The person's words, expansions and history stay either way. */
+
+import type { Backend } from "../backend/index.ts";
+import type { Analytics } from "../base/analytics.ts";
+import type { AppPages } from "../base/app-pages.ts";
+import type { FlagFiles } from "../base/flag-files.ts";
+import type { PageRegistry } from "../base/page-registry.ts";
+import type { Answer } from "../contract/answers.ts";
+import type { AppFeatures } from "../contract/records/app.ts";
+import { zpDash } from "../contract/zp-dash.ts";
+
+export interface DictationChoiceParts {
+  flags: Pick<FlagFiles, "isOnboarded" | "saveDictationChoice">;
+  features(): AppFeatures;
+  backend: Pick<Backend, "activity" | "restartBackend">;
+  pages: Pick<AppPages, "push">;
+  analytics: Analytics;
+}
+
+const ON = { event: "dictation_enabled", message: "Setting up dictation...", reason: "dictation-enabled" };
+const OFF = {
+  event: "dictation_disabled",
+  message: "Turning dictation off...",
+  reason: "dictation-disabled",
+};
+
+export function registerDictationChoice(registry: PageRegistry, parts: DictationChoiceParts): void {
+  const { flags, features, backend } = parts;
+  registry.handle(zpDash.members.enableDictation, () => choose(true));
+  registry.handle(zpDash.members.disableDictation, () => choose(false));
+
+  function choose(isWanted: boolean): Answer<AppFeatures> {
+    const obstacle = obstacleTo(isWanted);
+    if (obstacle) return { ok: false, error: obstacle };
+    if (!flags.saveDictationChoice(isWanted))
+      return { ok: false, error: "Could not save the choice. Try again." };
+
+    const { event, message, reason } = isWanted ? ON : OFF;
+    parts.analytics.track(event, {});
+    // The backend reads the choice as it starts, and only then loads its models or leaves their memory free.
+    backend.restartBackend(message, reason);
+    parts.pages.push(zpDash.members.onAppFeaturesChanged, features());
+    return { ok: true, ...features() };
+  }
+
+  function obstacleTo(isWanted: boolean): string | null {
+    const { dictationOffered, dictationUnavailableReason } = features();
+    if (!flags.isOnboarded()) return "Finish setting up Tamsel first.";
+    if (isWanted && !dictationOffered)
+      return dictationUnavailableReason || "Dictation does not run on this Mac.";
+    const { meetingRecordingId, dictationState } = backend.activity();
+    const isRecording = meetingRecordingId !== null || dictationState !== "idle";
+    return isRecording ? "Stop the current recording or dictation first." : null;
+  }
+}

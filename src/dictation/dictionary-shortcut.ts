@@ -1,0 +1,87 @@
+/** The system-wide key that adds a selection to the Dictionary. */
+import type { CancelTimer, Clock } from "../base/clock.ts";
+import type { SettingsStore } from "../base/settings-store.ts";
+import type { DictionaryShortcut } from "../contract/records/app.ts";
+import type { Shortcuts } from "../platform/desktop.ts";
+
+const DEFAULT_ACCELERATOR = "Control+Option+D";
+/** A recording that Settings never ends must not cost the person the shortcut. */
+const CAPTURE_LIMIT_MS = 15_000;
+
+const SYMBOLS: Record<string, string> = { Command: "⌘", Control: "⌃", Option: "⌥", Shift: "⇧" };
+
+export interface DictionaryShortcutParts {
+  clock: Clock;
+  shortcuts: Shortcuts;
+  settings: Pick<SettingsStore, "readSettings" | "writeSettingsOrThrow">;
+  pressed(): void;
+  isQuitting(): boolean;
+}
+
+export interface DictionaryShortcutKeeper {
+  state(): DictionaryShortcut;
+  /** Takes the stored key from the system, in place of any that is held. */
+  resume(): DictionaryShortcut;
+  /** Gives the key up while Settings records a new one. */
+  suspend(): DictionaryShortcut;
+  /** Empty turns it off. False when the system refuses the keys, and throws when the disk does: the old one then holds. */
+  change(accelerator: string): boolean;
+  unregister(): void;
+}
+
+export function createDictionaryShortcut(parts: DictionaryShortcutParts): DictionaryShortcutKeeper {
+  let registered: string | null = null;
+  let cancelResume: CancelTimer | undefined;
+
+  /** Empty when the person has turned it off. */
+  function stored(): string {
+    const { dictionaryShortcut } = parts.settings.readSettings();
+    return typeof dictionaryShortcut === "string" ? dictionaryShortcut : DEFAULT_ACCELERATOR;
+  }
+
+  function state(): DictionaryShortcut {
+    const accelerator = stored();
+    const keys = accelerator.split("+").map((key) => SYMBOLS[key] ?? key);
+    return {
+      accelerator,
+      display: keys.join("") || "Off",
+      enabled: accelerator !== "",
+      registered: accelerator === "" || accelerator === registered,
+    };
+  }
+
+  function resume(): DictionaryShortcut {
+    unregister();
+    const accelerator = stored();
+    if (accelerator && !parts.isQuitting() && parts.shortcuts.register(accelerator, parts.pressed)) {
+      registered = accelerator;
+    }
+    return state();
+  }
+
+  function suspend(): DictionaryShortcut {
+    unregister();
+    cancelResume = parts.clock.after(CAPTURE_LIMIT_MS, resume);
+    return state();
+  }
+
+  function change(accelerator: string): boolean {
+    unregister();
+    try {
+      if (accelerator && !parts.shortcuts.register(accelerator, parts.pressed)) return false;
+      registered = accelerator;
+      parts.settings.writeSettingsOrThrow({ dictionaryShortcut: accelerator });
+      return true;
+    } finally {
+      resume();
+    }
+  }
+
+  function unregister(): void {
+    cancelResume?.();
+    if (registered) parts.shortcuts.unregister(registered);
+    registered = null;
+  }
+
+  return { state, resume, suspend, change, unregister };
+}
