@@ -10,11 +10,11 @@ import {
 import { bindChatPane, buildChatPane } from "../../src/pages/agents/conversation/index.ts";
 import { addPane } from "../../src/pages/agents/model/chat-panes.ts";
 import { loadChat } from "../../src/pages/agents/model/chats/chat-loading.ts";
+import { loaded } from "../../src/pages/agents/model/chats/loaded-chats.ts";
 import { openChat } from "../../src/pages/agents/model/chats/open-chat.ts";
 import { element } from "../../src/pages/agents/model/frame.ts";
 import { pane } from "../../src/pages/agents/model/panes.ts";
 import { redraw } from "../../src/pages/agents/model/redraw.ts";
-import { state } from "../../src/pages/agents/model/state.ts";
 import { chatRecord, closing, said, tool, user } from "../pages/agents/records.ts";
 import { bridge } from "../pages/agents/view.ts";
 import { frame, person, record, test } from "../pages/harness.ts";
@@ -57,12 +57,12 @@ test("a chat of 2,000 messages", async () => {
   const openings: number[] = [];
   for (let round = 0; round < 7; round++) {
     await openChat(shortId);
-    state.chatById.delete(long.id);
+    loaded.chatById.delete(long.id);
     openings.push(await timed(() => openChat(long.id)));
   }
   recordTimes("Opening a chat of 2,000 messages", openings, 150);
 
-  state.chatById.set(long.id, structuredClone(long));
+  loaded.chatById.set(long.id, structuredClone(long));
   const whole = await timed(() => redraw.chat(long.id));
   record({ what: "Whole redraw with all 2,000 paged in", measured: ms(whole), against: "200 long answers" });
 
@@ -74,7 +74,7 @@ test("a chat of 2,000 messages", async () => {
     events.push(await timed(() => turn.save(tool("Bash", `make ${step}`))));
     draws.push(
       await timed(() => {
-        state.chatById.get(long.id)!.messages.push(tool("Bash", `test ${step}`));
+        loaded.chatById.get(long.id)!.messages.push(tool("Bash", `test ${step}`));
         redraw.chatLive(long.id);
       }),
     );

@@ -1,3 +1,4 @@
+import { running } from "../../src/pages/agents/model/live/running.ts";
 import { redraw } from "../../src/pages/agents/model/redraw.ts";
 import { state } from "../../src/pages/agents/model/state.ts";
 import { chat, find, row } from "../../src/pages/agents/sidebar/sidebar.fixture.ts";
@@ -27,7 +28,7 @@ test("the sidebar with 50 projects and 2,000 chats", async () => {
     drawLists();
   });
   await measure("a chat begins to work", (round) => {
-    state.activityByChat.set(chats[round * 50]!.id, Date.now());
+    running.activityByChat.set(chats[round * 50]!.id, Date.now());
     drawLists();
   });
   const list = find("#agentNavList");

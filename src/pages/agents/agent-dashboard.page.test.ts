@@ -2,8 +2,8 @@ import { chatRecord, exchange, project } from "../../../test/pages/agents/record
 import { bridge, openAgentsView } from "../../../test/pages/agents/view.ts";
 import { assert, frame, test, until } from "../../../test/pages/harness.ts";
 import { AGENTS_MODE, element } from "./model/frame.ts";
+import { branches } from "./model/projects/folder-branch.ts";
 import { redraw } from "./model/redraw.ts";
-import { state } from "./model/state.ts";
 
 const projects = [project("shop")];
 const chat = chatRecord({ agentName: "Checkout", messages: exchange("Fix it", "Fixed.") });
@@ -44,7 +44,7 @@ test("a branch that was checked out elsewhere shows when the person comes back t
   await document.fonts.ready;
   await frame();
   await frame();
-  state.folderBranches.get("/work/shop")!.askedAt = 0;
+  branches.byFolder.get("/work/shop")!.askedAt = 0;
   bridge.answer("folderBranch", () => ({ ok: true, branch: "hotfix" }));
   window.dispatchEvent(new Event("focus"));
   await until(() => element("agentCrumbBranch")!.textContent === "hotfix");

@@ -26,7 +26,7 @@ void fillAgentsView();
 void initProfile({
   place: frame.rail.foot,
   showView: frame.showView,
-  setOwnerName: (name) => state.sidebar.workspaces.setOwnerName(name),
+  setOwnerName: (name) => state.workspaces.setOwnerName(name),
 });
 watchBackend();
 zpDash.syncUsageNow().catch(() => {});

@@ -7,8 +7,9 @@ import { installDesign } from "../../../src/design/ui.ts";
 import { bindAgentsView, buildAgentsView } from "../../../src/pages/agents/agent-dashboard.ts";
 import { openChat } from "../../../src/pages/agents/model/chats/open-chat.ts";
 import { AGENTS_MODE, element } from "../../../src/pages/agents/model/frame.ts";
+import { resetOwnStates } from "../../../src/pages/agents/model/own-state.ts";
 import { redraw } from "../../../src/pages/agents/model/redraw.ts";
-import { type AgentsViewState, initialState, state } from "../../../src/pages/agents/model/state.ts";
+import { state } from "../../../src/pages/agents/model/state.ts";
 import { type AppTheme, getTheme } from "../../../src/rules/looks/agent-appearance.ts";
 import { frame } from "../harness.ts";
 import { ScriptedBridge } from "./bridge.ts";
@@ -20,7 +21,7 @@ export interface Scene {
   chats?: (ChatRecord & { repoPath?: string })[];
   /** The chat to open. */
   open?: string;
-  switches?: Partial<Pick<AgentsViewState, "sendNow" | "approvalPicker" | "modePicker" | "codeChanges">>;
+  switches?: Partial<Pick<typeof state, "sendNow" | "approvalPicker" | "modePicker" | "codeChanges">>;
   /** More of the page's store. */
   stored?: Record<string, string>;
   /** Runs before the view starts. */
@@ -66,7 +67,8 @@ export async function reloadAgentsView(switches: Scene["switches"] = {}): Promis
   built ??= build();
   document.body.replaceChildren(built.main);
   document.body.classList.add(AGENTS_MODE);
-  Object.assign(state, initialState(), switches);
+  resetOwnStates();
+  Object.assign(state, switches);
   element<HTMLTextAreaElement>("agentComposerInput")!.value = "";
   redraw.all();
   redraw.now();

@@ -1,6 +1,7 @@
 import { bridge, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
 import { redraw } from "../model/redraw.ts";
+import { offers } from "../model/settings/offered-controls.ts";
 import { state } from "../model/state.ts";
 import { becomes, box, drawn, openComposer, openWelcome, sent, startTurn } from "./composer.fixture.ts";
 import { fillComposer } from "./take-composer.ts";
@@ -95,7 +96,7 @@ test("the microphone, where it is offered, starts one dictation and follows the 
   await openComposer();
   const microphone = () => drawn("#agentDictateBtn");
   assert.equal(microphone().hidden, true);
-  state.composer.offers.dictation = true;
+  offers.dictation = true;
   redraw.composer();
   bridge.answer("startDictation", () => ({ ok: false, error: "Finish the current dictation first." }));
   const letThrough = bridge.hold("startDictation");

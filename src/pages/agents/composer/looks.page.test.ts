@@ -2,7 +2,8 @@
 import { bridge, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test } from "../../../../test/pages/harness.ts";
 import { menu } from "../../../design/menu.ts";
-import { state } from "../model/state.ts";
+import { catalog } from "../model/settings/model-choices.ts";
+import { offers } from "../model/settings/offered-controls.ts";
 import { CLAUDE_ONLY, drawn, openComposer, send, startTurn } from "./composer.fixture.ts";
 import { fillComposer } from "./take-composer.ts";
 
@@ -25,12 +26,12 @@ const LOOKS: Record<string, () => Promise<unknown>> = {
   "model-list": () => send("/model"),
   "model-search": () => send("/model").then(() => person.type("o")),
   async "model-unsupported"() {
-    state.modelChoices = CLAUDE_ONLY;
+    catalog.choices = CLAUDE_ONLY;
     await send("/model");
     await person.click(drawn('.agent-model-menu:not(.is-closing) [data-focus="rail-Codex"]'));
   },
   async reviewer() {
-    state.composer.offers.review = true;
+    offers.review = true;
     await person.click(drawn("#agentModelBtn"));
     await person.press("End");
   },

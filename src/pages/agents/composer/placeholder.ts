@@ -1,6 +1,7 @@
 /** The grey words in the empty box say what a message sent now will do. */
 
 import { activeChatBody, activeChatRecord } from "../model/chats/selection.ts";
+import { running } from "../model/live/running.ts";
 import { canJoinLive } from "../model/sending/join-turn.ts";
 import { isAnswering, isJobWaiting } from "../model/sending/send-state.ts";
 import { state } from "../model/state.ts";
@@ -23,10 +24,10 @@ function whileAnswering(chatId: string): string {
 }
 
 function whileIdle(chatId: string): string {
-  const jobs = state.processesByChat.get(chatId)?.jobs ?? [];
+  const jobs = running.processesByChat.get(chatId)?.jobs ?? [];
   if (jobs.some((job) => !job.ready)) return "A job is running. Tamsel will report when it ends";
   if (jobs.length) return "A server is up. Send a message, or press stop to end it";
-  if (state.backgroundWaitByChat.has(chatId))
+  if (running.backgroundWaitByChat.has(chatId))
     return "The agent will continue on its own. Send a message any time";
   return "Ask to make changes";
 }

@@ -1,11 +1,13 @@
 import { renderQueue } from "../conversation/queue-rows.ts";
 import { welcomeWanted } from "../model/chats/welcome-state.ts";
 import { paneSlots } from "../model/panes.ts";
+import { forgetNewChatChoices } from "../model/settings/new-chat-defaults.ts";
 import { state } from "../model/state.ts";
 import { paintDictateButton } from "./composer-dictation.ts";
 import { part } from "./composer-elements.ts";
 import { renderApproval, renderMode } from "./mode-controls.ts";
 import { renderModelChips } from "./models/model-chips.ts";
+import { modelMenu } from "./models/model-menu.ts";
 import { syncSendButton } from "./send-button.ts";
 
 /** Draws the composer and the queue of the pane being drawn. */
@@ -21,6 +23,6 @@ export function renderComposer(): void {
   renderQueue();
   if (!isFocusedPane) return;
 
-  if (state.activeChatId) state.composer.newChat = null;
-  state.composer.modelMenu?.refresh();
+  if (state.activeChatId) forgetNewChatChoices();
+  modelMenu.open?.refresh();
 }

@@ -1,5 +1,6 @@
 /** The send arrow and the stop square. Drawn on every key, so it reads nothing but the page's own state. */
 
+import { running } from "../model/live/running.ts";
 import { isAnswering, isJobWaiting, processesToStop } from "../model/sending/send-state.ts";
 import { state } from "../model/state.ts";
 import { describe, part } from "./composer-elements.ts";
@@ -10,7 +11,7 @@ export function syncSendButton(): void {
   const chatId = state.activeChatId ?? "";
   const empty = composerIsEmpty();
   const canStop = isAnswering(chatId) || processesToStop(chatId);
-  const stopping = canStop && (state.stoppingChats.has(chatId) || state.stopRequested.has(chatId));
+  const stopping = canStop && (running.stoppingChats.has(chatId) || running.stopRequested.has(chatId));
   const queueing = isAnswering(chatId) && !empty && !isJobWaiting(chatId);
 
   const arrow = part("agentSendBtn");
@@ -35,7 +36,7 @@ function present(button: HTMLButtonElement, { shown, live }: { shown: boolean; l
 }
 
 function stopTitle(chatId: string): string {
-  const jobs = state.processesByChat.get(chatId)?.jobs.length ?? 0;
+  const jobs = running.processesByChat.get(chatId)?.jobs.length ?? 0;
   if (jobs > 1) return "Stop processes in this chat";
   return jobs === 1 ? "Stop process" : "Stop answering";
 }

@@ -4,7 +4,7 @@ import type { ApprovalMessage, ApprovalRow } from "../../../contract/records/cha
 import { draftOf } from "../model/chats/message-box.ts";
 import { openChat } from "../model/chats/open-chat.ts";
 import { reloadModelCatalog } from "../model/settings/model-catalog.ts";
-import { state } from "../model/state.ts";
+import { catalog } from "../model/settings/model-choices.ts";
 import {
   answerModels,
   becomes,
@@ -81,7 +81,7 @@ test("a send that waits for the model list sends nothing once another chat is on
   await openComposer();
   bridge.answer("listSavedModels", () => ({ ok: false, error: "No saved model list yet" }));
   const letThrough = bridge.hold("listModels");
-  state.modelChoices = [];
+  catalog.choices = [];
   const reading = reloadModelCatalog();
   await send("for a");
   await openChat("b");

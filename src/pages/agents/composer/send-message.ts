@@ -4,20 +4,28 @@ import { holdForJobSend, releaseSteerHolds } from "../conversation/scrolling/scr
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { activeChatRecord, activeSpace } from "../model/chats/selection.ts";
 import { NO_CHAT, refuseWithoutAgent } from "../model/chats/start-chat.ts";
+import { ownState } from "../model/own-state.ts";
 import { canJoinLive, joinRunning } from "../model/sending/join-turn.ts";
+import { outbox } from "../model/sending/outbox.ts";
 import { enqueue, findQueued, nextQueued } from "../model/sending/queue.ts";
 import { runTurns, travelToNewest } from "../model/sending/run-turns.ts";
 import { isAnswering, isJobWaiting, queueIsHeld } from "../model/sending/send-state.ts";
 import { steerTo } from "../model/sending/stop-answering.ts";
 import type { ComposerMessage } from "../model/sending/unsent.ts";
+import { catalog } from "../model/settings/model-choices.ts";
 import { state } from "../model/state.ts";
 import { composerIsEmpty, takeComposer } from "./take-composer.ts";
+
+export const sends = ownState(() => ({
+  /** Chats (the empty id for one not made yet) whose send is waiting to take the box. */
+  preparing: new Set<string>(),
+}));
 
 /** Resolves once the message is queued or refused, or its chat's turns are over. `note` is for the agent only. */
 export async function sendMessage({ note = "" } = {}): Promise<void> {
   const space = activeSpace();
   const pressedIn = state.activeChatId ?? NO_CHAT;
-  const { preparing } = state.composer;
+  const { preparing } = sends;
   // A first chat comes on screen before the send that makes it is done.
   if (!space || composerIsEmpty() || preparing.has(pressedIn) || preparing.has(NO_CHAT)) return;
 
@@ -42,7 +50,7 @@ export async function sendMessage({ note = "" } = {}): Promise<void> {
 }
 
 async function chatToSendTo(space: ProjectSpace, pressedIn: string): Promise<string | undefined> {
-  if (!state.modelChoices.length) await state.composer.modelCatalogRequest;
+  if (!catalog.choices.length) await catalog.request;
   const moved = state.activeSpaceId !== space.id || (state.activeChatId ?? NO_CHAT) !== pressedIn;
   if (moved || refuseWithoutAgent()) return undefined;
   return pressedIn || (await createUntitledAgent())?.id;
@@ -56,7 +64,7 @@ async function sendPastJob(
 ): Promise<void> {
   holdForJobSend(chat.id);
   await window.zpAgent.chatRelease({ chatId: chat.id }).catch(() => {});
-  state.jobSending.delete(chat.id);
+  outbox.jobSending.delete(chat.id);
   if (!findQueued(chat.id, message.id)) return;
   if (isAnswering(chat.id)) releaseSteerHolds(chat.id);
   else await runTurns(space, chat, message);

@@ -9,7 +9,7 @@ import { setMode } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
 import { answerApproval, waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { openModelList } from "./models/model-menu.ts";
-import { sendMessage } from "./send-message.ts";
+import { sendMessage, sends } from "./send-message.ts";
 import { clearComposerText, readComposer } from "./take-composer.ts";
 
 const MODEL_COMMAND = /^\/models?$/i;
@@ -30,7 +30,7 @@ export function submitComposer(): void {
 
 /** The words stay in the box until the agent has them: as the reason, or else as a message. */
 async function denyWithWords(chat: { id: string }, requests: ApprovalRow[], words: string): Promise<void> {
-  const { preparing } = state.composer;
+  const { preparing } = sends;
   if (preparing.has(chat.id)) return;
   preparing.add(chat.id);
   const taken = await Promise.all(requests.map((request) => answerApproval(chat, request, "deny", words)));

@@ -8,6 +8,7 @@ import { removeQueued } from "../model/sending/queue.ts";
 import type { ComposerMessage, Draft } from "../model/sending/unsent.ts";
 import { composerSettings } from "../model/settings/composer-settings.ts";
 import { state } from "../model/state.ts";
+import { suggestions } from "./suggestions.ts";
 
 export function composerBox(): HTMLTextAreaElement {
   return element<HTMLTextAreaElement>("agentComposerInput")!;
@@ -40,11 +41,11 @@ export function takeComposer(note = ""): ComposerMessage | undefined {
   if (!message) return undefined;
 
   const chatId = state.activeChatId ?? "";
-  const taken = state.takenSuggestion;
+  const taken = suggestions.taken;
   const wordsAlone = !message.attachments.length && !message.pastes.length;
   message.suggested = wordsAlone && taken?.chatId === chatId && taken.text === message.text;
-  state.takenSuggestion = null;
-  state.suggestions.delete(chatId);
+  suggestions.taken = null;
+  suggestions.byChat.delete(chatId);
   fillComposer({ text: "", attachments: [], pastes: [] });
   return message;
 }

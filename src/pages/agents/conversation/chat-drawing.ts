@@ -1,5 +1,6 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { turnsOf } from "../../../rules/chats/turns.ts";
+import { loaded } from "../model/chats/loaded-chats.ts";
 import { activeChatBody } from "../model/chats/selection.ts";
 import { type Pane, pane } from "../model/panes.ts";
 import { state } from "../model/state.ts";
@@ -68,7 +69,7 @@ function drawNoChat(owner: Pane): void {
   view.liveNote = null;
   dropHold(view);
   setFollowing(view, true);
-  if (state.activeChatId && state.activeChatId === state.conversation.loadingChatId) {
+  if (state.activeChatId && state.activeChatId === loaded.loadingChatId) {
     showChatSkeleton(view);
   } else {
     view.column.replaceChildren();

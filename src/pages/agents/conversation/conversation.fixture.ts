@@ -7,8 +7,10 @@ import { frame, until } from "../../../../test/pages/harness.ts";
 import type { ChatRecord } from "../../../contract/records/chat.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import { liveTail } from "../model/live/live-turn.ts";
+import { running } from "../model/live/running.ts";
 import { pane } from "../model/panes.ts";
 import { state } from "../model/state.ts";
+import { olderHistory } from "./older-history.ts";
 
 export const SHOP = project("shop");
 
@@ -85,9 +87,9 @@ export async function atRest(): Promise<void> {
   await frame();
   await until(
     () => {
-      const live = state.streamingByChat.get(state.activeChatId ?? "");
+      const live = running.streamingByChat.get(state.activeChatId ?? "");
       const wordsWait = live && live.revealed < liveTail(live).trim().length;
-      const reading = state.conversation.olderLoads.size > 0;
+      const reading = olderHistory.loading.size > 0;
       return !(wordsWait || reading || view.glide || view.turnFold || document.getAnimations().some(moves));
     },
     "the conversation is at rest",

@@ -2,7 +2,7 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
 import type { Turn } from "../../../rules/chats/turns.ts";
-import { state } from "../model/state.ts";
+import { running } from "../model/live/running.ts";
 import { KeptRows, sameItems } from "../turns/kept-rows.ts";
 import { renderTurn } from "../turns/render-turn.ts";
 import { endsInError } from "../turns/rows/error-row.ts";
@@ -10,24 +10,24 @@ import type { DrawnTurn } from "./pane-view.ts";
 
 /** Draws the turns that are not in `drawn` as they are now. One that changed still keeps the rows that did not. */
 export function drawTurns(turns: Turn[], chat: OpenedChat, drawn: DrawnTurn[]): DrawnTurn[] {
-  const live = state.streamingByChat.get(chat.id);
-  const idle = !live && !state.answering.has(chat.id);
+  const live = running.streamingByChat.get(chat.id);
+  const idle = !live && !running.answering.has(chat.id);
   const earlier = new Map(drawn.map((entry) => [firstId(entry.turn), entry]));
 
   return turns.map((turn) => {
     const newest = turn === turns.at(-1);
-    const running = newest && !idle && !turn.meta;
-    const waiting = newest && idle && state.backgroundWaitByChat.has(chat.id);
+    const runs = newest && !idle && !turn.meta;
+    const waiting = newest && idle && running.backgroundWaitByChat.has(chat.id);
     const failed = endsInError(chat, turn.items.at(-1));
     const kept = earlier.get(firstId(turn));
     earlier.delete(firstId(turn));
-    const asBefore = !running && !kept?.running && kept?.waiting === waiting && kept.failed === failed;
+    const asBefore = !runs && !kept?.running && kept?.waiting === waiting && kept.failed === failed;
     if (asBefore && sameTurn(kept.turn, turn)) return kept;
 
     const host = kept?.host ?? h("div", { class: "agent-turn" });
     const rows = new KeptRows(kept?.rows);
-    const nodes = renderTurn(turn, { chat, rows, running, waiting, live: running ? live : undefined });
-    return { turn, running, waiting, failed, host, nodes, rows };
+    const nodes = renderTurn(turn, { chat, rows, running: runs, waiting, live: runs ? live : undefined });
+    return { turn, running: runs, waiting, failed, host, nodes, rows };
   });
 }
 

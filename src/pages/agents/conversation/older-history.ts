@@ -2,18 +2,24 @@ import { h } from "../../../design/elements.ts";
 import { spinnerElement } from "../../../design/markup.ts";
 import { PAGE_EXCHANGES } from "../model/chats/chat-loading.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
+import { loaded } from "../model/chats/loaded-chats.ts";
 import { flashNote } from "../model/notes.ts";
+import { ownState } from "../model/own-state.ts";
 import type { Pane } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
-import { state } from "../model/state.ts";
 
 /** How near the top the view has to come for the earlier page to be read. */
 const OLDER_HISTORY_EDGE = 80;
 
+export const olderHistory = ownState(() => ({
+  /** The chats of which an earlier page is being read. */
+  loading: new Set<string>(),
+}));
+
 /** The strip above the oldest exchange held. It is as tall at rest as with its spinner, so nothing under it shifts. */
 export function olderHistorySlot(chatId: string): HTMLElement {
   const slot = h("div", { class: "agent-older-history", role: "status", "data-older-history": chatId });
-  showOlderLoading(slot, state.conversation.olderLoads.has(chatId));
+  showOlderLoading(slot, olderHistory.loading.has(chatId));
   return slot;
 }
 
@@ -25,10 +31,9 @@ export function loadOlderAtTop(owner: Pane): void {
 
 /** Reads the exchanges before those held. The draw that follows keeps the reader's line where it is. */
 export async function loadOlderMessages(owner: Pane): Promise<void> {
-  const { olderLoads } = state.conversation;
   const address = addressOf(owner.shownChatId ?? "");
-  const body = address && state.chatById.get(address.chatId);
-  if (!address || !body?.historyBefore || olderLoads.has(body.id)) return;
+  const body = address && loaded.chatById.get(address.chatId);
+  if (!address || !body?.historyBefore || olderHistory.loading.has(body.id)) return;
 
   setLoading(owner, body.id, true);
   const answer = await window.zpAgent
@@ -37,7 +42,7 @@ export async function loadOlderMessages(owner: Pane): Promise<void> {
   setLoading(owner, body.id, false);
 
   // The chat was read again or rewound meanwhile, and what that removed must not come back.
-  if (state.chatById.get(body.id) !== body) return;
+  if (loaded.chatById.get(body.id) !== body) return;
   if (!answer?.ok) {
     if (owner.shownChatId === body.id)
       flashNote(answer?.error || "Could not load earlier messages.", "error");
@@ -50,7 +55,7 @@ export async function loadOlderMessages(owner: Pane): Promise<void> {
 }
 
 function setLoading(owner: Pane, chatId: string, loading: boolean): void {
-  state.conversation.olderLoads[loading ? "add" : "delete"](chatId);
+  olderHistory.loading[loading ? "add" : "delete"](chatId);
   const slot = owner.view.column.firstElementChild;
   if (slot instanceof HTMLElement && slot.dataset.olderHistory === chatId) showOlderLoading(slot, loading);
 }

@@ -8,6 +8,7 @@ import { editQueued } from "../composer/take-composer.ts";
 import { focusComposer } from "../model/chats/message-box.ts";
 import { pane } from "../model/panes.ts";
 import { takeBackThen } from "../model/sending/join-turn.ts";
+import { outbox } from "../model/sending/outbox.ts";
 import { removeQueued } from "../model/sending/queue.ts";
 import { queueFor, queueIsHeld } from "../model/sending/send-state.ts";
 import { steerTo } from "../model/sending/stop-answering.ts";
@@ -68,7 +69,7 @@ function standingRows(block: HTMLElement): HTMLElement[] {
 }
 
 function statusOf(chatId: string, message: ComposerMessage): Status {
-  if (state.steering.has(chatId) && queueFor(chatId)[0] === message) return "steering";
+  if (outbox.steering.has(chatId) && queueFor(chatId)[0] === message) return "steering";
   if (message.joining) return "joining";
   return message.parked || queueIsHeld(chatId) ? "held" : "waiting";
 }

@@ -4,6 +4,7 @@ import { productEvent } from "../../shared/product-events.ts";
 import { refreshChats } from "../model/chats/chat-list.ts";
 import { scopeListTo, setActiveChatId } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
+import { forgetFolderBranch } from "../model/projects/folder-branch.ts";
 import { saveSpaces } from "../model/projects/project-store.ts";
 import { labelWithCurrentWorkspace } from "../model/projects/shown-projects.ts";
 import { redraw } from "../model/redraw.ts";
@@ -64,7 +65,7 @@ function select(space: ProjectSpace): void {
 async function initNewProjectGit(space: ProjectSpace): Promise<void> {
   const answer = await window.zpAgent.initProjectGit({ folder: space.path }).catch(() => null);
   if (!answer?.initialized) return;
-  state.folderBranches.delete(space.path);
+  forgetFolderBranch(space.path);
   redraw.lists();
   flashNote(`Git is set up in ${space.name}.`);
 }

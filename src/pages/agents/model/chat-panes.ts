@@ -2,6 +2,7 @@
 
 import { createPaneView } from "../conversation/pane-view.ts";
 import { chatWorktreeId, findChat } from "./chats/listed-chats.ts";
+import { drafts } from "./chats/message-box.ts";
 import { setActiveChatId } from "./chats/selection.ts";
 import { element } from "./frame.ts";
 import { demoteIds, promoteIds } from "./pane-ids.ts";
@@ -93,7 +94,7 @@ function closePane(owner: Pane): void {
 }
 
 function screenOf(chatId: string | null) {
-  const { attachments = [], pastes = [] } = state.drafts.get(chatId ?? "") ?? {};
+  const { attachments = [], pastes = [] } = drafts.byChat.get(chatId ?? "") ?? {};
   return { activeChatId: chatId, draftChatId: chatId ?? "", attachments, pastes, ...placeOf(chatId) };
 }
 

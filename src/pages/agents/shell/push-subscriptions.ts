@@ -1,4 +1,6 @@
 /** How the main process and the page's other screens reach the view. */
+
+import { nextDraw } from "../conversation/scrolling/draw-scrolling.ts";
 import { refreshChats } from "../model/chats/chat-list.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { openChat } from "../model/chats/open-chat.ts";
@@ -21,7 +23,7 @@ export function bindPushes(showView: () => void): void {
     const chat = findChat(chatId);
     if (!chat) return flashNote(whenGone, "error");
     state.agentListView = "current";
-    state.forceScroll = chatId;
+    nextDraw.forceScroll = chatId;
     await openChat(chat.id);
   }
 

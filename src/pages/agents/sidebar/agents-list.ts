@@ -2,19 +2,19 @@
 import { busy } from "../../../design/busy.ts";
 import { h } from "../../../design/elements.ts";
 import { workingAgentsShown } from "../model/chats/chat-activity.ts";
-import { refreshChats } from "../model/chats/chat-list.ts";
+import { chatLists, refreshChats } from "../model/chats/chat-list.ts";
 import { listWorktreeId } from "../model/chats/selection.ts";
 import { element } from "../model/frame.ts";
 import { shownSpaces } from "../model/projects/shown-projects.ts";
 import { redraw } from "../model/redraw.ts";
-import { type AgentsViewState, state } from "../model/state.ts";
+import { state } from "../model/state.ts";
 import { agentLocation, agentsForList, type ChatGroup } from "./agents-grouping.ts";
 import { chatLine } from "./chat-row.ts";
 import type { Line } from "./lines.ts";
 import { buildNavList, drawNavList, headingLine, type Notice } from "./nav-list.ts";
 import { labelButton, rowButton } from "./row-button.ts";
 
-type ListView = AgentsViewState["agentListView"];
+type ListView = typeof state.agentListView;
 
 const VIEWS: ListView[] = ["current", "active", "all"];
 
@@ -56,8 +56,10 @@ function groupLines({ key, heading, chats }: ChatGroup): Line[] {
 }
 
 function refreshWarning(): Notice | null {
-  const { chatListErrors, agentListView, activeSpaceId } = state;
-  const failed = chatListErrors.filter((space) => agentListView !== "current" || space.id === activeSpaceId);
+  const { agentListView, activeSpaceId } = state;
+  const failed = chatLists.errors.filter(
+    (space) => agentListView !== "current" || space.id === activeSpaceId,
+  );
   if (failed.length === 0) return null;
   return {
     text: `Could not refresh ${failed.map((space) => space.name).join(", ")}.`,

@@ -15,6 +15,7 @@ import { chatStatus, dotFacts } from "../model/chats/chat-activity.ts";
 import { toggleBookmark } from "../model/chats/chat-changes.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { setActiveChat } from "../model/chats/open-chat.ts";
+import { catalog } from "../model/settings/model-choices.ts";
 import { type ChatRow, state } from "../model/state.ts";
 import { chatMenu, deleteChat } from "./chat-menu.ts";
 import { beginChatRename } from "./chat-rename.ts";
@@ -58,7 +59,7 @@ function lookOf(chat: ChatRow, location: string, isSelected: boolean) {
 }
 
 function chatSubtitle(chat: ChatRow): string {
-  const model = state.modelChoices.find(({ id }) => id === chat.coderChoiceId);
+  const model = catalog.choices.find(({ id }) => id === chat.coderChoiceId);
   return [model?.label, chat.branchSlug].filter(Boolean).join("  ") || "chat";
 }
 

@@ -1,7 +1,12 @@
 /** Long names are cut in the middle: those of agents and worktrees often differ only at their ends. */
 import { fitEach } from "../../../design/fit-middle.ts";
+import { ownState } from "../model/own-state.ts";
 import { redraw } from "../model/redraw.ts";
-import { state } from "../model/state.ts";
+
+export const fitting = ownState(() => ({
+  /** A divider is being dragged, so long names wait to be cut. */
+  held: false,
+}));
 
 export function setName(name: HTMLElement, text: string): void {
   if (name.dataset.full === text) return;
@@ -11,10 +16,10 @@ export function setName(name: HTMLElement, text: string): void {
 
 /** Fitting lays the page out, so it is done only for lines that were painted, and for all when the width changed. */
 export function fitNames(list: HTMLElement, painted: HTMLElement[]): void {
-  const width = state.sidebar.fittingHeld ? "" : String(list.clientWidth);
+  const width = fitting.held ? "" : String(list.clientWidth);
   const scopes = list.dataset.fittedAt === width ? painted : [list];
   list.dataset.fittedAt = width;
-  if (state.sidebar.fittingHeld) return;
+  if (fitting.held) return;
   const names = scopes.flatMap((scope) => [...scope.querySelectorAll<HTMLElement>("[data-full]")]);
   fitEach(names);
   // The rows have the system's tooltips, and one of the design system beside them would make two.
@@ -28,7 +33,7 @@ export function fitNames(list: HTMLElement, painted: HTMLElement[]): void {
 
 /** For the length of a divider's drag. */
 export function holdFitting(held: boolean): void {
-  state.sidebar.fittingHeld = held;
+  fitting.held = held;
   if (!held) redraw.lists();
 }
 

@@ -1,12 +1,13 @@
 /** The left bar as a whole. Its dividers and the minimising of its Agents section are bound by the view's shell. */
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
+import { viewHasStarted } from "../model/chats/chat-list.ts";
 import { element, viewIsShown } from "../model/frame.ts";
 import { redraw } from "../model/redraw.ts";
-import { state, viewHasStarted } from "../model/state.ts";
+import { state } from "../model/state.ts";
 import { buildAgentsSection, renderSessions } from "./agents-list.ts";
 import { refitWithTheFace } from "./fit-names.ts";
-import { startDefaultAgent } from "./new-agent.ts";
+import { defaultAgent, startDefaultAgent } from "./new-agent.ts";
 import { buildProjectsSection, renderSpaces } from "./projects-list.ts";
 
 /** The rows say how many minutes ago a chat spoke. */
@@ -68,7 +69,7 @@ export function renderSidebar(): void {
   const newAgent = element("agentNewAgentBtn")!;
   newAgent.parentElement!.hidden = !state.newButton;
   // Not `disabled`, which would drop the keyboard's focus.
-  newAgent.ariaDisabled = String(state.sidebar.startingDefaultAgent);
+  newAgent.ariaDisabled = String(defaultAgent.starting);
 
   if (viewHasStarted() || state.spaces.length > 0) renderSpaces();
   if (viewHasStarted()) renderSessions();

@@ -2,10 +2,12 @@
 
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { openPlace } from "../model/chats/open-chat.ts";
+import { ownState } from "../model/own-state.ts";
 import { ensureDefaultSpace } from "../model/projects/default-project.ts";
 import { currentWorkspaceId } from "../model/projects/shown-projects.ts";
 import { redraw } from "../model/redraw.ts";
-import { state } from "../model/state.ts";
+
+export const defaultAgent = ownState(() => ({ starting: false }));
 
 /** In a row of a project, or with null at its top level. */
 export async function startAgentIn(spaceId: string, rowId: string | null): Promise<void> {
@@ -15,7 +17,7 @@ export async function startAgentIn(spaceId: string, rowId: string | null): Promi
 
 /** "New agent". A double click makes one chat. */
 export async function startDefaultAgent(): Promise<void> {
-  if (state.sidebar.startingDefaultAgent) return;
+  if (defaultAgent.starting) return;
   setStarting(true);
   try {
     const space = await ensureDefaultSpace(currentWorkspaceId());
@@ -26,6 +28,6 @@ export async function startDefaultAgent(): Promise<void> {
 }
 
 function setStarting(starting: boolean): void {
-  state.sidebar.startingDefaultAgent = starting;
+  defaultAgent.starting = starting;
   redraw.lists();
 }

@@ -53,7 +53,7 @@ export function renderSpaces(): void {
   element("agentNewSpaceBtn")!.hidden = isSplit;
 
   drawNavList(element("agentSpacesList")!, {
-    subject: state.sidebar.workspaces.current().id,
+    subject: state.workspaces.current().id,
     lines: isSplit ? [...pinned, PROJECTS_HEADING, ...others] : [...pinned, ...others],
     notice: shown.length > 0 ? null : emptyNotice(),
   });
@@ -76,7 +76,7 @@ function projectLines(space: ProjectSpace, depth: number, drawn: Set<ProjectSpac
 
 function emptyNotice(): Notice {
   if (state.spaces.length === 0) return { text: "no projects" };
-  return { text: `No projects in ${state.sidebar.workspaces.current().name} yet` };
+  return { text: `No projects in ${state.workspaces.current().name} yet` };
 }
 
 function newProjectButton(): HTMLElement {

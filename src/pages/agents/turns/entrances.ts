@@ -1,7 +1,7 @@
 /** A row makes its entrance once. Drawn again meanwhile, it goes on from where it had got to. */
 import { motionScale, reducedMotion } from "../../../design/motion.ts";
 import type { Entrance } from "../model/live/live-turn.ts";
-import { state } from "../model/state.ts";
+import { ownState } from "../model/own-state.ts";
 
 /** Longer than any entrance, so one under way is never forgotten. */
 export const RISE_KEEP_MS = 1500;
@@ -12,11 +12,18 @@ const RISE_MS = 150;
 const REPLY_RISE_MS = 300;
 const FADE_MS = 200;
 
+export const entrances = ownState(() => ({
+  /** Messages that came live and have not made their entrance yet. */
+  arriving: new Set<string>(),
+  /** When each entrance under way began, by its message. */
+  risingSince: new Map<string, number>(),
+}));
+
 /** For a message that landed live. One that was read from the chat is drawn still. */
 export function riseIn(row: HTMLElement, messageId: string): HTMLElement {
-  const { risingSince } = state.conversation;
+  const { risingSince } = entrances;
   const now = performance.now();
-  if (state.arriving.delete(messageId)) risingSince.set(messageId, now);
+  if (entrances.arriving.delete(messageId)) risingSince.set(messageId, now);
   for (const [id, at] of risingSince) if (now - at > RISE_KEEP_MS) risingSince.delete(id);
   const at = risingSince.get(messageId);
   if (at !== undefined) enter(row, now - at, RISE_MS);

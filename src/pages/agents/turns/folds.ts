@@ -1,6 +1,6 @@
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
-import { state } from "../model/state.ts";
+import { ownState } from "../model/own-state.ts";
 
 /** Bubbles up from whatever the reader has just opened or shut. */
 export const FOLD_TOGGLED = "agent-fold-toggled";
@@ -15,11 +15,16 @@ interface Fold {
   openAtFirst?: boolean;
 }
 
+export const folds = ownState(() => ({
+  /** Folds that the person opened or shut by hand. */
+  open: new Map<string, boolean>(),
+}));
+
 /** A line that opens in place. */
 export function fold({ key, className, summary, body, openAtFirst = false }: Fold): HTMLDetailsElement {
   const head = h("summary", { click: toggle }, ...summary, foldChevron());
   const details = h("details", { class: `agent-fold ${className}` }, head);
-  setOpen(state.toolGroupOpen.get(key) ?? openAtFirst);
+  setOpen(folds.open.get(key) ?? openAtFirst);
   return details;
 
   function setOpen(open: boolean): void {
@@ -31,7 +36,7 @@ export function fold({ key, className, summary, body, openAtFirst = false }: Fol
   function toggle(event: Event): void {
     event.preventDefault();
     setOpen(!details.open);
-    state.toolGroupOpen.set(key, details.open);
+    folds.open.set(key, details.open);
     announceToggle(details);
   }
 }

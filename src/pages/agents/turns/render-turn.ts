@@ -5,7 +5,7 @@ import { isLeakedBlock } from "../../../rules/chats/response-parts.ts";
 import { isAgentText, turnAnswer } from "../../../rules/chats/turn-answer.ts";
 import { turnInOrder, visibleTurnItems } from "../../../rules/chats/turn-order.ts";
 import type { Turn } from "../../../rules/chats/turns.ts";
-import { state } from "../model/state.ts";
+import { ownState } from "../model/own-state.ts";
 import { messageRow, sourceOf, type TurnDrawing } from "./message-row.ts";
 import { timelineRows } from "./timeline.ts";
 import { appendTurnFooter } from "./turn-footer.ts";
@@ -19,6 +19,11 @@ interface Stretch {
   opener: ChatMessage | null;
   parts: ChatMessage[];
 }
+
+export const unfolded = ownState(() => ({
+  /** The closing messages of turns that another message cut short. Their work stays unfolded. */
+  closingIds: new Set<string>(),
+}));
 
 export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
   const segments = turn.segments ?? [turn];
@@ -92,7 +97,7 @@ function activityRow(
   { chat, rows }: TurnDrawing,
 ): HTMLElement {
   const key = `${chat.id}:work:${openerId}`;
-  const openAtFirst = meta !== null && state.steeredTurns.has(meta.id);
+  const openAtFirst = meta !== null && unfolded.closingIds.has(meta.id);
   return rows.keep(key, [openAtFirst, ...work.map(sourceOf)], () =>
     workFold(work, chat, { key, openAtFirst }),
   );

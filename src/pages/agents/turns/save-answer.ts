@@ -4,8 +4,8 @@ import type { OpenedChat, SavedAnswer } from "../../../contract/records/chat.ts"
 import { h } from "../../../design/elements.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
+import { loaded } from "../model/chats/loaded-chats.ts";
 import { flashNote } from "../model/notes.ts";
-import { state } from "../model/state.ts";
 import { iconButton, onPress, setLabel } from "./icon-button.ts";
 
 type AnswerToSave = Pick<SavedAnswer, "id" | "text" | "model" | "userId" | "at">;
@@ -44,7 +44,7 @@ export async function setAnswerSaved(chatId: string, answer: AnswerToSave, on: b
     flashNote(reply.error || `That answer could not be ${on ? "saved" : "removed"}.`, "error");
     return false;
   }
-  const chat = state.chatById.get(chatId);
+  const chat = loaded.chatById.get(chatId);
   if (chat) chat.savedAnswers = reply.savedAnswers;
   return true;
 }

@@ -7,8 +7,8 @@ import { effortLabel, shortEffort } from "../../../../rules/agents/effort-levels
 import { activeChatRecord } from "../../model/chats/selection.ts";
 import { type RoleState, roleState } from "../../model/settings/composer-settings.ts";
 import { loginFor, loginsFor } from "../../model/settings/logins.ts";
-import { shortModelLabel } from "../../model/settings/model-choices.ts";
-import { state } from "../../model/state.ts";
+import { catalog, shortModelLabel } from "../../model/settings/model-choices.ts";
+import { offers } from "../../model/settings/offered-controls.ts";
 import { describe, fillOnce, part } from "../composer-elements.ts";
 
 const SPEED_WORDS = { standard: "", fast: "fast mode", ultrafast: "Ultrafast mode" };
@@ -22,8 +22,7 @@ export function renderModelChips(): void {
 
 function renderAgentChip(agent: RoleState): void {
   const { choice, choiceId, effort, speed } = agent;
-  const label =
-    shortModelLabel(choice, choiceId) || (state.modelsLoading ? "Loading models" : "Choose a model");
+  const label = shortModelLabel(choice, choiceId) || (catalog.loading ? "Loading models" : "Choose a model");
   const cli = cliOf(choiceId);
   fillOnce(part("agentModelMark"), cli, () => [agentMarkElement(cli)]);
   setText(part("agentModelLabel"), label);
@@ -37,7 +36,7 @@ function renderAgentChip(agent: RoleState): void {
 
 function renderReviewerChip(reviewer: RoleState): void {
   const chip = part("agentReviewerBtn");
-  chip.hidden = !reviewer.on || !state.composer.offers.review;
+  chip.hidden = !reviewer.on || !offers.review;
   if (chip.hidden) return;
   const text =
     `${shortModelLabel(reviewer.choice, reviewer.choiceId)} ${shortEffort(reviewer.effort)}`.trim();

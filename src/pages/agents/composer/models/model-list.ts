@@ -19,8 +19,15 @@ import {
 } from "../../model/settings/model-list-rules.ts";
 import { newModelIds, readModelPicks, readRecentModels } from "../../model/settings/model-memory.ts";
 import { pickModel, saveComposerSettings } from "../../model/settings/settings-changes.ts";
-import type { ModelMenu } from "../composer-state.ts";
-import { listBox, listHead, listRow, moveFocus, neighbourRow, rowsIn } from "./model-menu-parts.ts";
+import {
+  listBox,
+  listHead,
+  listRow,
+  type ModelMenu,
+  moveFocus,
+  neighbourRow,
+  rowsIn,
+} from "./model-menu-parts.ts";
 
 const RECENT = "recent";
 

@@ -1,8 +1,7 @@
 /** What the model menu says when there is nothing to pick. */
 import { h } from "../../../../design/elements.ts";
 import { reloadModelCatalog } from "../../model/settings/model-catalog.ts";
-import { modelPrefs, supportedAgents } from "../../model/settings/model-choices.ts";
-import { state } from "../../model/state.ts";
+import { catalog, modelPrefs, supportedAgents } from "../../model/settings/model-choices.ts";
 
 const NOTES = {
   disabled: {
@@ -25,13 +24,13 @@ const NOTES = {
 
 export function whyMenuIsEmpty(): keyof typeof NOTES {
   if (modelPrefs().disabledClis.length) return "disabled";
-  if (state.modelsLoading) return "reading";
-  return state.modelCatalogError ? "failed" : "none";
+  if (catalog.loading) return "reading";
+  return catalog.error ? "failed" : "none";
 }
 
 export function emptyMenuNote(): Node[] {
   const why = whyMenuIsEmpty();
-  const someUnsupported = state.modelChoices.some(({ unsupported }) => unsupported);
+  const someUnsupported = catalog.choices.some(({ unsupported }) => unsupported);
   const { head, body, again } = why === "none" && someUnsupported ? noSupportedAgent() : NOTES[why];
   const note = h(
     "div",

@@ -5,9 +5,8 @@ import { effortLabel } from "../../../../rules/agents/effort-levels.ts";
 import { type RoleState, roleState, type Speed } from "../../model/settings/composer-settings.ts";
 import { shortModelLabel } from "../../model/settings/model-choices.ts";
 import { setReview, setSpeed } from "../../model/settings/settings-changes.ts";
-import type { ModelMenu } from "../composer-state.ts";
 import { effortSlider } from "./effort-slider.ts";
-import { listBox, listHead, listRow, moveFocus, neighbourRow } from "./model-menu-parts.ts";
+import { listBox, listHead, listRow, type ModelMenu, moveFocus, neighbourRow } from "./model-menu-parts.ts";
 
 const SPEED_NAMES: Record<Speed, string> = { standard: "Standard", fast: "Fast", ultrafast: "Ultrafast" };
 

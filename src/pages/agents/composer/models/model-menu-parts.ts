@@ -1,7 +1,25 @@
 /** What the model menu's two lists, of models and of speeds, are made of. */
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
-import type { ModelMenu } from "../composer-state.ts";
+import type { Role } from "../../model/settings/model-choices.ts";
+
+/** Where the person is in the open model menu. It outlasts each drawing of the menu. */
+export interface ModelMenuPlace {
+  tab: Role;
+  view: "main" | "models" | "speed";
+  /** "recent" or a tool's name; empty for the tool of the model in use. */
+  rail: string;
+  query: string;
+}
+
+export interface ModelMenu extends ModelMenuPlace {
+  /** Opened by the "/model" command, so it hands the keyboard back to the box. */
+  fromComposer: boolean;
+  /** Goes to another place and draws it. */
+  show(place: Partial<ModelMenuPlace>): void;
+  /** Draws it again where it is, if what it shows has changed. */
+  refresh(): void;
+}
 
 export interface ListRow {
   /** The same across drawings, so the keyboard finds its place again. */

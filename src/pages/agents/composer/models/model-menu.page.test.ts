@@ -5,7 +5,7 @@ import type { ChatRecord } from "../../../../contract/records/chat.ts";
 import { composerSettings } from "../../model/settings/composer-settings.ts";
 import { refreshLogins } from "../../model/settings/logins.ts";
 import { reloadModelCatalog } from "../../model/settings/model-catalog.ts";
-import { state } from "../../model/state.ts";
+import { offers } from "../../model/settings/offered-controls.ts";
 import {
   answerModels,
   becomes,
@@ -232,7 +232,7 @@ test("review is offered only when it can be done", async () => {
 
 test("the Reviewer tab offers another agent's model, and turning review off keeps the menu by a chip", async () => {
   await openComposer();
-  state.composer.offers.review = true;
+  offers.review = true;
   await openFrom();
   await person.click(drawn(`${MENU} [data-value="reviewer"]`));
   assert.deepEqual(

@@ -6,16 +6,17 @@ import { GAP } from "../../../../design/placement.ts";
 import { segmented } from "../../../../design/segmented.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { activeChatRecord } from "../../model/chats/selection.ts";
+import { ownState } from "../../model/own-state.ts";
 import { roleState } from "../../model/settings/composer-settings.ts";
 import { loginsFor } from "../../model/settings/logins.ts";
 import { loadModelCatalog } from "../../model/settings/model-catalog.ts";
-import { listedChoices, pickerChoices } from "../../model/settings/model-choices.ts";
-import { state } from "../../model/state.ts";
+import { listedChoices, pickerChoices, type Role } from "../../model/settings/model-choices.ts";
+import { offers } from "../../model/settings/offered-controls.ts";
 import { part } from "../composer-elements.ts";
-import type { ModelMenu, ModelMenuPlace, Role } from "../composer-state.ts";
 import { modelListFace } from "./model-list.ts";
 import { emptyMenuNote, whyMenuIsEmpty } from "./model-menu-empty.ts";
 import { mainFace, speedListFace } from "./model-menu-main.ts";
+import type { ModelMenu, ModelMenuPlace } from "./model-menu-parts.ts";
 
 const FACES = { main: mainFace, models: modelListFace, speed: speedListFace };
 const LEAST_HEIGHT = 160;
@@ -28,6 +29,8 @@ const FIRST_FOCUS = [
   '[aria-selected="true"]',
   ".agent-model-menu__face button",
 ];
+
+export const modelMenu = ownState(() => ({ open: null as ModelMenu | null }));
 
 /** A chip's click: the second one closes the menu. */
 export function openModelMenu(chip: HTMLElement, tab: Role): void {
@@ -47,7 +50,7 @@ function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): 
   const listening = new AbortController();
   const onClose = () => {
     listening.abort();
-    state.composer.modelMenu = null;
+    modelMenu.open = null;
   };
   const popup = popups.open({ anchor: chip, className: "agent-model-menu", onClose });
   popup.ariaLabel = "Model and effort";
@@ -71,7 +74,7 @@ function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): 
   function draw(): void {
     drawnFrom = shownFacts(menu.tab);
     const empty = pickerChoices().length === 0;
-    tabs.hidden = empty || menu.view !== "main" || !state.composer.offers.review;
+    tabs.hidden = empty || menu.view !== "main" || !offers.review;
     popup.dataset.view = empty ? "empty" : menu.view;
     keepingFocus(popup, () => {
       face.replaceChildren(...(empty ? emptyMenuNote() : FACES[menu.view](menu)));
@@ -89,7 +92,7 @@ function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): 
   // On the window, to come before the shared menu, for which Escape only ever means "close".
   window.addEventListener("keydown", (event) => stepBackOnEscape(event, menu), { capture: true, signal });
   window.addEventListener("resize", () => placeModelMenu(popup, chip), { signal });
-  state.composer.modelMenu = menu;
+  modelMenu.open = menu;
   draw();
 }
 

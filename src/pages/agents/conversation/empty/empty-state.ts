@@ -5,6 +5,7 @@ import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { here } from "../../../shared/platform-words.ts";
 import { openProjectModal } from "../../dialogs/new-project.ts";
+import { viewHasStarted } from "../../model/chats/chat-list.ts";
 import { chatsForSpace, chatWorktreeId } from "../../model/chats/listed-chats.ts";
 import { createUntitledAgent } from "../../model/chats/new-chat.ts";
 import { activeSpace, activeWorktree } from "../../model/chats/selection.ts";
@@ -12,7 +13,7 @@ import { welcomePending, welcomeWanted } from "../../model/chats/welcome-state.t
 import { pane, paneSlots } from "../../model/panes.ts";
 import { isAnswering, queueFor } from "../../model/sending/send-state.ts";
 import { noAgentInstalled, supportedAgents } from "../../model/settings/model-choices.ts";
-import { state, viewHasStarted } from "../../model/state.ts";
+import { state } from "../../model/state.ts";
 import { paintWelcome } from "./welcome.ts";
 import { deviceWords } from "./welcome-starters.ts";
 

@@ -1,10 +1,11 @@
 /** Where the view goes in one draw of a chat: noted before the rows are replaced, carried out after. */
 import type { OpenedChat } from "../../../../contract/records/chat.ts";
 import type { Turn } from "../../../../rules/chats/turns.ts";
+import type { ReadingSpot } from "../../model/chats/loaded-chats.ts";
 import { TURN_ID_PREFIX } from "../../model/frame.ts";
+import { ownState } from "../../model/own-state.ts";
 import type { Pane } from "../../model/panes.ts";
-import { state } from "../../model/state.ts";
-import type { ReadingSpot } from "../conversation-state.ts";
+import { unfolded } from "../../turns/render-turn.ts";
 import type { PaneView } from "../pane-view.ts";
 import { glideChatToBottom, stopGlide } from "./glide.ts";
 import { type PlacedRow, placed, rowsInView, successorOf } from "./reader-place.ts";
@@ -32,11 +33,18 @@ interface Before {
   work: HTMLElement[];
 }
 
+export const nextDraw = ownState(() => ({
+  /** The chat whose next draw goes to the newest line, wherever the reader is. */
+  forceScroll: null as string | null,
+  /** The chat whose next move to the newest line glides. */
+  glideFor: null as string | null,
+}));
+
 /** Answers what to call once the new rows are in. */
 export function planScrolling(owner: Pane, chat: OpenedChat, turns: Turn[]): () => void {
   const { view } = owner;
-  const forced = state.forceScroll === chat.id;
-  if (forced) state.forceScroll = null;
+  const forced = nextDraw.forceScroll === chat.id;
+  if (forced) nextDraw.forceScroll = null;
 
   if (owner.shownChatId !== chat.id) {
     const spot = forced ? undefined : readingSpotFor(chat);
@@ -49,7 +57,7 @@ export function planScrolling(owner: Pane, chat: OpenedChat, turns: Turn[]): () 
 
 function openAt(view: PaneView, chatId: string, spot: ReadingSpot | undefined): void {
   // A message that landed while the chat was off screen is no reason to open it in motion.
-  if (state.glideFor === chatId) state.glideFor = null;
+  if (nextDraw.glideFor === chatId) nextDraw.glideFor = null;
   stopGlide(view);
   stopShrink(view);
   dropHold(view);
@@ -77,7 +85,7 @@ function measure(view: PaneView, turns: Turn[]): Before {
   if (readsWords)
     return { ...before, work: work.includes(words.row) ? work.slice(0, work.indexOf(words.row)) : work };
   // Work that somebody is in the middle of reading is not folded away under their eyes.
-  if (inView.some(({ row }) => work.some((part) => part.contains(row)))) state.steeredTurns.add(closing.id);
+  if (inView.some(({ row }) => work.some((part) => part.contains(row)))) unfolded.closingIds.add(closing.id);
   return before;
 }
 
@@ -111,8 +119,8 @@ function followEnd(view: PaneView, chatId: string, before: Before, words: HTMLEl
     // Measuring the shorter conversation has already pulled the view up to its end.
     moveView(view, before.scrollTop);
   }
-  if (state.glideFor === chatId) {
-    state.glideFor = null;
+  if (nextDraw.glideFor === chatId) {
+    nextDraw.glideFor = null;
     glideChatToBottom(view, { timed: handedOver });
   }
   pinChatToBottom(view);

@@ -1,10 +1,9 @@
 /** A chat that was left further up opens where it was being read. */
 import type { OpenedChat } from "../../../../contract/records/chat.ts";
 import { turnOpener } from "../../../../rules/chats/turns.ts";
+import { loaded, type ReadingSpot } from "../../model/chats/loaded-chats.ts";
 import { TURN_ID_PREFIX } from "../../model/frame.ts";
 import type { Pane } from "../../model/panes.ts";
-import { state } from "../../model/state.ts";
-import type { ReadingSpot } from "../conversation-state.ts";
 import type { PaneView } from "../pane-view.ts";
 import { atBottom, holdRowAt } from "./scroll-position.ts";
 
@@ -12,13 +11,13 @@ import { atBottom, holdRowAt } from "./scroll-position.ts";
 export function rememberReadingSpot({ shownChatId, view }: Pane): void {
   if (!shownChatId || !view.scroller.clientHeight) return;
   const spot = view.following || atBottom(view.scroller) ? null : spotIn(view, shownChatId);
-  if (spot) state.conversation.readingSpots.set(shownChatId, spot);
-  else state.conversation.readingSpots.delete(shownChatId);
+  if (spot) loaded.readingSpots.set(shownChatId, spot);
+  else loaded.readingSpots.delete(shownChatId);
 }
 
 /** None when its message is no longer held: it was rewound away, or is older than what was read. */
 export function readingSpotFor(chat: OpenedChat): ReadingSpot | undefined {
-  const { readingSpots } = state.conversation;
+  const { readingSpots } = loaded;
   const spot = readingSpots.get(chat.id);
   if (spot && !chat.messages.some(({ id }) => id === spot.messageId)) readingSpots.delete(chat.id);
   return readingSpots.get(chat.id);
@@ -37,7 +36,7 @@ function spotIn({ scroller, column }: PaneView, chatId: string): ReadingSpot | n
   if (!row) return null;
 
   const messageId = row.id.slice(TURN_ID_PREFIX.length);
-  const messages = state.chatById.get(chatId)?.messages ?? [];
+  const messages = loaded.chatById.get(chatId)?.messages ?? [];
   const opener = turnOpener(
     messages,
     messages.findIndex(({ id }) => id === messageId),

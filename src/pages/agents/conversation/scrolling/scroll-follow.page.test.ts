@@ -2,10 +2,12 @@ import type { ScriptedTurn } from "../../../../../test/pages/agents/bridge.ts";
 import { chatRecord, closing, exchange, said, tool, user } from "../../../../../test/pages/agents/records.ts";
 import { bridge } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
+import { loaded } from "../../model/chats/loaded-chats.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
 import { element } from "../../model/frame.ts";
 import { pane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
+import { outbox } from "../../model/sending/outbox.ts";
 import { state } from "../../model/state.ts";
 import {
   all,
@@ -21,6 +23,7 @@ import {
   texts,
   topOf,
 } from "../conversation.fixture.ts";
+import { nextDraw } from "./draw-scrolling.ts";
 import { distanceToEnd } from "./scroll-position.ts";
 
 const view = () => pane().view;
@@ -158,7 +161,7 @@ test("work that is being read stays open and in place when its turn ends", async
 
 test("a conversation that gets shorter at its end lets the view down gently", async () => {
   const chatId = await openWith(exchanges(4));
-  const last = state.chatById.get(chatId)!.messages.at(-2)!;
+  const last = loaded.chatById.get(chatId)!.messages.at(-2)!;
   const before = topOf("Question 3");
   bridge.tell(chatId, { kind: "message-update", message: { ...last, text: prose(1) } });
   redraw.now();
@@ -195,7 +198,7 @@ test("a send in another chat leaves the one being read alone", async () => {
   const other = chatRecord();
   const chatId = await openWith(exchanges(5), [other]);
   await scrollTo(300);
-  state.forceScroll = other.id;
+  nextDraw.forceScroll = other.id;
   redraw.chat(chatId);
   await atRest();
   assert.equal(view().scroller.scrollTop, 300);
@@ -207,7 +210,7 @@ test("the view stands still between a steered turn's end and the message it was 
   await work(turn, 2);
   turn.stream(prose(3));
   await atRest();
-  state.steering.add(chatId);
+  outbox.steering.add(chatId);
   // No message is queued here, so a poll that found the chat idle would rightly end the wait for one.
   bridge.answer("chatProcesses", () => ({ ok: false, error: "Not now." }));
   const stop = () => turn.end("", { ok: false, stopped: true });
@@ -253,7 +256,7 @@ test("a chat left further up opens there again, even when it has to be read anew
   for (const dropped of [false, true]) {
     await openChat(other.id);
     await atRest();
-    if (dropped) state.chatById.delete(chatId);
+    if (dropped) loaded.chatById.delete(chatId);
     await openChat(chatId);
     await atRest();
     assert.ok(Math.abs(topOf("Question 4") - top) <= 1 && !view().following, `dropped: ${dropped}`);

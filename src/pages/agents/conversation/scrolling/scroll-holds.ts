@@ -2,7 +2,7 @@
 import { motionScale, reducedMotion } from "../../../../design/motion.ts";
 import { paneForChat } from "../../model/chat-panes.ts";
 import { paneSlots } from "../../model/panes.ts";
-import { state } from "../../model/state.ts";
+import { outbox } from "../../model/sending/outbox.ts";
 import { EASE_OUT } from "../../turns/entrances.ts";
 import type { PaneView } from "../pane-view.ts";
 import { stopGlide } from "./glide.ts";
@@ -30,7 +30,7 @@ export function holdForSteer(chatId: string): void {
 }
 
 export function holdForJobSend(chatId: string): void {
-  state.jobSending.add(chatId);
+  outbox.jobSending.add(chatId);
   holdForSteer(chatId);
   for (const { hold } of holdsOn(chatId)) hold.jobHandoff = true;
 }

@@ -4,7 +4,7 @@ import { sanitizeText } from "../../../../rules/answers/agent-output.ts";
 import type { Turn } from "../../../../rules/chats/turns.ts";
 import { thoughtLine } from "../../model/live/live-text-rules.ts";
 import { type LiveTurn, liveTail } from "../../model/live/live-turn.ts";
-import { state } from "../../model/state.ts";
+import { running } from "../../model/live/running.ts";
 import { fold } from "../../turns/folds.ts";
 import type { KeptRows } from "../../turns/kept-rows.ts";
 import type { PaneView } from "../pane-view.ts";
@@ -13,7 +13,7 @@ import { paintWorking, workingLine } from "./working-line.ts";
 
 /** None between the closing message and the turn's end, or the working line would go twice from under the answer. */
 export function liveTurnToShow(chatId: string, newest: Turn | undefined): LiveTurn | undefined {
-  const live = state.streamingByChat.get(chatId);
+  const live = running.streamingByChat.get(chatId);
   return live && newest?.meta && newest.meta.at >= live.startedAt ? undefined : live;
 }
 

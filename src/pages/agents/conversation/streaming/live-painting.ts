@@ -2,6 +2,7 @@
 
 import { element } from "../../model/frame.ts";
 import { liveTail } from "../../model/live/live-turn.ts";
+import { running } from "../../model/live/running.ts";
 import { pane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
 import { state } from "../../model/state.ts";
@@ -16,7 +17,7 @@ import { paintWorking } from "./working-line.ts";
 export function paintStreaming(): void {
   const owner = pane();
   const { view } = owner;
-  const live = state.streamingByChat.get(state.activeChatId ?? "");
+  const live = running.streamingByChat.get(state.activeChatId ?? "");
   if (!live) return;
   const thought = view.edgeRows?.get("thought:live");
   if ((!view.liveNote && liveTail(live).trim()) || (!thought && live.thinking)) {
@@ -37,7 +38,7 @@ export function paintStreaming(): void {
 }
 
 export function paintWorkingLine(): void {
-  const live = state.streamingByChat.get(state.activeChatId ?? "");
+  const live = running.streamingByChat.get(state.activeChatId ?? "");
   const line = element("agentWorkingLine");
   if (live && line) paintWorking(line, live);
 }

@@ -1,6 +1,7 @@
 /** When the words of a running turn are painted. They come far more often than is worth a paint. */
+
+import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";
-import { state } from "../../model/state.ts";
 import type { PaneView } from "../pane-view.ts";
 
 /** The least time between two paints of one pane's words. */
@@ -18,6 +19,11 @@ const KEY_FRAME_MS = 20;
 /** Longer than a pause between two words. */
 const TYPING_MS = 1000;
 
+const lastPaint = ownState(() => ({
+  /** The frame in which streamed words were last painted, in whichever pane. */
+  frame: null as CSSNumberish | null,
+}));
+
 /** The frame that shows a typed key shows no new words, which would hold the key up. They come a frame later. */
 export function letKeyShowFirst(view: PaneView): void {
   view.nextStreamPaint = Math.max(view.nextStreamPaint, performance.now() + KEY_FRAME_MS);
@@ -26,7 +32,7 @@ export function letKeyShowFirst(view: PaneView): void {
 
 /** Panes that all stream take turns, a frame each. One whose words come after a pause is long overdue, and never waits. */
 export function paintIsDue(view: PaneView): boolean {
-  const frameIsTaken = state.conversation.streamPaintFrame === document.timeline.currentTime;
+  const frameIsTaken = lastPaint.frame === document.timeline.currentTime;
   return performance.now() >= view.nextStreamPaint + (frameIsTaken ? PATIENCE_MS : 0);
 }
 
@@ -40,5 +46,5 @@ export function paintLiveReply(view: PaneView): void {
 
 export function notePaintDone(view: PaneView, started: number): void {
   view.nextStreamPaint = started + Math.max(PAINT_GAP_MS, (performance.now() - started) / MOST_BUSY);
-  state.conversation.streamPaintFrame = document.timeline.currentTime;
+  lastPaint.frame = document.timeline.currentTime;
 }

@@ -1,17 +1,21 @@
 import type { HelperMessage } from "../../../../contract/records/chat-message.ts";
 import { h, setText } from "../../../../design/elements.ts";
 import { visibleChatIds } from "../../model/chat-panes.ts";
+import { loaded } from "../../model/chats/loaded-chats.ts";
 import type { LiveTurn } from "../../model/live/live-turn.ts";
+import { running } from "../../model/live/running.ts";
 import { checkWorkingLines } from "../../model/live/running-check.ts";
 import { flashNote } from "../../model/notes.ts";
+import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";
-import { state } from "../../model/state.ts";
 import { isHelperRunning, paintHelperRow } from "../../turns/rows/helper-row.ts";
 import { paintPlanClocks } from "../../turns/rows/plan-clocks.ts";
 import { workingWords } from "./working-words.ts";
 
 const TICK_MS = 1000;
 const RUNNING_CHECK_TICKS = 30;
+
+export const ticker = ownState(() => ({ timer: 0 }));
 
 export function workingLine(): HTMLElement {
   return h(
@@ -34,32 +38,32 @@ export function paintWorking(line: HTMLElement, live: LiveTurn): void {
   for (const helper of helpers) paintHelperRow(helper);
 
   // A wait on a job is quiet by nature.
-  if (!quiet || live.saidQuiet || state.jobWaiting.has(live.chatId)) return;
+  if (!quiet || live.saidQuiet || running.jobWaiting.has(live.chatId)) return;
   live.saidQuiet = true;
   flashNote("No activity for 30 minutes. Still running; press Stop if you want it to stop.");
 }
 
 /** One ticker moves the clocks of all panes on, for as long as any chat answers. */
 export function syncWorkingTicker(): void {
-  if (state.answering.size) startWorkingTicker();
+  if (running.answering.size) startWorkingTicker();
   else stopWorkingTicker();
 }
 
 function startWorkingTicker(): void {
   let ticks = 0;
-  state.conversation.workingTimer ||= window.setInterval(() => {
-    for (const chatId of visibleChatIds()) if (state.answering.has(chatId)) redraw.workingLine(chatId);
+  ticker.timer ||= window.setInterval(() => {
+    for (const chatId of visibleChatIds()) if (running.answering.has(chatId)) redraw.workingLine(chatId);
     paintPlanClocks();
     if (++ticks % RUNNING_CHECK_TICKS === 0) void checkWorkingLines();
   }, TICK_MS);
 }
 
 function stopWorkingTicker(): void {
-  clearInterval(state.conversation.workingTimer);
-  state.conversation.workingTimer = 0;
+  clearInterval(ticker.timer);
+  ticker.timer = 0;
 }
 
 function runningAgents(chatId: string): HelperMessage[] {
-  const messages = state.chatById.get(chatId)?.messages ?? [];
+  const messages = loaded.chatById.get(chatId)?.messages ?? [];
   return messages.filter((message) => message.kind === "agent").filter(isHelperRunning);
 }

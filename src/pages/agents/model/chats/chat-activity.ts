@@ -4,19 +4,20 @@ import {
   chatDotState,
   type LiveFacts,
 } from "../../../../rules/chats/agent-chat-status.ts";
+import { running } from "../live/running.ts";
 import { shownSpaces } from "../projects/shown-projects.ts";
 import { type ChatRow, state } from "../state.ts";
 
 /** When the running turn began; 0 when none runs. */
 export function agentStartedAt(chat: ChatRow): number {
-  const reported = state.activityByChat.get(chat.id) ?? chat.activeStartedAt;
-  return reported || (state.streamingByChat.get(chat.id)?.startedAt ?? 0);
+  const reported = running.activityByChat.get(chat.id) ?? chat.activeStartedAt;
+  return reported || (running.streamingByChat.get(chat.id)?.startedAt ?? 0);
 }
 
 export function dotFacts(chat: ChatRow): Required<LiveFacts> {
   return {
     answering: agentStartedAt(chat) > 0,
-    jobRunning: state.jobRunningByChat.get(chat.id) ?? chat.jobRunning,
+    jobRunning: running.jobRunningByChat.get(chat.id) ?? chat.jobRunning,
   };
 }
 

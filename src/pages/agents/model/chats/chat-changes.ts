@@ -9,6 +9,7 @@ import { forgetQueue } from "../sending/queue.ts";
 import { type ChatRow, state } from "../state.ts";
 import { refreshChats } from "./chat-list.ts";
 import { addressOf, findChat, patchChat } from "./listed-chats.ts";
+import { loaded } from "./loaded-chats.ts";
 import { forgetDraft } from "./message-box.ts";
 import { forgetClosedTab } from "./tab-memory.ts";
 
@@ -61,7 +62,7 @@ async function change<Fields extends Partial<ChatRow>>(
 }
 
 function forgetChat(chatId: string): void {
-  state.chatById.delete(chatId);
+  loaded.chatById.delete(chatId);
   forgetDraft(chatId);
   forgetQueue(chatId);
   forgetClosedTab(chatId);

@@ -1,26 +1,36 @@
 import type { ListedChat } from "../../../../contract/records/chat.ts";
+import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { pruneSplitPanes } from "../chat-panes.ts";
+import { ownState } from "../own-state.ts";
 import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
 import { loadChat } from "./chat-loading.ts";
 import { chatsForSpace, findChat } from "./listed-chats.ts";
+import { loaded } from "./loaded-chats.ts";
 import { setActiveChatId } from "./selection.ts";
 import { chatToResume } from "./tab-memory.ts";
 import { endWelcomeForExistingChats } from "./welcome-state.ts";
 
+export const chatLists = ownState(() => ({
+  /** Projects whose chats could not be read the last time. Their earlier rows stay listed. */
+  errors: [] as ProjectSpace[],
+  readsBegun: 0,
+  /** The number of the read that the lists now come from. */
+  readTaken: 0,
+}));
+
 /** Reads the chat lists of all projects at once. A project whose list can't be read keeps the rows it had. */
 export async function refreshChats(): Promise<void> {
-  const { listReads } = state.conversation;
-  const number = ++listReads.begun;
+  const number = ++chatLists.readsBegun;
   const listedBefore = new Set(state.chats.map(({ id }) => id));
   const asked = state.spaces.filter(({ path }) => path);
   const lists = new Map(
     await Promise.all(asked.map(async ({ id, path }) => [id, await readList(path)] as const)),
   );
-  if (number < listReads.taken) return;
-  listReads.taken = number;
+  if (number < chatLists.readTaken) return;
+  chatLists.readTaken = number;
 
-  state.chatListErrors = state.spaces.filter(({ id }) => lists.get(id) === null);
+  chatLists.errors = state.spaces.filter(({ id }) => lists.get(id) === null);
   state.chats = state.spaces
     .flatMap(({ id }) => rowsOf(id, lists.get(id), listedBefore))
     .sort((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0));
@@ -28,6 +38,11 @@ export async function refreshChats(): Promise<void> {
   pruneSplitPanes();
   replaceLostChat();
   redraw.lists();
+}
+
+/** Until the chats have been read, or the start has failed, whatever says that there are none would be wrong. */
+export function viewHasStarted(): boolean {
+  return chatLists.readTaken > 0 || state.startFailure !== "";
 }
 
 async function readList(repoPath: string): Promise<ListedChat[] | null> {
@@ -56,5 +71,5 @@ function replaceLostChat(): void {
   if (chatId === state.activeChatId) return;
   setActiveChatId(chatId);
   redraw.all();
-  if (chatId && !state.chatById.has(chatId)) void loadChat(chatId);
+  if (chatId && !loaded.chatById.has(chatId)) void loadChat(chatId);
 }

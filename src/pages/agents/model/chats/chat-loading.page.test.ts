@@ -21,12 +21,15 @@ import {
   texts,
   topOf,
 } from "../../conversation/conversation.fixture.ts";
+import { ticker } from "../../conversation/streaming/working-line.ts";
 import { element } from "../frame.ts";
+import { running } from "../live/running.ts";
 import { checkWorkingLines } from "../live/running-check.ts";
 import { pane } from "../panes.ts";
 import { state } from "../state.ts";
-import { refreshChats } from "./chat-list.ts";
+import { chatLists, refreshChats } from "./chat-list.ts";
 import { loadChat } from "./chat-loading.ts";
+import { loaded } from "./loaded-chats.ts";
 import { openChat } from "./open-chat.ts";
 
 const questions = () => texts(".agent-question");
@@ -74,18 +77,18 @@ test("a page read for a body that was replaced meanwhile is dropped", async () =
   const chatId = await openWith(exchanges(8));
   const release = bridge.hold("chatOpen");
   await scrollTo(0);
-  const rewound = { ...state.chatById.get(chatId)!, messages: [], historyBefore: null };
-  state.chatById.set(chatId, rewound);
+  const rewound = { ...loaded.chatById.get(chatId)!, messages: [], historyBefore: null };
+  loaded.chatById.set(chatId, rewound);
   release();
   await atRest();
-  assert.deepEqual(state.chatById.get(chatId)?.messages, []);
+  assert.deepEqual(loaded.chatById.get(chatId)?.messages, []);
 });
 
 test("of two chats opened quickly the second stays on screen, whichever is read last", async () => {
   const slow = chatRecord({ messages: exchange("Slow", "Yes.") });
   const quick = chatRecord({ messages: exchange("Quick", "Yes.") });
   await openWith(exchanges(1), [slow, quick]);
-  for (const { id } of [slow, quick]) state.chatById.delete(id);
+  for (const { id } of [slow, quick]) loaded.chatById.delete(id);
   const late = Promise.withResolvers<void>();
   bridge.answer("chatOpen", async ({ chatId }) => {
     if (chatId === slow.id) await late.promise;
@@ -100,13 +103,13 @@ test("of two chats opened quickly the second stays on screen, whichever is read 
   await opening;
   await atRest();
   assert.deepEqual(questions(), ["Quick"]);
-  assert.ok(state.chatById.has(slow.id));
+  assert.ok(loaded.chatById.has(slow.id));
 });
 
 test("a chat that can't be read leaves the empty state, not the skeleton", async () => {
   const broken = chatRecord();
   await openWith(exchanges(1), [broken]);
-  state.chatById.delete(broken.id);
+  loaded.chatById.delete(broken.id);
   bridge.answer("chatOpen", () => Promise.reject(new Error("gone")));
   await openChat(broken.id);
   await frame();
@@ -150,31 +153,31 @@ test("a project whose list fails keeps its rows; a chat deleted elsewhere gives 
   const chatId = await openWith(exchanges(1), [other]);
   bridge.answer("chatList", () => ({ ok: false, error: "No." }));
   await refreshChats();
-  assert.deepEqual([state.chats.length, state.chatListErrors.some(({ id }) => id === SHOP.id)], [2, true]);
+  assert.deepEqual([state.chats.length, chatLists.errors.some(({ id }) => id === SHOP.id)], [2, true]);
 
   bridge.reset();
   bridge.chats.delete(chatId);
   await refreshChats();
   await until(() => questions()[0] === "The other one");
-  assert.deepEqual(state.chatListErrors, []);
+  assert.deepEqual(chatLists.errors, []);
 });
 
 test("a turn whose end was lost is ended by the check, and shows what was saved", async () => {
   const chatId = await openWith(exchanges(1));
   await ask(chatId);
   await checkWorkingLines();
-  assert.ok(state.answering.has(chatId), "it still runs in the main process");
+  assert.ok(running.answering.has(chatId), "it still runs in the main process");
 
   bridge.turns.delete(chatId);
   bridge.chats.get(chatId)!.messages.push(said("Saved unseen."), closing());
-  state.sendsInFlight.set(chatId, 1);
+  running.sendsInFlight.set(chatId, 1);
   await checkWorkingLines();
-  assert.ok(state.answering.has(chatId), "a send ends its own turn");
+  assert.ok(running.answering.has(chatId), "a send ends its own turn");
 
-  state.sendsInFlight.clear();
+  running.sendsInFlight.clear();
   await checkWorkingLines();
   await until(() => texts(".agent-turn-answer").at(-1) === "Saved unseen.");
-  assert.deepEqual([element("agentWorkingLine"), state.conversation.workingTimer], [null, 0]);
+  assert.deepEqual([element("agentWorkingLine"), ticker.timer], [null, 0]);
 });
 
 test("the check leaves alone a turn that began after its question", async () => {
@@ -186,5 +189,5 @@ test("the check leaves alone a turn that began after its question", async () => 
     return { ok: true, chatIds: [] };
   });
   await checkWorkingLines();
-  assert.ok(state.answering.has(chatId));
+  assert.ok(running.answering.has(chatId));
 });

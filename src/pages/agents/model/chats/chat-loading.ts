@@ -4,6 +4,7 @@ import { redraw } from "../redraw.ts";
 import { keepNewerSettings } from "../settings/chat-settings.ts";
 import { state } from "../state.ts";
 import { addressOf } from "./listed-chats.ts";
+import { loaded } from "./loaded-chats.ts";
 
 /** How many exchanges are read at a time. */
 export const PAGE_EXCHANGES = 5;
@@ -13,16 +14,15 @@ export const PAGE_EXCHANGES = 5;
  * which keeps on screen whatever did not change. A read that fails leaves what was held.
  */
 export async function loadChat(chatId: string | null, { live = false } = {}): Promise<void> {
-  const { conversation } = state;
   if (!chatId) return;
   if (chatId === state.activeChatId) {
-    conversation.loadingChatId = chatId;
-    if (!state.chatById.has(chatId)) redraw.chat(chatId);
+    loaded.loadingChatId = chatId;
+    if (!loaded.chatById.has(chatId)) redraw.chat(chatId);
   }
 
   await readIntoCache(chatId, live);
 
-  if (conversation.loadingChatId === chatId) conversation.loadingChatId = null;
+  if (loaded.loadingChatId === chatId) loaded.loadingChatId = null;
   if (live) redraw.chatLive(chatId);
   else redraw.chat(chatId);
   redraw.composer();
@@ -32,17 +32,17 @@ async function readIntoCache(chatId: string, live: boolean): Promise<void> {
   const address = addressOf(chatId);
   if (!address) return;
   const startedAt = Date.now();
-  const before = state.chatById.get(chatId)?.messages ?? [];
+  const before = loaded.chatById.get(chatId)?.messages ?? [];
   const known = new Set(before.map(({ id }) => id));
-  const fromMessageId = before[0]?.id ?? state.conversation.readingSpots.get(chatId)?.fromId;
+  const fromMessageId = before[0]?.id ?? loaded.readingSpots.get(chatId)?.fromId;
   const answer = await window.zpAgent
     .chatOpen({ ...address, exchangeLimit: PAGE_EXCHANGES, fromMessageId })
     .catch(() => null);
   if (!answer?.ok) return;
 
   const chat = keepNewerSettings(chatId, answer.chat, startedAt);
-  const held = state.chatById.get(chatId);
-  state.chatById.set(chatId, live && held ? withHeldMessages(chat, held, known) : chat);
+  const held = loaded.chatById.get(chatId);
+  loaded.chatById.set(chatId, live && held ? withHeldMessages(chat, held, known) : chat);
 }
 
 /** A turn stays on screen as long as its messages are the very objects it was drawn from. */

@@ -3,6 +3,7 @@ import type { ChatAddress } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { findSpace } from "../projects/project-tree.ts";
 import { type ChatRow, state } from "../state.ts";
+import { loaded } from "./loaded-chats.ts";
 
 export function findChat(chatId: string | null | undefined): ChatRow | null {
   return state.chats.find((chat) => chat.id === chatId) ?? null;
@@ -32,5 +33,5 @@ export function chatWorktreeId(chat: { worktreeId?: string; workspaceId?: string
 
 /** Sets fields on both copies of a chat that the view holds. One left behind would bring the old value back. */
 export function patchChat(chatId: string, fields: Partial<ChatRow>): void {
-  for (const copy of [findChat(chatId), state.chatById.get(chatId)]) if (copy) Object.assign(copy, fields);
+  for (const copy of [findChat(chatId), loaded.chatById.get(chatId)]) if (copy) Object.assign(copy, fields);
 }

@@ -4,7 +4,7 @@ import { assert, person, test, until } from "../../../../../test/pages/harness.t
 import { chat, chatButton, find, messageBox } from "../../sidebar/sidebar.fixture.ts";
 import { AGENTS_MODE } from "../frame.ts";
 import { state } from "../state.ts";
-import { cursorFreeAfterAnswer } from "./message-box.ts";
+import { cursorFreeAfterAnswer, drafts } from "./message-box.ts";
 import { openChat } from "./open-chat.ts";
 
 const scene = () => ({
@@ -39,7 +39,7 @@ test("words that were sent, and mere spaces, leave no draft behind", async () =>
   await person.click(chatButton("Search"));
   await person.type("  ");
   await person.click(chatButton("Cart"));
-  assert.deepEqual([messageBox().value, storedDrafts(), state.drafts.size], ["", [], 0]);
+  assert.deepEqual([messageBox().value, storedDrafts(), drafts.byChat.size], ["", [], 0]);
 });
 
 test("opening the chat on screen again leaves the box alone", async () => {

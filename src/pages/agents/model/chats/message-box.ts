@@ -4,6 +4,7 @@
  */
 import { dialog } from "../../../../design/dialog.ts";
 import { element, viewIsShown } from "../frame.ts";
+import { ownState } from "../own-state.ts";
 import { readStored, writeStored } from "../page-store.ts";
 import { cursorIsTaken } from "../popups.ts";
 import { redraw } from "../redraw.ts";
@@ -12,6 +13,11 @@ import { state } from "../state.ts";
 
 /** With a chat's id, the key of its unsent words. One key a chat, so that a key press writes no other chat's text. */
 const DRAFT_KEY_PREFIX = "tamsel-composer-draft:";
+
+export const drafts = ownState(() => ({
+  /** Never an empty one. */
+  byChat: new Map<string, Draft>(),
+}));
 
 /** Keeps what is in the box with the chat it was written for. Cheap enough for every key press. */
 export function saveDraft(): void {
@@ -35,7 +41,7 @@ export function restoreDraft(chatId: string | null): void {
 /** Only the words outlive the page. */
 export function draftOf(chatId: string): Draft {
   return (
-    state.drafts.get(chatId) ?? {
+    drafts.byChat.get(chatId) ?? {
       text: readStored(DRAFT_KEY_PREFIX + chatId) ?? "",
       attachments: [],
       pastes: [],
@@ -45,8 +51,8 @@ export function draftOf(chatId: string): Draft {
 
 export function setDraft(chatId: string, draft: Draft): void {
   const hasWords = /\S/.test(draft.text);
-  if (hasWords || draft.attachments.length > 0 || draft.pastes.length > 0) state.drafts.set(chatId, draft);
-  else state.drafts.delete(chatId);
+  if (hasWords || draft.attachments.length > 0 || draft.pastes.length > 0) drafts.byChat.set(chatId, draft);
+  else drafts.byChat.delete(chatId);
   writeStored(DRAFT_KEY_PREFIX + chatId, hasWords ? draft.text : null);
 }
 

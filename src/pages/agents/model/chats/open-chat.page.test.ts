@@ -14,6 +14,7 @@ import { placeKeyOfTask, placeOnScreen, workFolder } from "../projects/place-on-
 import { reorderTab } from "../projects/reorder.ts";
 import { readLastModels, saveLastModels } from "../settings/last-models.ts";
 import { state } from "../state.ts";
+import { loaded } from "./loaded-chats.ts";
 import { openChat } from "./open-chat.ts";
 import { tabsForSpace } from "./tab-memory.ts";
 
@@ -74,9 +75,9 @@ test("a held chat opens without a read, cut to its last five exchanges", async (
     projects: [project("shop")],
     chats: [chat("Long", 9, { messages }), chat("Other", 1)],
   });
-  state.chatById.set("Long", { ...bridge.chats.get("Long")!, historyBefore: null });
+  loaded.chatById.set("Long", { ...bridge.chats.get("Long")!, historyBefore: null });
   await openChat("Long");
-  const body = state.chatById.get("Long")!;
+  const body = loaded.chatById.get("Long")!;
   assert.deepEqual([body.messages[0]!.text, body.historyBefore], ["Question 4", messages[9]!.id]);
   assert.ok(bridge.calls("chatOpen").every(([wish]) => wish.chatId !== "Long" || wish.beforeMessageId));
 });

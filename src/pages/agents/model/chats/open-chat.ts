@@ -7,6 +7,7 @@ import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
 import { loadChat, PAGE_EXCHANGES } from "./chat-loading.ts";
 import { chatWorktreeId } from "./listed-chats.ts";
+import { loaded } from "./loaded-chats.ts";
 import { focusComposer } from "./message-box.ts";
 import { markChatRead } from "./read-marks.ts";
 import { activeChat, listWorktreeId, scopeListTo, setActiveChatId } from "./selection.ts";
@@ -15,13 +16,14 @@ import {
   forgetClosedTab,
   rememberLastChat,
   rememberLastWorktree,
+  tabMemory,
   tabsForSpace,
   worktreeToResume,
 } from "./tab-memory.ts";
 
 /** What a click on a chat does. */
 export async function setActiveChat(chatId: string): Promise<void> {
-  if (chatId === state.activeChatId && !state.closedChatIds.has(chatId)) focusComposer();
+  if (chatId === state.activeChatId && !tabMemory.closedChatIds.has(chatId)) focusComposer();
   else await openChat(chatId);
 }
 
@@ -74,7 +76,7 @@ export function openPlace(spaceId: string | null, rowId: string | null): void {
 function showActiveChat(): Promise<void> {
   const chatId = state.activeChatId;
   // A held chat is kept current by the pushes, and needs no read.
-  const isHeld = chatId !== null && state.chatById.has(chatId);
+  const isHeld = chatId !== null && loaded.chatById.has(chatId);
   if (isHeld) cutToLastExchanges(chatId);
   const loading = isHeld ? Promise.resolve() : loadChat(chatId);
   redraw.all();
@@ -95,13 +97,13 @@ function goToPlaceOf(chat: ChatRow): void {
 
 /** A long chat would be slow to draw, and pages in again. The turn that the person was reading stays. */
 function cutToLastExchanges(chatId: string): void {
-  const body = state.chatById.get(chatId)!;
+  const body = loaded.chatById.get(chatId)!;
   const { messages } = body;
   const oldestKept = messages.filter(opensTurn).at(-PAGE_EXCHANGES);
-  const readingId = state.conversation.readingSpots.get(chatId)?.fromId;
+  const readingId = loaded.readingSpots.get(chatId)?.fromId;
   const cut = oldestKept
     ? messages.findIndex((message) => message === oldestKept || message.id === readingId)
     : 0;
   if (cut > 0)
-    state.chatById.set(chatId, { ...body, messages: messages.slice(cut), historyBefore: messages[cut]!.id });
+    loaded.chatById.set(chatId, { ...body, messages: messages.slice(cut), historyBefore: messages[cut]!.id });
 }

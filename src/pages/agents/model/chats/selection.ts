@@ -4,6 +4,7 @@ import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/pro
 import { findSpace, findWorktree } from "../projects/project-tree.ts";
 import { type ChatRow, state } from "../state.ts";
 import { findChat } from "./listed-chats.ts";
+import { loaded } from "./loaded-chats.ts";
 import { restoreDraft, saveDraft } from "./message-box.ts";
 import { noteChatViewed, rememberLastChat } from "./tab-memory.ts";
 
@@ -21,7 +22,7 @@ export function activeChat(): ChatRow | null {
 }
 
 export function activeChatBody() {
-  return state.chatById.get(state.activeChatId ?? "") ?? null;
+  return loaded.chatById.get(state.activeChatId ?? "") ?? null;
 }
 
 /** The row carries the chat's settings too, so they are right from the click on, before the chat is read. */

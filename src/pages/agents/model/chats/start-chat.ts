@@ -8,6 +8,7 @@ import { currentApprovalLevel } from "../settings/approval-level.ts";
 import { composerSettings, currentEffort } from "../settings/composer-settings.ts";
 import { readLastModels } from "../settings/last-models.ts";
 import {
+  catalog,
   choiceFor,
   modelPrefs,
   noAgentInstalled,
@@ -15,6 +16,7 @@ import {
   runnableChoices,
 } from "../settings/model-choices.ts";
 import { type ChatRow, state } from "../state.ts";
+import { loaded } from "./loaded-chats.ts";
 import { draftOf, forgetDraft, saveDraft, setDraft } from "./message-box.ts";
 import { openChat } from "./open-chat.ts";
 
@@ -32,7 +34,7 @@ export async function startChat(
   }
 
   const { chat } = answer;
-  state.chatById.set(chat.id, chat);
+  loaded.chatById.set(chat.id, chat);
   state.chats = [emptyRow(chat, space), ...state.chats.filter(({ id }) => id !== chat.id)];
   // Words written before there was a chat are this one's, and never leave the box.
   saveDraft();
@@ -53,7 +55,7 @@ export function refuseWithoutAgent(): boolean {
 /** A chat that is there goes on with its agent, but no new one starts on an agent that is switched off. */
 export function refuseNewChat(): boolean {
   if (refuseWithoutAgent()) return true;
-  const refused = state.modelChoices.length > 0 && pickerChoices().length === 0;
+  const refused = catalog.choices.length > 0 && pickerChoices().length === 0;
   if (refused) flashNote("Enable an agent type in Settings > Models before starting a new chat.", "error");
   return refused;
 }

@@ -3,6 +3,7 @@
  * and where they were last, kept across restarts. Entries of places and chats that are gone match nothing, and stay.
  */
 import { fieldsOf } from "../../../../rules/loose-json.ts";
+import { ownState } from "../own-state.ts";
 import { readStoredJson, writeStoredJson } from "../page-store.ts";
 import { findSpace, findWorktree } from "../projects/project-tree.ts";
 import { type ChatRow, state } from "../state.ts";
@@ -17,22 +18,30 @@ const RECENT_CHATS_KEY = "tamsel_agent_recent_chats";
 
 const MAX_RECENT_CHATS = 50;
 
+export const tabMemory = ownState(() => ({
+  closedChatIds: new Set<string>(),
+  tabOrder: {} as Record<string, string[]>,
+  lastChatByPlace: {} as Record<string, string>,
+  lastWorktreeBySpace: {} as Record<string, string>,
+  recentChatIds: [] as string[],
+}));
+
 export function loadTabMemory(): void {
   const orders = Object.entries(fieldsOf(readStoredJson(TAB_ORDER_KEY)));
-  state.tabOrder = Object.fromEntries(orders.map(([key, ids]) => [key, texts(ids)]));
-  state.closedChatIds = new Set(texts(readStoredJson(CLOSED_TABS_KEY)));
-  state.lastChatByPlace = textsByKey(readStoredJson(LAST_CHAT_KEY));
-  state.lastWorktreeBySpace = textsByKey(readStoredJson(LAST_WORKTREE_KEY));
-  state.recentChatIds = asRecent(texts(readStoredJson(RECENT_CHATS_KEY)));
+  tabMemory.tabOrder = Object.fromEntries(orders.map(([key, ids]) => [key, texts(ids)]));
+  tabMemory.closedChatIds = new Set(texts(readStoredJson(CLOSED_TABS_KEY)));
+  tabMemory.lastChatByPlace = textsByKey(readStoredJson(LAST_CHAT_KEY));
+  tabMemory.lastWorktreeBySpace = textsByKey(readStoredJson(LAST_WORKTREE_KEY));
+  tabMemory.recentChatIds = asRecent(texts(readStoredJson(RECENT_CHATS_KEY)));
 }
 
 /** The open tabs of the project's row on screen: in the order they were dragged into, else the oldest first. */
 export function tabsForSpace(spaceId: string | null): ChatRow[] {
   const rowId = state.activeWorktreeId ?? "";
   const open = chatsForSpace(spaceId)
-    .filter((chat) => chatWorktreeId(chat) === rowId && !state.closedChatIds.has(chat.id))
+    .filter((chat) => chatWorktreeId(chat) === rowId && !tabMemory.closedChatIds.has(chat.id))
     .sort((one, other) => one.createdAt - other.createdAt);
-  const dragged = new Map(state.tabOrder[tabOrderKey(spaceId)]?.map((id, index) => [id, index]));
+  const dragged = new Map(tabMemory.tabOrder[tabOrderKey(spaceId)]?.map((id, index) => [id, index]));
   const rank = (chat: ChatRow) => dragged.get(chat.id) ?? Number.MAX_SAFE_INTEGER;
   return withForksAfterSources(open).sort((one, other) => rank(one) - rank(other));
 }
@@ -40,13 +49,13 @@ export function tabsForSpace(spaceId: string | null): ChatRow[] {
 /** The chat to show on arriving at the project's row on screen. */
 export function chatToResume(spaceId: string | null): ChatRow | null {
   const tabs = tabsForSpace(spaceId);
-  const lastId = state.lastChatByPlace[tabOrderKey(spaceId)];
+  const lastId = tabMemory.lastChatByPlace[tabOrderKey(spaceId)];
   return tabs.find((chat) => chat.id === lastId) ?? tabs.at(-1) ?? null;
 }
 
 /** Null is the project's top level. */
 export function worktreeToResume(spaceId: string | null): string | null {
-  return findWorktree(findSpace(spaceId), state.lastWorktreeBySpace[spaceId ?? ""])?.id ?? null;
+  return findWorktree(findSpace(spaceId), tabMemory.lastWorktreeBySpace[spaceId ?? ""])?.id ?? null;
 }
 
 /** Under the chat's own place, which need not be the one on screen. */
@@ -55,35 +64,35 @@ export function rememberLastChat(chat: ChatRow | null): void {
   const rowId = chatWorktreeId(chat);
   const key = tabOrderKey(chat.spaceId, rowId);
   rememberLastWorktree(chat.spaceId, rowId);
-  if (state.lastChatByPlace[key] === chat.id) return;
-  state.lastChatByPlace[key] = chat.id;
-  writeStoredJson(LAST_CHAT_KEY, state.lastChatByPlace);
+  if (tabMemory.lastChatByPlace[key] === chat.id) return;
+  tabMemory.lastChatByPlace[key] = chat.id;
+  writeStoredJson(LAST_CHAT_KEY, tabMemory.lastChatByPlace);
 }
 
 export function rememberLastWorktree(spaceId: string, rowId: string): void {
-  if (state.lastWorktreeBySpace[spaceId] === rowId) return;
-  state.lastWorktreeBySpace[spaceId] = rowId;
-  writeStoredJson(LAST_WORKTREE_KEY, state.lastWorktreeBySpace);
+  if (tabMemory.lastWorktreeBySpace[spaceId] === rowId) return;
+  tabMemory.lastWorktreeBySpace[spaceId] = rowId;
+  writeStoredJson(LAST_WORKTREE_KEY, tabMemory.lastWorktreeBySpace);
 }
 
 export function noteChatViewed(chatId: string): void {
   window.dispatchEvent(new Event("tamsel:chat-shown"));
-  if (state.recentChatIds[0] === chatId) return;
-  state.recentChatIds = asRecent([chatId, ...state.recentChatIds]);
-  writeStoredJson(RECENT_CHATS_KEY, state.recentChatIds);
+  if (tabMemory.recentChatIds[0] === chatId) return;
+  tabMemory.recentChatIds = asRecent([chatId, ...tabMemory.recentChatIds]);
+  writeStoredJson(RECENT_CHATS_KEY, tabMemory.recentChatIds);
 }
 
 /** Takes a chat off the closed tabs. Answers whether it was among them. */
 export function forgetClosedTab(chatId: string): boolean {
-  const wasClosed = state.closedChatIds.delete(chatId);
-  if (wasClosed) writeStoredJson(CLOSED_TABS_KEY, [...state.closedChatIds]);
+  const wasClosed = tabMemory.closedChatIds.delete(chatId);
+  if (wasClosed) writeStoredJson(CLOSED_TABS_KEY, [...tabMemory.closedChatIds]);
   return wasClosed;
 }
 
 /** Of the strip on screen. */
 export function saveTabOrder(chatIds: string[]): void {
-  state.tabOrder[tabOrderKey(state.activeSpaceId)] = chatIds;
-  writeStoredJson(TAB_ORDER_KEY, state.tabOrder);
+  tabMemory.tabOrder[tabOrderKey(state.activeSpaceId)] = chatIds;
+  writeStoredJson(TAB_ORDER_KEY, tabMemory.tabOrder);
 }
 
 function tabOrderKey(spaceId: string | null, rowId = state.activeWorktreeId): string {

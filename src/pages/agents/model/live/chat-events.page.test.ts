@@ -9,11 +9,13 @@ import { assert, frame, test, until } from "../../../../../test/pages/harness.ts
 import { hasUnseen } from "../../../../rules/chats/agent-chat-status.ts";
 import { refreshChats } from "../chats/chat-list.ts";
 import { findChat } from "../chats/listed-chats.ts";
+import { loaded } from "../chats/loaded-chats.ts";
 import { openChat } from "../chats/open-chat.ts";
 import { markChatRead } from "../chats/read-marks.ts";
 import { element } from "../frame.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
+import { running } from "./running.ts";
 
 const shop = project("shop");
 const first = chatRecord({ agentName: "Checkout", messages: exchange("Fix it", "Fixed.") });
@@ -48,13 +50,13 @@ test("the end of one turn leaves another chat's turn running", async () => {
   const [one, other] = [bridge.begin(first.id), bridge.begin(second.id)];
   other.stream("still going");
   one.end("Done.");
-  assert.deepEqual([...state.answering], [second.id]);
-  assert.equal(state.streamingByChat.get(second.id)?.text, "still going");
+  assert.deepEqual([...running.answering], [second.id]);
+  assert.equal(running.streamingByChat.get(second.id)?.text, "still going");
 });
 
 test("a chat opened in the middle of its turn shows each word once", async () => {
   await open();
-  state.chatById.delete(second.id);
+  loaded.chatById.delete(second.id);
   const turn = bridge.begin(second.id);
   turn.stream("Saved already.");
   turn.save(said("Saved already."));
@@ -71,7 +73,7 @@ test("a turn whose end was lost ends with its activity, and shows what is on dis
   bridge.turns.delete(first.id);
   bridge.tell(first.id, { kind: "activity", startedAt: 0 });
   await until(() => count("Half, and the rest") === 1 && !element("agentWorkingLine"));
-  assert.equal(state.answering.size, 0);
+  assert.equal(running.answering.size, 0);
 });
 
 test("a turn in a chat that isn't listed yet brings the chat into the list, at work", async () => {
@@ -80,7 +82,7 @@ test("a turn in a chat that isn't listed yet brings the chat into the list, at w
   bridge.chats.set(scheduled.id, scheduled);
   bridge.begin(scheduled.id);
   await until(() => element("agentNavList")!.textContent.includes("Nightly"));
-  assert.ok(state.answering.has(scheduled.id));
+  assert.ok(running.answering.has(scheduled.id));
 });
 
 test("changed lines are added to the chat's total, of which the loaded messages are only a part", async () => {
@@ -123,7 +125,7 @@ test("a turn that outlived a reload and ends before the person's eyes is not lef
   await open();
   const [watched, unseen] = [bridge.begin(first.id), bridge.begin(second.id)];
   await reloadAgentsView();
-  await until(() => state.answering.size === 2);
+  await until(() => running.answering.size === 2);
   for (const turn of [watched, unseen]) {
     turn.save(said("Done.", { at: Date.now() + 60_000 }));
     turn.end();

@@ -1,14 +1,17 @@
 /** Turns what the main process says about a chat into changes of the view's state. Nothing is read from disk again. */
 import type { ChatEvent } from "../../../../contract/records/chat-event.ts";
 import type { WaitItem } from "../../../../contract/records/chat-work.ts";
+import { suggestions } from "../../composer/suggestions.ts";
 import { refreshChats } from "../chats/chat-list.ts";
 import { patchChat } from "../chats/listed-chats.ts";
+import { loaded } from "../chats/loaded-chats.ts";
 import { flashNote } from "../notes.ts";
 import { bringBackDefaultFor } from "../projects/default-project.ts";
 import { redraw } from "../redraw.ts";
 import { returnJoined } from "../sending/queue.ts";
 import { state } from "../state.ts";
 import { addMessage, updateMessage } from "./message-events.ts";
+import { running } from "./running.ts";
 import {
   noteActivity,
   noteDelta,
@@ -65,24 +68,24 @@ export function applyChatEvent(event: ChatEvent): void {
       returnJoined(chatId, event.id);
       break;
     case "job-wait":
-      state.jobWaiting[event.waiting ? "add" : "delete"](chatId);
+      running.jobWaiting[event.waiting ? "add" : "delete"](chatId);
       redraw.composer();
       break;
     case "job-running":
-      state.jobRunningByChat.set(chatId, event.running);
+      running.jobRunningByChat.set(chatId, event.running);
       redraw.lists();
       break;
     case "background-wait":
       noteBackgroundWait(chatId, event.items);
       break;
     case "review-progress":
-      if (event.done) state.reviewLiveByChat.delete(chatId);
-      else state.reviewLiveByChat.set(chatId, event);
+      if (event.done) running.reviewLiveByChat.delete(chatId);
+      else running.reviewLiveByChat.set(chatId, event);
       redraw.chatLive(chatId);
       break;
     case "suggestion":
       if (event.text)
-        state.suggestions.set(chatId, { text: event.text, afterMessageId: event.afterMessageId });
+        suggestions.byChat.set(chatId, { text: event.text, afterMessageId: event.afterMessageId });
       redraw.composer();
       break;
     case "schedule-chat":
@@ -99,22 +102,22 @@ export function applyChatEvent(event: ChatEvent): void {
 }
 
 function noteContext(chatId: string, { tokens, window }: { tokens: number; window: number }): void {
-  const body = state.chatById.get(chatId);
+  const body = loaded.chatById.get(chatId);
   if (body && tokens >= 0) body.contextTokens = tokens;
   if (body && window > 0) body.contextWindow = window;
 }
 
 function noteNotesSent(chatId: string, messageId: string): void {
-  const message = state.chatById.get(chatId)?.messages.find(({ id }) => id === messageId);
+  const message = loaded.chatById.get(chatId)?.messages.find(({ id }) => id === messageId);
   if (message?.role === "user") updateMessage(chatId, { ...message, notesSent: true });
 }
 
 function noteBackgroundWait(chatId: string, items: WaitItem[]): void {
-  if (JSON.stringify(items) === JSON.stringify(state.backgroundWaitByChat.get(chatId) ?? [])) return;
-  if (items.length > 0) state.backgroundWaitByChat.set(chatId, items);
-  else state.backgroundWaitByChat.delete(chatId);
+  if (JSON.stringify(items) === JSON.stringify(running.backgroundWaitByChat.get(chatId) ?? [])) return;
+  if (items.length > 0) running.backgroundWaitByChat.set(chatId, items);
+  else running.backgroundWaitByChat.delete(chatId);
   // In the middle of a turn it waits for the turn's end, which draws it.
-  if (state.answering.has(chatId) || state.streamingByChat.has(chatId)) return;
+  if (running.answering.has(chatId) || running.streamingByChat.has(chatId)) return;
   redraw.chat(chatId);
   redraw.composer();
 }

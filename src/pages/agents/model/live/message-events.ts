@@ -1,10 +1,15 @@
 /** Keeps a loaded chat the same as its file while messages are saved and changed. */
 import type { ChatMessage } from "../../../../contract/records/chat-message.ts";
+import { nextDraw } from "../../conversation/scrolling/draw-scrolling.ts";
 import { holdForSteer, steerLanded } from "../../conversation/scrolling/scroll-holds.ts";
+import { entrances } from "../../turns/entrances.ts";
+import { unfolded } from "../../turns/render-turn.ts";
+import { helpers } from "../../turns/rows/helper-row.ts";
 import { findChat } from "../chats/listed-chats.ts";
+import { loaded } from "../chats/loaded-chats.ts";
 import { redraw } from "../redraw.ts";
+import { outbox } from "../sending/outbox.ts";
 import { takeJoined } from "../sending/queue.ts";
-import { state } from "../state.ts";
 import { REPLY_ARRIVAL, REVIEW_ARRIVAL, type ShownMessage } from "./live-turn.ts";
 import { takeIntoStream } from "./live-turn-text.ts";
 import { stillAlive } from "./turn-events.ts";
@@ -16,7 +21,7 @@ export function addMessage(chatId: string, message: ShownMessage, joinId?: strin
   const live = stillAlive(chatId);
   if (live) takeIntoStream(live, message);
 
-  const body = state.chatById.get(chatId);
+  const body = loaded.chatById.get(chatId);
   // A read that crossed this event has the message already.
   if (!body || body.messages.findLast(({ id }) => id === message.id)) return;
   prepareEntrance(chatId, message);
@@ -26,8 +31,8 @@ export function addMessage(chatId: string, message: ShownMessage, joinId?: strin
 }
 
 export function updateMessage(chatId: string, message: ChatMessage): void {
-  if (message.kind === "agent" && message.done) state.agentDoing.delete(message.id);
-  const messages = state.chatById.get(chatId)?.messages ?? [];
+  if (message.kind === "agent" && message.done) helpers.doing.delete(message.id);
+  const messages = loaded.chatById.get(chatId)?.messages ?? [];
   const index = messages.findLastIndex(({ id }) => id === message.id);
   if (index < 0) return;
   countChanges(chatId, messages[index]!, message);
@@ -38,17 +43,17 @@ export function updateMessage(chatId: string, message: ChatMessage): void {
 
 function prepareEntrance(chatId: string, message: ShownMessage): void {
   if (message.role === "user") {
-    state.arriving.add(message.id);
-    state.glideFor = chatId;
+    entrances.arriving.add(message.id);
+    nextDraw.glideFor = chatId;
     if (!message.joined) steerLanded(chatId);
   } else if (message.kind === "text") {
     message[REPLY_ARRIVAL] ??= {};
   } else if (message.kind === "tool") {
-    state.arriving.add(message.id);
+    entrances.arriving.add(message.id);
   } else if (message.kind === "review") {
     message[REVIEW_ARRIVAL] = performance.now();
-  } else if (message.kind === "meta" && (state.steering.has(chatId) || state.jobSending.has(chatId))) {
-    state.steeredTurns.add(message.id);
+  } else if (message.kind === "meta" && (outbox.steering.has(chatId) || outbox.jobSending.has(chatId))) {
+    unfolded.closingIds.add(message.id);
     holdForSteer(chatId);
   }
 }

@@ -2,19 +2,23 @@
 
 import { refreshChats } from "../chats/chat-list.ts";
 import { loadChat } from "../chats/chat-loading.ts";
+import { loaded } from "../chats/loaded-chats.ts";
+import { ownState } from "../own-state.ts";
 import { redraw } from "../redraw.ts";
 import { setSending } from "../sending/send-state.ts";
-import { state } from "../state.ts";
+import { running } from "./running.ts";
+
+const check = ownState(() => ({ pending: false }));
 
 /** Ends the turns that show as running here and that the main process doesn't have. */
 export async function checkWorkingLines(): Promise<void> {
-  const { conversation, streamingByChat, sendsInFlight } = state;
+  const { streamingByChat, sendsInFlight } = running;
   const doubted = [...streamingByChat].filter(([chatId]) => !sendsInFlight.has(chatId));
-  if (!doubted.length || conversation.checkingRunning) return;
+  if (!doubted.length || check.pending) return;
 
-  conversation.checkingRunning = true;
+  check.pending = true;
   const answer = await window.zpAgent.chatRunning().catch(() => null);
-  conversation.checkingRunning = false;
+  check.pending = false;
   if (!answer?.ok) return;
 
   for (const [chatId, live] of doubted) {
@@ -26,13 +30,13 @@ export async function checkWorkingLines(): Promise<void> {
 
 /** Ends a turn as its lost end would have, and reads what was saved. A send of this window ends its own turn. */
 export async function endOrphanedTurn(chatId: string): Promise<void> {
-  if (state.sendsInFlight.has(chatId) || !state.streamingByChat.delete(chatId)) return;
-  state.jobWaiting.delete(chatId);
-  state.activityByChat.set(chatId, 0);
+  if (running.sendsInFlight.has(chatId) || !running.streamingByChat.delete(chatId)) return;
+  running.jobWaiting.delete(chatId);
+  running.activityByChat.set(chatId, 0);
   setSending(false, chatId);
   redraw.chatLive(chatId);
 
   // A held chat opens without a read, so one that is off screen has to catch up too.
-  if (state.chatById.has(chatId)) await loadChat(chatId, { live: true });
+  if (loaded.chatById.has(chatId)) await loadChat(chatId, { live: true });
   await refreshChats();
 }

@@ -1,8 +1,10 @@
 /** A running turn from its start to its end, as the main process reports it. */
 import { sanitizeText } from "../../../../rules/answers/agent-output.ts";
+import { helpers } from "../../turns/rows/helper-row.ts";
 import { agentToolPhrase } from "../../turns/rows/tool-phrases.ts";
 import { refreshChats } from "../chats/chat-list.ts";
 import { findChat } from "../chats/listed-chats.ts";
+import { loaded } from "../chats/loaded-chats.ts";
 import { cursorFreeAfterAnswer, focusComposer } from "../chats/message-box.ts";
 import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";
 import { redraw } from "../redraw.ts";
@@ -12,17 +14,18 @@ import { setSending } from "../sending/send-state.ts";
 import { state } from "../state.ts";
 import { LIVE_THINKING_CHARS, tailOf } from "./live-text-rules.ts";
 import { type LiveTurn, newLiveTurn } from "./live-turn.ts";
+import { running } from "./running.ts";
 import { endOrphanedTurn } from "./running-check.ts";
 
 const HELPER_LINE_CHARS = 48;
 
 /** A start time begins a turn; 0 comes after its end. */
 export function noteActivity(chatId: string, startedAt: number): void {
-  state.activityByChat.set(chatId, startedAt);
-  const isKnown = state.streamingByChat.has(chatId);
+  running.activityByChat.set(chatId, startedAt);
+  const isKnown = running.streamingByChat.has(chatId);
   if (startedAt && !isKnown) {
     // Not sent from this window: a schedule, a job's report, a phone.
-    state.streamingByChat.set(chatId, newLiveTurn(chatId, startedAt));
+    running.streamingByChat.set(chatId, newLiveTurn(chatId, startedAt));
     setSending(true, chatId);
     redraw.chatLive(chatId);
   }
@@ -41,16 +44,16 @@ async function listFinishedTurn(chatId: string): Promise<void> {
 /** Turns that began before this page was loaded. A message written now must wait for them too. */
 export function adoptRunningTurns(): void {
   for (const { id, activeStartedAt } of state.chats)
-    if (activeStartedAt && !state.activityByChat.has(id)) noteActivity(id, activeStartedAt);
+    if (activeStartedAt && !running.activityByChat.has(id)) noteActivity(id, activeStartedAt);
 }
 
 export function noteTurnEnd(chatId: string, ok: boolean): void {
   const queueWaits = noteQueueFree(chatId, ok);
   const cursorIsFree = cursorFreeAfterAnswer(chatId);
-  state.streamingByChat.delete(chatId);
-  state.jobWaiting.delete(chatId);
+  running.streamingByChat.delete(chatId);
+  running.jobWaiting.delete(chatId);
   setSending(false, chatId);
-  state.chatById.trim();
+  loaded.chatById.trim();
   redraw.chatLive(chatId);
   redraw.lists();
   if (cursorIsFree) focusComposer();
@@ -67,7 +70,7 @@ export function noteDelta(chatId: string, channel: "text" | "thinking", text: st
 
 /** What the app itself does before the agent has the message. */
 export function noteStatus(chatId: string, text: string): void {
-  const live = state.streamingByChat.get(chatId);
+  const live = running.streamingByChat.get(chatId);
   if (!live) return;
   live.status = text;
   redraw.workingLine(chatId);
@@ -90,13 +93,13 @@ export function noteHelperStep(
   const lastLine = () => sanitizeText(step.text).trim().split("\n").at(-1)!.slice(0, HELPER_LINE_CHARS);
   const phrase = step.tool ? agentToolPhrase(step.tool) : lastLine();
   if (!phrase) return;
-  state.agentDoing.set(step.messageId, phrase);
+  helpers.doing.set(step.messageId, phrase);
   redraw.workingLine(chatId);
 }
 
 /** The chat's running turn, which has just given a sign of life. */
 export function stillAlive(chatId: string): LiveTurn | undefined {
-  const live = state.streamingByChat.get(chatId);
+  const live = running.streamingByChat.get(chatId);
   if (live) live.lastEventAt = Date.now();
   return live;
 }

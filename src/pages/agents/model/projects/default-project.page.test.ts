@@ -93,7 +93,7 @@ test("the sidebar shows one workspace, and follows a chat into another", async (
   assert.deepEqual([linesOf("agentSpacesList"), state.activeSpaceId], [["crm", "web"], "space-web"]);
   assert.equal(find("#agentListTab-active").textContent, "Active (1)");
 
-  const { workspaces } = state.sidebar;
+  const { workspaces } = state;
   workspaces.select("personal");
   assert.equal(state.activeChatId, "Cart");
   workspaces.select(TEAM);
@@ -113,7 +113,7 @@ test("the Default of a deleted workspace is told apart from the other by that wo
     path: `/teams/${team}`,
   }));
   await ensureDefaultSpace(TEAM);
-  state.sidebar.workspaces.rename(TEAM, "Acme Ltd");
-  state.sidebar.workspaces.remove(TEAM);
+  state.workspaces.rename(TEAM, "Acme Ltd");
+  state.workspaces.remove(TEAM);
   assert.deepEqual(linesOf("agentSpacesList"), ["Default", "Default (Acme Ltd)"]);
 });

@@ -69,7 +69,7 @@ export async function bringBackDefaultFor(repoPath: string): Promise<void> {
 export function syncTeamDefaultNames(): boolean {
   let changed = false;
   for (const space of state.spaces.filter(({ id }) => id.startsWith(TEAM_DEFAULT_PREFIX))) {
-    const workspace = state.sidebar.workspaces.find(space.teamWorkspaceId);
+    const workspace = state.workspaces.find(space.teamWorkspaceId);
     const workspaceName = workspace?.name ?? space.workspaceName;
     const usual = workspace ? DEFAULT_NAME : `${DEFAULT_NAME} (${workspaceName || "old workspace"})`;
     const name = space.renamed ? space.name : usual;

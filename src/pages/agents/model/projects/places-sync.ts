@@ -1,5 +1,11 @@
 import { compactSpaces } from "../../../../rules/projects/agent-place.ts";
+import { ownState } from "../own-state.ts";
 import { state } from "../state.ts";
+
+const sent = ownState(() => ({
+  /** The compact project list that the main process has, as text. */
+  places: "",
+}));
 
 /**
  * The project list lives in this page, but an agent may open a preview tab while the page is closed, and that tab needs
@@ -8,7 +14,7 @@ import { state } from "../state.ts";
 export function sendPreviewPlaces(): void {
   const places = compactSpaces(state.spaces);
   const text = JSON.stringify(places);
-  if (text === state.sidebar.sentPlaces) return;
-  state.sidebar.sentPlaces = text;
+  if (text === sent.places) return;
+  sent.places = text;
   window.zpAgent.setPreviewPlaces(places);
 }

@@ -5,6 +5,7 @@
 import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
 import { folderName } from "../../../../rules/projects/folder-path.ts";
 import { flashNote } from "../notes.ts";
+import { ownState } from "../own-state.ts";
 import { readStored, writeStored, writeStoredJson } from "../page-store.ts";
 import { state } from "../state.ts";
 import { texts } from "../stored-values.ts";
@@ -17,13 +18,20 @@ const ACTIVE_SPACE_KEY = "tamsel_agent_active_space";
 /** With the time, the key of a list that could not be read. */
 const UNREADABLE_PREFIX = "tamsel_agent_spaces_unreadable_";
 
+const storedList = ownState(() => ({
+  /** The stored project list could not be read and no copy of it is safe yet, so nothing may be written over it. */
+  atRisk: false,
+  /** The person has been told that the project list in memory is ahead of the stored one. */
+  unsaved: false,
+}));
+
 export function loadSpaces(): void {
   const stored = readList();
   state.spaces = usable<ProjectSpace>(stored).map(asProject);
   state.activeSpaceId = (findSpace(readStored(ACTIVE_SPACE_KEY)) ?? state.spaces[0])?.id ?? null;
   expandSpaceAncestors(state.activeSpaceId);
 
-  state.sidebar.storedListAtRisk = !stored;
+  storedList.atRisk = !stored;
   if (stored) return;
   flashNote(
     "Your project list could not be read. It has been kept aside, and your chats are safe: add a folder again to see them.",
@@ -34,15 +42,15 @@ export function loadSpaces(): void {
 /** A list that the store refuses stays in memory, and goes with the next save. */
 export function saveSpaces(): void {
   const saved = makeRoomForList() && writeStoredJson(SPACES_KEY, state.spaces);
-  if (!saved && !state.sidebar.listUnsaved) {
+  if (!saved && !storedList.unsaved) {
     flashNote("Your projects could not be saved. Changes to them will be lost when Tamsel quits.", "error");
   }
-  state.sidebar.listUnsaved = !saved;
+  storedList.unsaved = !saved;
   if (saved) writeStored(ACTIVE_SPACE_KEY, state.activeSpaceId);
 
   const open = findSpace(state.activeSpaceId);
   // Its own workspace: the current one follows only with the next drawing.
-  if (open) state.sidebar.workspaces.rememberSpace(workspaceOf(open), open.id);
+  if (open) state.workspaces.rememberSpace(workspaceOf(open), open.id);
   sendPreviewPlaces();
 }
 
@@ -58,11 +66,11 @@ function readList(): unknown[] | null {
 
 /** Copies a list that could not be read to a key of its own. Answers whether the list's key may be written. */
 function makeRoomForList(): boolean {
-  if (!state.sidebar.storedListAtRisk) return true;
+  if (!storedList.atRisk) return true;
   try {
     const text = localStorage.getItem(SPACES_KEY);
     if (text) localStorage.setItem(UNREADABLE_PREFIX + Date.now(), text);
-    state.sidebar.storedListAtRisk = false;
+    storedList.atRisk = false;
     return true;
   } catch {
     return false;

@@ -12,13 +12,13 @@ import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";
 import { WorkspaceStore } from "./workspace-store.ts";
 
 export function loadSidebarStores(): void {
-  state.sidebar.workspaces = new WorkspaceStore({ read: readStoredJson, write: writeStoredJson });
+  state.workspaces = new WorkspaceStore({ read: readStoredJson, write: writeStoredJson });
   loadSpaces();
   loadTabMemory();
 }
 
 export async function settleWorkspace(): Promise<void> {
-  const { workspaces } = state.sidebar;
+  const { workspaces } = state;
   if (workspaces.find(PERSONAL_WORKSPACE))
     await ensureDefaultSpace(PERSONAL_WORKSPACE, { keepRemoved: true });
   if (!spaceIsShown(state.activeSpaceId)) state.activeSpaceId = firstShownSpaceId();

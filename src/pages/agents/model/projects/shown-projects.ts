@@ -4,15 +4,15 @@ import { state } from "../state.ts";
 import { PERSONAL_WORKSPACE, pickSpace, spacesIn, workspaceOfSpace } from "./workspace-rules.ts";
 
 export function currentWorkspaceId(): string {
-  return state.sidebar.workspaces.current().id;
+  return state.workspaces.current().id;
 }
 
 export function workspaceOf(space: ProjectSpace): string {
-  return workspaceOfSpace(space, state.spaces, state.sidebar.workspaces.knownIds());
+  return workspaceOfSpace(space, state.spaces, state.workspaces.knownIds());
 }
 
 export function shownSpaces(): ProjectSpace[] {
-  return spacesIn(state.spaces, currentWorkspaceId(), state.sidebar.workspaces.knownIds());
+  return spacesIn(state.spaces, currentWorkspaceId(), state.workspaces.knownIds());
 }
 
 export function spaceIsShown(spaceId: string | null): boolean {
@@ -21,7 +21,7 @@ export function spaceIsShown(spaceId: string | null): boolean {
 
 /** The project to fall back to: the one last used in this workspace, else its first. */
 export function firstShownSpaceId(): string | null {
-  return pickSpace(shownSpaces(), state.sidebar.workspaces.rememberedSpace(currentWorkspaceId()));
+  return pickSpace(shownSpaces(), state.workspaces.rememberedSpace(currentWorkspaceId()));
 }
 
 /** For a new top-level project. */
@@ -37,5 +37,5 @@ export function labelWithWorkspace(space: ProjectSpace, workspaceId: string): vo
 /** A chat opened from elsewhere brings its workspace along, so the sidebar always lists the open project. */
 export function followActiveWorkspace(): void {
   const space = state.spaces.find(({ id }) => id === state.activeSpaceId);
-  if (space) state.sidebar.workspaces.select(workspaceOf(space));
+  if (space) state.workspaces.select(workspaceOf(space));
 }

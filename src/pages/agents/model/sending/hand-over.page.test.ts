@@ -16,8 +16,9 @@ import {
   sent,
   startTurn,
 } from "../../composer/composer.fixture.ts";
-import { state } from "../state.ts";
-import { refreshChatProcesses } from "./process-poll.ts";
+import { running } from "../live/running.ts";
+import { outbox } from "./outbox.ts";
+import { processPoll, refreshChatProcesses } from "./process-poll.ts";
 
 const never = () => new Promise<never>(() => {});
 
@@ -34,7 +35,7 @@ async function restart(): Promise<void> {
 }
 
 async function poll(): Promise<void> {
-  await until(() => !state.composer.processReadPending);
+  await until(() => !processPoll.pending);
   await refreshChatProcesses();
 }
 
@@ -62,7 +63,7 @@ test("a send refused as busy leaves the running turn working, and goes when that
   letThrough();
   await becomes(queue, ["words: Waits until the agent finishes"]);
   assert.deepEqual(
-    [drawn("#agentStopBtn").hidden, state.streamingByChat.get("a")?.text],
+    [drawn("#agentStopBtn").hidden, running.streamingByChat.get("a")?.text],
     [false, "A schedule's answer"],
   );
 
@@ -81,8 +82,8 @@ test("the late answer of one send doesn't end the turn of the next", async () =>
   (await startTurn("one")).end("Done.");
   await startTurn("two");
   answer.resolve({ ok: true });
-  await until(() => state.sendsInFlight.get("a") === 1);
-  assert.deepEqual([drawn("#agentStopBtn").hidden, state.streamingByChat.has("a")], [false, true]);
+  await until(() => running.sendsInFlight.get("a") === 1);
+  assert.deepEqual([drawn("#agentStopBtn").hidden, running.streamingByChat.has("a")], [false, true]);
 });
 
 test("a send that breaks before the message is saved leaves it in the queue", async () => {
@@ -111,7 +112,7 @@ test("a send that breaks after the message is saved leaves it in the chat only",
     throw new Error("broken");
   });
   await send("words");
-  await until(() => sent().length === 1 && state.composer.handedOver.size === 0);
+  await until(() => sent().length === 1 && outbox.handedOver.size === 0);
   assert.deepEqual(places(), { box: "", queue: [], chat: ["words"] });
 });
 
@@ -124,7 +125,7 @@ test("when the chat can't be read either, the message may be in it, and goes aga
 
   bridge.reset();
   (await startTurn("later")).end("Done.");
-  await until(() => state.sendsInFlight.size === 0 && state.composer.betweenTurns.size === 0);
+  await until(() => running.sendsInFlight.size === 0 && outbox.betweenTurns.size === 0);
   assert.deepEqual([sent(), queue()], [["later"], ["words: Not sent yet"]]);
 });
 
@@ -143,7 +144,7 @@ test("after a restart the queue is there and goes nowhere by itself, not even be
   await poll();
   await person.press("Enter");
   (await runningTurn("draft")).end("Done.");
-  await until(() => state.sendsInFlight.size === 0);
+  await until(() => running.sendsInFlight.size === 0);
   await poll();
   assert.deepEqual(places(), { box: "", queue: waiting, chat: ["go", "draft"] });
 

@@ -6,7 +6,7 @@ import type { ChatAddress, ChatWords } from "../../../../contract/records/chat.t
 import type { ChatEvent } from "../../../../contract/records/chat-event.ts";
 import type { ChatMessage } from "../../../../contract/records/chat-message.ts";
 import { answerWithin } from "../late-answers.ts";
-import { state } from "../state.ts";
+import { outbox } from "./outbox.ts";
 import { findQueued, putFirst, returnJoined, takeJoined } from "./queue.ts";
 import { saveQueues } from "./queue-store.ts";
 import type { ComposerMessage } from "./unsent.ts";
@@ -15,7 +15,7 @@ const READ_TIMEOUT_MS = 10_000;
 
 /** Puts the message on record, and answers what the main process is to be given. */
 export function handOver(address: ChatAddress, message: ComposerMessage): ChatWords & { id: string } {
-  state.composer.handedOver.set(message.id, { chatId: address.chatId, message });
+  outbox.handedOver.set(message.id, { chatId: address.chatId, message });
   saveQueues();
   const { id, body, shown, attachments, settings, connectorConnectionIds } = message;
   return { ...address, id, text: body, display: shown, attachments, settings, connectorConnectionIds };
@@ -23,7 +23,7 @@ export function handOver(address: ChatAddress, message: ComposerMessage): ChatWo
 
 /** The main process did not take the message. */
 export function takeBack(chatId: string, message: ComposerMessage): void {
-  state.composer.handedOver.delete(message.id);
+  outbox.handedOver.delete(message.id);
   putFirst(chatId, message);
 }
 
@@ -33,7 +33,7 @@ export function noteArrival(event: ChatEvent): void {
 }
 
 export function unconfirmed(chatId: string): ComposerMessage[] {
-  return [...state.composer.handedOver.values()]
+  return [...outbox.handedOver.values()]
     .filter((entry) => entry.chatId === chatId)
     .map((entry) => entry.message);
 }
@@ -50,7 +50,7 @@ export async function confirmArrivals(address: ChatAddress, messages: ComposerMe
 /** For messages that can no longer arrive: each is in the chat, or goes back into the queue. */
 export async function settleHandOvers(address: ChatAddress, messages: ComposerMessage[]): Promise<void> {
   const { chatId } = address;
-  const isOpen = (message: ComposerMessage) => state.composer.handedOver.has(message.id);
+  const isOpen = (message: ComposerMessage) => outbox.handedOver.has(message.id);
   const wasRead = await confirmArrivals(address, messages.filter(isOpen));
   for (const message of messages.filter(isOpen)) {
     const joined = findQueued(chatId, message.id);

@@ -4,11 +4,14 @@ import { livePaneIsStale } from "../../../../rules/chats/turn-liveness.ts";
 import { releaseSteerHolds } from "../../conversation/scrolling/scroll-holds.ts";
 import { visibleChatIds } from "../chat-panes.ts";
 import { spaceOfChat } from "../chats/listed-chats.ts";
+import { tabMemory } from "../chats/tab-memory.ts";
 import { answerWithin } from "../late-answers.ts";
+import { running } from "../live/running.ts";
 import { endOrphanedTurn } from "../live/running-check.ts";
+import { ownState } from "../own-state.ts";
 import { redraw } from "../redraw.ts";
-import { state } from "../state.ts";
 import { confirmArrivals, settleHandOvers, unconfirmed } from "./hand-over.ts";
+import { outbox } from "./outbox.ts";
 import { nextQueued } from "./queue.ts";
 import { runTurns } from "./run-turns.ts";
 import { endStopHold, isAnswering, processesToStop, streamingFor } from "./send-state.ts";
@@ -16,36 +19,38 @@ import { endStopHold, isAnswering, processesToStop, streamingFor } from "./send-
 export const PROCESS_POLL_MS = 2000;
 const READ_TIMEOUT_MS = 8000;
 
+export const processPoll = ownState(() => ({ pending: false }));
+
 /** Reads the chats on screen, and those whose messages depend on the answer. */
 export async function refreshChatProcesses(): Promise<void> {
-  const { composer } = state;
-  if (composer.processReadPending) return;
-  const handedOverIn = [...composer.handedOver.values()].map(({ chatId }) => chatId);
+  if (processPoll.pending) return;
+  const handedOverIn = [...outbox.handedOver.values()].map(({ chatId }) => chatId);
   const chatIds = new Set([
     ...visibleChatIds(),
-    ...state.steering,
-    ...state.completedQueues,
+    ...outbox.steering,
+    ...outbox.completedQueues,
     ...handedOverIn,
   ]);
 
-  composer.processReadPending = true;
+  processPoll.pending = true;
   await Promise.allSettled([...chatIds].map(readProcesses));
-  composer.processReadPending = false;
+  processPoll.pending = false;
 }
 
 /** Hands on the queue behind a turn that no loop of this window sent. */
 export function resumeSteeredQueue(chatId: string, { busy, reviewing }: ChatProcesses): void {
-  const due = state.steering.has(chatId) || state.completedQueues.has(chatId);
+  const due = outbox.steering.has(chatId) || outbox.completedQueues.has(chatId);
   // A turn's end is pushed before the chat is let go, so only a report proves that a send would be taken.
-  if (!due || busy || reviewing || state.sendsInFlight.has(chatId) || state.stoppingChats.has(chatId)) return;
+  if (!due || busy || reviewing || running.sendsInFlight.has(chatId) || running.stoppingChats.has(chatId))
+    return;
   if (isAnswering(chatId)) return;
-  state.steering.delete(chatId);
-  state.completedQueues.delete(chatId);
+  outbox.steering.delete(chatId);
+  outbox.completedQueues.delete(chatId);
   redraw.composer();
 
   const space = spaceOfChat(chatId);
   const message = nextQueued(chatId);
-  if (space && message && !state.closedChatIds.has(chatId)) void runTurns(space, { id: chatId }, message);
+  if (space && message && !tabMemory.closedChatIds.has(chatId)) void runTurns(space, { id: chatId }, message);
   else releaseSteerHolds(chatId);
 }
 
@@ -57,9 +62,9 @@ async function readProcesses(chatId: string): Promise<void> {
   // The last report stays, and with it the person's way to stop.
   if (!report?.ok) return;
 
-  const isFirstReport = !state.processesByChat.has(chatId);
+  const isFirstReport = !running.processesByChat.has(chatId);
   keepReport(chatId, report);
-  const sendingHere = state.sendsInFlight.has(chatId);
+  const sendingHere = running.sendsInFlight.has(chatId);
   const live = streamingFor(chatId);
   if (livePaneIsStale({ live, busy: report.busy, sendingHere, now: Date.now() }))
     void endOrphanedTurn(chatId);
@@ -71,12 +76,12 @@ async function readProcesses(chatId: string): Promise<void> {
 }
 
 function keepReport(chatId: string, report: ChatProcesses): void {
-  const changed = JSON.stringify(state.processesByChat.get(chatId)) !== JSON.stringify(report);
-  state.processesByChat.set(chatId, report);
+  const changed = JSON.stringify(running.processesByChat.get(chatId)) !== JSON.stringify(report);
+  running.processesByChat.set(chatId, report);
   if (!isAnswering(chatId) && !processesToStop(chatId)) endStopHold(chatId);
-  if (!report.reviewing && state.reviewLiveByChat.delete(chatId)) redraw.chatLive(chatId);
+  if (!report.reviewing && running.reviewLiveByChat.delete(chatId)) redraw.chatLive(chatId);
   if (!changed) return;
-  if (report.background.length) state.backgroundWaitByChat.set(chatId, report.background);
-  else state.backgroundWaitByChat.delete(chatId);
+  if (report.background.length) running.backgroundWaitByChat.set(chatId, report.background);
+  else running.backgroundWaitByChat.delete(chatId);
   redraw.composer();
 }

@@ -1,16 +1,16 @@
 /** The words that have left the box and are not in a chat yet, kept where a reload or a restart finds them. */
 import { fieldsOf, listOf } from "../../../../rules/loose-json.ts";
-import type { Unsent } from "../../composer/composer-state.ts";
 import { readStoredJson, writeStored, writeStoredJson } from "../page-store.ts";
-import { state } from "../state.ts";
+import { outbox } from "./outbox.ts";
+import type { Unsent } from "./unsent.ts";
 
 const UNSENT_KEY = "tamsel_agent_unsent_messages";
 /** In the store that outlives a reload of the page, but not the app. */
 const SAME_RUN_KEY = "tamsel-composer-run";
 
 export function saveQueues(): void {
-  const queued = [...state.queued].flatMap(([chatId, list]) => list.map((message) => ({ chatId, message })));
-  const handedOver = [...state.composer.handedOver.values()];
+  const queued = [...outbox.queued].flatMap(([chatId, list]) => list.map((message) => ({ chatId, message })));
+  const handedOver = [...outbox.handedOver.values()];
   if (queued.length || handedOver.length) writeStoredJson(UNSENT_KEY, { queued, handedOver });
   else writeStored(UNSENT_KEY, null);
 }
@@ -26,10 +26,10 @@ export function loadQueues(): void {
         message: { ...message, takingBack: false, parked: restarted || message.parked },
       }));
 
-  state.queued = new Map();
+  outbox.queued = new Map();
   for (const { chatId, message } of restore(queued))
-    state.queued.set(chatId, [...(state.queued.get(chatId) ?? []), message]);
-  state.composer.handedOver = new Map(restore(handedOver).map((entry) => [entry.message.id, entry]));
+    outbox.queued.set(chatId, [...(outbox.queued.get(chatId) ?? []), message]);
+  outbox.handedOver = new Map(restore(handedOver).map((entry) => [entry.message.id, entry]));
   // Stored now, or a reload right after the restart would forget that they are parked.
   saveQueues();
 }

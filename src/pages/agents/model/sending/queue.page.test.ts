@@ -18,9 +18,10 @@ import {
 } from "../../composer/composer.fixture.ts";
 import { draftOf } from "../chats/message-box.ts";
 import { openChat } from "../chats/open-chat.ts";
+import { running } from "../live/running.ts";
 import { setEffort } from "../settings/settings-changes.ts";
-import { state } from "../state.ts";
-import { refreshChatProcesses } from "./process-poll.ts";
+import { outbox } from "./outbox.ts";
+import { processPoll, refreshChatProcesses } from "./process-poll.ts";
 
 const WAITS = "Waits until the agent finishes";
 const STOPPED = { ok: false, stopped: true };
@@ -151,7 +152,7 @@ test("the square is busy from the stop until the turn has ended, and live again 
   const turn = await turnWith();
   stopSlowly();
   await person.click(drawn("#agentStopBtn"));
-  await until(() => state.stopRequested.has("a"));
+  await until(() => running.stopRequested.has("a"));
   assert.deepEqual([drawn("#agentStopBtn").ariaLabel, document.activeElement], ["Stopping...", box()]);
   turn.end("", STOPPED);
   assert.equal(drawn("#agentStopBtn").hidden, true);
@@ -223,7 +224,7 @@ test("a joined message leaves the queue when the agent reads it, and is not sent
   bridge.tell("a", { kind: "message", message: user("also", { joined: true, sendId: id }), joinId: id });
   assert.deepEqual(queue(), []);
   turn.end("Done.");
-  await until(() => state.sendsInFlight.size === 0);
+  await until(() => running.sendsInFlight.size === 0);
   await refreshChatProcesses();
   assert.deepEqual([sent(), queue()], [["go"], []]);
 });
@@ -259,8 +260,8 @@ test("a joined message that is taken back is not sent, though the person has lef
     await person.click(queueButton(0, button));
     await openChat("b");
     letThrough();
-    await until(() => !state.composer.handedOver.size);
-    assert.deepEqual([state.queued.size, box().value, draftOf("a").text], [0, "", draft]);
+    await until(() => !outbox.handedOver.size);
+    assert.deepEqual([outbox.queued.size, box().value, draftOf("a").text], [0, "", draft]);
   }
 });
 
@@ -296,7 +297,7 @@ test("a job keeps the square up, a failed read leaves it there, and Escape stops
     jobs: [job],
     background: [],
   }));
-  await until(() => !state.composer.processReadPending);
+  await until(() => !processPoll.pending);
   await refreshChatProcesses();
   bridge.answer("chatProcesses", () => Promise.reject(new Error("broken")));
   await refreshChatProcesses();
@@ -319,7 +320,7 @@ test("a turn whose end was missed is ended by the poll, once it has been quiet f
   bridge.turns.clear();
   await refreshChatProcesses();
   assert.equal(drawn("#agentStopBtn").hidden, false);
-  Object.assign(state.streamingByChat.get("a")!, { startedAt: 1, lastEventAt: 1 });
+  Object.assign(running.streamingByChat.get("a")!, { startedAt: 1, lastEventAt: 1 });
   await refreshChatProcesses();
   await until(() => drawn("#agentStopBtn").hidden);
 });

@@ -1,8 +1,9 @@
 /** Each chat's messages that wait for its agent. */
 import { productEvent } from "../../../shared/product-events.ts";
 import { releaseSteerHolds } from "../../conversation/scrolling/scroll-holds.ts";
+import { running } from "../live/running.ts";
 import { redraw } from "../redraw.ts";
-import { state } from "../state.ts";
+import { outbox } from "./outbox.ts";
 import { saveQueues } from "./queue-store.ts";
 import { queueFor } from "./send-state.ts";
 import type { ComposerMessage } from "./unsent.ts";
@@ -34,7 +35,7 @@ export function leaveQueue(chatId: string, id: string): void {
 export function removeQueued(chatId: string, message: ComposerMessage): boolean {
   const place = queueFor(chatId).indexOf(message);
   if (place < 0) return false;
-  if (place === 0 && state.steering.delete(chatId)) releaseSteerHolds(chatId);
+  if (place === 0 && outbox.steering.delete(chatId)) releaseSteerHolds(chatId);
   leaveQueue(chatId, message.id);
   return true;
 }
@@ -47,7 +48,7 @@ export function unparkQueue(chatId: string): void {
 
 /** The message is saved in its chat: the agent read it in mid-turn, or its own turn began. */
 export function takeJoined(chatId: string, id: string): void {
-  state.composer.handedOver.delete(id);
+  outbox.handedOver.delete(id);
   leaveQueue(chatId, id);
 }
 
@@ -56,22 +57,22 @@ export function returnJoined(chatId: string, id: string): void {
   const message = findQueued(chatId, id);
   if (!message) return;
   message.joining = false;
-  state.composer.handedOver.delete(id);
+  outbox.handedOver.delete(id);
   saveQueues();
   redraw.composer();
 }
 
 /** A turn that no loop of this window stands behind needs its queue handed on. Answers whether this is one. */
 export function noteTurnEnd(chatId: string, ok: boolean): boolean {
-  const due = ok && !state.sendsInFlight.has(chatId) && queueFor(chatId).some((message) => !message.parked);
-  if (due) state.completedQueues.add(chatId);
-  else state.completedQueues.delete(chatId);
+  const due = ok && !running.sendsInFlight.has(chatId) && queueFor(chatId).some((message) => !message.parked);
+  if (due) outbox.completedQueues.add(chatId);
+  else outbox.completedQueues.delete(chatId);
   return due;
 }
 
 /** For a chat that was deleted. */
 export function forgetQueue(chatId: string): void {
-  const { handedOver } = state.composer;
+  const { handedOver } = outbox;
   for (const [id, entry] of handedOver) if (entry.chatId === chatId) handedOver.delete(id);
   setQueue(chatId, []);
 }
@@ -81,8 +82,8 @@ function without(chatId: string, id: string): ComposerMessage[] {
 }
 
 function setQueue(chatId: string, messages: ComposerMessage[]): void {
-  if (messages.length) state.queued.set(chatId, messages);
-  else state.queued.delete(chatId);
+  if (messages.length) outbox.queued.set(chatId, messages);
+  else outbox.queued.delete(chatId);
   saveQueues();
   redraw.composer();
   // In an empty chat the queue takes the welcome's place.

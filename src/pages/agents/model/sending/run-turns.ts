@@ -2,19 +2,23 @@
 import type { ChatAddress, TurnOutcome } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { editQueued } from "../../composer/take-composer.ts";
+import { nextDraw } from "../../conversation/scrolling/draw-scrolling.ts";
 import { releaseSteerHolds } from "../../conversation/scrolling/scroll-holds.ts";
 import { refreshChats } from "../chats/chat-list.ts";
 import { loadChat } from "../chats/chat-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";
+import { tabMemory } from "../chats/tab-memory.ts";
 import { endWelcome, welcomePending } from "../chats/welcome-state.ts";
 import { answerWithin } from "../late-answers.ts";
 import { newLiveTurn } from "../live/live-turn.ts";
+import { running } from "../live/running.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { hasAudio } from "./composer-message.ts";
 import { handOver, settleHandOvers, takeBack } from "./hand-over.ts";
+import { outbox } from "./outbox.ts";
 import { leaveQueue, nextQueued, putFirst, takeJoined } from "./queue.ts";
 import { isAnswering, queueFor, setSending, streamingFor } from "./send-state.ts";
 import type { ComposerMessage } from "./unsent.ts";
@@ -48,15 +52,15 @@ export async function runTurns(
 
 /** The next draw of the chat goes to its end, where the person's message now stands. */
 export function travelToNewest(chatId: string): void {
-  state.forceScroll = chatId;
-  state.glideFor = chatId;
+  nextDraw.forceScroll = chatId;
+  nextDraw.glideFor = chatId;
   redraw.chatLive(chatId);
 }
 
 async function sendTurn(address: ChatAddress, message: ComposerMessage): Promise<Outcome> {
   const { chatId } = address;
   const live = { ...newLiveTurn(chatId), status: hasAudio(message.attachments) ? "Transcribing audio" : "" };
-  state.streamingByChat.set(chatId, live);
+  running.streamingByChat.set(chatId, live);
   setSending(true, chatId);
   travelToNewest(chatId);
 
@@ -68,8 +72,8 @@ async function sendTurn(address: ChatAddress, message: ComposerMessage): Promise
 
   // The working line now stands for the turn that made the chat busy, or already for a later one.
   if (outcome.busy || (streamingFor(chatId) ?? live) !== live) return outcome;
-  state.streamingByChat.delete(chatId);
-  state.jobWaiting.delete(chatId);
+  running.streamingByChat.delete(chatId);
+  running.jobWaiting.delete(chatId);
   setSending(false, chatId);
   redraw.chatLive(chatId);
   return outcome;
@@ -81,7 +85,7 @@ async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome
   flashNote(`${why} Your message is back in the queue.`, "error");
   if (outcome.busy) return;
 
-  state.steering.delete(chatId);
+  outbox.steering.delete(chatId);
   releaseSteerHolds(chatId);
   await readFinishedChat(chatId);
   if (findChat(chatId)) return;
@@ -98,18 +102,18 @@ async function finishTurn(
 ): Promise<ComposerMessage | undefined> {
   const { chatId } = address;
   // Claimed before anything is awaited, or the poll could find the chat idle and hand the same queue on.
-  const steeredTo = state.steering.delete(chatId) ? queueFor(chatId)[0] : undefined;
+  const steeredTo = outbox.steering.delete(chatId) ? queueFor(chatId)[0] : undefined;
   const goesOn = () =>
-    !state.closedChatIds.has(chatId) &&
+    !tabMemory.closedChatIds.has(chatId) &&
     (outcome.ok || Boolean(outcome.stopped && steeredTo && queueFor(chatId).includes(steeredTo)));
   const told = tellFailure(chatId, sent, outcome);
   if (outcome.ok && welcomePending()) endWelcome();
 
-  if (goesOn() && nextQueued(chatId)) state.composer.betweenTurns.add(chatId);
+  if (goesOn() && nextQueued(chatId)) outbox.betweenTurns.add(chatId);
   if (outcome.ok) takeJoined(chatId, sent.id);
   else await settleHandOvers(address, [sent]);
   await readFinishedChat(chatId);
-  state.composer.betweenTurns.delete(chatId);
+  outbox.betweenTurns.delete(chatId);
   redraw.composer();
 
   // A turn that began during the reads takes the queue over.
@@ -123,7 +127,7 @@ async function finishTurn(
 
 /** A chat that is being watched shows its failure as a row, unless the turn never got as far as saving one. */
 function tellFailure(chatId: string, sent: ComposerMessage, { ok, stopped, lost, error }: Outcome): boolean {
-  const hasRow = !lost && !state.composer.handedOver.has(sent.id);
+  const hasRow = !lost && !outbox.handedOver.has(sent.id);
   if (ok || stopped || !error || (hasRow && chatIsWatched(chatId))) return false;
   flashNote(error, "error");
   return true;
@@ -147,7 +151,7 @@ async function readFinishedChat(chatId: string): Promise<void> {
 }
 
 function countSends(chatId: string, change: 1 | -1): void {
-  const count = (state.sendsInFlight.get(chatId) ?? 0) + change;
-  if (count > 0) state.sendsInFlight.set(chatId, count);
-  else state.sendsInFlight.delete(chatId);
+  const count = (running.sendsInFlight.get(chatId) ?? 0) + change;
+  if (count > 0) running.sendsInFlight.set(chatId, count);
+  else running.sendsInFlight.delete(chatId);
 }

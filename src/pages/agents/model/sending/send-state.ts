@@ -1,14 +1,16 @@
 /** What each chat is doing, as far as sending cares. Any number of chats answer at once. */
 
 import type { LiveTurn } from "../live/live-turn.ts";
+import { running } from "../live/running.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
+import { outbox } from "./outbox.ts";
 import type { ComposerMessage } from "./unsent.ts";
 
 type ChatId = string | null | undefined;
 
 export function isAnswering(chatId: ChatId): boolean {
-  return state.answering.has(chatId ?? "");
+  return running.answering.has(chatId ?? "");
 }
 
 export function activeIsAnswering(): boolean {
@@ -16,44 +18,45 @@ export function activeIsAnswering(): boolean {
 }
 
 export function anyAnswering(): boolean {
-  return state.answering.size > 0;
+  return running.answering.size > 0;
 }
 
 export function isJobWaiting(chatId: ChatId): boolean {
-  return state.jobWaiting.has(chatId ?? "");
+  return running.jobWaiting.has(chatId ?? "");
 }
 
 export function streamingFor(chatId: ChatId): LiveTurn | undefined {
-  return state.streamingByChat.get(chatId ?? "");
+  return running.streamingByChat.get(chatId ?? "");
 }
 
 /** Oldest first. Only queue.ts changes it, because the stored copy has to follow. */
 export function queueFor(chatId: ChatId): readonly ComposerMessage[] {
-  return state.queued.get(chatId ?? "") ?? [];
+  return outbox.queued.get(chatId ?? "") ?? [];
 }
 
 /** Nothing is under way that would send the chat's waiting messages by itself. */
 export function queueIsHeld(chatId: string): boolean {
-  const { answering, sendsInFlight, steering, completedQueues, composer } = state;
-  return ![answering, sendsInFlight, steering, completedQueues, composer.betweenTurns].some((chats) =>
+  const { answering, sendsInFlight } = running;
+  const { steering, completedQueues, betweenTurns } = outbox;
+  return ![answering, sendsInFlight, steering, completedQueues, betweenTurns].some((chats) =>
     chats.has(chatId),
   );
 }
 
 /** The last read of the chat's processes found a turn or a job. */
 export function processesToStop(chatId: ChatId): boolean {
-  const processes = state.processesByChat.get(chatId ?? "");
+  const processes = running.processesByChat.get(chatId ?? "");
   return processes !== undefined && (processes.busy || processes.jobs.length > 0);
 }
 
 export function setSending(sending: boolean, chatId: string): void {
   if (!chatId) return;
-  if (sending) state.answering.add(chatId);
+  if (sending) running.answering.add(chatId);
   else {
-    state.answering.delete(chatId);
+    running.answering.delete(chatId);
     endStopHold(chatId);
     // Read during the turn, the report would keep the stop square up until the next poll.
-    const processes = state.processesByChat.get(chatId);
+    const processes = running.processesByChat.get(chatId);
     if (processes) processes.busy = false;
   }
   redraw.composer();
@@ -61,6 +64,6 @@ export function setSending(sending: boolean, chatId: string): void {
 }
 
 export function endStopHold(chatId: string): void {
-  clearTimeout(state.stopRequested.get(chatId));
-  state.stopRequested.delete(chatId);
+  clearTimeout(running.stopRequested.get(chatId));
+  running.stopRequested.delete(chatId);
 }

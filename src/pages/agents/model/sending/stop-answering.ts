@@ -2,9 +2,10 @@
 import { productEvent } from "../../../shared/product-events.ts";
 import { spaceOfChat } from "../chats/listed-chats.ts";
 import { answerWithin } from "../late-answers.ts";
+import { running } from "../live/running.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
-import { state } from "../state.ts";
+import { outbox } from "./outbox.ts";
 import { refreshChatProcesses } from "./process-poll.ts";
 import { findQueued, nextQueued, putFirst, unparkQueue } from "./queue.ts";
 import { runTurns } from "./run-turns.ts";
@@ -17,7 +18,7 @@ const STOP_HOLD_MS = 10_000;
 /** Send now: the message goes next, and the running turn is stopped for it. */
 export async function steerTo(chatId: string, message: ComposerMessage): Promise<void> {
   const space = spaceOfChat(chatId);
-  if (!space || state.steering.has(chatId) || !findQueued(chatId, message.id)) return;
+  if (!space || outbox.steering.has(chatId) || !findQueued(chatId, message.id)) return;
   unparkQueue(chatId);
   putFirst(chatId, message);
 
@@ -25,7 +26,7 @@ export async function steerTo(chatId: string, message: ComposerMessage): Promise
     if (nextQueued(chatId) === message) await runTurns(space, { id: chatId }, message);
     return;
   }
-  state.steering.add(chatId);
+  outbox.steering.add(chatId);
   const stopped = await stopAnswering(chatId, "steer");
   if (stopped) productEvent("agent_message_steered", { queue_depth: queueFor(chatId).length });
 }
@@ -33,17 +34,17 @@ export async function steerTo(chatId: string, message: ComposerMessage): Promise
 /** Answers whether the stop went through. The main process knows what runs, also after this page was reloaded. */
 export async function stopAnswering(chatId: string, intent?: "steer"): Promise<boolean> {
   const space = spaceOfChat(chatId);
-  if (!space || state.stoppingChats.has(chatId)) return false;
-  state.stoppingChats.add(chatId);
+  if (!space || running.stoppingChats.has(chatId)) return false;
+  running.stoppingChats.add(chatId);
   redraw.composer();
 
   const asked = window.zpAgent.chatStop({ repoPath: space.path, chatId, intent });
   const answer = await answerWithin(STOP_HOLD_MS, asked);
-  state.stoppingChats.delete(chatId);
+  running.stoppingChats.delete(chatId);
   if (!answer?.ok) {
-    state.steering.delete(chatId);
+    outbox.steering.delete(chatId);
     flashNote(answer?.error || "Could not stop this chat's processes.", "error");
-  } else if (!intent || state.steering.has(chatId)) holdStopping(chatId);
+  } else if (!intent || outbox.steering.has(chatId)) holdStopping(chatId);
   redraw.composer();
   void refreshChatProcesses();
   return answer?.ok === true;
@@ -56,5 +57,5 @@ function holdStopping(chatId: string): void {
     endStopHold(chatId);
     redraw.composer();
   };
-  state.stopRequested.set(chatId, window.setTimeout(giveUp, STOP_HOLD_MS));
+  running.stopRequested.set(chatId, window.setTimeout(giveUp, STOP_HOLD_MS));
 }

@@ -41,3 +41,8 @@ export interface ComposerMessage {
   /** Left from an earlier run of the app, or perhaps in the chat already: it goes only when the person says so. */
   parked?: boolean;
 }
+
+export interface Unsent {
+  chatId: string;
+  message: ComposerMessage;
+}

@@ -1,16 +1,21 @@
 /** A chat's settings change in the page first and in the main process after, so the next message never waits. */
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
 import { patchChat } from "../chats/listed-chats.ts";
+import { ownState } from "../own-state.ts";
 import { redraw } from "../redraw.ts";
-import { state } from "../state.ts";
 
 /** Longer than any read of a chat takes. */
 const CHANGE_KEPT_MS = 5 * 60_000;
 
+const changes = ownState(() => ({
+  /** So that a read which began before a change can't bring the older settings back. */
+  byChat: new Map<string, { at: number; values: Partial<ComposerSettings> }[]>(),
+}));
+
 export function writeChatSettings(chatId: string, values: Partial<ComposerSettings>): void {
   const at = Date.now();
   const recent = changesSince(chatId, at - CHANGE_KEPT_MS);
-  state.settingsChanged.set(chatId, [...recent, { at, values }]);
+  changes.byChat.set(chatId, [...recent, { at, values }]);
   patchChat(chatId, values);
   redraw.composer();
 }
@@ -26,5 +31,5 @@ export function keepNewerSettings<Chat extends ComposerSettings>(
 }
 
 function changesSince(chatId: string, time: number) {
-  return (state.settingsChanged.get(chatId) ?? []).filter(({ at }) => at >= time);
+  return (changes.byChat.get(chatId) ?? []).filter(({ at }) => at >= time);
 }

@@ -17,10 +17,9 @@ import {
 } from "../../composer/composer.fixture.ts";
 import { loadChat } from "../chats/chat-loading.ts";
 import { createUntitledAgent } from "../chats/new-chat.ts";
-import { state } from "../state.ts";
 import { composerSettings } from "./composer-settings.ts";
 import { loadModelCatalog, reloadModelCatalog } from "./model-catalog.ts";
-import { choiceFor } from "./model-choices.ts";
+import { catalog, choiceFor } from "./model-choices.ts";
 import { pickModel, setEffort, setMode, setSpeed } from "./settings-changes.ts";
 
 const chip = () => drawn("#agentModelBtn").ariaLabel;
@@ -142,7 +141,7 @@ test("nor on one that can't run chats, be it the last used or that of the chat o
 
 test("the saved list shows while the live one is read; a read is shared, and not repeated at once", async () => {
   await openWelcome();
-  state.modelChoices = [];
+  catalog.choices = [];
   bridge.reset();
   bridge.answer("listSavedModels", () => ({ ok: true, ...CATALOG, choices: MODELS.slice(3) }));
   const letThrough = bridge.hold("listModels");
@@ -162,13 +161,10 @@ test("a failed read keeps the list in use, and the main process's word that mode
   await openComposer();
   bridge.answer("listModels", () => Promise.reject(new Error("broken")));
   await reloadModelCatalog();
-  assert.deepEqual(
-    [state.modelCatalogError, state.modelChoices.length],
-    ["Could not load models.", MODELS.length],
-  );
+  assert.deepEqual([catalog.error, catalog.choices.length], ["Could not load models.", MODELS.length]);
   answerModels(MODELS.slice(0, 2));
   bridge.push("onModelsChanged", { models: [] });
-  await until(() => state.modelChoices.length === 2);
+  await until(() => catalog.choices.length === 2);
 });
 
 test("Shift+Tab steps through the model's levels and wraps; without levels it moves the focus", async () => {

@@ -1,19 +1,22 @@
 /** The logins of each agent. Reading them costs one process per login, so the menu never asks by itself. */
 import type { LoginStatus } from "../../../../contract/records/agents.ts";
+import type { AgentCli } from "../../../../rules/agents/agent-clis.ts";
+import { ownState } from "../own-state.ts";
 import { redraw } from "../redraw.ts";
-import { state } from "../state.ts";
 import { choiceFor } from "./model-choices.ts";
+
+const knownLogins = ownState(() => ({ byCli: new Map<AgentCli, LoginStatus[]>() }));
 
 export async function refreshLogins(): Promise<void> {
   const answer = await window.zpAgent.authStatus().catch(() => undefined);
   if (!answer?.ok) return;
-  state.loginsByCli = new Map(answer.agents.map(({ id, profiles }) => [id, profiles]));
+  knownLogins.byCli = new Map(answer.agents.map(({ id, profiles }) => [id, profiles]));
   redraw.composer();
 }
 
 export function loginsFor(choiceId: string): LoginStatus[] {
   const cli = choiceFor(choiceId)?.cli;
-  return (cli && state.loginsByCli.get(cli)) ?? [];
+  return (cli && knownLogins.byCli.get(cli)) ?? [];
 }
 
 /** The login that a chat's turns run as. */

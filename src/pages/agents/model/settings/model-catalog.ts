@@ -4,8 +4,7 @@ import type { ModelCatalog } from "../../../../contract/records/agents.ts";
 import { viewIsShown } from "../frame.ts";
 import { answerWithin } from "../late-answers.ts";
 import { redraw } from "../redraw.ts";
-import { state } from "../state.ts";
-import { noAgentInstalled } from "./model-choices.ts";
+import { catalog, noAgentInstalled } from "./model-choices.ts";
 
 const READ_GAP_MS = 30_000;
 const READ_TIMEOUT_MS = 60_000;
@@ -14,16 +13,14 @@ type CatalogAnswer = Answer<ModelCatalog> | undefined;
 
 /** One read at a time, shared by all who ask, and none soon after the last. */
 export function loadModelCatalog(): Promise<void> {
-  const { composer } = state;
-  const recent =
-    composer.modelCatalogReadAt !== null && Date.now() - composer.modelCatalogReadAt < READ_GAP_MS;
-  if (!recent) composer.modelCatalogRequest ??= readCatalog();
-  return composer.modelCatalogRequest ?? Promise.resolve();
+  const recent = catalog.readAt !== null && Date.now() - catalog.readAt < READ_GAP_MS;
+  if (!recent) catalog.request ??= readCatalog();
+  return catalog.request ?? Promise.resolve();
 }
 
 /** Reads at once, however recent the last read is. */
 export function reloadModelCatalog(): Promise<void> {
-  state.composer.modelCatalogReadAt = null;
+  catalog.readAt = null;
   return loadModelCatalog();
 }
 
@@ -33,7 +30,7 @@ export function bindModelCatalogRefresh(): void {
     if (viewIsShown()) void loadModelCatalog();
   };
   const outdated = () => {
-    state.composer.modelCatalogReadAt = null;
+    catalog.readAt = null;
     refresh();
   };
   setInterval(refresh, READ_GAP_MS);
@@ -43,43 +40,43 @@ export function bindModelCatalogRefresh(): void {
   window.addEventListener("tamsel:agents-rechecked", outdated);
   window.zpAgent.onModelsChanged(outdated);
   window.addEventListener("tamsel:model-catalog", (event) => {
-    const { catalog } = (event as CustomEvent<{ catalog: CatalogAnswer }>).detail;
-    if (!usableModelCatalog(catalog)) return;
-    state.composer.modelCatalogReadAt = Date.now();
-    applyModelCatalog(catalog);
+    const listed = (event as CustomEvent<{ catalog: CatalogAnswer }>).detail.catalog;
+    if (!usableModelCatalog(listed)) return;
+    catalog.readAt = Date.now();
+    applyModelCatalog(listed);
   });
 }
 
 async function readCatalog(): Promise<void> {
-  state.modelsLoading = true;
-  state.modelCatalogError = "";
+  catalog.loading = true;
+  catalog.error = "";
   redraw.composer();
   const reading = answerWithin(READ_TIMEOUT_MS, window.zpAgent.listModels());
-  if (!state.modelChoices.length) void showSavedModelCatalog();
+  if (!catalog.choices.length) void showSavedModelCatalog();
 
-  const catalog = await reading;
-  if (usableModelCatalog(catalog)) applyModelCatalog(catalog);
-  else state.modelCatalogError = "Could not load models.";
-  state.modelsLoading = false;
-  state.composer.modelCatalogReadAt = Date.now();
-  state.composer.modelCatalogRequest = null;
+  const listed = await reading;
+  if (usableModelCatalog(listed)) applyModelCatalog(listed);
+  else catalog.error = "Could not load models.";
+  catalog.loading = false;
+  catalog.readAt = Date.now();
+  catalog.request = null;
   redraw.composer();
 }
 
 async function showSavedModelCatalog(): Promise<void> {
   const saved = await window.zpAgent.listSavedModels().catch(() => undefined);
-  if (usableModelCatalog(saved) && !state.modelChoices.length) applyModelCatalog(saved);
+  if (usableModelCatalog(saved) && !catalog.choices.length) applyModelCatalog(saved);
 }
 
-function usableModelCatalog(catalog: CatalogAnswer): catalog is { ok: true } & ModelCatalog {
-  return catalog?.ok === true && catalog.choices.length > 0;
+function usableModelCatalog(listed: CatalogAnswer): listed is { ok: true } & ModelCatalog {
+  return listed?.ok === true && listed.choices.length > 0;
 }
 
 function applyModelCatalog({ choices, effortByCli }: ModelCatalog): void {
   const hadNoAgent = noAgentInstalled();
-  state.modelChoices = choices;
-  state.effortByCli = effortByCli;
-  for (const choice of choices) state.effortLadders.set(choice.id, choice);
+  catalog.choices = choices;
+  catalog.effortByCli = effortByCli;
+  for (const choice of choices) catalog.effortLadders.set(choice.id, choice);
   // The conversation's empty screen says whether there is an agent to talk to.
   if (noAgentInstalled() === hadNoAgent) redraw.composer();
   else redraw.all();

@@ -1,19 +1,32 @@
 /** What the view's copy of the model catalogue says. */
-import type { EffortLadder, ListedModel } from "../../../../contract/records/agents.ts";
+import type { EffortLadder, ListedModel, ModelCatalog } from "../../../../contract/records/agents.ts";
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { type ModelPrefs, read, visibleChoices } from "../../../../rules/agents/agent-model-prefs.ts";
-import type { Role } from "../../composer/composer-state.ts";
+import { ownState } from "../own-state.ts";
 import { readStored, writeStored } from "../page-store.ts";
-import { state } from "../state.ts";
+
+export type Role = "agent" | "reviewer";
 
 const NO_LADDER: EffortLadder = { effortLevels: [], defaultEffort: "", topEffort: "" };
 const LONG_CONTEXT = /\s*\(1M\)\s*$/i;
 /** Model ids that are plain words, for a chat whose model the catalogue doesn't list. */
 const NAMED_MODELS = ["opus", "sonnet", "fable", "haiku", "auto"];
 
+export const catalog = ownState(() => ({
+  choices: [] as ListedModel[],
+  loading: false,
+  error: "",
+  /** Of every model listed since the page loaded, by choice id. */
+  effortLadders: new Map<string, EffortLadder>(),
+  effortByCli: {} as Partial<ModelCatalog["effortByCli"]>,
+  /** The read that is under way. */
+  request: null as Promise<void> | null,
+  readAt: null as number | null,
+}));
+
 export function choiceFor(choiceId: string): ListedModel | undefined {
-  return state.modelChoices.find((choice) => choice.id === choiceId);
+  return catalog.choices.find((choice) => choice.id === choiceId);
 }
 
 export function modelPrefs(): ModelPrefs {
@@ -22,12 +35,12 @@ export function modelPrefs(): ModelPrefs {
 
 /** The models that a chat can run on, on this computer. */
 export function runnableChoices(): ListedModel[] {
-  return state.modelChoices.filter(({ available, unsupported }) => available && !unsupported);
+  return catalog.choices.filter(({ available, unsupported }) => available && !unsupported);
 }
 
 /** What the model list shows. A hidden model stays while it is the one in use. */
 export function listedChoices(keepId = ""): ListedModel[] {
-  const installed = state.modelChoices.filter(({ available }) => available);
+  const installed = catalog.choices.filter(({ available }) => available);
   return visibleChoices(installed, modelPrefs(), [keepId]);
 }
 
@@ -38,7 +51,7 @@ export function pickerChoices(): ListedModel[] {
 
 /** The agents that are worth installing, as words: "one, two or three". */
 export function supportedAgents(): string {
-  const labels = state.modelChoices.flatMap(({ cliLabel, unsupported }) => (unsupported ? [] : cliLabel));
+  const labels = catalog.choices.flatMap(({ cliLabel, unsupported }) => (unsupported ? [] : cliLabel));
   const names = [...new Set(labels)];
   const last = names.pop() ?? "a coding agent";
   return names.length ? `${names.join(", ")} or ${last}` : last;
@@ -46,13 +59,13 @@ export function supportedAgents(): string {
 
 /** None that can run a chat. False while no list is held, so nobody is told to install an agent they may have. */
 export function noAgentInstalled(): boolean {
-  return state.modelChoices.length > 0 && runnableChoices().length === 0;
+  return catalog.choices.length > 0 && runnableChoices().length === 0;
 }
 
 /** A model that left the catalogue keeps its CLI's ladder, because its runs still receive a level. */
 export function effortInfo(choiceId: string): EffortLadder {
   const cli = cliOf(choiceId);
-  return state.effortLadders.get(choiceId) ?? (cli ? state.effortByCli[cli] : undefined) ?? NO_LADDER;
+  return catalog.effortLadders.get(choiceId) ?? (cli ? catalog.effortByCli[cli] : undefined) ?? NO_LADDER;
 }
 
 /** With Auto on, the saved model is only Auto's latest choice. Sent back, it would count as picked by hand. */

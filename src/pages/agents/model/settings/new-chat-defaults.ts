@@ -1,4 +1,6 @@
 /** The settings of a chat not made yet: what the preferences start it with, and what the person picks for it. */
+
+import type { ComposerSettings } from "../../../../contract/records/chat.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import {
   FALLBACK_CHOICE_ID,
@@ -7,15 +9,31 @@ import {
   newChatCoder,
   newChatReviewer,
 } from "../../../../rules/agents/agent-model-prefs.ts";
-import type { NewChatChoices } from "../../composer/composer-state.ts";
-import { state } from "../state.ts";
+import { ownState } from "../own-state.ts";
 import { readLastModels, saveLastModels } from "./last-models.ts";
 import { modelPrefs, runnableChoices } from "./model-choices.ts";
 import { readReviewerModel } from "./model-memory.ts";
+import { offers } from "./offered-controls.ts";
+
+type Speeds = Pick<ComposerSettings, "fast" | "reviewerFast" | "ultrafast" | "reviewerUltrafast">;
+
+/** What was chosen for the chat that the next message makes. Its levels and mode are the ones last used. */
+interface NewChatChoices extends Speeds {
+  /** Empty until one is picked by hand. */
+  coderChoiceId: string;
+  reviewerChoiceId: string;
+  /** The preferences whose defaults were applied, as text; null while they wait for a model list. */
+  defaultsFrom: string | null;
+}
+
+const newChat = ownState(() => ({
+  /** Null while a chat is on screen, so that each chat not made yet starts from the defaults. */
+  choices: null as NewChatChoices | null,
+}));
 
 /** Made when first asked for, so that it is right even before the composer has been drawn without a chat. */
 export function newChatChoices(): NewChatChoices {
-  state.composer.newChat ??= {
+  newChat.choices ??= {
     coderChoiceId: "",
     reviewerChoiceId: "",
     // Speed costs extra, so it is never carried over.
@@ -25,9 +43,13 @@ export function newChatChoices(): NewChatChoices {
     reviewerUltrafast: false,
     defaultsFrom: null,
   };
-  const choices = state.composer.newChat;
+  const choices = newChat.choices;
   if (choices.defaultsFrom === null) applyNewChatDefaults(choices);
   return choices;
+}
+
+export function forgetNewChatChoices(): void {
+  newChat.choices = null;
 }
 
 /** A model picked by hand stays picked when a newer list drops it. */
@@ -46,7 +68,7 @@ export function usualCoderId(): string {
 
 /** A change to the hidden models alone leaves the person's picks as they are. */
 export function followModelPrefs(): void {
-  const choices = state.composer.newChat;
+  const choices = newChat.choices;
   if (choices && choices.defaultsFrom !== defaultsIn(modelPrefs())) choices.defaultsFrom = null;
 }
 
@@ -56,9 +78,7 @@ function applyNewChatDefaults(choices: NewChatChoices): void {
   if (!runnable.length) return;
 
   const coder = newChatCoder(runnable, prefs, readLastModels().coderChoiceId ?? "");
-  const reviewer = state.composer.offers.review
-    ? newChatReviewer(runnable, prefs, readReviewerModel())
-    : undefined;
+  const reviewer = offers.review ? newChatReviewer(runnable, prefs, readReviewerModel()) : undefined;
   // A chat not made yet reads its model and levels from the ones last used.
   if (coder) saveLastModels({ coderChoiceId: coder.choiceId, ...(coder.effort && { effort: coder.effort }) });
   if (reviewer?.effort) saveLastModels({ reviewerEffort: reviewer.effort });

@@ -2,7 +2,7 @@ import { project } from "../../../../../test/pages/agents/records.ts";
 import { openAgentsView, reloadAgentsView } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import { element } from "../../model/frame.ts";
-import { state } from "../../model/state.ts";
+import { fitting } from "../fit-names.ts";
 import { NAV_WIDTH_KEY, PANE_SPLIT_KEY } from "./dividers.ts";
 
 const sizeOf = (selector: string) => document.querySelector(selector)!.getBoundingClientRect();
@@ -51,9 +51,9 @@ test("names wait to be cut while a divider is held, and a drag ends without a fa
   const seen: unknown[] = [];
   const watch = new AbortController();
   window.addEventListener("error", ({ message }) => seen.push(message), watch);
-  window.addEventListener("pointerup", () => seen.push(state.sidebar.fittingHeld), watch);
+  window.addEventListener("pointerup", () => seen.push(fitting.held), watch);
   await person.drag(grip, { x: 340, y: 300 });
   await until(() => localStorage.getItem(NAV_WIDTH_KEY) !== null);
   watch.abort();
-  assert.deepEqual([...seen, state.sidebar.fittingHeld], [true, false]);
+  assert.deepEqual([...seen, fitting.held], [true, false]);
 });

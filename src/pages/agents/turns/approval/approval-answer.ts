@@ -2,9 +2,25 @@
 import type { ApprovalRow, ChatMessage } from "../../../../contract/records/chat-message.ts";
 import type { ApprovalAnswer } from "../../../../contract/zp-agent-chats.ts";
 import { flashNote } from "../../model/notes.ts";
+import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";
 import { isAnswering } from "../../model/sending/send-state.ts";
-import { type ApprovalDraft, state } from "../../model/state.ts";
+
+/** What the person has done so far on an approval card. */
+export interface ApprovalDraft {
+  /** An answer is on its way to the main process. */
+  sending: boolean;
+  /** The form for the reason is open. */
+  denying: boolean;
+  reason: string;
+  /** The options chosen for each question, in the order they were chosen. */
+  answers: Map<string, string[]>;
+}
+
+const approvals = ownState(() => ({
+  /** By request id. */
+  drafts: new Map<string, ApprovalDraft>(),
+}));
 
 /** Only of the turn that runs now: a row that a crashed turn left waiting can't be answered any more. */
 export function waitingApprovals(chat: { id: string; messages: ChatMessage[] } | null): ApprovalRow[] {
@@ -18,18 +34,18 @@ export function waitingApprovals(chat: { id: string; messages: ChatMessage[] } |
 }
 
 export function approvalDraft({ requestId }: ApprovalRow): ApprovalDraft {
-  const draft = state.approvalDrafts.get(requestId) ?? {
+  const draft = approvals.drafts.get(requestId) ?? {
     sending: false,
     denying: false,
     reason: "",
     answers: new Map(),
   };
-  state.approvalDrafts.set(requestId, draft);
+  approvals.drafts.set(requestId, draft);
   return draft;
 }
 
 export function isBeingAnswered({ requestId }: ApprovalRow): boolean {
-  return state.approvalDrafts.get(requestId)?.sending === true;
+  return approvals.drafts.get(requestId)?.sending === true;
 }
 
 /** Answers whether the main process took it. A failure is told, and leaves what was typed or chosen on the card. */
@@ -49,7 +65,7 @@ export async function answerApproval(
     .chatApproval({ chatId: chat.id, requestId, decision, message })
     .catch(() => ({ ok: false, error: "Tamsel could not send your answer. Try again." }) as const);
   if (answer.ok) {
-    state.approvalDrafts.delete(requestId);
+    approvals.drafts.delete(requestId);
     return true;
   }
   draft.sending = false;

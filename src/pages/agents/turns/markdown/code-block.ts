@@ -1,6 +1,6 @@
 import { h } from "../../../../design/elements.ts";
 import { classNames } from "../../../../design/markup-text.ts";
-import { state } from "../../model/state.ts";
+import { ownState } from "../../model/own-state.ts";
 import { copyButton } from "../copy-button.ts";
 import { announceToggle } from "../folds.ts";
 import { lightenText } from "../heavy-text.ts";
@@ -13,6 +13,11 @@ const ROW_LOOKS: Partial<Record<CodeRun["kind"], string>> = { add: "is-added", d
 const CODE = ".agent-md-code";
 
 export type CodeLine = CodeRun[];
+
+const codeBlocks = ownState(() => ({
+  /** Code blocks switched to one row per line, each as its fence word, a line feed and its code. */
+  unwrapped: new Set<string>(),
+}));
 
 /** `language` is the fence word as it was written. The code is one plain text until `colourCode` lays it into rows. */
 export function codeBlockNode(code: string, language: string): HTMLElement {
@@ -94,8 +99,8 @@ function wrapSwitch(code: string, language: string): HTMLElement {
     const { textContent, dataset } = codeOf(button);
     const key = blockKey(textContent, dataset.language ?? "");
     const wraps = button.ariaPressed === "false";
-    if (wraps) for (const earlier of unwrappedAs(key)) state.unwrappedCode.delete(earlier);
-    else state.unwrappedCode.add(key);
+    if (wraps) for (const earlier of unwrappedAs(key)) codeBlocks.unwrapped.delete(earlier);
+    else codeBlocks.unwrapped.add(key);
     paint(wraps);
     announceToggle(frameOf(button));
   });
@@ -108,5 +113,5 @@ function blockKey(code: string, language: string): string {
 
 /** A block that was switched while it was still being written is known by its beginning. */
 function unwrappedAs(key: string): string[] {
-  return [...state.unwrappedCode].filter((chosen) => key.startsWith(chosen));
+  return [...codeBlocks.unwrapped].filter((chosen) => key.startsWith(chosen));
 }

@@ -2,11 +2,16 @@ import type { HelperMessage } from "../../../../contract/records/chat-message.ts
 import { h, setText } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { formatDuration } from "../../../../rules/chats/format-duration.ts";
-import { state } from "../../model/state.ts";
+import { ownState } from "../../model/own-state.ts";
 import { fold } from "../folds.ts";
 import { renderMarkdown } from "../markdown/blocks.ts";
 
 const AGENT_STARTING = "Starting";
+
+export const helpers = ownState(() => ({
+  /** What each running helper last said it was doing, by its message. */
+  doing: new Map<string, string>(),
+}));
 
 /** A helper agent in one line, which opens on its answer, or on its task while it has none. */
 export function helperRow(helper: HelperMessage, chatId: string): HTMLElement {
@@ -40,7 +45,7 @@ export function isHelperRunning({ done, stranded }: HelperMessage): boolean {
 
 function stateText(helper: HelperMessage): string {
   if (isHelperRunning(helper)) {
-    const doing = state.agentDoing.get(helper.id) ?? AGENT_STARTING;
+    const doing = helpers.doing.get(helper.id) ?? AGENT_STARTING;
     return `${doing} · ${formatDuration(helper.at && Date.now() - helper.at)}`;
   }
   const ending = helper.stranded ? "no answer" : helper.failed || "done";

@@ -1,6 +1,6 @@
 /** A long message of the person's is clipped to what fits the pane, and opens in place. */
 import { h } from "../../../../design/elements.ts";
-import { state } from "../../model/state.ts";
+import { ownState } from "../../model/own-state.ts";
 import { announceToggle } from "../folds.ts";
 import { lightenText } from "../heavy-text.ts";
 
@@ -15,9 +15,14 @@ const QUESTION_BUTTON = {
   less: { label: "View less", spoken: "Show less of question" },
 };
 
+const questions = ownState(() => ({
+  /** The person's long messages that they opened in place. */
+  open: new Set<string>(),
+}));
+
 /** The text, and the button under it that stays hidden until `fitQuestionPreviews` finds it needed. */
 export function questionText(text: string, key: string): HTMLElement[] {
-  const { questionOpen } = state.conversation;
+  const questionOpen = questions.open;
   const words = h("div", { class: "agent-question", dir: "auto" });
   words.classList.toggle("may-clip", text.length > SURELY_FITS || text.includes("\n"));
   const button = h("button", { type: "button", class: "agent-question-more", hidden: true, click: toggle });

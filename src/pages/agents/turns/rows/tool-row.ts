@@ -1,8 +1,7 @@
 import type { ToolMessage } from "../../../../contract/records/chat-message.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
-import { state } from "../../model/state.ts";
-import { announceToggle, foldChevron } from "../folds.ts";
+import { announceToggle, foldChevron, folds } from "../folds.ts";
 import { lightenText } from "../heavy-text.ts";
 import { toolPresentation, toolSaid } from "./tool-presentation.ts";
 
@@ -35,7 +34,7 @@ export function toolRow(message: ToolMessage): HTMLElement {
     { class: "agent-msg-tool", "data-tool-kind": kind, "data-tool-id": message.id },
     control,
   );
-  show(state.toolGroupOpen.get(key) ?? false);
+  show(folds.open.get(key) ?? false);
   return row;
 
   function isOpen(): boolean {
@@ -50,7 +49,7 @@ export function toolRow(message: ToolMessage): HTMLElement {
 
   function toggle(): void {
     show(!isOpen());
-    state.toolGroupOpen.set(key, isOpen());
+    folds.open.set(key, isOpen());
     announceToggle(row);
   }
 

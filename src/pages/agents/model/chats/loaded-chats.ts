@@ -1,0 +1,35 @@
+import { running } from "../live/running.ts";
+import { ownState } from "../own-state.ts";
+import { paneSlots } from "../panes.ts";
+import { state } from "../state.ts";
+import { ChatBodyCache } from "./chat-cache.ts";
+
+/** Where the reader was in a chat they left further up. */
+export interface ReadingSpot {
+  /** The message whose row was the last to begin at or above the top of the view. */
+  messageId: string;
+  /** From the top of the view to the top of that row. */
+  offset: number;
+  /** The message that opens that row's turn. The chat is read from here, so that the turn is whole. */
+  fromId: string;
+}
+
+/** The chats whose messages have been read. */
+export const loaded = ownState(() => ({
+  chatById: new ChatBodyCache({ keep: isInUse }),
+  /** The chat that is being read for the focused pane. */
+  loadingChatId: null as string | null,
+  /** A chat is read from its spot on, and never cut below it. */
+  readingSpots: new Map<string, ReadingSpot>(),
+}));
+
+/** A body that is on screen or about to change stays loaded, however many others there are. */
+function isInUse(chatId: string): boolean {
+  return (
+    chatId === state.activeChatId ||
+    paneSlots.panes.some((pane) => pane.chatId === chatId || pane.shownChatId === chatId) ||
+    running.streamingByChat.has(chatId) ||
+    running.reviewLiveByChat.has(chatId) ||
+    running.sendsInFlight.has(chatId)
+  );
+}
