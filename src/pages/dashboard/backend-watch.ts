@@ -1,6 +1,6 @@
 /** Follows the speech backend for as long as the page lives. */
 import type { DictationState } from "../../contract/records/backend.ts";
-import { getJSON } from "./backend-calls.ts";
+import { getJSON } from "../shared/backend-calls.ts";
 
 type LiveStatus = "offline" | "starting" | DictationState;
 
