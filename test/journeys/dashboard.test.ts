@@ -99,3 +99,23 @@ test("a page reaches the backend, and hears of its death and its return", async 
   process.kill(app.backend.child()!.pid!, "SIGKILL");
   await until(() => page.run("heard.join().endsWith('backend_recovering,backend_ready')"));
 });
+
+test("a screen's code and styles are loaded when it is first opened, and not before", async (t) => {
+  const page = await (await openApp(t)).dashboard();
+  const loaded = () =>
+    page.run(`(async () => {
+      const scripts = performance.getEntriesByType("resource").filter(({ name }) => name.endsWith(".js"));
+      const texts = await Promise.all(scripts.map(async ({ name }) => (await fetch(name)).text()));
+      const rules = [...document.styleSheets].flatMap(({ cssRules }) => [...cssRules]);
+      return {
+        agents: texts.join().includes("Agents running"),
+        settings: texts.join().includes("settings_section_viewed"),
+        styles: rules.some((rule) => rule.selectorText === ".settings-panel"),
+      };
+    })()`);
+  assert.deepEqual(await loaded(), { agents: true, settings: false, styles: false });
+
+  await (await personAt(page)).press(`${process.platform === "darwin" ? "Meta" : "Control"}+,`);
+  await until(() => page.run("document.querySelector('#view-settings > *')?.checkVisibility()"));
+  assert.deepEqual(await loaded(), { agents: true, settings: true, styles: true });
+});

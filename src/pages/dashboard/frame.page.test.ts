@@ -1,17 +1,18 @@
 import "./dashboard.css";
 import { ScriptedBridge } from "../../../test/pages/agents/bridge.ts";
 import { assert, person, test } from "../../../test/pages/harness.ts";
-import { h } from "../../design/elements.ts";
+import type { CreateScreen } from "../shared/screen.ts";
 import { createFrame } from "./frame.ts";
+import { SCREENS, type Screens } from "./screens.ts";
 
 const bridge = new ScriptedBridge();
 const ALL_ON = { meetings: true, dictation: true, dictationOffered: true };
 
-function open() {
+function open(rows: Partial<Screens> = {}) {
   document.body.replaceChildren();
   document.body.className = "";
   bridge.reset();
-  return createFrame({ agents: h("p", {}, "the agents") });
+  return createFrame({ ...SCREENS, agents: { ...SCREENS.agents, atStart: () => ({}) }, ...rows });
 }
 
 const shownScreens = () =>
@@ -73,4 +74,76 @@ test("analytics hear of a screen once, and of its feature each time", () => {
     exposed,
     exposed,
   ]);
+});
+
+/** A Dictation screen whose code arrives when the test says so, and that notes all it is told. */
+function slowScreen() {
+  const told: string[] = [];
+  const code = Promise.withResolvers<{ createScreen: CreateScreen }>();
+  const load = () => {
+    told.push("load");
+    return code.promise;
+  };
+  const frame = open({ dictation: { ...SCREENS.dictation, load } });
+  const createScreen: CreateScreen = () => {
+    told.push("create");
+    return {
+      show: ({ tab, entered }) => told.push(`${entered ? "enter" : "again"} ${tab}`),
+      hide: () => told.push("hide"),
+      featuresChanged: () => told.push("features"),
+    };
+  };
+  return { frame, told, arrive: () => code.resolve({ createScreen }), fail: code.reject };
+}
+
+test("a screen is loaded and made once, and then hears of each switch with its tab", async () => {
+  const { frame, told, arrive } = slowScreen();
+  frame.applyAppFeatures(ALL_ON);
+  await frame.showView("help");
+  assert.deepEqual(told, []);
+
+  const switches = ["history", "dictionary", "dictation"] as const;
+  const shown = Promise.all(switches.map((name) => frame.showView(name)));
+  assert.deepEqual(shownScreens(), ["view-dictation"]);
+  arrive();
+  await shown;
+  assert.deepEqual(told.splice(0), ["load", "create", "enter dictionary"]);
+
+  await frame.showView("dictation", "expansions");
+  await frame.showView("help");
+  await frame.showView("today");
+  frame.applyAppFeatures(ALL_ON);
+  await frame.showView("dictation");
+  assert.deepEqual(told, ["again expansions", "hide", "features", "enter undefined"]);
+});
+
+test("a screen that is left before its code arrives is not shown, and so starts nothing", async () => {
+  const { frame, told, arrive } = slowScreen();
+  const shown = frame.showView("history");
+  await frame.showView("help");
+  arrive();
+  await shown;
+  assert.deepEqual([told, shownScreens()], [["load", "create"], ["view-help"]]);
+});
+
+test("a screen that can't be loaded or made says so, is reported, and costs no other screen", async () => {
+  const reported: string[] = [];
+  const { reportError } = window;
+  window.reportError = (error) => reported.push(error.message);
+  const fail = (where: string) => () => {
+    throw new Error(where);
+  };
+  const frame = open({
+    scheduler: { title: "Scheduler", load: async () => fail("load")() },
+    connectors: { title: "Connectors", atStart: fail("create") },
+    workspaces: { title: "Workspaces", atStart: () => ({ show: fail("show"), hide: fail("hide") }) },
+  });
+  for (const name of ["scheduler", "connectors"] as const) {
+    await frame.showView(name);
+    assert.match(document.querySelector(`#view-${name}`)!.textContent, /could not be opened.Reload$/);
+  }
+  await frame.showView("workspaces");
+  await frame.showView("help");
+  window.reportError = reportError;
+  assert.deepEqual([reported, shownScreens()], [["create", "load", "show", "hide"], ["view-help"]]);
 });

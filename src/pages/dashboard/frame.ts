@@ -1,103 +1,112 @@
 /** The dashboard's frame: title bar, rail, and the one screen that is shown. */
-import type { AppFeatures, DashboardView } from "../../contract/records/app.ts";
+import type { AppFeatures } from "../../contract/records/app.ts";
 import { h } from "../../design/elements.ts";
 import { AGENTS_MODE } from "../agents/model/frame.ts";
 import { productEvent } from "../shared/product-events.ts";
+import type { Dashboard, ScreenName } from "../shared/screen.ts";
 import { buildToast } from "../shared/toast.ts";
-import { exposedFeature, featureMarkers, isHidden, normalizeFeatures } from "./app-features.ts";
-import { createRail, type Rail } from "./rail.ts";
-import { SCREEN_NAMES, SCREENS, type ScreenName, screenOf } from "./screens.ts";
-import { unbuiltScreen } from "./unbuilt-screen.ts";
+import { featureMarkers, normalizeFeatures } from "./app-features.ts";
+import { createRail } from "./rail.ts";
+import { createScreenSlot } from "./screen-slot.ts";
+import type { ScreenRow, Screens } from "./screens.ts";
 
 /** Lasts as long as the window: a page that loads again finds its screen, and a new window starts at home. */
 const SCREEN_KEY = "tamsel-view";
 
-export interface Frame {
-  readonly rail: Rail;
-  /** Null until the main process has named them. */
-  readonly appFeatures: AppFeatures | null;
-  showView(name: DashboardView): void;
+export interface Frame extends Dashboard {
   /** Goes back to where the page was before it loaded again. On Home, the way on is then one key away. */
   restoreView(): void;
   applyAppFeatures(sent: unknown): void;
 }
 
-/** Fills the page's body. `contents` are the screens that are built. */
-export function createFrame(contents: Partial<Record<ScreenName, HTMLElement>>): Frame {
+/** Fills the page's body. */
+export function createFrame(screens: Screens): Frame {
   const { body } = document;
-  const rail = createRail(showView);
+  const rows = Object.entries(screens) as [ScreenName, ScreenRow][];
+  const rail = createRail(rows, showView);
   const title = h("h1", { id: "barTitle" });
-  const sections = SCREEN_NAMES.map((name) =>
-    h(
-      "section",
-      { id: `view-${name}`, class: "screen", "aria-label": SCREENS[name].title },
-      contents[name] ?? unbuiltScreen(name, showView),
-    ),
-  );
   let current: ScreenName = "today";
   let features: AppFeatures | null = null;
   let analyticsView = "none";
 
+  const frame: Frame = {
+    get appFeatures() {
+      return features;
+    },
+    railFoot: rail.foot,
+    setBadge: rail.setBadge,
+    showView,
+    restoreView,
+    applyAppFeatures,
+  };
+  const slots = new Map(rows.map(([name, row]) => [name, createScreenSlot(name, row, frame)]));
+  const sections = [...slots.values()].map((slot) => slot.element);
   body.append(
     h("header", { class: "title-bar" }, title),
     rail.element,
     h("main", {}, ...sections),
     buildToast(),
   );
-  show("today");
+  for (const slot of slots.values()) slot.start();
+  void show("today");
+  return frame;
 
-  function showView(name: string): void {
-    const wanted = screenOf(name);
-    if (!wanted) return;
-    const hidden = isHidden(wanted, features);
-    remember(hidden ? "agents" : name);
-    show(hidden ? "agents" : wanted);
-    report();
+  /** A name that is neither a screen's nor a tab's is ignored. */
+  async function showView(name: string, tab?: string): Promise<void> {
+    const [screen] = rows.find(([screen, { tabs }]) => screen === name || tabs?.includes(name)) ?? [];
+    if (!screen) return;
+    if (!isOffered(screen)) return showView("agents");
+    const asked = screen === name ? tab : name;
+    remember(asked && screens[screen].tabs?.includes(asked) ? asked : screen);
+    report(screen);
+    await show(screen, asked);
   }
 
-  // Styles key off these two markers. A selector that asks which section is shown would be tried again at nearly every
-  // change inside the page, and restyle the whole window while agents stream.
-  function show(screen: ScreenName): void {
+  function show(screen: ScreenName, tab?: string): Promise<void> {
+    if (screen !== current) slots.get(current)!.hide();
     current = screen;
+    // Styles key off these two markers. A selector that asks which section is shown would be tried again at nearly
+    // every change inside the page, and restyle the whole window while agents stream.
     body.dataset.view = screen;
     body.classList.toggle(AGENTS_MODE, screen === "agents");
-    for (const section of sections) section.hidden = section.id !== `view-${screen}`;
-    title.textContent = SCREENS[screen].barTitle ?? SCREENS[screen].title;
-    rail.mark(screen);
+    const row = screens[screen];
+    title.textContent = row.namesItself ? "" : (row.barTitle ?? row.title);
+    const shown = slots.get(screen)!.show(tab);
+    rail.mark(current);
+    return shown;
   }
 
-  function report(): void {
-    const screen = current === "today" ? "home" : current;
+  function report(name: ScreenName): void {
+    const screen = name === "today" ? "home" : name;
     if (screen !== analyticsView) {
       productEvent("screen_viewed", { screen, previous_screen: analyticsView });
       if (screen === "help") productEvent("help_opened", { entry_point: "dashboard" });
       analyticsView = screen;
     }
-    const feature = exposedFeature(current, features);
+    const feature = screens[name].exposes?.(features);
     if (feature) productEvent("feature_exposed", { feature_id: feature, eligibility: "enabled" });
   }
 
-  return {
-    rail,
-    showView,
-    get appFeatures() {
-      return features;
-    },
-    restoreView() {
-      const name = remembered();
-      if (name && name !== current) showView(name);
-      if (current === "today") body.querySelector<HTMLElement>("#view-today button")?.focus();
-    },
-    applyAppFeatures(sent) {
-      const next = normalizeFeatures(sent);
-      if (!next) return;
-      const dictationWentOff = features?.dictation === true && !next.dictation;
-      features = next;
-      for (const [marker, on] of Object.entries(featureMarkers(next))) body.classList.toggle(marker, on);
-      if (isHidden(current, next) || (current === "dictation" && dictationWentOff)) showView("agents");
-      else rail.mark(current);
-    },
-  };
+  function isOffered(screen: ScreenName): boolean {
+    return !features || (screens[screen].isOffered?.(features) ?? true);
+  }
+
+  function restoreView(): void {
+    const name = remembered();
+    if (name && name !== current) void showView(name);
+    if (current === "today") body.querySelector<HTMLElement>("#view-today button")?.focus();
+  }
+
+  function applyAppFeatures(sent: unknown): void {
+    const next = normalizeFeatures(sent);
+    if (!next) return;
+    const dictationWentOff = features?.dictation === true && !next.dictation;
+    features = next;
+    for (const [marker, on] of Object.entries(featureMarkers(next))) body.classList.toggle(marker, on);
+    if (!isOffered(current) || (current === "dictation" && dictationWentOff)) void showView("agents");
+    else rail.mark(current);
+    for (const slot of slots.values()) slot.featuresChanged();
+  }
 }
 
 function remember(name: string): void {

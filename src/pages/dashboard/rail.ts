@@ -1,7 +1,8 @@
 /** The column of screens at the window's left edge. */
 import { h } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
-import { SCREEN_NAMES, SCREENS, type ScreenName } from "./screens.ts";
+import type { ScreenName } from "../shared/screen.ts";
+import type { ScreenRow } from "./screens.ts";
 
 export interface Rail {
   element: HTMLElement;
@@ -13,10 +14,9 @@ export interface Rail {
   setBadge(screen: ScreenName, why: string): void;
 }
 
-export function createRail(choose: (screen: ScreenName) => void): Rail {
+export function createRail(rows: [ScreenName, ScreenRow][], choose: (screen: ScreenName) => void): Rail {
   const buttons = new Map<ScreenName, HTMLElement>();
-  for (const screen of SCREEN_NAMES) {
-    const { title, icon } = SCREENS[screen];
+  for (const [screen, { title, icon }] of rows) {
     if (!icon) continue;
     const props = { "data-view": screen, "data-tip": title, "data-tip-side": "right", "aria-label": title };
     buttons.set(
@@ -42,8 +42,8 @@ export function createRail(choose: (screen: ScreenName) => void): Rail {
       highlight.classList.toggle("is-on", isShown);
     },
     setBadge(screen, why) {
-      const button = buttons.get(screen)!;
-      if (button.ariaDescription === (why || null)) return;
+      const button = buttons.get(screen);
+      if (!button || button.ariaDescription === (why || null)) return;
       button.ariaDescription = why || null;
       button.classList.toggle("has-badge", why !== "");
     },

@@ -1,41 +1,59 @@
-/** The dashboard's screens. */
-import type { DashboardView, DictationTab } from "../../contract/records/app.ts";
+/** The dashboard's screens. A screen's code lives in its domain's folder, and joins by its row here. */
+import type { AppFeatures, DictationTab } from "../../contract/records/app.ts";
 import type { IconName } from "../../design/icons.ts";
+import { createAgentsScreen } from "../agents/screen.ts";
+import type { CreateScreen, ScreenName } from "../shared/screen.ts";
 
-export type ScreenName = Exclude<DashboardView, DictationTab>;
-
-export interface Screen {
+/** A row with neither `load` nor `atStart` shows that its screen is not built yet. */
+export interface ScreenRow {
   title: string;
-  /** What the title bar says, where that is not the title. Empty for a screen that names itself. */
+  /** The title bar stays empty, since the screen has a toolbar or a heading of its own. */
+  namesItself?: boolean;
+  /** What the title bar says, where that is not the title. */
   barTitle?: string;
-  /** Of its rail button. A screen without one is reached from the account menu. */
+  /** The icon of its rail button. A screen without one is reached from the account menu. */
   icon?: IconName;
+  /** Fetches the screen's code when it is first shown. */
+  load?(): Promise<{ createScreen: CreateScreen }>;
+  /** In place of `load`, for a screen that must hear the first pushes. Its code slows every start. */
+  atStart?: CreateScreen;
+  /** Tabs that `showView` takes in place of the screen's name. A page that loads again returns to them. */
+  tabs?: readonly string[];
+  /** A switch to a screen that is not offered leads to Agents. Every screen is offered until the features are known. */
+  isOffered?(features: AppFeatures): boolean;
+  /** The feature that a person meets by opening the screen, as analytics names it. */
+  exposes?(features: AppFeatures | null): string | null;
 }
+
+export type Screens = Record<ScreenName, ScreenRow>;
 
 /** In the order of the rail. */
-export const SCREENS: Record<ScreenName, Screen> = {
+export const SCREENS: Screens = {
   today: { title: "Home", icon: "home" },
-  agents: { title: "Agents", barTitle: "", icon: "agents" },
+  agents: {
+    title: "Agents",
+    namesItself: true,
+    icon: "agents",
+    atStart: createAgentsScreen,
+    exposes: () => "agents",
+  },
   scheduler: { title: "Scheduler", icon: "clock" },
-  meetings: { title: "Meetings", icon: "meetings" },
-  dictation: { title: "Dictation", icon: "dictation" },
-  connectors: { title: "Connectors", icon: "connectors" },
+  meetings: {
+    title: "Meetings",
+    icon: "meetings",
+    isOffered: (features) => features.meetings,
+    exposes: (features) => (features?.meetings && features.dictation ? "meetings" : null),
+  },
+  dictation: {
+    title: "Dictation",
+    icon: "dictation",
+    tabs: ["history", "dictionary", "expansions", "transcribe"] satisfies DictationTab[],
+    // Dictation that is merely turned off stays in reach: its screen is where it is turned on.
+    isOffered: (features) => features.dictationOffered,
+    exposes: (features) => (features?.dictation ? "dictation" : null),
+  },
+  connectors: { title: "Connectors", icon: "connectors", exposes: () => "connectors" },
   workspaces: { title: "Workspaces", icon: "layers" },
-  settings: { title: "Settings" },
-  help: { title: "Help and support", barTitle: "Help" },
+  settings: { title: "Settings", load: () => import("../settings/screen.ts") },
+  help: { title: "Help and support", barTitle: "Help", exposes: () => "support" },
 };
-
-export const SCREEN_NAMES = Object.keys(SCREENS) as ScreenName[];
-
-const DICTATION_TABS: readonly string[] = [
-  "history",
-  "dictionary",
-  "expansions",
-  "transcribe",
-] satisfies DictationTab[];
-
-/** The screen that a screen's or a tab's name leads to; null for any other text. */
-export function screenOf(name: string): ScreenName | null {
-  if (DICTATION_TABS.includes(name)) return "dictation";
-  return SCREEN_NAMES.find((screen) => screen === name) ?? null;
-}

@@ -1,0 +1,19 @@
+/** The Agents view as the dashboard knows it. */
+import type { CreateScreen } from "../shared/screen.ts";
+import { bindAgentsView, buildAgentsView } from "./agent-dashboard.ts";
+import { state } from "./model/state.ts";
+
+export const createAgentsScreen: CreateScreen = (place, dashboard) => {
+  place.append(buildAgentsView());
+  const fill = bindAgentsView({
+    show: () => dashboard.showView("agents"),
+    setBusy: (busy) => dashboard.setBadge("agents", busy ? "Agents running" : ""),
+  });
+  void fill();
+  return {};
+};
+
+/** The person's first workspace is called after them. */
+export function setOwnerName(name: string): void {
+  state.workspaces.setOwnerName(name);
+}

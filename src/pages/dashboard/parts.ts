@@ -1,0 +1,16 @@
+/** What runs in the dashboard whichever screen is shown. */
+import { setOwnerName } from "../agents/screen.ts";
+import type { Dashboard } from "../shared/screen.ts";
+import { initProfile } from "./account-menu.ts";
+import { watchBackend } from "./backend-watch.ts";
+
+/** Starts with the page, so it should do little, and leave the rest to `import()`. Nobody waits for its promise. */
+export type DashboardPart = (dashboard: Dashboard) => unknown;
+
+/** In the order in which they start. */
+export const DASHBOARD_PARTS: DashboardPart[] = [
+  ({ showView }) => window.zpDash.onDictionaryQuickAdd(() => showView("dictionary")),
+  ({ railFoot, showView }) => initProfile({ place: railFoot, showView, setOwnerName }),
+  watchBackend,
+  () => window.zpDash.syncUsageNow().catch(() => {}),
+];

@@ -1,0 +1,85 @@
+/** One screen's section of the page, and the life of the code that fills it. */
+import { h } from "../../design/elements.ts";
+import { guarded } from "../shared/guarded.ts";
+import {
+  type CreateScreen,
+  type Dashboard,
+  type Screen,
+  type ScreenName,
+  screenNote,
+} from "../shared/screen.ts";
+import type { ScreenRow } from "./screens.ts";
+import { unbuiltScreen } from "./unbuilt-screen.ts";
+
+/** None of these fails: a fault in one screen is reported, and the others stay in reach. */
+export interface ScreenSlot {
+  element: HTMLElement;
+  /** Makes a screen that needs no loading. The element must be in the page by then. */
+  start(): void;
+  show(tab: string | undefined): Promise<void>;
+  hide(): void;
+  featuresChanged(): void;
+}
+
+export function createScreenSlot(name: ScreenName, row: ScreenRow, dashboard: Dashboard): ScreenSlot {
+  const element = h("section", {
+    id: `view-${name}`,
+    class: "screen",
+    "aria-label": row.title,
+    hidden: true,
+  });
+  const title = row.barTitle ?? row.title;
+  let screen: Screen | null = null;
+  let loading: Promise<void> | undefined;
+  /** The last switch to the screen, until the screen has heard of it or is left. */
+  let waiting: { tab: string | undefined } | null = null;
+  let isEntered = false;
+
+  function create(createScreen: CreateScreen): void {
+    try {
+      screen = createScreen(element, dashboard);
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+
+  /** The browser remembers a script that failed to load, so only a new page can try again. */
+  function showFailure(error: unknown): void {
+    const reload = { label: "Reload", click: () => location.reload() };
+    element.replaceChildren(screenNote(`The ${title} screen could not be opened.`, reload));
+    reportError(error);
+  }
+
+  function tellOfSwitch(): void {
+    if (!screen || !waiting) return;
+    const request = { tab: waiting.tab, entered: !isEntered };
+    waiting = null;
+    isEntered = true;
+    guarded(() => screen?.show?.(request));
+  }
+
+  return {
+    element,
+    start() {
+      if (!row.load) create(row.atStart ?? unbuiltScreen(name, title));
+    },
+    async show(tab) {
+      element.hidden = false;
+      // Of two switches during the load, one without a tab leaves the other's standing.
+      waiting = { tab: tab ?? waiting?.tab };
+      if (!screen && row.load) {
+        loading ??= row.load().then(({ createScreen }) => create(createScreen), showFailure);
+        await loading;
+      }
+      tellOfSwitch();
+    },
+    hide() {
+      element.hidden = true;
+      waiting = null;
+      if (!isEntered) return;
+      isEntered = false;
+      guarded(() => screen?.hide?.());
+    },
+    featuresChanged: () => guarded(() => screen?.featuresChanged?.()),
+  };
+}
