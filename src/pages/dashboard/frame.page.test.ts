@@ -147,3 +147,12 @@ test("a screen that can't be loaded or made says so, is reported, and costs no o
   window.reportError = reportError;
   assert.deepEqual([reported, shownScreens()], [["create", "load", "show", "hide"], ["view-help"]]);
 });
+
+test("the title bar is empty over a screen that names itself", () => {
+  const frame = open();
+  const barTitles = (["scheduler", "agents", "meetings", "settings"] as const).map((name) => {
+    void frame.showView(name);
+    return document.querySelector("#barTitle")!.textContent;
+  });
+  assert.deepEqual(barTitles, ["Scheduler", "", "", ""]);
+});

@@ -40,6 +40,7 @@ export const SCREENS: Screens = {
   scheduler: { title: "Scheduler", icon: "clock" },
   meetings: {
     title: "Meetings",
+    namesItself: true,
     icon: "meetings",
     isOffered: (features) => features.meetings,
     exposes: (features) => (features?.meetings && features.dictation ? "meetings" : null),
@@ -54,6 +55,6 @@ export const SCREENS: Screens = {
   },
   connectors: { title: "Connectors", icon: "connectors", exposes: () => "connectors" },
   workspaces: { title: "Workspaces", icon: "layers" },
-  settings: { title: "Settings", load: () => import("../settings/screen.ts") },
+  settings: { title: "Settings", namesItself: true, load: () => import("../settings/screen.ts") },
   help: { title: "Help and support", barTitle: "Help", exposes: () => "support" },
 };
