@@ -16,9 +16,9 @@ import type { ChatEvent } from "../contract/records/chat-event.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import type { OpenOptions, Page, SaveOptions } from "../platform/desktop.ts";
 import { type ChatWriter, chatPath } from "./chats/index.ts";
-import type { AgentEvent, AgentOptions, JoinRequest, TurnResult } from "./engine/index.ts";
+import type { AgentEvent, AgentOptions, JoinRequest, SendOptions, TurnResult } from "./engine/index.ts";
 import { createAgents } from "./index.ts";
-import type { ChatAgent, ChatEngine, TurnAids, TurnSwitch } from "./turns/index.ts";
+import type { ChatAgent, ChatEngine, TurnParticipant, TurnSwitch } from "./turns/index.ts";
 
 export const OPUS = "claude:claude-opus-5[1m]";
 export const HAIKU = "claude:claude-haiku-4-5";
@@ -36,6 +36,7 @@ export class ScriptedAgent extends EventEmitter implements ChatAgent {
   readonly #stop = Promise.withResolvers<TurnResult>();
   /** Empty for an agent that was only started ahead. */
   prompt = "";
+  sendOptions: SendOptions = {};
 
   constructor(options: AgentOptions, script: () => Script) {
     super();
@@ -47,7 +48,8 @@ export class ScriptedAgent extends EventEmitter implements ChatAgent {
     for (const event of events) this.emit("event", event);
   }
 
-  async send(prompt: string): Promise<TurnResult> {
+  async send(prompt: string, options: SendOptions = {}): Promise<TurnResult> {
+    this.sendOptions = options;
     this.prompt = prompt;
     return { ok: true, error: "", ...(await Promise.race([this.#script()(this), this.#stop.promise])) };
   }
@@ -102,7 +104,8 @@ export interface Surroundings {
   env?: Environment;
   clock?: Clock;
   writer?: ChatWriter;
-  aids?: TurnAids;
+  /** They take part after the domain's own. */
+  participants?: TurnParticipant[];
   onEvent?(event: ChatEvent): void;
 }
 
@@ -115,7 +118,7 @@ const openSecrets: SecretStore = {
 /** Opening the same folder again is a restart. */
 export function openAgents(
   folder: string,
-  { env, clock = systemClock, writer, aids, onEvent }: Surroundings = {},
+  { env, clock = systemClock, writer, participants = [], onEvent }: Surroundings = {},
 ) {
   const repoPath = join(folder, "project");
   const engine = new ScriptedEngine();
@@ -165,9 +168,9 @@ export function openAgents(
     isOn: (name) => switches[name],
     mainWindow: () => null,
     dashboard: () => page as Page,
-    aids,
     standIns: { engine: env ? undefined : engine, writer },
   });
+  agents.setParticipants([...Object.values(agents.participants), ...participants]);
   agents.registerOperations();
 
   const calls = Object.entries(zpAgent.members).map(([name, member]) => [

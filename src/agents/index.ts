@@ -6,13 +6,14 @@ import type { Log, ReportError } from "../base/reporting.ts";
 import type { SecretStore } from "../base/secret-store.ts";
 import type { Environment } from "../base/system.ts";
 import type { Push } from "../contract/operations.ts";
-import type { ChatNews } from "../contract/records/chat-event.ts";
+import type { ChatEvent, ChatNews } from "../contract/records/chat-event.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import type { AppWindow, Dialogs, OpenOptions, Os, Page, Shell } from "../platform/desktop.ts";
 import { createGit, createOwnFolders, registerProjectOperations, STATE_EXCLUDES } from "../projects/index.ts";
 import { cliOf } from "../rules/agents/agent-clis.ts";
 import { createAgentModels, registerModelOperations } from "./catalog/index.ts";
 import {
+  type ChatStore,
   type ChatWriter,
   createChatStore,
   createChatWriter,
@@ -23,10 +24,11 @@ import {
 import { canRunChats, createEngine } from "./engine/index.ts";
 import { createAgentShell } from "./launch/index.ts";
 import { accountFor, DEFAULT_ID, ProfileStore, registerLoginOperations } from "./logins/index.ts";
-import { type ChatEngine, createTurns, noAids, type TurnAids, type TurnSwitch } from "./turns/index.ts";
+import { type ChatEngine, createTurns, type TurnSwitch, type TurnsFace } from "./turns/index.ts";
 import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
 export { modesArgument } from "./modes/index.ts";
+export type { ChatAgent, Turn, TurnEnd, TurnHooks, TurnParticipant } from "./turns/index.ts";
 
 const NOT_SAVED = "A chat could not be saved. Its latest changes are still in memory.";
 
@@ -45,12 +47,16 @@ export interface AgentsOptions {
   mainWindow(): AppWindow | null;
   /** Without one, pushes are dropped. Turns run and are saved all the same. */
   dashboard(): Page | null;
-  aids?: TurnAids;
   /** In the place of the agent CLIs and of the disk, for tests. */
   standIns?: { engine?: ChatEngine; writer?: ChatWriter };
 }
 
-export interface Agents {
+export interface Agents extends TurnsFace {
+  readonly chats: ChatStore;
+  /** Tells the window and every listener. */
+  sendChatEvent(chatId: string, news: ChatNews): void;
+  /** The listener hears all that the window is told of any chat, also while no window is open. Answers its removal. */
+  onChatEvent(listener: (event: ChatEvent) => void): () => void;
   /** Those of projects too: finding git takes the user's PATH, which is known here. */
   registerOperations(): void;
   /** Returns at once. */
@@ -87,7 +93,19 @@ export function createAgents(options: AgentsOptions): Agents {
     const page = options.dashboard();
     if (page) registry.push(page, operation, ...payload);
   }
-  const sendChatEvent = (chatId: string, news: ChatNews) => push(members.onChatEvent, { chatId, ...news });
+
+  const listeners = new Set<(event: ChatEvent) => void>();
+  function sendChatEvent(chatId: string, news: ChatNews): void {
+    const event = { chatId, ...news };
+    push(members.onChatEvent, event);
+    for (const listener of listeners) {
+      try {
+        listener(event);
+      } catch (error) {
+        reportError("chat-event", error);
+      }
+    }
+  }
 
   const chats = createChatStore({
     clock,
@@ -114,7 +132,6 @@ export function createAgents(options: AgentsOptions): Agents {
     variables,
     shell,
     folders,
-    aids: options.aids ?? noAids,
     clock,
     log,
     reportError,
@@ -130,7 +147,7 @@ export function createAgents(options: AgentsOptions): Agents {
     registerLoginOperations(registry, { shell, profiles });
     registerModelOperations(registry, { shell, models, dataDir, canRunChats });
     registerVariableOperations(registry, { variables, choose });
-    registerChatOperations(registry, { chats, folders, clock, startedAt: turns.startedAt });
+    registerChatOperations(registry, { chats, folders, clock, activityOf: turns.activityOf });
     registerExportOperations(registry, {
       chats,
       home,
@@ -142,6 +159,13 @@ export function createAgents(options: AgentsOptions): Agents {
   }
 
   return {
+    ...turns.face,
+    chats,
+    sendChatEvent,
+    onChatEvent(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
     registerOperations,
     start: () => void shell.warmLoginPath(),
     findProgram: (name) => shell.resolveExecutable(name),

@@ -43,6 +43,7 @@ import { currentRunningCounts, quitSteps } from "./lifecycle/quit-steps.ts";
 import { startupSteps } from "./lifecycle/startup.ts";
 import { runSteps } from "./lifecycle/steps.ts";
 import { hasDisplay } from "./open-desktop.ts";
+import { turnParticipants } from "./turn-participants.ts";
 import { createThemeSchedule } from "./window/looks/theme-schedule.ts";
 import { createThemeStore } from "./window/looks/theme-store.ts";
 import { createMainWindow } from "./window/main-window.ts";
@@ -166,6 +167,7 @@ function assemble(footing: Footing, person: Person): AppParts {
     mainWindow: mainWindow.window,
     dashboard: mainWindow.dashboard,
   });
+  agents.setParticipants(turnParticipants({ agents }));
   const backend = hostBackend({ ...shared, agents, router, quit });
   const gate = createLaunchGate({ ...shared, backend, router });
 

@@ -1,7 +1,7 @@
 /** What a window does to saved chats outside a turn. */
 import type { Clock } from "../../base/clock.ts";
 import type { PageRegistry } from "../../base/page-registry.ts";
-import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
+import type { ChatAddress, ChatRecord, ListedChat } from "../../contract/records/chat.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { ChangedRow } from "../../contract/zp-agent-chats.ts";
 import { isFolder, type OwnFolders, PROJECT_GONE } from "../../projects/index.ts";
@@ -22,12 +22,11 @@ export interface ChatOperationParts {
   chats: ChatStore;
   folders: Pick<OwnFolders, "add">;
   clock: Clock;
-  /** When the chat's running turn began; 0 when it is idle. */
-  startedAt(chatId: string): number;
+  activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning">;
 }
 
 export function registerChatOperations(registry: PageRegistry, parts: ChatOperationParts): void {
-  const { chats, folders, clock, startedAt } = parts;
+  const { chats, folders, clock, activityOf } = parts;
   const { members } = zpAgent;
   const quietly = (payload: ChatAddress, updates: Partial<ChatRecord>) =>
     chats.updateChat(addressOf(payload), updates, { quiet: true });
@@ -39,7 +38,7 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     if (repoPath && rows.length === 0 && !isFolder(repoPath)) return { ok: false, error: PROJECT_GONE };
     return {
       ok: true,
-      chats: rows.map((row) => ({ ...row, activeStartedAt: startedAt(row.id), jobRunning: false })),
+      chats: rows.map((row) => ({ ...row, ...activityOf(row.id) })),
     };
   });
 

@@ -6,9 +6,13 @@ import { until } from "../../../test/until.ts";
 import { agentsFor, CODEX, HAIKU, type OpenAgents, untilStopped } from "../agents.fixture.ts";
 import { chatPath } from "../chats/index.ts";
 import { endLine } from "./agent-turn-log.ts";
+import type { TurnParticipant } from "./participant.ts";
 import { cleanTitle } from "./participants/agent-naming.ts";
-import { noAids } from "./turn-aids.ts";
 
+const afterTurn = (work: () => Promise<void>): TurnParticipant => ({
+  name: "review",
+  begin: () => ({ afterTurn: work }),
+});
 const logged = (app: OpenAgents, words: string) => app.log.some((line) => line.includes(words));
 
 test("an untitled chat is named by a cheap run that sees none of the user's variables", async (t) => {
@@ -41,7 +45,7 @@ test("an untitled chat is named by a cheap run that sees none of the user's vari
 
 test("a name the user gives meanwhile stays", async (t) => {
   const done = Promise.withResolvers<void>();
-  const app = agentsFor(t, { aids: { ...noAids, afterTurn: async () => done.resolve() } });
+  const app = agentsFor(t, { participants: [afterTurn(async () => done.resolve())] });
   const chat = await app.newChat({ agentName: "Untitled" });
   app.engine.next.push(app.engine.usual, async (agent) => {
     await app.zp.chatRename({ ...chat, agentName: "Mine" });
@@ -65,7 +69,7 @@ test("a name is read out of a reply", () => {
 
 test("a tab that is closed while its chat works waits for the turn and for what follows it", async (t) => {
   const [answer, review] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-  const app = agentsFor(t, { aids: { ...noAids, afterTurn: () => review.promise } });
+  const app = agentsFor(t, { participants: [afterTurn(() => review.promise)] });
   const chat = await app.newChat({ agentName: "Untitled" });
   app.engine.next.push((agent) => answer.promise.then(() => app.engine.usual(agent)));
   const sending = app.zp.chatSend({ ...chat, text: "Go" });

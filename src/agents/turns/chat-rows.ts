@@ -10,7 +10,11 @@ export type ChatRows = ReturnType<typeof chatRows>;
  * Writes to one chat and tells the window, always in that order. What the user or the agent said is told only once it
  * is on disk, and later news waits behind it. The many steps in between are told at once and saved together.
  */
-export function chatRows({ chats, sendChatEvent, reportError }: TurnServices, address: ChatAddress) {
+export function chatRows(
+  { chats, sendChatEvent, reportError }: TurnServices,
+  address: ChatAddress,
+  fieldsFor: (draft: MessageDraft) => Partial<ChatMessage>[],
+) {
   /** The last news that waits. */
   let held: Promise<void> | undefined;
 
@@ -31,7 +35,7 @@ export function chatRows({ chats, sendChatEvent, reportError }: TurnServices, ad
 
   /** Null once the chat is gone. */
   function add(draft: MessageDraft, joinId?: string): ChatMessage | null {
-    const message = chats.appendMessage(address, draft);
+    const message = chats.appendMessage(address, Object.assign({}, draft, ...fieldsFor(draft)));
     if (!message) return null;
     const news: ChatNews = { kind: "message", message, ...(joinId && { joinId }) };
     // A disk that refuses has been reported by then, and the turn's end tries it again.

@@ -1,28 +1,70 @@
 /** A chat's turns: one message from the send to its end, and what runs beside it. */
 import type { PageRegistry } from "../../base/page-registry.ts";
-import { ChatPasses } from "./running/chat-passes.ts";
+import type { ChatAddress, ChatSendRequest, TurnOutcome } from "../../contract/records/chat.ts";
+import type { Stopped } from "../../contract/zp-agent-chats.ts";
+import type { TurnParticipant } from "./participant.ts";
+import { Participants } from "./participant-runner.ts";
+import { createLiveJoins } from "./participants/agent-live-join.ts";
+import { ownParticipants } from "./participants/index.ts";
+import { settleClose, stopChat } from "./running/agent-chat-processes.ts";
+import { ChatPasses, type PassResult } from "./running/chat-passes.ts";
 import { ChatRuntimes } from "./running/chat-runtimes.ts";
 import { createSummaries } from "./running/chat-summary.ts";
+import { type CheapPass, cheapPass } from "./running/cheap-pass.ts";
+import type { TurnTrigger } from "./turn.ts";
 import { registerTurnOperations } from "./turn-operations.ts";
 import type { TurnParts, TurnServices } from "./turn-services.ts";
+import { sendMessage } from "./turn-start.ts";
 
 export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
-export { noAids, type TurnAids } from "./turn-aids.ts";
+export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
+export type { Turn } from "./turn.ts";
 export type { TurnSwitch } from "./turn-services.ts";
+
+/** What other domains ask of turns. */
+export interface TurnsFace {
+  /** Takes the same road as a message from the window, and answers when the turn is over. */
+  send(request: ChatSendRequest, trigger: TurnTrigger): Promise<TurnOutcome>;
+  /** Does what the Stop button does. */
+  stop(address: ChatAddress): Promise<Stopped>;
+  isAnswering(chatId: string): boolean;
+  cheapPass(pass: CheapPass): Promise<PassResult>;
+  /** This domain's own, for the app's list. */
+  readonly participants: ReturnType<typeof ownParticipants>;
+  /** Called once with the app's whole list, when every domain is made. */
+  setParticipants(list: readonly TurnParticipant[]): void;
+  /** A participant's `workOf` the chat has ended, so a closed tab that waited for it may be let go. */
+  workEnded(chatId: string): void;
+}
 
 export function createTurns(parts: TurnParts) {
   const runtimes = new ChatRuntimes(parts.sendChatEvent);
   const passes = new ChatPasses(parts.engine);
-  const services: TurnServices = { ...parts, runtimes, passes };
+  const participants = new Participants(parts.reportError);
+  const services: TurnServices = { ...parts, runtimes, passes, participants };
+  const liveJoins = createLiveJoins(services);
+
+  const face: TurnsFace = {
+    send: (request, trigger) => sendMessage(services, request, trigger),
+    stop: (address) => stopChat(services, address),
+    isAnswering: (chatId) => runtimes.isAnswering(chatId),
+    cheapPass: (pass) => cheapPass(services, pass),
+    participants: ownParticipants(services, liveJoins),
+    setParticipants: (list) => participants.set(list),
+    workEnded: (chatId) => settleClose(services, chatId),
+  };
   return {
-    registerOperations: (registry: PageRegistry) => registerTurnOperations(registry, services),
+    face,
+    registerOperations: (registry: PageRegistry) => registerTurnOperations(registry, services, liveJoins),
     summaryOf: createSummaries(services),
-    /** 0 for a chat that is idle. */
-    startedAt: (chatId: string) => runtimes.runtimeOf(chatId)?.startedAt ?? 0,
+    activityOf: (chatId: string) => ({
+      activeStartedAt: runtimes.runtimeOf(chatId)?.startedAt ?? 0,
+      jobRunning: participants.call("workOf", chatId).includes("job"),
+    }),
     count: () => runtimes.answering().length,
     /** For good. Resolves when every turn has ended and saved its last rows. */
     stopAll(): Promise<void> {
-      passes.stopAll();
+      passes.close();
       return runtimes.quit();
     },
   };

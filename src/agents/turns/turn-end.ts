@@ -1,76 +1,92 @@
 /** How a turn ends. Only `turn-end` ends a window's working line, so every way out sends it, and only once. */
-import type { TurnModel } from "../../contract/records/chat-message.ts";
+import type { TurnOutcome } from "../../contract/records/chat.ts";
+import type { ChatMessage, TurnModel } from "../../contract/records/chat-message.ts";
 import { looksSignedOut, signedOutNotice } from "../../rules/agents/agent-signed-out.ts";
 import { addUsage, whyNotSaved } from "../chats/index.ts";
 import type { TurnResult } from "../engine/index.ts";
 import { isQuotaError } from "./agent-quota.ts";
 import { endLine, signedOutLine } from "./agent-turn-log.ts";
-import { settleJoin } from "./participants/agent-live-join.ts";
-import { moveChatToNextLogin } from "./participants/next-login.ts";
-import type { Turn } from "./turn.ts";
+import { turnModel } from "./launch/turn-settings.ts";
+import type { TurnEnd } from "./participant.ts";
+import type { TurnRunner } from "./participant-runner.ts";
+import type { OwnTurn, Turn } from "./turn.ts";
 import type { Seen, TurnEvents } from "./turn-events.ts";
 import type { TurnServices } from "./turn-services.ts";
 
 const NOT_SAVED = "The latest chat changes could not be saved.";
 
-/** Writes the turn's last rows, and answers its result as the sender is to see it. */
-export function closeTurn(
-  services: TurnServices,
-  turn: Turn,
-  events: TurnEvents,
-  result: TurnResult,
-): TurnResult {
-  events.finish(result);
+/** A turn with all that runs it. */
+export interface TurnRun {
+  turn: OwnTurn;
+  hooks: TurnRunner;
+  events: TurnEvents;
+}
+
+/** Writes the turn's last rows. The result it answers is the one that the sender is to see. */
+export function closeTurn(services: TurnServices, run: TurnRun, result: TurnResult): TurnEnd {
+  const { turn, hooks, events } = run;
   const { seen } = events;
+  events.finish(result);
+  hooks.call("beforeClosingRow", result);
   const failed = !result.ok && !result.stopped;
   const signedOut = failed && (seen.signedOut || looksSignedOut(result.error));
-  const quotaText = seen.quotaText || (isQuotaError(result.error) ? result.error : "");
+  const limitSaid = seen.quotaText || (isQuotaError(result.error) ? result.error : "");
+  const quotaText = failed && !signedOut ? limitSaid : "";
   // An agent that could not even start has said nothing.
   if (failed && !signedOut && !quotaText && !seen.errorShown && result.error)
     turn.rows.addError(result.error);
 
-  saveClosingRow(services, turn, seen, result);
-  if (result.ok) noteWhatWasTold(services, turn);
-  if (signedOut) return { ...result, error: saySignedOut(services, turn) };
-  if (failed && quotaText) moveChatToNextLogin(services, turn, quotaText);
+  const closingRow = saveClosingRow(services, turn, seen, result);
+  if (result.ok) noteWhatWasTold(services, run);
+  const error = signedOut ? saySignedOut(services, turn) : result.error;
+  const end = { result: { ...result, error }, closingRow, usage: seen.usage, quotaText };
+  hooks.call("afterClosingRow", end);
+  return end;
+}
+
+/** Ends a turn whose agent never came back, because one of the app's own steps failed. */
+export function closeUnrunTurn({ turn, hooks, events }: TurnRun, reason: string): TurnResult {
+  const result = {
+    ok: false,
+    error: `Tamsel could not run this message (${reason}). Send it again to retry.`,
+  };
+  events.finish(result);
+  hooks.call("beforeClosingRow", result);
+  turn.rows.addError(result.error);
   return result;
 }
 
 /** Waits for the disk first, so that whoever reads the chat on `turn-end` finds every row of the turn. */
 export async function endTurn(
-  services: TurnServices,
-  turn: Turn,
-  seen: Seen,
-  ended: TurnResult,
-): Promise<TurnResult> {
-  const { chats, aids, clock, log } = services;
+  { chats, clock, log }: TurnServices,
+  { turn, hooks, events }: TurnRun,
+  closed: TurnEnd,
+): Promise<{ end: TurnEnd; outcome: TurnOutcome }> {
   const { address, rows } = turn;
   const failure = await chats.flushChat(address);
   if (failure) rows.addError(`${NOT_SAVED} ${whyNotSaved(failure)}`);
-  const result = failure ? { ok: false, error: NOT_SAVED } : ended;
+  const end = failure ? { ...closed, result: { ok: false, error: NOT_SAVED } } : closed;
+  const { result, usage } = end;
   rows.tell({ kind: "turn-end", ok: result.ok });
 
   const ms = clock.now() - turn.startedAt;
   log(
-    endLine({
-      chatId: address.chatId,
-      outcome: result,
-      ms,
-      usage: seen.usage,
-      contextTokens: seen.contextLast,
-    }),
+    endLine({ chatId: address.chatId, outcome: result, ms, usage, contextTokens: events.seen.contextLast }),
   );
-  for (const id of turn.join.waiting.keys())
-    settleJoin(services, turn, { kind: "join-returned", id, reason: "ended" });
   await rows.heard();
-  aids.turnEnded(address, result);
-  return result;
+  const outcome = { ok: result.ok, stopped: result.stopped === true, error: result.error };
+  return { end, outcome: Object.assign(outcome, ...hooks.call("ended", end)) };
 }
 
-function saveClosingRow(services: TurnServices, turn: Turn, seen: Seen, result: TurnResult): void {
+function saveClosingRow(
+  services: TurnServices,
+  turn: Turn,
+  seen: Seen,
+  result: TurnResult,
+): ChatMessage | null {
   const { carried } = turn;
   const now = services.clock.now();
-  turn.rows.add({
+  return turn.rows.add({
     role: "assistant",
     kind: "meta",
     text: "",
@@ -81,7 +97,7 @@ function saveClosingRow(services: TurnServices, turn: Turn, seen: Seen, result: 
       turn: { durationMs: now - carried.startedAt, usage: addUsage(carried.usage, seen.usage) },
     }),
     model: {
-      ...turn.model,
+      ...turnModel(services, turn.settings),
       ...(result.ok && refusedSpeed(turn, seen)),
       ...backupModel(services, turn, seen),
     },
@@ -99,25 +115,20 @@ function refusedSpeed({ cli, settings, rows }: Turn, { fastServed, fastNotice }:
   return { fast: false, fastOff };
 }
 
-function backupModel({ models }: TurnServices, { cli, model, rows }: Turn, seen: Seen): Partial<TurnModel> {
+function backupModel(services: TurnServices, { cli, settings, rows }: Turn, seen: Seen): Partial<TurnModel> {
   if (!seen.fallback) return {};
-  const fallback = models.findChoice(`${cli}:${seen.fallback}`)?.label ?? seen.fallback;
+  const fallback = services.models.findChoice(`${cli}:${seen.fallback}`)?.label ?? seen.fallback;
   rows.tell({
     kind: "note",
-    text: `${fallback} answered this one: ${model.label} was overloaded or unavailable.`,
+    text: `${fallback} answered this one: ${turnModel(services, settings).label} was overloaded or unavailable.`,
   });
   return { fallback };
 }
 
-function noteWhatWasTold({ chats }: TurnServices, { address, threadKey, settings, preamble }: Turn): void {
-  const { mode, full } = settings;
-  const notesAt = preamble.notes.stamp;
-  chats.markContextSent(address, threadKey, { mode, full, notesAt, memory: [], runnerInstructionsStamp: "" });
-
-  const chat = chats.readChat(address);
-  // When the user has switched agents meanwhile, the flags are the next agent's.
-  if (preamble.handsOver && chat && chats.currentKey(chat) === threadKey)
-    chats.updateChat(address, { contextSeedPending: false, handoverPending: false, compactSummary: "" });
+function noteWhatWasTold({ chats }: TurnServices, { turn, hooks }: TurnRun): void {
+  const { mode, full } = turn.settings;
+  const told = { mode, full, notesAt: 0, memory: [], runnerInstructionsStamp: "" };
+  chats.markContextSent(turn.address, turn.threadKey, Object.assign(told, ...hooks.call("told")));
 }
 
 function saySignedOut({ log }: TurnServices, { address, cli, rows }: Turn): string {

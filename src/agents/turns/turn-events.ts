@@ -6,9 +6,8 @@ import { addUsage, type MessageDraft } from "../chats/index.ts";
 import type { AgentEvent, EventOf } from "../engine/index.ts";
 import { isQuotaError, quotaFriendlyText } from "./agent-quota.ts";
 import { cliErrorLine } from "./agent-turn-log.ts";
-import { settleJoin } from "./participants/agent-live-join.ts";
-import { ApprovalRows } from "./participants/approval-rows.ts";
-import { HelperRows } from "./participants/helper-rows.ts";
+import type { ChatAgent } from "./launch/chat-agent.ts";
+import type { TurnRunner } from "./participant-runner.ts";
 import type { Turn } from "./turn.ts";
 import { createEventMasker } from "./turn-masking.ts";
 import type { TurnServices } from "./turn-services.ts";
@@ -34,9 +33,7 @@ export class TurnEvents {
   readonly seen = new Seen();
   readonly #services: TurnServices;
   readonly #turn: Turn;
-  readonly #mask: (event: AgentEvent) => AgentEvent;
-  readonly #helpers: HelperRows;
-  readonly #approvals: ApprovalRows;
+  readonly #hooks: TurnRunner;
   /** By the id of their call. */
   readonly #toolRows = new Map<string, string>();
   readonly #limitsTold = new Set<EventOf<"rate-limit">["status"]>();
@@ -45,37 +42,36 @@ export class TurnEvents {
   /** A CLI that reports every attempt leaves one row, not a dozen. */
   #retryRow = "";
   /** Words that read like a sign-out. They were only the agent's own if the turn goes on. */
-  #doubted: MessageDraft | null = null;
+  #heldSignOutLine: MessageDraft | null = null;
 
-  constructor(services: TurnServices, turn: Turn) {
+  constructor(services: TurnServices, turn: Turn, hooks: TurnRunner) {
     const { input, output, cacheRead } = addUsage(turn.carried?.usage);
     this.#services = services;
     this.#turn = turn;
-    this.#mask = createEventMasker(turn.redact);
-    this.#helpers = new HelperRows(turn.rows, services.clock);
-    this.#approvals = new ApprovalRows(turn, services.log);
+    this.#hooks = hooks;
     this.#liveUsage = { input: Math.max(0, input - cacheRead), output };
     this.#threadId = turn.chat.sessionId;
   }
 
-  /** Never throws: the engine calls it while it reads the CLI's output. */
-  handle(event: AgentEvent): void {
-    try {
-      this.#take(this.#mask(event));
-    } catch (error) {
-      this.#services.reportError("turn-event", error);
-    }
-  }
-
-  showCarriedUsage(): void {
+  listenTo(agent: ChatAgent): void {
+    const mask = createEventMasker(this.#turn.redact);
     if (this.#turn.carried) this.#turn.rows.tell({ kind: "usage-live", ...this.#liveUsage });
+    // The listener never throws: the engine calls it while it reads the CLI's output.
+    agent.on("event", (raw) => {
+      try {
+        const event = mask(raw);
+        this.#hooks.call("onEvent", event);
+        this.#take(event);
+      } catch (error) {
+        this.#services.reportError("turn-event", error);
+      }
+    });
   }
 
   /** Gives every row that is still open its last state. */
   finish({ ok, stopped }: { ok: boolean; stopped?: boolean }): void {
-    if (ok || stopped) this.#believeDoubted();
+    if (ok || stopped) this.#saveHeldSignOutLine();
     if (ok && this.#retryRow) this.#turn.rows.patch(this.#retryRow, { resolved: true });
-    this.#helpers.closeStranded();
   }
 
   #take(event: AgentEvent): void {
@@ -98,25 +94,6 @@ export class TurnEvents {
         break;
       case "tool-edit":
         this.#edit(event);
-        break;
-      case "agent-start":
-        this.#helpers.start(event);
-        break;
-      case "agent-task":
-      case "agent-delta":
-      case "agent-result":
-      case "tool-result":
-        this.#helpers.handle(event);
-        break;
-      case "approval":
-        this.#approvals.open(event);
-        break;
-      case "approval-closed":
-        this.#approvals.close(event);
-        break;
-      case "joined":
-      case "join-returned":
-        settleJoin(this.#services, this.#turn, event);
         break;
       case "error":
       case "retry":
@@ -151,24 +128,24 @@ export class TurnEvents {
   #words(event: EventOf<"text" | "thinking">): void {
     const draft = { role: "assistant", ...event } as const;
     if (event.kind === "text" && isSignOutLine(event.text)) {
-      if (this.#doubted?.text !== event.text) this.#believeDoubted();
-      this.#doubted = draft;
+      if (this.#heldSignOutLine?.text !== event.text) this.#saveHeldSignOutLine();
+      this.#heldSignOutLine = draft;
       this.seen.signedOut = true;
       return;
     }
-    this.#believeDoubted();
+    this.#saveHeldSignOutLine();
     this.#turn.rows.add(draft);
   }
 
-  #believeDoubted(): void {
-    if (!this.#doubted) return;
-    this.#turn.rows.add(this.#doubted);
-    this.#doubted = null;
+  #saveHeldSignOutLine(): void {
+    if (!this.#heldSignOutLine) return;
+    this.#turn.rows.add(this.#heldSignOutLine);
+    this.#heldSignOutLine = null;
     this.seen.signedOut = false;
   }
 
   #tool({ name, detail, edit, toolUseId }: EventOf<"tool">): void {
-    this.#believeDoubted();
+    this.#saveHeldSignOutLine();
     const row = this.#turn.rows.add({ role: "assistant", kind: "tool", name, text: detail, edit });
     if (row && toolUseId) this.#toolRows.set(toolUseId, row.id);
   }

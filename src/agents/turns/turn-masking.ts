@@ -20,8 +20,12 @@ const OWN_FIELDS: ReadonlySet<string> = new Set([
   "agentId",
 ]);
 
-export function chatRedactor({ variables }: TurnServices, repoPath: string, chat: ChatRecord): Redactor {
-  return redactor(variables.secretValues(chatScopes(repoPath, chat.worktreeId, chat.id)));
+export function chatRedactor(services: TurnServices, repoPath: string, chat: ChatRecord): Redactor {
+  return redactor(chatSecrets(services, repoPath, chat));
+}
+
+export function chatSecrets({ variables }: TurnServices, repoPath: string, chat: ChatRecord): string[] {
+  return variables.secretValues(chatScopes(repoPath, chat.worktreeId, chat.id));
 }
 
 export function maskedDeep<Value>(value: Value, redact: Redactor): Value {

@@ -8,9 +8,10 @@ import { cliOf } from "../../rules/agents/agent-clis.ts";
 import { addressOf, CHAT_GONE, type Cut, renderedChat, summarise } from "../chats/index.ts";
 import { prewarmChat } from "./launch/prewarm.ts";
 import { switchModels } from "./launch/turn-settings.ts";
-import { cancelJoin, joinTurn } from "./participants/agent-live-join.ts";
+import type { LiveJoins } from "./participants/agent-live-join.ts";
 import {
   answerApproval,
+  chatProcesses,
   closeChat,
   forgetDeletedChat,
   releaseProcesses,
@@ -23,32 +24,33 @@ import { sendMessage } from "./turn-start.ts";
 /** agy takes these only when it starts. */
 const AGY_LAUNCH_SETTINGS = ["coderChoiceId", "effort", "mode", "fast"] as const;
 
-export function registerTurnOperations(registry: PageRegistry, services: TurnServices): void {
+export function registerTurnOperations(
+  registry: PageRegistry,
+  services: TurnServices,
+  liveJoins: LiveJoins,
+): void {
   const { chats, runtimes, log } = services;
   const { members } = zpAgent;
 
-  registry.handle(members.chatSend, (_, request) => sendMessage(services, request));
-  registry.handle(members.chatJoin, (_, request) =>
-    joinTurn(services, { ...request, ...addressOf(request) }),
-  );
-  registry.handle(members.chatJoinCancel, (_, request) => cancelJoin(services, request));
+  registry.handle(members.chatSend, (_, request) => sendMessage(services, request, "user"));
+  registry.handle(members.chatJoin, (_, request) => liveJoins.join(request));
+  registry.handle(members.chatJoinCancel, (_, { chatId, id }) => liveJoins.cancel(chatId, id));
   registry.handle(members.chatApproval, (_, answer) => answerApproval(services, answer));
   registry.handle(members.chatPrewarm, (_, wish) => prewarmChat(services, { ...wish, ...addressOf(wish) }));
   registry.handle(members.chatRunning, () => ({ ok: true, chatIds: runtimes.answering() }));
 
-  registry.handle(members.chatProcesses, (_, payload) => {
+  registry.handle(members.chatProcesses, async (_, payload) => {
     const address = addressOf(payload);
-    const busy = runtimes.isAnswering(address.chatId);
-    if (!busy && !chats.hasChat(address))
+    if (!runtimes.isAnswering(address.chatId) && !chats.hasChat(address))
       return { ok: false, error: "Could not check this chat's running processes." };
-    return { ok: true, busy, reviewing: false, jobs: [], background: [] };
+    return { ok: true, ...(await chatProcesses(services, address)) };
   });
 
-  registry.handle(members.chatStop, (_, payload) => {
+  registry.handle(members.chatStop, async (_, payload) => {
     const address = addressOf(payload);
     if (!runtimes.isAnswering(address.chatId) && !/^[\w-]+$/.test(address.chatId))
       return { ok: false, error: "Could not stop this chat's processes. Try the stop button again." };
-    return { ok: true, ...(payload.closeTab ? closeChat : stopChat)(services, address) };
+    return { ok: true, ...(await (payload.closeTab ? closeChat : stopChat)(services, address)) };
   });
 
   registry.handle(members.chatReopen, (_, { chatId }) => {
@@ -100,7 +102,7 @@ function shorten(
   if (!cut) return { ok: false, error: "That message is gone." };
 
   releaseProcesses(services, address);
-  services.aids.conversationCut(address);
+  services.participants.call("chatCut", address, cut);
   const chat = services.chats.forgetThreads(address, {
     handoverPending: true,
     contextSeedPending: false,

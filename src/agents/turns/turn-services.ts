@@ -9,9 +9,9 @@ import type { AgentShell } from "../launch/index.ts";
 import type { ProfileStore } from "../logins/index.ts";
 import type { EnvStore } from "../variables/index.ts";
 import type { ChatEngine } from "./launch/chat-agent.ts";
+import type { Participants } from "./participant-runner.ts";
 import type { ChatPasses } from "./running/chat-passes.ts";
 import type { ChatRuntimes } from "./running/chat-runtimes.ts";
-import type { TurnAids } from "./turn-aids.ts";
 
 export type TurnSwitch = "agentModePicker" | "agentApprovalPicker" | "agentBackupModel";
 
@@ -24,7 +24,6 @@ export interface TurnParts {
   variables: Pick<EnvStore, "resolve" | "secretValues">;
   shell: Pick<AgentShell, "warmLoginPath">;
   folders: Pick<OwnFolders, "has">;
-  aids: TurnAids;
   clock: Clock;
   log: Log;
   reportError: ReportError;
@@ -39,4 +38,5 @@ export interface TurnParts {
 export interface TurnServices extends TurnParts {
   runtimes: ChatRuntimes;
   passes: ChatPasses;
+  participants: Participants;
 }

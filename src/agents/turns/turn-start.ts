@@ -1,6 +1,6 @@
 /** One message, from the request to the answer, which comes when the whole turn is over. */
 import { messageOf } from "../../base/page-registry.ts";
-import type { ChatAddress, ChatRecord, ChatSendRequest, TurnOutcome } from "../../contract/records/chat.ts";
+import type { ChatRecord, ChatSendRequest, TurnOutcome } from "../../contract/records/chat.ts";
 import type { ChatMessage, UserMessage } from "../../contract/records/chat-message.ts";
 import { isFolder, PROJECT_GONE } from "../../projects/index.ts";
 import { cliOf } from "../../rules/agents/agent-clis.ts";
@@ -9,19 +9,20 @@ import { isReport, opensTurn } from "../../rules/chats/turns.ts";
 import { textOf } from "../../rules/loose-json.ts";
 import { addressOf, addUsage, CHAT_GONE, titleFrom } from "../chats/index.ts";
 import type { TurnResult } from "../engine/index.ts";
+import { redactor } from "../variables/index.ts";
 import { followTurn } from "./after-turn.ts";
 import { faultLine, startLine } from "./agent-turn-log.ts";
 import { chatRows } from "./chat-rows.ts";
 import { folderObjection } from "./launch/run-env.ts";
-import { chatTurnAgent } from "./launch/turn-agent.ts";
-import { chatTurnSettings, chosenIn, switchModels } from "./launch/turn-settings.ts";
-import { turnKey } from "./participants/agent-live-join.ts";
-import { turnPreamble } from "./participants/turn-preamble.ts";
+import { chatTurnLaunch } from "./launch/turn-agent.ts";
+import { chatTurnSettings, chosenIn, switchModels, turnModel } from "./launch/turn-settings.ts";
+import type { TurnEnd } from "./participant.ts";
+import { TurnRunner } from "./participant-runner.ts";
 import { reopenChat, settleClose } from "./running/agent-chat-processes.ts";
 import type { Admission } from "./running/chat-runtimes.ts";
 import { sentMessage } from "./sent-message.ts";
-import type { Turn } from "./turn.ts";
-import { closeTurn, endTurn } from "./turn-end.ts";
+import type { OwnTurn, Turn, TurnTrigger } from "./turn.ts";
+import { closeTurn, closeUnrunTurn, endTurn, type TurnRun } from "./turn-end.ts";
 import { TurnEvents } from "./turn-events.ts";
 import { chatRedactor } from "./turn-masking.ts";
 import type { TurnServices } from "./turn-services.ts";
@@ -29,7 +30,11 @@ import type { TurnServices } from "./turn-services.ts";
 const STOPPED: TurnResult = { ok: false, stopped: true, error: "" };
 
 /** A refusal means that nothing was saved or started. Once the user's row is saved, every ending is a turn's. */
-export async function sendMessage(services: TurnServices, request: ChatSendRequest): Promise<TurnOutcome> {
+export async function sendMessage(
+  services: TurnServices,
+  request: ChatSendRequest,
+  trigger: TurnTrigger,
+): Promise<TurnOutcome> {
   const { chats, runtimes } = services;
   const address = addressOf(request);
   if (!sentMessage(request).text) return refusal("Nothing to send.");
@@ -38,18 +43,25 @@ export async function sendMessage(services: TurnServices, request: ChatSendReque
   if (!admission) return { ...refusal("That agent is still answering."), busy: true };
   reopenFor(services, request, address.chatId);
 
-  let result: TurnResult | undefined;
+  const hooks = new TurnRunner(services.reportError);
+  let end: TurnEnd | undefined;
   let letGo: (() => void) | undefined;
   try {
     const objection = objectionTo(services, request, await chats.loadChat(address));
     if (objection) return refusal(objection);
     letGo = chats.keepChat(address);
-    result = await runTurn(services, beginTurn(services, address, request), { request, admission });
-    return { ok: result.ok, stopped: result.stopped === true, error: result.error };
+    const turn = beginTurn(services, { request, trigger, stopped: admission.stopped }, hooks);
+    const intercepted = await unlessStopped(turn.stopped, () => interception(hooks));
+    if (intercepted) return intercepted;
+    const run = { turn, hooks, events: new TurnEvents(services, turn, hooks) };
+    const ended = await endTurn(services, run, await runTurn(services, run, admission));
+    end = ended.end;
+    return ended.outcome;
   } finally {
+    hooks.dispose();
     letGo?.();
     admission.leave();
-    if (result) followTurn(services, address, result);
+    if (end) followTurn(services, address, hooks, end);
     else settleClose(services, address.chatId);
   }
 }
@@ -77,68 +89,67 @@ function continuesTurn({ origin }: ChatSendRequest): boolean {
 }
 
 /** Stores the message's settings first, so that a queued message never runs with later clicks in the composer. */
-function beginTurn(services: TurnServices, address: ChatAddress, request: ChatSendRequest): Turn {
-  const { chats, models, profiles, clock } = services;
+function beginTurn(
+  services: TurnServices,
+  { request, trigger, stopped }: Pick<Turn, "request" | "trigger" | "stopped">,
+  hooks: TurnRunner,
+): OwnTurn {
+  const { chats, profiles, clock } = services;
+  const address = addressOf(request);
   const chat = switchModels(services, address, chosenIn(services, request.settings));
   if (!chat) throw new Error(CHAT_GONE.error);
   const settings = chatTurnSettings(services, chat);
-  const { choiceId, effort, fast, ultrafast } = settings;
-  const choice = models.findChoice(choiceId);
-  const cli = cliOf(choiceId);
+  const cli = cliOf(settings.choiceId);
   const login = profiles.get(cli, settings.loginId);
-  return {
+  const turn: OwnTurn = {
     address,
+    request,
+    message: sentMessage(request),
+    trigger: continuesTurn(request) ? "background_continuation" : trigger,
     chat,
     cli,
-    settings,
-    model: {
-      choiceId,
-      label: choice?.label ?? choiceId,
-      cli: choice?.cliLabel ?? "",
-      effort,
-      fast,
-      ultrafast,
-    },
     login: login
       ? { cli: login.cli, id: login.id, account: services.accountOf(login) || undefined }
       : undefined,
     threadKey: chats.currentKey(chat),
-    preamble: turnPreamble(chats, address.repoPath, chat),
     startedAt: clock.now(),
     carried: continuesTurn(request) ? turnCarry(chat) : null,
-    join: { key: turnKey(settings, request.connectorConnectionIds), waiting: new Map() },
+    stopped,
+    rows: chatRows(services, address, (draft) => hooks.call("rowFields", draft)),
+    onDispose: (disposal) => hooks.onDispose(disposal),
+    userRowId: "",
+    settings,
     redact: chatRedactor(services, address.repoPath, chat),
-    rows: chatRows(services, address),
   };
+  hooks.begin(services.participants, turn);
+  return turn;
 }
 
-interface Sending {
-  request: ChatSendRequest;
-  admission: Admission;
+async function interception(hooks: TurnRunner): Promise<TurnOutcome | undefined> {
+  for await (const outcome of hooks.oneByOne("intercept")) if (outcome) return outcome;
+  return undefined;
 }
 
-async function runTurn(services: TurnServices, turn: Turn, sending: Sending): Promise<TurnResult> {
-  const events = new TurnEvents(services, turn);
+async function runTurn(services: TurnServices, run: TurnRun, admission: Admission): Promise<TurnEnd> {
+  const { turn, events } = run;
   let result: TurnResult | undefined;
   try {
-    await saveUserRow(turn, sending.request);
-    result = await askAgent(services, turn, events, sending);
-    result = closeTurn(services, turn, events, result);
+    await saveUserRow(turn);
+    result = await askAgent(services, run, admission);
+    return closeTurn(services, run, result);
   } catch (fault) {
     const reason = turn.redact(messageOf(fault)) || "Unknown error";
     services.log(faultLine(turn.address.chatId, reason));
     // Once the agent has come back its words are saved, and the turn ends as it ended it.
-    if (!result) {
-      result = { ok: false, error: `Tamsel could not run this message (${reason}). Send it again to retry.` };
-      turn.rows.addError(result.error);
-    }
+    result ??= closeUnrunTurn(run, reason);
+    return { result, closingRow: null, usage: events.seen.usage, quotaText: "" };
   }
-  return endTurn(services, turn, events.seen, result);
 }
 
 /** No agent starts before the row is on disk. */
-async function saveUserRow(turn: Turn, request: ChatSendRequest): Promise<void> {
-  const { shown, attachments } = sentMessage(request);
+async function saveUserRow(turn: OwnTurn): Promise<void> {
+  const { request } = turn;
+  const { shown, attachments } = turn.message;
   const message = turn.rows.add({
     role: "user",
     kind: "text",
@@ -146,42 +157,45 @@ async function saveUserRow(turn: Turn, request: ChatSendRequest): Promise<void> 
     attachments,
     sendId: request.id,
     suggested: request.suggested === true || undefined,
-    notesSent: turn.preamble.notes.sent || undefined,
     ...originOf(request),
   });
+  turn.userRowId = message?.id ?? "";
   const title = message && turn.chat.title === NEW_CHAT && titleFrom(message);
   if (title) turn.rows.tell({ kind: "titled", title });
   await turn.rows.heard();
 }
 
-async function askAgent(
-  services: TurnServices,
-  turn: Turn,
-  events: TurnEvents,
-  { request, admission }: Sending,
-): Promise<TurnResult> {
-  const { address, chat, settings, cli, model } = turn;
-  const { text } = sentMessage(request);
-  const { stopped } = admission;
-  const context = await unlessStopped(stopped, async () => {
-    const aid = services.aids.contextFor({ address, chat, text, stop: stopped }).catch((error) => {
-      services.reportError("turn-context", error);
-      return "";
-    });
-    await services.shell.warmLoginPath();
-    return aid;
-  });
-  if (stopped.aborted) return STOPPED;
+async function askAgent(services: TurnServices, run: TurnRun, admission: Admission): Promise<TurnResult> {
+  const { turn, hooks, events } = run;
+  const { address, chat, cli, trigger, stopped } = turn;
+  const { text } = turn.message;
 
-  const agent = chatTurnAgent(services, address.repoPath, chat, settings);
-  agent.on("event", (event) => events.handle(event));
-  admission.register({ agent, join: turn.join, startedAt: turn.carried?.startedAt ?? turn.startedAt });
-  services.log(
-    startLine({ chatId: address.chatId, cli, model, mode: settings.mode, loginId: settings.loginId }),
+  const gathered = await unlessStopped(stopped, () =>
+    Promise.all([hooks.together("context"), hooks.together("chooseModel")]),
   );
-  events.showCarriedUsage();
+  if (!gathered || stopped.aborted) return STOPPED;
+  const [context, [chosen]] = gathered;
+  if (chosen) turn.settings = chatTurnSettings(services, { ...chat, ...chosen });
+  const { settings } = turn;
+  const objection = hooks.call("objection").find(Boolean);
+  if (objection) return { ok: false, error: objection };
 
-  const answer = agent.send(context + turn.preamble.text + text);
+  const launch = await unlessStopped(stopped, () =>
+    chatTurnLaunch(services, { address, chat, settings, trigger, text }),
+  );
+  if (!launch || stopped.aborted) return STOPPED;
+  turn.redact = redactor(launch.secrets);
+  const agent = hooks.wrap(services.engine.createAgent(launch.options));
+  admission.register({ agent, startedAt: turn.carried?.startedAt ?? turn.startedAt });
+  const { mode, loginId } = settings;
+  services.log(
+    startLine({ chatId: address.chatId, cli, model: turnModel(services, settings), mode, loginId }),
+  );
+  events.listenTo(agent);
+
+  const options = await unlessStopped(stopped, () => hooks.together("beforeSend", agent));
+  if (!options || stopped.aborted) return STOPPED;
+  const answer = agent.send(context.join("") + text, Object.assign({}, ...options));
   stopped.addEventListener("abort", () => agent.stop());
   if (stopped.aborted) agent.stop();
   const result = await answer;
@@ -189,9 +203,14 @@ async function askAgent(
 }
 
 /** What the work answers, or nothing as soon as Stop is pressed. */
-async function unlessStopped(stopped: AbortSignal, work: () => Promise<string>): Promise<string> {
-  if (stopped.aborted) return "";
-  const stop = new Promise<string>((resolve) => stopped.addEventListener("abort", () => resolve("")));
+async function unlessStopped<Value>(
+  stopped: AbortSignal,
+  work: () => Promise<Value>,
+): Promise<Value | undefined> {
+  if (stopped.aborted) return undefined;
+  const stop = new Promise<undefined>((resolve) =>
+    stopped.addEventListener("abort", () => resolve(undefined)),
+  );
   return Promise.race([work(), stop]);
 }
 

@@ -11,7 +11,6 @@ import { watchedDisk } from "../chats/chats.fixture.ts";
 import { chatPath } from "../chats/index.ts";
 import type { AgentEvent } from "../engine/index.ts";
 import { MASK } from "../variables/index.ts";
-import { noAids } from "./turn-aids.ts";
 
 const usage = (input: number, more = {}): AgentEvent => ({
   ...{ kind: "usage", input, output: 20, cacheRead: 0, cacheWrite: 0, costUsd: 0.5 },
@@ -141,11 +140,11 @@ test("a refused message leaves the chat as it was", async (t) => {
 test("Stop works at every moment, and no agent starts after it", async (t) => {
   let waitsForContext = false;
   let asked = false;
-  function contextFor(): Promise<string> {
+  function context(): Promise<string> {
     asked = true;
     return waitsForContext ? new Promise(() => {}) : Promise.resolve("");
   }
-  const app = agentsFor(t, { aids: { ...noAids, contextFor } });
+  const app = agentsFor(t, { participants: [{ name: "memory", begin: () => ({ context }) }] });
   app.engine.usual = untilStopped;
 
   for (const [moment, reached, rows] of [
@@ -291,8 +290,8 @@ test("a turn that fails says why in one row", async (t) => {
   }
 });
 
-test("a fault of the app's own still ends the turn, and a failed aid doesn't", async (t) => {
-  const app = agentsFor(t, { aids: { ...noAids, contextFor: () => Promise.reject(new Error("No memory")) } });
+test("a fault of the app's own still ends the turn", async (t) => {
+  const app = agentsFor(t);
   const chat = await app.newChat();
   assert.equal((await app.zp.chatSend({ ...chat, text: "One" })).ok, true);
 

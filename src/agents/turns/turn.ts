@@ -1,27 +1,40 @@
 import type { AgentCli } from "../../contract/records/agents.ts";
-import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
-import type { ClosingMessage, TurnModel } from "../../contract/records/chat-message.ts";
+import type { ChatAddress, ChatRecord, ChatSendRequest } from "../../contract/records/chat.ts";
+import type { ClosingMessage } from "../../contract/records/chat-message.ts";
 import type { Usage } from "../chats/index.ts";
 import type { Redactor } from "../variables/index.ts";
 import type { ChatRows } from "./chat-rows.ts";
-import type { LiveJoin, TurnSettings } from "./launch/chat-agent.ts";
-import type { Preamble } from "./participants/turn-preamble.ts";
+import type { TurnSettings } from "./launch/chat-agent.ts";
+import type { SentMessage } from "./sent-message.ts";
 
-/** What is settled when a turn begins. The user may change the chat while it runs; none of this follows. */
-export interface Turn {
+/** Who sent a message. A job's or a helper's report is a "background_continuation". */
+export type TurnTrigger = "user" | "phone" | "schedule" | "background_continuation";
+
+/** One turn as its participants see it. The user may change the chat while it runs; none of this follows. */
+export type Turn = Readonly<OwnTurn>;
+
+/** The turn for the code that runs it, which alone fills in what is not known at the beginning. */
+export interface OwnTurn {
   readonly address: ChatAddress;
+  readonly request: ChatSendRequest;
+  readonly message: SentMessage;
+  readonly trigger: TurnTrigger;
   /** With the message's settings, and before the message itself. */
   readonly chat: ChatRecord;
   readonly cli: AgentCli | "";
-  readonly settings: TurnSettings;
-  readonly model: TurnModel;
   readonly login: ClosingMessage["login"];
   readonly threadKey: string;
-  readonly preamble: Preamble;
   readonly startedAt: number;
   /** For a report that carries the user's last turn on: when that began, and what it has used so far. */
   readonly carried: { startedAt: number; usage: Usage } | null;
-  readonly join: LiveJoin;
-  readonly redact: Redactor;
+  readonly stopped: AbortSignal;
   readonly rows: ChatRows;
+  /** Runs when the send is over, by whichever road; at once when it is over already. */
+  readonly onDispose: (disposal: () => unknown) => void;
+  /** Empty until the user's row is saved. */
+  userRowId: string;
+  /** Final once the context is gathered: until then a participant may choose another model. */
+  settings: TurnSettings;
+  /** From the launch on, it masks the participants' secrets too. */
+  redact: Redactor;
 }

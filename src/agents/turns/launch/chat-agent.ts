@@ -1,7 +1,6 @@
-/** The agent that runs a chat's turn: what is asked of it, how it runs, and what may join it. */
+/** The agent that runs a chat's turn: what is asked of it, and how it runs. */
 import type { ApprovalLevel, EffortLevel } from "../../../contract/records/agents.ts";
 import type { AgentEvent, AgentOptions, Engine, HeadlessAgent } from "../../engine/index.ts";
-import type { SentMessage } from "../sent-message.ts";
 
 /** As much of an agent as a chat needs. */
 export interface ChatAgent
@@ -24,12 +23,3 @@ export interface TurnSettings {
   fast: boolean;
   ultrafast: boolean;
 }
-
-export interface LiveJoin {
-  /** A message that asks for anything else would silently run with these, so it waits for a turn of its own. */
-  key: TurnKey;
-  /** Handed to the agent, and neither read nor given back. By the id the window gave them. */
-  waiting: Map<string, SentMessage>;
-}
-
-export type TurnKey = TurnSettings & { connections: string[] };

@@ -5,7 +5,7 @@ import { cliOf, keepsProcess } from "../../../rules/agents/agent-clis.ts";
 import { needsHandover } from "../participants/turn-preamble.ts";
 import type { TurnServices } from "../turn-services.ts";
 import { folderObjection } from "./run-env.ts";
-import { chatTurnAgent } from "./turn-agent.ts";
+import { chatTurnLaunch } from "./turn-agent.ts";
 import { chatTurnSettings, withMessageSettings } from "./turn-settings.ts";
 
 /** A process costs hundreds of megabytes: clearing the box and typing again must not start a second one. */
@@ -42,10 +42,17 @@ export function prewarmChat(
   runtimes.startedAhead.set(chatId, { at: clock.now(), launch });
 
   async function start(): Promise<void> {
-    await services.shell.warmLoginPath();
+    const address = { repoPath, chatId };
+    const { options } = await chatTurnLaunch(services, {
+      address,
+      chat,
+      settings,
+      trigger: "user",
+      text: "",
+    });
     const meanwhile = notNow(services, chatId);
     if (meanwhile) return logSkipped(meanwhile);
-    const outcome = await chatTurnAgent(services, repoPath, chat, settings).prewarm();
+    const outcome = await services.engine.createAgent(options).prewarm();
     if (outcome.ok) log(`[agent-prewarm] ${"started" in outcome ? "started" : "reused"} chat=${chatId}`);
     else logSkipped(outcome.skipped);
   }

@@ -1,25 +1,34 @@
-import type { ChatRecord } from "../../../contract/records/chat.ts";
 import { projectDir } from "../../../projects/index.ts";
-import { CLAUDE_CHAT_ENV } from "../../engine/index.ts";
+import { type AgentOptions, CLAUDE_CHAT_ENV } from "../../engine/index.ts";
 import { modePaths } from "../../modes/index.ts";
 import { chatScopes } from "../../variables/index.ts";
-import { toolCallMasker } from "../turn-masking.ts";
+import type { Launch } from "../participant.ts";
+import { chatSecrets, toolCallMasker } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
-import type { ChatAgent, TurnSettings } from "./chat-agent.ts";
 import { chatFolder, chatRunEnv } from "./run-env.ts";
 
-/** For the send and the start-ahead alike: a kept process is taken only when its launch is exactly the same. */
-export function chatTurnAgent(
+/**
+ * How a turn's agent is launched, and the secrets it is given. For the send and the start-ahead alike: a kept process
+ * is taken only when its launch is exactly the same.
+ */
+export async function chatTurnLaunch(
   services: TurnServices,
-  repoPath: string,
-  chat: ChatRecord,
-  settings: TurnSettings,
-): ChatAgent {
-  const { chats, engine, models, variables, folders, isOn } = services;
+  launch: Launch,
+): Promise<{ options: AgentOptions; secrets: string[] }> {
+  const { chats, models, variables, folders, participants, shell, isOn } = services;
+  const { chat, settings } = launch;
+  const { repoPath } = launch.address;
+  const [additions] = await Promise.all([participants.together("launch", launch), shell.warmLoginPath()]);
   const { choiceId, mode, effort, fast, ultrafast, full, approval } = settings;
   const told = chats.carriedContext(chat);
   const scopes = chatScopes(repoPath, chat.worktreeId, chat.id);
-  return engine.createAgent({
+  const secrets = [
+    ...chatSecrets(services, repoPath, chat),
+    ...additions.flatMap(({ secrets = [] }) => secrets),
+  ];
+  const ownDirs = chat.extraDirs.filter((folder) => folders.has(repoPath, folder));
+  const options: AgentOptions = {
+    ...Object.assign({}, ...additions.map(({ options }) => options)),
     choiceId,
     effort,
     fast,
@@ -29,11 +38,12 @@ export function chatTurnAgent(
     modePaths: modePaths(repoPath, chat.id),
     fullPermissions: full,
     approval: approval === "full" ? "" : approval,
-    maskSecrets: toolCallMasker(variables.secretValues(scopes)),
+    maskSecrets: toolCallMasker(secrets),
     cwd: chatFolder(services, repoPath, chat),
-    extraDirs: chat.extraDirs.filter((folder) => folders.has(repoPath, folder)),
+    extraDirs: [...new Set([...ownDirs, ...additions.flatMap(({ extraDirs = [] }) => extraDirs)])],
     env: {
       ...chatRunEnv(services, repoPath, chat, variables.resolve(scopes)),
+      ...Object.assign({}, ...additions.map(({ env }) => env)),
       ...CLAUDE_CHAT_ENV,
       TAMSEL_MANAGED_TURN: "1",
       TAMSEL_PLAN_FILE: projectDir(repoPath, "plans", `${chat.id.replaceAll(/[^\w.-]/g, "_")}.json`),
@@ -44,5 +54,6 @@ export function chatTurnAgent(
     warmKey: chat.id,
     // The agent works until it is done or asks. Only Stop ends it.
     timeoutMs: 0,
-  });
+  };
+  return { options, secrets };
 }

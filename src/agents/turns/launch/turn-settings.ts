@@ -1,4 +1,5 @@
 import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../contract/records/chat.ts";
+import type { TurnModel } from "../../../contract/records/chat-message.ts";
 import { cliOf } from "../../../rules/agents/agent-clis.ts";
 import { effectiveLevel } from "../../../rules/approvals/agent-approvals.ts";
 import { DEFAULT_MODE, resolveModeId } from "../../modes/index.ts";
@@ -22,6 +23,13 @@ export function chatTurnSettings({ chats, models, isOn }: TurnServices, chat: Ch
     fast: chat.fast && !chat.ultrafast && choice?.fast === true,
     ultrafast: chat.ultrafast && choice?.ultrafast === true,
   };
+}
+
+/** The model of a turn as its closing row names it. */
+export function turnModel({ models }: TurnServices, settings: TurnSettings): TurnModel {
+  const { choiceId, effort, fast, ultrafast } = settings;
+  const choice = models.findChoice(choiceId);
+  return { choiceId, label: choice?.label ?? choiceId, cli: choice?.cliLabel ?? "", effort, fast, ultrafast };
 }
 
 /** The chat as a message with these settings would run it. Nothing is saved. */

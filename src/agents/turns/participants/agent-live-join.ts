@@ -6,75 +6,109 @@ import { isDeepStrictEqual } from "node:util";
 import type { ChatWords } from "../../../contract/records/chat.ts";
 import type { NotJoined } from "../../../contract/zp-agent-chats.ts";
 import { listOf, textOf } from "../../../rules/loose-json.ts";
+import { addressOf } from "../../chats/index.ts";
 import type { EventOf } from "../../engine/index.ts";
-import type { TurnKey, TurnSettings } from "../launch/chat-agent.ts";
+import type { ChatAgent, TurnSettings } from "../launch/chat-agent.ts";
 import { chatTurnSettings, withMessageSettings } from "../launch/turn-settings.ts";
-import { sentMessage } from "../sent-message.ts";
+import type { TurnHooks, TurnParticipant } from "../participant.ts";
+import { type SentMessage, sentMessage } from "../sent-message.ts";
 import type { Turn } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
 
 const JOIN_LEAD = "The user added this while you were working. Take it into account from your next step:\n\n";
 
-export function turnKey(settings: TurnSettings, connectionIds: unknown): TurnKey {
-  const connections = [...new Set(listOf(connectionIds).map(textOf))].filter(Boolean).sort();
-  return { ...settings, connections };
+interface LiveJoin {
+  agent: ChatAgent;
+  /** A message that asks for anything else would silently run with these, so it waits for a turn of its own. */
+  key: ReturnType<typeof turnKey>;
+  /** Handed to the agent, and neither read nor given back. By the id the window gave them. */
+  waiting: Map<string, SentMessage>;
 }
 
-export async function joinTurn(
-  services: TurnServices,
-  request: ChatWords & { id: string },
-): Promise<{ ok: true } | { ok: false; reason: NotJoined }> {
-  const { chats, runtimes, log } = services;
-  const { chatId, id } = request;
-  const message = sentMessage(request);
-  if (!message.text || !id) return { ok: false, reason: "empty" };
-  const runtime = runtimes.runtimeOf(chatId);
-  const chat = chats.readChat(request);
-  if (!runtime || !chat || runtimes.isClosed(chatId)) return { ok: false, reason: "no-turn" };
-  const { key, waiting } = runtime.join;
-  if (waiting.has(id)) return { ok: true };
+export type LiveJoins = ReturnType<typeof createLiveJoins>;
 
-  if (message.text.toLowerCase() === "/context") return { ok: false, reason: "command" };
-  const asked = chatTurnSettings(services, withMessageSettings(services, chat, request.settings));
-  if (!isDeepStrictEqual(key, turnKey(asked, request.connectorConnectionIds)))
-    return { ok: false, reason: "settings" };
+export function createLiveJoins(services: TurnServices) {
+  const { chats, runtimes, participants, log } = services;
+  /** By chat id, while the chat's agent runs. */
+  const running = new Map<string, LiveJoin>();
 
-  // First, because an agent may report it read before it has answered here.
-  waiting.set(id, message);
-  const answer = await runtime.agent.join({ text: JOIN_LEAD + message.text, id });
-  if (answer.ok) log(`[agent-join] chat=${chatId} sent`);
-  else waiting.delete(id);
-  return answer;
-}
+  async function join(
+    request: ChatWords & { id: string },
+  ): Promise<{ ok: true } | { ok: false; reason: NotJoined }> {
+    const address = addressOf(request);
+    const { chatId } = address;
+    const { id } = request;
+    const message = sentMessage(request);
+    if (!message.text || !id) return { ok: false, reason: "empty" };
+    const live = running.get(chatId);
+    const chat = chats.readChat(address);
+    if (!live || !chat || runtimes.isClosed(chatId)) return { ok: false, reason: "no-turn" };
+    if (live.waiting.has(id)) return { ok: true };
 
-export async function cancelJoin(
-  { runtimes }: TurnServices,
-  { chatId, id }: { chatId: string; id: string },
-): Promise<{ ok: true } | { ok: false; reason: "gone" | "read" }> {
-  const runtime = runtimes.runtimeOf(chatId);
-  if (!runtime?.join.waiting.has(id)) return { ok: false, reason: "gone" };
-  if (!(await runtime.agent.unjoin(id)).ok) return { ok: false, reason: "read" };
-  runtime.join.waiting.delete(id);
-  return { ok: true };
-}
+    if (message.text.toLowerCase() === "/context") return { ok: false, reason: "command" };
+    const [refusal] = participants.call("refusesJoin", address, message);
+    if (refusal) return { ok: false, reason: refusal };
+    const asked = chatTurnSettings(services, withMessageSettings(services, chat, request.settings));
+    if (!isDeepStrictEqual(live.key, turnKey(asked, request))) return { ok: false, reason: "settings" };
 
-export function settleJoin(
-  { log }: TurnServices,
-  turn: Turn,
-  event: EventOf<"joined" | "join-returned">,
-): void {
-  const message = turn.join.waiting.get(event.id);
-  if (!message) return;
-  turn.join.waiting.delete(event.id);
-  if (event.kind === "join-returned") {
-    log(`[agent-join] chat=${turn.address.chatId} returned ${event.reason}`);
-    turn.rows.tell(event);
-    return;
+    // First, because an agent may report it read before it has answered here.
+    live.waiting.set(id, message);
+    const answer = await live.agent.join({ text: JOIN_LEAD + message.text, id });
+    if (answer.ok) log(`[agent-join] chat=${chatId} sent`);
+    else live.waiting.delete(id);
+    return answer;
   }
-  log(`[agent-join] chat=${turn.address.chatId} read`);
-  const { shown, attachments } = message;
-  turn.rows.add(
-    { role: "user", kind: "text", text: turn.redact(shown), attachments, joined: true, sendId: event.id },
-    event.id,
-  );
+
+  async function cancel(
+    chatId: string,
+    id: string,
+  ): Promise<{ ok: true } | { ok: false; reason: "gone" | "read" }> {
+    const live = running.get(chatId);
+    if (!live?.waiting.has(id)) return { ok: false, reason: "gone" };
+    if (!(await live.agent.unjoin(id)).ok) return { ok: false, reason: "read" };
+    live.waiting.delete(id);
+    return { ok: true };
+  }
+
+  function begin(turn: Turn): TurnHooks {
+    const { chatId } = turn.address;
+    const waiting: LiveJoin["waiting"] = new Map();
+
+    function settle(event: EventOf<"joined" | "join-returned">): void {
+      const message = waiting.get(event.id);
+      if (!message) return;
+      waiting.delete(event.id);
+      if (event.kind === "join-returned") {
+        log(`[agent-join] chat=${chatId} returned ${event.reason}`);
+        turn.rows.tell(event);
+        return;
+      }
+      log(`[agent-join] chat=${chatId} read`);
+      const { shown, attachments } = message;
+      turn.rows.add(
+        { role: "user", kind: "text", text: turn.redact(shown), attachments, joined: true, sendId: event.id },
+        event.id,
+      );
+    }
+
+    turn.onDispose(() => {
+      running.delete(chatId);
+      for (const id of waiting.keys()) settle({ kind: "join-returned", id, reason: "ended" });
+    });
+    return {
+      beforeSend(agent) {
+        running.set(chatId, { agent, key: turnKey(turn.settings, turn.request), waiting });
+      },
+      onEvent(event) {
+        if (event.kind === "joined" || event.kind === "join-returned") settle(event);
+      },
+    };
+  }
+
+  return { join, cancel, participant: { name: "live-join", begin } satisfies TurnParticipant };
+}
+
+function turnKey(settings: TurnSettings, { connectorConnectionIds }: ChatWords) {
+  const connections = [...new Set(listOf(connectorConnectionIds).map(textOf))].filter(Boolean).sort();
+  return { ...settings, connections };
 }

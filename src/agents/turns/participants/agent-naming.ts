@@ -2,7 +2,8 @@
 import type { ChatAddress } from "../../../contract/records/chat.ts";
 import { UNTITLED } from "../../../rules/chats/agent-chat-name.ts";
 import { exportChat, lastTextMessage } from "../../chats/index.ts";
-import { chatFolder, chatRunEnv } from "../launch/run-env.ts";
+import type { TurnParticipant } from "../participant.ts";
+import { cheapPass } from "../running/cheap-pass.ts";
 import type { TurnServices } from "../turn-services.ts";
 
 const TITLE_TIMEOUT_MS = 90_000;
@@ -20,27 +21,29 @@ Write it from the transcript below alone. Do not run any tools.
 
 `;
 
+export function naming(services: TurnServices): TurnParticipant {
+  return {
+    name: "naming",
+    begin: ({ address }) => ({ afterTurn: () => maybeTitle(services, address) }),
+    tabClosed: ({ chatId }) => services.passes.stop(chatId, "title"),
+  };
+}
+
 /** When it comes to nothing the next turn tries again. */
-export async function maybeTitle(services: TurnServices, address: ChatAddress): Promise<void> {
-  const { chats, models, runtimes, passes } = services;
-  const { chatId, repoPath } = address;
+async function maybeTitle(services: TurnServices, address: ChatAddress): Promise<void> {
+  const { chats, runtimes, passes } = services;
+  const { chatId } = address;
   const unnamed = () => chats.readChat(address)?.agentName.trim().toLowerCase() === UNTITLED.toLowerCase();
   if (runtimes.isClosed(chatId) || runtimes.isAnswering(chatId) || passes.isRunning(chatId, "title")) return;
   const chat = chats.readChat(address);
   if (!chat || !unnamed() || !lastTextMessage(chat, "assistant")) return;
 
-  const { ok, texts } = await passes.run(
-    { chatId, kind: "title" },
-    {
-      choiceId: models.cheapChoiceFor(chat.coderChoiceId),
-      effort: "low",
-      lean: true,
-      cwd: chatFolder(services, repoPath, chat),
-      env: chatRunEnv(services, repoPath, chat),
-      timeoutMs: TITLE_TIMEOUT_MS,
-    },
-    NAMING_PROMPT + exportChat(chat),
-  );
+  const { ok, texts } = await cheapPass(services, {
+    kind: "title",
+    on: address,
+    prompt: NAMING_PROMPT + exportChat(chat),
+    timeoutMs: TITLE_TIMEOUT_MS,
+  });
   // Only the last block: one before it may announce the work.
   const agentName = ok ? cleanTitle(texts.at(-1) ?? "") : "";
   if (!agentName || !unnamed()) return;

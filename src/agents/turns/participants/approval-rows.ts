@@ -2,10 +2,15 @@
 import type { Log } from "../../../base/reporting.ts";
 import type { ApprovalRow } from "../../../contract/records/chat-message.ts";
 import { sanitizeRow } from "../../../rules/approvals/agent-approvals.ts";
-import type { EventOf } from "../../engine/index.ts";
+import type { AgentEvent, EventOf } from "../../engine/index.ts";
+import type { TurnHooks, TurnParticipant } from "../participant.ts";
 import type { Turn } from "../turn.ts";
 
-export class ApprovalRows {
+export function approvalRows({ log }: { log: Log }): TurnParticipant {
+  return { name: "approval-rows", begin: (turn) => new ApprovalRows(turn, log) };
+}
+
+class ApprovalRows implements TurnHooks {
   readonly #turn: Turn;
   readonly #log: Log;
   /** By request id. */
@@ -16,7 +21,12 @@ export class ApprovalRows {
     this.#log = log;
   }
 
-  open(event: EventOf<"approval">): void {
+  onEvent(event: AgentEvent): void {
+    if (event.kind === "approval") this.#open(event);
+    else if (event.kind === "approval-closed") this.#close(event);
+  }
+
+  #open(event: EventOf<"approval">): void {
     const approval = sanitizeRow({ ...event.approval, state: "waiting" });
     if (!approval?.requestId) return;
     const row = this.#turn.rows.add({ role: "assistant", kind: "approval", text: "", approval });
@@ -24,7 +34,7 @@ export class ApprovalRows {
     this.#note(approval, "asked");
   }
 
-  close({ requestId, outcome, message }: EventOf<"approval-closed">): void {
+  #close({ requestId, outcome, message }: EventOf<"approval-closed">): void {
     const asked = this.#waiting.get(requestId);
     const approval = asked && sanitizeRow({ ...asked.approval, state: outcome, reason: message });
     if (!approval) return;

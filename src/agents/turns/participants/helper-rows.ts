@@ -1,8 +1,9 @@
 /** The rows of the subagents that a turn starts: written when one begins, finished in place when it ends. */
 import type { Clock } from "../../../base/clock.ts";
 import type { HelperMessage, HelperStep } from "../../../contract/records/chat-message.ts";
-import type { EventOf } from "../../engine/index.ts";
+import type { AgentEvent, EventOf } from "../../engine/index.ts";
 import type { ChatRows } from "../chat-rows.ts";
+import type { TurnHooks, TurnParticipant } from "../participant.ts";
 
 const MAX_KEPT_STEPS = 200;
 
@@ -17,7 +18,11 @@ interface Helper {
 
 type HelperEvent = EventOf<"agent-task" | "agent-delta" | "agent-result" | "tool-result">;
 
-export class HelperRows {
+export function helperRows({ clock }: { clock: Clock }): TurnParticipant {
+  return { name: "helper-rows", begin: ({ rows }) => new HelperRows(rows, clock) };
+}
+
+class HelperRows implements TurnHooks {
   readonly #rows: ChatRows;
   readonly #clock: Clock;
   /** By the id of the call that launched each, and by its task's id once that is known. */
@@ -28,13 +33,32 @@ export class HelperRows {
     this.#clock = clock;
   }
 
-  start({ agentId, name, askedTo }: EventOf<"agent-start">): void {
+  onEvent(event: AgentEvent): void {
+    switch (event.kind) {
+      case "agent-start":
+        this.#start(event);
+        break;
+      case "agent-task":
+      case "agent-delta":
+      case "agent-result":
+      case "tool-result":
+        this.#follow(event);
+        break;
+    }
+  }
+
+  /** No answer can come once the turn is over, and left alone they would show as running for ever. */
+  beforeClosingRow(): void {
+    for (const helper of this.#helpers.values()) if (!helper.done) this.#finish(helper, { stranded: true });
+  }
+
+  #start({ agentId, name, askedTo }: EventOf<"agent-start">): void {
     const row = this.#rows.add({ role: "assistant", kind: "agent", text: "", name, askedTo });
     if (row)
       this.#helpers.set(agentId, { messageId: row.id, startedAt: row.at, steps: [], tools: 0, done: false });
   }
 
-  handle(event: HelperEvent): void {
+  #follow(event: HelperEvent): void {
     const byAgent = "agentId" in event ? this.#helpers.get(event.agentId) : undefined;
     const helper = byAgent ?? ("toolUseId" in event ? this.#helpers.get(event.toolUseId) : undefined);
     if (!helper || helper.done) return;
@@ -43,11 +67,6 @@ export class HelperRows {
     else if (event.kind === "agent-delta") this.#step(helper, event);
     // A receipt says only that it went to the background. Its answer comes later.
     else if (event.kind === "agent-result" || !event.launched) this.#answer(helper, event);
-  }
-
-  /** No answer can come once the turn is over, and left alone they would show as running for ever. */
-  closeStranded(): void {
-    for (const helper of this.#helpers.values()) if (!helper.done) this.#finish(helper, { stranded: true });
   }
 
   #step(helper: Helper, { text = "", tool, detail }: EventOf<"agent-delta">): void {

@@ -6,11 +6,23 @@ import type { ProfileStore } from "../../logins/index.ts";
 import { isTransientLimit, quotaResetText } from "../agent-quota.ts";
 import { failoverLine } from "../agent-turn-log.ts";
 import { switchModels } from "../launch/turn-settings.ts";
+import type { TurnParticipant } from "../participant.ts";
 import type { Turn } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
 
+export function nextLogin(services: TurnServices): TurnParticipant {
+  return {
+    name: "next-login",
+    begin: (turn) => ({
+      afterClosingRow({ quotaText }) {
+        if (quotaText) moveChatToNextLogin(services, turn, quotaText);
+      },
+    }),
+  };
+}
+
 /** The message is not sent again: the thread lies in the old login's folder, so that is the user's to decide. */
-export function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): void {
+function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): void {
   const { chats, profiles, log } = services;
   const { address, rows } = turn;
   // The login that really ran: another chat's move may have made a fresh one active since.
@@ -19,7 +31,7 @@ export function moveChatToNextLogin(services: TurnServices, turn: Turn, said: st
   if (!from || !chat) return;
   const { cli } = from;
   const { chatId } = address;
-  const to = nextLogin(profiles, from);
+  const to = loginAfter(profiles, from);
 
   if (!to) {
     const transient = isTransientLimit(said);
@@ -44,7 +56,7 @@ export function moveChatToNextLogin(services: TurnServices, turn: Turn, said: st
   services.onLoginMoved({ cli, chatId, from: from.label, to: to.label });
 }
 
-function nextLogin(profiles: ProfileStore, from: AgentProfile): AgentProfile | null {
+function loginAfter(profiles: ProfileStore, from: AgentProfile): AgentProfile | null {
   const active = profiles.get(from.cli);
   if (active && active.id !== from.id && !profiles.isRateLimited(active)) {
     profiles.markRateLimited(from.cli, from.id);

@@ -1,23 +1,55 @@
 /** What the agent reads before the user's message. It is context, so none of it is saved with the user's row. */
 import type { ChatRecord } from "../../../contract/records/chat.ts";
 import { briefChat, type ChatStore, chatPath, handoverTranscript, notesTurn } from "../../chats/index.ts";
+import type { TurnParticipant } from "../participant.ts";
+import type { TurnServices } from "../turn-services.ts";
 
 const HANDOVER_CHARS = 24_000;
 const NOW = "---\n\nNow:\n";
 
-export interface Preamble {
-  text: string;
-  /** A thread that has never seen the conversation is given it. */
-  handsOver: boolean;
-  notes: ReturnType<typeof notesTurn>;
+export function pickedChats({ chats }: TurnServices): TurnParticipant {
+  return {
+    name: "picked-chats",
+    begin: ({ address, chat }) => ({ context: () => contextPreamble(chats, address.repoPath, chat) }),
+  };
 }
 
-/** `chat` is the chat before the message was added. */
-export function turnPreamble(chats: ChatStore, repoPath: string, chat: ChatRecord): Preamble {
-  const handsOver = needsHandover(chat);
-  const notes = notesTurn(chat, chats.carriedContext(chat)?.notesAt);
-  const parts = [contextPreamble(chats, repoPath, chat), handsOver ? handover(chat) : "", notes.text];
-  return { text: parts.join(""), handsOver, notes };
+/** A thread that has never seen the conversation is given it, until a turn on that thread goes through. */
+export function handover({ chats }: TurnServices): TurnParticipant {
+  return {
+    name: "handover",
+    begin({ address, chat, threadKey }) {
+      if (!needsHandover(chat)) return undefined;
+      return {
+        context: () => handoverText(chat),
+        afterClosingRow({ result }) {
+          const now = chats.readChat(address);
+          // When the user has switched agents meanwhile, the flags are the next agent's.
+          if (result.ok && now && chats.currentKey(now) === threadKey)
+            chats.updateChat(address, {
+              contextSeedPending: false,
+              handoverPending: false,
+              compactSummary: "",
+            });
+        },
+      };
+    },
+  };
+}
+
+export function chatNotes({ chats }: TurnServices): TurnParticipant {
+  return {
+    name: "chat-notes",
+    begin({ chat }) {
+      const notes = notesTurn(chat, chats.carriedContext(chat)?.notesAt);
+      return {
+        rowFields: (row) =>
+          notes.sent && row.role === "user" && !row.joined ? { notesSent: true } : undefined,
+        context: () => notes.text,
+        told: () => ({ notesAt: notes.stamp }),
+      };
+    },
+  };
 }
 
 export function needsHandover(chat: ChatRecord): boolean {
@@ -38,7 +70,7 @@ function contextPreamble(chats: ChatStore, repoPath: string, chat: ChatRecord): 
   return `${opening}\n\n${briefs.join("\n\n---\n\n")}\n\n${NOW}`;
 }
 
-function handover(chat: ChatRecord): string {
+function handoverText(chat: ChatRecord): string {
   const note = noteOf(chat);
   const since = { agentName: chat.agentName, messages: chat.messages.slice(note?.through ?? 0) };
   const { text } = handoverTranscript(since, HANDOVER_CHARS);

@@ -1,6 +1,7 @@
 /** Stopping a chat and closing its tab. Closing is not stopping: a chat that works is let go when its work is done. */
 import type { Done } from "../../../contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../../contract/records/chat.ts";
+import type { ChatProcesses } from "../../../contract/records/chat-work.ts";
 import type { ApprovalAnswer, Stopped } from "../../../contract/zp-agent-chats.ts";
 import { textOf } from "../../../rules/loose-json.ts";
 import type { TurnServices } from "../turn-services.ts";
@@ -9,21 +10,23 @@ const DECISIONS: readonly ApprovalAnswer["decision"][] = ["allow", "session", "d
 const MAX_REASON_CHARS = 16_000;
 
 /** Needs nothing from the disk, so it works when the project's folder is gone too. */
-export function stopChat(services: TurnServices, address: ChatAddress): Stopped {
+export function stopChat(services: TurnServices, address: ChatAddress): Promise<Stopped> {
   if (services.runtimes.closing.has(address.chatId)) return letGo(services, address);
   const released = releaseProcesses(services, address);
-  return { stopped: services.runtimes.stop(address.chatId) !== null || released > 0, cancelling: 0 };
+  const turn = services.runtimes.stop(address.chatId);
+  const others = services.participants.together("stop", address, { closeTab: false });
+  return sumOfStops(turn !== null || released > 0, others);
 }
 
-export function closeChat(services: TurnServices, address: ChatAddress): Stopped {
-  const { runtimes, passes, log } = services;
+export async function closeChat(services: TurnServices, address: ChatAddress): Promise<Stopped> {
+  const { runtimes, participants, log } = services;
   const { chatId } = address;
-  if (!runtimes.isWorking(chatId)) {
+  participants.call("tabClosed", address);
+  if (!isWorking(services, chatId)) {
     log(`[agent-close] chat=${chatId} released now`);
     return letGo(services, address);
   }
   runtimes.closing.set(chatId, address);
-  passes.stop(chatId, "title");
   log(`[agent-close] chat=${chatId} waits for its work`);
   return { stopped: false, deferred: true };
 }
@@ -31,9 +34,22 @@ export function closeChat(services: TurnServices, address: ChatAddress): Stopped
 /** To be called whenever some work of a chat has ended. */
 export function settleClose(services: TurnServices, chatId: string): void {
   const address = services.runtimes.closing.get(chatId);
-  if (!address || services.runtimes.isWorking(chatId)) return;
-  letGo(services, address);
+  if (!address || isWorking(services, chatId)) return;
+  void letGo(services, address);
   services.log(`[agent-close] chat=${chatId} released after its work`);
+}
+
+export async function chatProcesses(
+  { runtimes, participants }: TurnServices,
+  address: ChatAddress,
+): Promise<ChatProcesses> {
+  const lists = await participants.together("processesOf", address);
+  return {
+    busy: runtimes.isAnswering(address.chatId),
+    reviewing: participants.call("workOf", address.chatId).includes("review"),
+    jobs: lists.flatMap(({ jobs = [] }) => jobs),
+    background: lists.flatMap(({ background = [] }) => background),
+  };
 }
 
 /** Answers whether its tab was still waiting to close. */
@@ -49,7 +65,7 @@ export function forgetDeletedChat(services: TurnServices, address: ChatAddress):
   reopenChat(services, address.chatId);
   services.runtimes.startedAhead.delete(address.chatId);
   services.passes.stop(address.chatId);
-  services.aids.conversationCut(address);
+  services.participants.call("chatDeleted", address);
   release();
   void services.runtimes.stop(address.chatId)?.then(release);
 }
@@ -70,16 +86,31 @@ export function releaseProcesses({ chats, engine }: TurnServices, address: ChatA
   return engine.stopSessions(sessionsOf(address.chatId, chats.readChat(address)), { keepHeld: true });
 }
 
-function letGo(services: TurnServices, address: ChatAddress): Stopped {
-  const { runtimes, passes } = services;
+/** What a closed tab waits for. */
+function isWorking({ runtimes, participants }: TurnServices, chatId: string): boolean {
+  return runtimes.isWorking(chatId) || participants.call("workOf", chatId).length > 0;
+}
+
+function letGo(services: TurnServices, address: ChatAddress): Promise<Stopped> {
+  const { runtimes, participants } = services;
   runtimes.closing.delete(address.chatId);
   runtimes.closed.add(address.chatId);
-  passes.stop(address.chatId, "title");
   const released = releaseProcesses(services, address);
   const turn = runtimes.stop(address.chatId);
   // A stopped turn keeps its process for a next message, which a closed tab won't send.
   void turn?.then(() => runtimes.closed.has(address.chatId) && releaseProcesses(services, address));
-  return { stopped: turn !== null || released > 0, cancelling: 0 };
+  return sumOfStops(
+    turn !== null || released > 0,
+    participants.together("stop", address, { closeTab: true }),
+  );
+}
+
+async function sumOfStops(stoppedHere: boolean, others: Promise<Stopped[]>): Promise<Stopped> {
+  const stops = await others;
+  return {
+    stopped: stoppedHere || stops.some(({ stopped }) => stopped),
+    cancelling: stops.reduce((sum, { cancelling = 0 }) => sum + cancelling, 0),
+  };
 }
 
 /** A process that was started before the first answer waits under the chat's own id. */

@@ -2,7 +2,12 @@
 import type { AgentOptions, TurnResult } from "../../engine/index.ts";
 import type { ChatAgent, ChatEngine } from "../launch/chat-agent.ts";
 
-export type PassKind = "title" | "summary";
+interface Slot {
+  /** Empty for a pass that is about no chat. */
+  chatId: string;
+  kind: string;
+  stop?: AbortSignal;
+}
 
 export interface PassResult extends TurnResult {
   /** The blocks the agent wrote. */
@@ -11,41 +16,44 @@ export interface PassResult extends TurnResult {
 
 export class ChatPasses {
   readonly #engine: ChatEngine;
-  readonly #running = new Set<{ chatId: string; kind: PassKind; agent: ChatAgent }>();
+  readonly #running = new Set<Slot & { agent: ChatAgent }>();
+  #closed = false;
 
   constructor(engine: ChatEngine) {
     this.#engine = engine;
   }
 
-  async run(
-    slot: { chatId: string; kind: PassKind },
-    options: AgentOptions,
-    prompt: string,
-  ): Promise<PassResult> {
+  async run(slot: Slot, options: AgentOptions, prompt: string): Promise<PassResult> {
+    if (this.#closed || slot.stop?.aborted) return { ok: false, stopped: true, error: "", texts: [] };
     const pass = { ...slot, agent: this.#engine.createAgent({ ...options, fullPermissions: false }) };
     const texts: string[] = [];
     pass.agent.on("event", (event) => {
       if (event.kind === "text" && event.text.trim()) texts.push(event.text);
     });
+    const stop = () => pass.agent.stop();
+    slot.stop?.addEventListener("abort", stop);
     this.#running.add(pass);
     try {
       return { ...(await pass.agent.send(prompt)), texts };
     } finally {
       this.#running.delete(pass);
+      slot.stop?.removeEventListener("abort", stop);
     }
   }
 
-  isRunning(chatId: string, kind: PassKind): boolean {
+  isRunning(chatId: string, kind: string): boolean {
     return [...this.#running].some((pass) => pass.chatId === chatId && pass.kind === kind);
   }
 
   /** Without a kind, all of the chat's. */
-  stop(chatId: string, kind?: PassKind): void {
+  stop(chatId: string, kind?: string): void {
     for (const pass of this.#running)
       if (pass.chatId === chatId && (!kind || pass.kind === kind)) pass.agent.stop();
   }
 
-  stopAll(): void {
+  /** Stops every pass, and lets none start after it. */
+  close(): void {
+    this.#closed = true;
     for (const { agent } of this.#running) agent.stop();
   }
 }

@@ -1,7 +1,7 @@
 /** Which chats are answering. Only the main process knows; windows hear of it and ask. */
 import type { ChatAddress } from "../../../contract/records/chat.ts";
 import type { ChatNews } from "../../../contract/records/chat-event.ts";
-import type { ChatAgent, LiveJoin } from "../launch/chat-agent.ts";
+import type { ChatAgent } from "../launch/chat-agent.ts";
 
 /** A chat's one send in flight, from the moment it is let in until it has answered. */
 export interface Admission {
@@ -15,7 +15,6 @@ export interface Admission {
 export interface Runtime {
   agent: ChatAgent;
   startedAt: number;
-  join: LiveJoin;
 }
 
 interface Send {
@@ -72,7 +71,7 @@ export class ChatRuntimes {
     return this.#sends.has(chatId);
   }
 
-  /** What a closed tab waits for. */
+  /** A turn runs, or work that follows one. */
   isWorking(chatId: string): boolean {
     return this.isAnswering(chatId) || this.#afterTurnWork.has(chatId);
   }
@@ -98,7 +97,7 @@ export class ChatRuntimes {
   }
 
   /** The chat counts as working until the work has ended. */
-  async afterTurnWork(chatId: string, work: () => Promise<void>): Promise<void> {
+  async afterTurnWork(chatId: string, work: () => Promise<unknown>): Promise<void> {
     this.#count(chatId, 1);
     try {
       await work();

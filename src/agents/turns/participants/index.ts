@@ -1,0 +1,22 @@
+import type { TurnParticipant } from "../participant.ts";
+import type { TurnServices } from "../turn-services.ts";
+import type { LiveJoins } from "./agent-live-join.ts";
+import { naming } from "./agent-naming.ts";
+import { approvalRows } from "./approval-rows.ts";
+import { helperRows } from "./helper-rows.ts";
+import { nextLogin } from "./next-login.ts";
+import { chatNotes, handover, pickedChats } from "./turn-preamble.ts";
+
+/** What this domain offers. Their order, among those of other domains, is settled where the app is put together. */
+export function ownParticipants(services: TurnServices, liveJoin: LiveJoins) {
+  return {
+    pickedChats: pickedChats(services),
+    handover: handover(services),
+    chatNotes: chatNotes(services),
+    liveJoin: liveJoin.participant,
+    approvalRows: approvalRows(services),
+    helperRows: helperRows(services),
+    nextLogin: nextLogin(services),
+    naming: naming(services),
+  } satisfies Record<string, TurnParticipant>;
+}

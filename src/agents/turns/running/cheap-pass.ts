@@ -1,0 +1,44 @@
+/** A short run on a CLI's cheap model, for the app's own small questions: a name, a suggestion, a note. */
+import type { ChatAddress } from "../../../contract/records/chat.ts";
+import { cliOf } from "../../../rules/agents/agent-clis.ts";
+import { CHAT_GONE } from "../../chats/index.ts";
+import { chatFolder, chatRunEnv } from "../launch/run-env.ts";
+import type { TurnServices } from "../turn-services.ts";
+import type { PassResult } from "./chat-passes.ts";
+
+export interface CheapPass {
+  /** What the pass is for, such as "title". */
+  kind: string;
+  /** A chat, whose CLI, login and folder the pass takes; or a model, of whose CLI it takes the active login. */
+  on: ChatAddress | { choiceId: string; cwd: string };
+  prompt: string;
+  timeoutMs: number;
+  /** Besides this, deleting its chat and quitting stop a pass. */
+  stop?: AbortSignal;
+}
+
+/** The pass never makes its chat busy, and sees none of the user's variables and nothing of a turn's launch. */
+export async function cheapPass(services: TurnServices, pass: CheapPass): Promise<PassResult> {
+  const { kind, on, prompt, timeoutMs, stop } = pass;
+  const place = placeOf(services, on);
+  if (!place) return { ...CHAT_GONE, texts: [] };
+  const { chatId, choiceId, cwd, env } = place;
+  return services.passes.run(
+    { chatId, kind, stop },
+    { choiceId: services.models.cheapChoiceFor(choiceId), effort: "low", lean: true, cwd, env, timeoutMs },
+    prompt,
+  );
+}
+
+function placeOf(services: TurnServices, on: CheapPass["on"]) {
+  if ("choiceId" in on) return { ...on, chatId: "", env: services.profiles.envFor(cliOf(on.choiceId)) };
+  const chat = services.chats.readChat(on);
+  return (
+    chat && {
+      chatId: chat.id,
+      choiceId: chat.coderChoiceId,
+      cwd: chatFolder(services, on.repoPath, chat),
+      env: chatRunEnv(services, on.repoPath, chat),
+    }
+  );
+}

@@ -1,0 +1,19 @@
+import type { Agents, TurnParticipant } from "../agents/index.ts";
+
+/**
+ * Everyone who takes part in a chat's turns. The order here is the order of their texts in front of a message, of
+ * their rows at a turn's end, and of their work after it.
+ */
+export function turnParticipants({ agents }: { agents: Agents }): TurnParticipant[] {
+  const own = agents.participants;
+  return [
+    own.pickedChats,
+    own.handover,
+    own.chatNotes,
+    own.liveJoin,
+    own.approvalRows,
+    own.helperRows,
+    own.nextLogin,
+    own.naming,
+  ];
+}
