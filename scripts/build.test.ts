@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../test/folders.ts";
-import { buildAll, mainProcess } from "./build.ts";
+import { buildAll, mainProcess, page } from "./build.ts";
 
 /** A program that uses its build as the app does, and loads its other half when a line arrives. */
 function smallProgram(t: TestContext) {
@@ -63,4 +63,27 @@ test("a build that fails leaves the last good one whole", async (t) => {
   await program.build("console.log('good')");
   await assert.rejects(program.build("this is not code"));
   assert.equal(await (await program.start()).loadLater(), "good");
+});
+
+test("a page starts from one chunk that its HTML names, however its lazy parts share that code", async (t) => {
+  const folder = scratchFolder(t);
+  const output = join(folder, "build");
+  const sources = {
+    "page.html": '<head><script type="module" src="start.js"></script></head>',
+    "start.ts": `import { a } from "./a.ts"; import { b } from "./b.ts";
+      console.log(a, b, () => import("./uses-a.ts"), () => import("./uses-b.ts"));`,
+    "a.ts": "export const a = ['eager a'];",
+    "b.ts": "export const b = ['eager b'];",
+    "uses-a.ts": "import { a } from './a.ts'; export const lazy = ['lazy a', a];",
+    "uses-b.ts": "import { b } from './b.ts'; export const lazy = ['lazy b', b];",
+  };
+  for (const [name, text] of Object.entries(sources)) writeFileSync(join(folder, name), text);
+  await buildAll([page(folder, output)], output);
+
+  const read = (name: string) => readFileSync(join(output, name), "utf8");
+  const preloaded = [...read("page.html").matchAll(/modulepreload" href="(.*?)"/g)].map(([, name]) => name!);
+  assert.deepEqual(
+    preloaded.map((name) => read(name).match(/(eager|lazy) [ab]/g)),
+    [["eager a", "eager b"]],
+  );
 });

@@ -3,9 +3,10 @@
  * It takes well under a second, so every test run does it anew.
  */
 import { existsSync, globSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
-import { basename, dirname, join, resolve } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { type BuildOptions, build as bundle, context, type Plugin } from "esbuild";
 import { CHUNK_NAMES, useBuild, writeOutput } from "./build-output.ts";
+import { sheetsInScripts, startInOneChunk } from "./build-pages.ts";
 
 export const BUILD = join(import.meta.dirname, "..", "build");
 const SOURCE = join(import.meta.dirname, "..", "src");
@@ -96,35 +97,9 @@ const pageFiles: BuildOptions = {
 export function page(folder: string, outdir: string): BuildOptions {
   const files = ["start.ts", `${basename(folder)}.css`, ...globSync("*.html", { cwd: folder })];
   const entryPoints = files.map((file) => join(folder, file)).filter(existsSync);
-  return { ...pageFiles, ...split, entryPoints, outdir, plugins: [sheetsInScripts] };
+  const plugins = [sheetsInScripts, startInOneChunk(join(folder, "start.ts"))];
+  return { ...pageFiles, ...split, entryPoints, outdir, plugins };
 }
-
-/**
- * `import "./x.css"` in a page's script adds that sheet to the page when the script runs. The text travels inside the
- * script, so code that is loaded on first use never shows without its styles.
- */
-const sheetsInScripts: Plugin = {
-  name: "sheets-in-scripts",
-  setup(task) {
-    task.onResolve({ filter: /^\..*\.css$/ }, ({ kind, path, resolveDir }) =>
-      kind === "import-statement" ? { path: resolve(resolveDir, path), namespace: "sheet" } : undefined,
-    );
-    task.onLoad({ filter: /./, namespace: "sheet" }, async ({ path }) => {
-      const { outputFiles, metafile } = await bundle({
-        ...shared,
-        entryPoints: [path],
-        sourcemap: false,
-        metafile: true,
-        loader: { ".png": "dataurl", ".svg": "dataurl" },
-      });
-      const textContent = JSON.stringify(outputFiles![0]!.text);
-      return {
-        contents: `document.head.appendChild(document.createElement("style")).textContent = ${textContent};`,
-        watchFiles: Object.keys(metafile.inputs).map((file) => resolve(file)),
-      };
-    });
-  },
-};
 
 function everything(): BuildOptions[] {
   const pages = globSync("pages/*/start.ts", { cwd: SOURCE }).map(dirname);
@@ -160,12 +135,10 @@ function lastChange(): number {
   const sources = readdirSync(SOURCE, { recursive: true, encoding: "utf8" }).map((file) =>
     join(SOURCE, file),
   );
-  const inputs = [
-    ...sources,
-    import.meta.filename,
-    join(import.meta.dirname, "build-output.ts"),
-    join(SOURCE, "..", "package-lock.json"),
-  ];
+  const buildScripts = globSync("build*.ts", { cwd: import.meta.dirname }).map((file) =>
+    join(import.meta.dirname, file),
+  );
+  const inputs = [...sources, ...buildScripts, join(SOURCE, "..", "package-lock.json")];
   return Math.max(...inputs.map((path) => statSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0));
 }
 

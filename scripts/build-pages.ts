@@ -1,0 +1,63 @@
+/** What the bundler lacks for pages that load parts of their code on first use. */
+import { basename, dirname, resolve } from "node:path";
+import { build, type Plugin } from "esbuild";
+
+/**
+ * `import "./x.css"` in a page's script adds that sheet to the page when the script runs. The text travels inside the
+ * script, so code that is loaded on first use never shows without its styles.
+ */
+export const sheetsInScripts: Plugin = {
+  name: "sheets-in-scripts",
+  setup(task) {
+    task.onResolve({ filter: /^\..*\.css$/ }, ({ kind, path, resolveDir }) =>
+      kind === "import-statement" ? { path: resolve(resolveDir, path), namespace: "sheet" } : undefined,
+    );
+    task.onLoad({ filter: /./, namespace: "sheet" }, async ({ path }) => {
+      const { outputFiles, metafile } = await build({
+        entryPoints: [path],
+        bundle: true,
+        charset: "utf8",
+        loader: { ".png": "dataurl", ".svg": "dataurl" },
+        metafile: true,
+        write: false,
+      });
+      const text = JSON.stringify(outputFiles[0]!.text);
+      return {
+        contents: `document.head.appendChild(document.createElement("style")).textContent = ${text};`,
+        watchFiles: Object.keys(metafile.inputs).map((file) => resolve(file)),
+      };
+    });
+  },
+};
+
+/**
+ * Keeps a page's start at one large request. The bundler makes a chunk for each set of importers, so every lazy part
+ * would cut the code of the start into more pieces. Here each lazy part imports all of `start`, which leaves one set,
+ * and the HTML asks for that chunk at once.
+ *
+ * Two things follow: `start` must not await an `import()` at its top level, and a lazy file has no default export.
+ */
+export function startInOneChunk(start: string): Plugin {
+  return {
+    name: "start-in-one-chunk",
+    setup(task) {
+      task.initialOptions.metafile = true;
+      task.onResolve({ filter: /^\./ }, ({ kind, path, resolveDir }) =>
+        kind === "dynamic-import" ? { path: resolve(resolveDir, path), namespace: "lazy" } : undefined,
+      );
+      task.onLoad({ filter: /./, namespace: "lazy" }, ({ path }) => ({
+        contents: `import ${JSON.stringify(start)}; export * from ${JSON.stringify(path)};`,
+        resolveDir: dirname(path),
+      }));
+      task.onEnd(({ metafile, outputFiles = [] }) => {
+        const [, entry] =
+          Object.entries(metafile?.outputs ?? {}).find(([file]) => basename(file) === "start.js") ?? [];
+        const links = (entry?.imports ?? [])
+          .filter(({ kind }) => kind === "import-statement")
+          .map(({ path }) => `<link rel="modulepreload" href="${basename(path)}" />`);
+        for (const file of outputFiles.filter(({ path }) => path.endsWith(".html")))
+          file.contents = Buffer.from(file.text.replace("</head>", `${links.join("")}</head>`));
+      });
+    },
+  };
+}
