@@ -1,14 +1,14 @@
 /**
  * What the app asks of the desktop it runs on. `platform/chromium/` answers it everywhere; another host would be one
- * more folder beside it. Facts are read at once, from what the host knows; wishes are carried out as soon as it can.
- * A wish that a host has no way to carry out is kept on record and never fails.
+ * more folder beside it. Facts are read at once, from what the host knows; requests are carried out as soon as it can.
+ * A request that a host has no way to carry out is kept on record and never fails.
  */
 
 import type { Point, Rect, Size } from "../contract/records/geometry.ts";
 
 export type { Point, Rect, Size };
 
-/** The systems whose rules differ. Always passed as a value, so that every road runs in tests on any computer. */
+/** The systems whose rules differ. Always passed as a value, so that every system's code runs in tests on any computer. */
 export type Os = "darwin" | "win32" | "linux";
 
 export interface Desktop {
@@ -58,7 +58,7 @@ export interface DesktopApp {
   /** The ids of the host's own processes: windows, pages, graphics. */
   shellProcessIds(): Promise<number[]>;
 
-  /** Windows, pages, displays, dialogs and the clipboard exist from then on. Other wishes may come earlier. */
+  /** Windows, pages, displays, dialogs and the clipboard exist from then on. Other requests may come earlier. */
   whenReady(): Promise<void>;
   /** False when another copy of the app runs on the same data; that copy then hears `onSecondInstance`. */
   requestSingleInstanceLock(): Promise<boolean>;
@@ -73,7 +73,7 @@ export interface DesktopApp {
   readonly onBeforeQuit: Listen<[event: Cancelable]>;
   readonly onWillQuit: Listen<[event: Cancelable]>;
 
-  /** The person chose the app in the Dock or its like. */
+  /** The user chose the app in the Dock or its like. */
   readonly onActivate: Listen<[]>;
   readonly onDidBecomeActive: Listen<[]>;
   readonly onDidResignActive: Listen<[]>;
@@ -93,7 +93,7 @@ export interface DesktopApp {
   registerUserDefault(name: string, value: number): void;
   /** The look of what the host draws itself: title bars, menus, message boxes. */
   setTone(tone: "dark" | "light"): void;
-  /** Whether the app opens when the person logs in. Both may throw. */
+  /** Whether the app opens when the user logs in. Both may throw. */
   opensAtLogin(): boolean;
   setOpensAtLogin(on: boolean): void;
 }
@@ -298,7 +298,7 @@ export interface KeyPress {
 /** Fields left out match anything. */
 export type KeyPattern = Partial<KeyPress>;
 
-/** The page's debugging channel. The host's own use of it doesn't count; a person's developer tools do. */
+/** The page's debugging channel. The host's own use of it doesn't count; a user's developer tools do. */
 export interface PageDebugger {
   isAttached(): boolean;
   /** Throws "in use" when developer tools hold the page. */
@@ -367,7 +367,7 @@ export type PowerEvent =
   | "shutdown";
 
 export interface Power {
-  /** Seconds since the person last touched the computer. Throws where that can't be known. */
+  /** Seconds since the user last touched the computer. Throws where that can't be known. */
   idleSeconds(): number;
   /** An event that this computer never sends is no mistake: it stays silent. */
   on(event: PowerEvent, listener: () => void): () => void;
@@ -380,7 +380,7 @@ export interface Clipboard {
 }
 
 export interface Shell {
-  /** Opens an address with the program the person chose for it. Rejects when that fails. */
+  /** Opens an address with the program the user chose for it. Rejects when that fails. */
   openExternal(url: string, options?: { activate?: boolean }): Promise<void>;
   /** Opens a file or folder with its program. */
   openPath(path: string): Promise<void>;
@@ -416,11 +416,11 @@ export interface SaveOptions {
   filters?: { name: string; extensions: string[] }[];
 }
 
-/** Boxes that ask the person. With a window they belong to it; without one they stand alone. None blocks the app. */
+/** Boxes that ask the user. With a window they belong to it; without one they stand alone. None blocks the app. */
 export interface Dialogs {
   /** Answers the index of the chosen button. */
   message(parent: AppWindow | null, options: MessageOptions): Promise<number>;
-  /** Answers the chosen paths, none when the person changed their mind. */
+  /** Answers the chosen paths, none when the user changed their mind. */
   open(parent: AppWindow | null, options: OpenOptions): Promise<string[]>;
   /** Answers the chosen path, or null. */
   save(parent: AppWindow | null, options: SaveOptions): Promise<string | null>;
@@ -496,7 +496,7 @@ export interface Shortcuts {
 export interface Notifications {
   isSupported(): boolean;
   show(notification: { title: string; body: string; silent?: boolean }, onClick: () => void): void;
-  /** What the system has decided. It asks the person only when `request` is true and it has not asked before. */
+  /** What the system has decided. It asks the user only when `request` is true and it has not asked before. */
   settings(options: { request: boolean }): Promise<NotificationSettings>;
 }
 
@@ -511,6 +511,6 @@ export type MediaAccess = "granted" | "denied" | "not-determined" | "restricted"
 
 export interface Permissions {
   mediaAccess(media: "microphone" | "screen"): MediaAccess;
-  /** Lets the system ask the person, when it has not asked yet. */
+  /** Lets the system ask the user, when it has not asked yet. */
   askForMicrophone(): Promise<boolean>;
 }

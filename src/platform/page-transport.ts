@@ -17,7 +17,7 @@ export interface PageTransport {
   /** Callbacks run in the order the main process sent the pushes. The answer ends this one subscription. */
   on(channel: string, callback: (payload: unknown) => void): () => void;
 
-  /** The local path of a file the person dropped, pasted or picked; "" when it has none. Never throws. */
+  /** The local path of a file the user dropped, pasted or picked; "" when it has none. Never throws. */
   pathOfFile(file: unknown): string;
 }
 

@@ -11,7 +11,7 @@ export class Signal<Event extends unknown[] = []> {
     return () => void this.#listeners.delete(entry);
   };
 
-  get heard(): boolean {
+  get hasListeners(): boolean {
     return this.#listeners.size > 0;
   }
 

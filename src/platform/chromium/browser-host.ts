@@ -5,28 +5,28 @@ import { type Browser, type BrowserOptions, startBrowser } from "./browser-proce
 import type { Session } from "./devtools.ts";
 import { readDisplays } from "./displays.ts";
 import type { Origin } from "./origin.ts";
-import { type Noticed, openService, type Service } from "./service.ts";
+import { openService, type Service, type ServiceEvent } from "./service.ts";
 
 export interface BrowserHost {
   /** Starts the browser; everything else needs it running. */
   start(): Promise<void>;
   version(): string;
   displays(): Display[];
-  /** The page behind the scenes; a new one after the browser had to start again. */
+  /** The hidden service page; a new one after the browser had to start again. */
   service(): Promise<Service>;
-  /** Makes a browser page and answers its name. `unseen` ones never reach the screen. */
-  newPage(options: { unseen: boolean }): Promise<string>;
+  /** Makes a browser page and answers its name. `hidden` ones never reach the screen. */
+  newPage(options: { hidden: boolean }): Promise<string>;
   attach(page: string): Promise<Session>;
   forget(session: Session): void;
   closePage(page: string): void;
-  /** Moves, resizes or hides the window around a page, as far as the person's system lets it. */
+  /** Moves, resizes or hides the window around a page, as far as the user's system lets it. */
   changeWindow(page: string, bounds: Record<string, unknown>): Promise<void>;
   processIds(): Promise<number[]>;
   close(): Promise<void>;
 
-  /** The person closed the window around a page. */
+  /** The user closed the window around a page. */
   readonly onPageClosed: Signal<[page: string]>;
-  readonly onNotice: Signal<[notice: Noticed]>;
+  readonly onServiceEvent: Signal<[notice: ServiceEvent]>;
   readonly onDisplays: Signal<[change: "added" | "removed" | "changed", display: Display]>;
   /** The browser died and runs again, without any page. */
   readonly onRestarted: Signal<[exitCode: number]>;
@@ -62,7 +62,7 @@ export function createBrowserHost(
   const onScreen = options.display;
   const onPageClosed = new Signal<[string]>();
   const onRestarted = new Signal<[number]>();
-  const onNotice = new Signal<[Noticed]>();
+  const onServiceEvent = new Signal<[ServiceEvent]>();
   const onDisplays = new Signal<[change: "added" | "removed" | "changed", display: Display]>();
   const awaited = new Map<string, (page: string) => void>();
   const ours = new Set<string>();
@@ -81,14 +81,14 @@ export function createBrowserHost(
   async function start(): Promise<void> {
     const started = performance.now();
     // The window the browser opens with is the quickest to have, so the first that the app needs gets it. And on a
-    // screen the browser makes no unseen pages while it has no window.
+    // screen the browser makes no hidden pages while it has no window.
     const name = blankPage();
     const window = pageAt(name);
     const mine = startBrowser(options, { url: name, width: 1040, height: 720 });
     spareWindow = window;
     browser = mine;
-    control().on("Target.targetCreated", ({ targetInfo }) => meet(targetInfo));
-    control().on("Target.targetInfoChanged", ({ targetInfo }) => meet(targetInfo));
+    control().on("Target.targetCreated", ({ targetInfo }) => targetSeen(targetInfo));
+    control().on("Target.targetInfoChanged", ({ targetInfo }) => targetSeen(targetInfo));
     control().on("Target.targetDestroyed", ({ targetId }) => {
       if (ours.delete(targetId)) onPageClosed.emit(targetId);
     });
@@ -116,7 +116,7 @@ export function createBrowserHost(
 
   async function restart(exitCode: number, livedMs: number): Promise<void> {
     ours.clear();
-    // A browser that can't live must not be started in a circle.
+    // A browser that keeps crashing is restarted with a growing delay.
     quickDeaths = livedMs < QUICK_DEATH_MS ? quickDeaths + 1 : 0;
     while (!closing) {
       log(`The browser ended (${exitCode}) and starts again.`);
@@ -154,7 +154,7 @@ export function createBrowserHost(
   }
 
   async function makeService(): Promise<Service> {
-    const page = await newPage({ unseen: true });
+    const page = await newPage({ hidden: true });
     const session = await attach(page);
     session.on("Inspector.targetCrashed", () => {
       closePage(page);
@@ -162,14 +162,22 @@ export function createBrowserHost(
       serve();
     });
     const made = await openService(session, origin);
-    made.onNotice.listen((notice) => {
-      onNotice.emit(notice);
+    made.onServiceEvent.listen((notice) => {
+      onServiceEvent.emit(notice);
       if (notice.kind === "displays") void readDisplays(control()).then(changeDisplays, () => {});
     });
     return made;
   }
 
-  function meet({ targetId, url, openerId }: { targetId: string; url: string; openerId?: string }): void {
+  function targetSeen({
+    targetId,
+    url,
+    openerId,
+  }: {
+    targetId: string;
+    url: string;
+    openerId?: string;
+  }): void {
     awaited.get(url)?.(targetId);
     awaited.delete(url);
     // A page that opens a window of its own has already said where to (`surface.ts`).
@@ -178,12 +186,12 @@ export function createBrowserHost(
 
   const pageAt = (url: string) => new Promise<string>((resolve) => void awaited.set(url, resolve));
 
-  /** What a new window shows for the blink of an eye. Each has an address of its own, by which it is known. */
+  /** What a new window shows until the host's own page has loaded. Each has an address of its own, by which it is known. */
   const blankPage = () =>
     `data:text/html,<title>Tamsel</title><body style="background:black">${++lastWindow}`;
 
-  async function newPage({ unseen }: { unseen: boolean }): Promise<string> {
-    const page = await ((onScreen || spareWindow) && !unseen ? windowPage() : plainPage());
+  async function newPage({ hidden }: { hidden: boolean }): Promise<string> {
+    const page = await ((onScreen || spareWindow) && !hidden ? windowPage() : plainPage());
     ours.add(page);
     return page;
   }
@@ -245,7 +253,7 @@ export function createBrowserHost(
     },
     onPageClosed,
     onRestarted,
-    onNotice,
+    onServiceEvent,
     onDisplays,
   };
 }

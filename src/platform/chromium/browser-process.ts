@@ -2,7 +2,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import type { Readable, Writable } from "node:stream";
-import { quietProfile } from "./browser-profile.ts";
+import { prepareProfile } from "./browser-profile.ts";
 import { connectDevTools, type DevTools } from "./devtools.ts";
 
 export interface BrowserOptions {
@@ -15,7 +15,7 @@ export interface BrowserOptions {
   devToolsPort?: number | undefined;
   /** Chromium refuses to start as root unless its sandbox is off. */
   isRoot: boolean;
-  /** Switches of the app's own wish. */
+  /** Command-line switches that the app adds. */
   switches?: readonly string[];
 }
 
@@ -33,7 +33,7 @@ export function startBrowser(
   firstWindow: { url: string; width: number; height: number },
 ): Browser {
   mkdirSync(options.profile, { recursive: true, mode: 0o700 });
-  quietProfile(options.profile);
+  prepareProfile(options.profile);
   const shared = [
     `--user-data-dir=${options.profile}`,
     ...(options.isRoot ? ["--no-sandbox", "--test-type"] : []),

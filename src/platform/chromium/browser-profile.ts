@@ -10,7 +10,7 @@ interface Preferences {
  * An app's forms are no web site's: the browser must not offer to keep or fill in what is typed there, nor send a
  * password off to be checked. It has no switches for that, only preferences, which it reads as it starts.
  */
-export function quietProfile(profile: string): void {
+export function prepareProfile(profile: string): void {
   const folder = join(profile, "Default");
   const file = join(folder, "Preferences");
   const before = readPreferences(file);

@@ -1,4 +1,4 @@
-/** Behind a box that chooses files or folders: walks where the person goes and checks what they choose. */
+/** Behind a box that chooses files or folders: walks where the user goes and checks what they choose. */
 import { access, constants, mkdir, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import {
@@ -16,13 +16,13 @@ export interface ChooserParts {
   /** A folder, or a file that need not exist yet. */
   start: string;
   places: Promise<Place[]>;
-  tell(message: ToDialog): void;
+  post(message: ToDialog): void;
   answer(paths: string[]): void;
-  mayReplace(name: string): Promise<boolean>;
+  confirmReplace(name: string): Promise<boolean>;
 }
 
-/** What the person reads when something can't be done, by what it was. */
-const TROUBLES = {
+/** What the user reads when something can't be done, by what it was. */
+const ERROR_TEXTS = {
   open: { ENOENT: "There is nothing at this place.", other: "You can't open this folder." },
   create: { EEXIST: "Something here already has this name.", other: "You can't make a folder here." },
   choose: { ENOENT: "This isn't there any more.", other: "You can't open this." },
@@ -30,17 +30,17 @@ const TROUBLES = {
 };
 
 export function createChooser(parts: ChooserParts): (message: FromDialog) => Promise<void> {
-  const { picture, home, tell, answer } = parts;
+  const { picture, home, post, answer } = parts;
   let folder = "";
-  let lastLook = 0;
+  let lastRead = 0;
 
   async function show(path: string, selected = "", suggestedName?: string): Promise<void> {
-    const look = ++lastLook;
+    const read = ++lastRead;
     const [entries, places] = await Promise.all([readFolder(path), parts.places]);
-    // The person went elsewhere while a slow disk was still thinking.
-    if (look !== lastLook) return;
+    // The user went elsewhere while a slow disk was still being read.
+    if (read !== lastRead) return;
     folder = path;
-    tell({
+    post({
       kind: "folder",
       folder: { path, steps: stepsTo(path, home), places, entries, selected, suggestedName },
     });
@@ -68,7 +68,7 @@ export function createChooser(parts: ChooserParts): (message: FromDialog) => Pro
   const type = async (text: string) => go(typedPath(text, folder, home));
 
   async function create(name: string): Promise<void> {
-    if (name !== basename(name)) return trouble("A folder's name can't be a path.");
+    if (name !== basename(name)) return showError("A folder's name can't be a path.");
     const path = join(folder, name);
     await mkdir(path);
     return show(path);
@@ -76,10 +76,10 @@ export function createChooser(parts: ChooserParts): (message: FromDialog) => Pro
 
   async function choose(paths: string[]): Promise<void> {
     const folders = await Promise.all(paths.map(async (path) => (await stat(path)).isDirectory()));
-    if (paths.length > 1 && !picture.multiple) return trouble("Only one can be chosen here.");
-    if (picture.chooses === "folder" && folders.includes(false)) return trouble("Choose a folder.");
+    if (paths.length > 1 && !picture.multiple) return showError("Only one can be chosen here.");
+    if (picture.chooses === "folder" && folders.includes(false)) return showError("Choose a folder.");
     if (picture.chooses !== "file" || !folders.includes(true)) return answer(paths);
-    return paths.length === 1 ? show(paths[0]!) : trouble("Choose only files.");
+    return paths.length === 1 ? show(paths[0]!) : showError("Choose only files.");
   }
 
   async function save(name: string, extensions: string[]): Promise<void> {
@@ -88,16 +88,16 @@ export function createChooser(parts: ChooserParts): (message: FromDialog) => Pro
     const path = withExtension(typed, extensions);
     await access(dirname(path), constants.W_OK);
     const old = await stat(path).catch(() => null);
-    if (old?.isDirectory()) return trouble("A folder already has this name.");
-    if (!old || (await parts.mayReplace(basename(path)))) answer([path]);
+    if (old?.isDirectory()) return showError("A folder already has this name.");
+    if (!old || (await parts.confirmReplace(basename(path)))) answer([path]);
   }
 
-  const trouble = (text: string) => tell({ kind: "trouble", text });
+  const showError = (text: string) => post({ kind: "problem", text });
 
-  const guarded = (wish: keyof typeof TROUBLES, doing: Promise<void>) =>
+  const guarded = (action: keyof typeof ERROR_TEXTS, doing: Promise<void>) =>
     doing.catch((error: NodeJS.ErrnoException) => {
-      const words: Record<string, string> = TROUBLES[wish];
-      trouble(words[error.code ?? ""] ?? words.other!);
+      const words: Record<string, string> = ERROR_TEXTS[action];
+      showError(words[error.code ?? ""] ?? words.other!);
     });
 
   return async (message) => {

@@ -4,7 +4,7 @@ import type { Display, Os, Rect } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import { createPower, createScreen, createShell } from "./computer.ts";
 import { createRecords } from "./recorded.ts";
-import type { Noticed } from "./service.ts";
+import type { ServiceEvent } from "./service.ts";
 
 test("links, files and folders are opened by the system's own program, never through a shell", async () => {
   const address = "https://example.com/?a=1&b=2";
@@ -42,7 +42,7 @@ test("a place on the screen belongs to the nearest display, a window to the one 
 });
 
 test("idle time counts from the last touch, and the lock is told when it changes", () => {
-  const notices = new Signal<[Noticed]>();
+  const notices = new Signal<[ServiceEvent]>();
   let now = 1_000_000;
   const heard: string[] = [];
   const power = createPower(notices.listen, () => now);

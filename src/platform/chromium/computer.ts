@@ -16,7 +16,7 @@ import type {
 } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import type { Records } from "./recorded.ts";
-import { IDLE_MS, type Noticed, type Service } from "./service.ts";
+import { IDLE_MS, type Service, type ServiceEvent } from "./service.ts";
 
 export function createScreen(displays: () => Display[], onChange: Screen["onChange"]): Screen {
   const distance = (display: Display, { x, y }: Point) => {
@@ -138,22 +138,22 @@ export function createNotifications(service: () => Promise<Service>, records: Re
 const BEAT_MS = 5_000;
 const SLEEP_MS = 20_000;
 
-export function createPower(noticed: Listen<[notice: Noticed]>, now = Date.now): Power {
+export function createPower(noticed: Listen<[notice: ServiceEvent]>, now = Date.now): Power {
   const signals = new Map<PowerEvent, Signal>();
   let idleSince: number | null = null;
   let locked = false;
-  const tell = (event: PowerEvent) => signals.get(event)?.emit();
+  const emit = (event: PowerEvent) => signals.get(event)?.emit();
 
   let last = now();
   setInterval(() => {
     const slept = now() - last > SLEEP_MS;
     last = now();
-    if (slept) tell("resume");
+    if (slept) emit("resume");
   }, BEAT_MS).unref();
 
   function note({ idle, screenLocked }: { idle: boolean; screenLocked: boolean }): void {
     idleSince = idle ? (idleSince ?? now() - IDLE_MS) : null;
-    if (screenLocked !== locked) tell(screenLocked ? "lock-screen" : "unlock-screen");
+    if (screenLocked !== locked) emit(screenLocked ? "lock-screen" : "unlock-screen");
     locked = screenLocked;
   }
 

@@ -21,7 +21,7 @@ import { createClipboard, createNotifications, createPower, createScreen, create
 import { createDialogs } from "./dialogs.ts";
 import { createOrigin } from "./origin.ts";
 import { AppPage, type PageHost } from "./pages.ts";
-import { placeInMemory, placeOnScreen } from "./places.ts";
+import { placeInMemory, placeOnScreen } from "./placement.ts";
 import { createRecords, type Records, recordedPermissions, recordedTrays } from "./recorded.ts";
 import { openSurface, type Surface } from "./surface.ts";
 import { HostWindow, type WindowHost } from "./windows.ts";
@@ -46,7 +46,7 @@ export interface ChromiumOptions {
 }
 
 export interface ChromiumDesktop extends Desktop {
-  /** What the app wished for and this host can't do, and what it handed to others. Tests read it. */
+  /** What the app requested and this host can't do, and what it handed to others. Tests read it. */
   readonly records: Records;
   /** Ends the browser. */
   close(): Promise<void>;
@@ -87,18 +87,18 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     tone: () => tone,
     log,
     async open(window) {
-      // A panel over other apps is more than a browser's window can be: it lives unseen.
-      const browserPage = await host.newPage({ unseen: window.wishes.panel === true });
+      // A panel over other apps is more than a browser's window can be: it lives hidden.
+      const browserPage = await host.newPage({ hidden: window.options.panel === true });
       byBrowserPage.set(browserPage, window);
       const session = await host.attach(browserPage);
-      const place = options.browser.display
+      const placement = options.browser.display
         ? placeOnScreen(host, browserPage, session)
         : await placeInMemory(session, window.getBounds());
       const surface = await openSurface({ session, origin, windowScript: scripts.window }, window.id);
-      hearSurface(window, surface);
+      listenToSurface(window, surface);
       return {
         surface,
-        place,
+        placement,
         close() {
           byBrowserPage.delete(browserPage);
           host.closePage(browserPage);
@@ -111,7 +111,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       if (former !== window) former?.forget(page);
     },
     focusChanged(window, on) {
-      if (on) for (const other of everyWindow()) if (other !== window) other.focusMoved(false);
+      if (on) for (const other of everyWindow()) if (other !== window) other.focusChanged(false);
       if (!dialogWindows.has(window)) (on ? focused : blurred).emit(window);
       app.noteFocus();
     },
@@ -122,7 +122,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     },
   };
 
-  host.onPageClosed.listen((browserPage) => byBrowserPage.get(browserPage)?.closedByPerson());
+  host.onPageClosed.listen((browserPage) => byBrowserPage.get(browserPage)?.closedByUser());
   host.onRestarted.listen((exitCode) => {
     byBrowserPage.clear();
     for (const window of everyWindow()) {
@@ -134,14 +134,14 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     for (const window of dialogWindows) window.open();
   });
 
-  function hearSurface(window: HostWindow, surface: Surface): void {
+  function listenToSurface(window: HostWindow, surface: Surface): void {
     const owner = (frame: string) => window.pages.find((page) => page.owns(frame));
     surface.onFrame.listen((frame, name, url) => {
-      for (const page of window.pages) page.meetFrame(frame, name, url);
+      for (const page of window.pages) page.frameNavigated(frame, name, url);
     });
-    surface.onGreeting.listen((context, ear) => owner(context.frame)?.greet(context, ear));
+    surface.onHandshake.listen((context, endpoint) => owner(context.frame)?.connect(context, endpoint));
     // What a frame inside a page says reaches nobody: only the page's own frame has an owner.
-    surface.onMessage.listen((context, text) => owner(context.frame)?.hear(text));
+    surface.onMessage.listen((context, text) => owner(context.frame)?.receive(text));
     surface.onConsole.listen((context, message) => owner(context.frame)?.reportConsole(message));
     surface.onLink.listen(openLink);
     surface.onLost.listen((how) => {
@@ -153,27 +153,27 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     });
     surface.onWindow.listen((message) => {
       if (message.kind === "key") pressKey(message.press);
-      else if (message.kind === "dialog") dialogs.hear(message.box, message.message);
+      else if (message.kind === "dialog") dialogs.receive(message.box, message.message);
       else if (options.browser.display) {
         // A window loses the keyboard as it closes, and can then be asked nothing more.
         followWindow(window, surface, message.kind === "focus" && message.on).catch(() => {});
       }
     });
-    const tellKeys = () => surface.tell({ kind: "keys", takes: takenKeys() });
-    surface.onRestarted.listen(tellKeys);
-    tellKeys();
+    const sendKeys = () => surface.post({ kind: "keys", takes: takenKeys() });
+    surface.onRestarted.listen(sendKeys);
+    sendKeys();
     dialogs.enter(window, surface);
   }
 
-  /** The person moved, resized or chose the window. */
+  /** The user moved, resized or chose the window. */
   async function followWindow(window: HostWindow, surface: Surface, isFocused: boolean): Promise<void> {
-    window.focusMoved(isFocused || (await surface.hasFocus()));
+    window.focusChanged(isFocused || (await surface.hasFocus()));
     const { bounds } = await surface.session.send("Browser.getWindowForTarget");
     const { left: x, top: y, width, height, windowState } = bounds;
     // A window that the app has hidden is a minimised one to the browser.
     if (!window.isVisible()) return;
-    window.stateMoved(windowState);
-    if (windowState !== "minimized") window.boundsMoved({ x, y, width, height });
+    window.stateChanged(windowState);
+    if (windowState !== "minimized") window.boundsChanged({ x, y, width, height });
   }
 
   // ------------------------------------------------------------------------------------------------------ keys
@@ -192,7 +192,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   function refreshKeys(): void {
     for (const window of windows.values()) {
-      window.surface?.tell({ kind: "keys", takes: takenKeys() });
+      window.surface?.post({ kind: "keys", takes: takenKeys() });
       for (const page of window.pages) page.refreshKeys();
     }
   }
@@ -200,10 +200,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   function pressKey(press: KeyPress): void {
     const item = keyItems().find(({ pattern }) => matchesKey(pattern, press))?.item;
     if (item?.click) item.click(focusedWindow(), { byAccelerator: true });
-    else if (item?.role) playRole(item.role);
+    else if (item?.role) runRole(item.role);
   }
 
-  function playRole(role: MenuRole): void {
+  function runRole(role: MenuRole): void {
     const window = focusedWindow();
     if (role === "quit") app.quit();
     else if (role === "toggleFullScreen") window?.setFullScreen(!window.isFullScreen());
@@ -225,7 +225,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     focus(page) {
       const window = holder(page);
       window?.focus();
-      window?.surface?.tell({ kind: "focus", view: page.id });
+      window?.surface?.post({ kind: "focus", view: page.id });
     },
     close: (page) => holder(page)?.forget(page),
     takenKeys,
@@ -252,8 +252,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const dialogs = createDialogs({
     os,
     records,
-    openWindow(wishes) {
-      const window = new HostWindow(++lastId, wishes, windowHost);
+    openWindow(windowOptions) {
+      const window = new HostWindow(++lastId, windowOptions, windowHost);
       dialogWindows.add(window);
       window.show();
       return window;
@@ -269,14 +269,14 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   return {
     app,
     windows: {
-      create(wishes) {
-        const window = new HostWindow(++lastId, wishes, windowHost);
+      create(windowOptions) {
+        const window = new HostWindow(++lastId, windowOptions, windowHost);
         windows.set(window.id, window);
-        if (wishes.show !== false) window.show();
+        if (windowOptions.show !== false) window.show();
         return window;
       },
-      createPage(wishes) {
-        const page = new AppPage(++lastId, wishes, pageHost);
+      createPage(pageOptions) {
+        const page = new AppPage(++lastId, pageOptions, pageHost);
         pageCreated.emit(page);
         return page;
       },
@@ -287,7 +287,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       onAllClosed: allClosed.listen,
     },
     screen: createScreen(host.displays, host.onDisplays.listen),
-    power: createPower(host.onNotice.listen),
+    power: createPower(host.onServiceEvent.listen),
     clipboard: createClipboard(host.service),
     shell,
     notifications: createNotifications(host.service, records),

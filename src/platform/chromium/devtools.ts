@@ -5,7 +5,7 @@ export type Parameters = Record<string, unknown>;
 // biome-ignore lint/suspicious/noExplicitAny: the protocol has hundreds of shapes; callers name the fields they read
 export type Result = any;
 
-/** One conversation: with the browser itself, or with one of its pages. */
+/** One session: with the browser itself, or with one of its pages. */
 export interface Session {
   readonly id: string;
   send(method: string, parameters?: Parameters): Promise<Result>;
@@ -15,7 +15,7 @@ export interface Session {
 export interface DevTools {
   readonly browser: Session;
   session(id: string): Session;
-  /** Ends a conversation's records; its open commands fail. */
+  /** Ends a session's records; its open commands fail. */
   forget(id: string): void;
   readonly closed: Promise<void>;
 }

@@ -1,4 +1,4 @@
-/** What the host and the script in a window say to each other about boxes that ask the person. */
+/** What the host and the script in a window say to each other about boxes that ask the user. */
 import type { MessageOptions, OpenOptions } from "../desktop.ts";
 
 /** How a name says what kind of file it is. The end of "Notes 3.5" is only a number. */
@@ -61,8 +61,8 @@ export interface ShownFolder {
 
 export type ToDialog =
   | { kind: "folder"; folder: ShownFolder }
-  | { kind: "trouble"; text: string }
-  /** A button's label or paths, to be given as the person would. */
+  | { kind: "problem"; text: string }
+  /** A button's label or paths, to be given as the user would. */
   | { kind: "answer"; answer: string | string[] };
 
 export type FromDialog =
@@ -76,7 +76,7 @@ export type FromDialog =
   | { kind: "begin" }
   /** A path as the computer knows it, from the folder on view. */
   | { kind: "go"; to: string }
-  /** A path as a person writes it. */
+  /** A path as a user writes it. */
   | { kind: "type"; text: string }
   | { kind: "create"; name: string }
   /** Entries of the folder on view; none means the folder itself. */

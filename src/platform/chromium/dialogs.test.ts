@@ -287,14 +287,14 @@ test("a typed or pasted path leads there, and what can't be opened is said in pl
   writeFileSync(join(folder, "there"), "");
   const answer = desktop.dialog.open(window, { kind: "file" });
   await opened("Open a file");
-  for (const [path, trouble] of [
+  for (const [path, problem] of [
     ["nowhere", "There is nothing at this place."],
     ["loop", "You can't open this folder."],
   ]) {
     await person.press("Control+l");
     await person.press("Control+a");
     await person.type(`${join(folder, path!)}\n`);
-    await shows(trouble!);
+    await shows(problem!);
   }
   await person.press("Escape");
   await desktop.clipboard.writeText(`${join(folder, "there")}\n`);

@@ -1,5 +1,5 @@
 /**
- * Boxes that ask the person, drawn by the app's own windows. A box lies over the pages of its window, or fills a small
+ * Boxes that ask the user, drawn by the app's own windows. A box lies over the pages of its window, or fills a small
  * window of its own. What was asked is kept here, so a box outlives the page that shows it.
  */
 import { homedir } from "node:os";
@@ -26,7 +26,7 @@ export interface HostDialogs extends Dialogs {
   enter(window: HostWindow, surface: Surface): void;
   /** The page is gone; the boxes wait for the next one. */
   leave(window: HostWindow): void;
-  hear(box: number, message: FromDialog): void;
+  receive(box: number, message: FromDialog): void;
 }
 
 type Picture = Omit<DrawnMessage, "id" | "alone"> | Omit<DrawnChooser, "id" | "alone">;
@@ -36,10 +36,10 @@ interface Box {
   window: HostWindow;
   /** The box that this one asks about, and lies on. */
   over: Box | null;
-  /** Whether the person can answer it: it is drawn. */
+  /** Whether the user can answer it: it is drawn. */
   ready: boolean;
   record: RecordedDialog;
-  hear(message: FromDialog): void;
+  receive(message: FromDialog): void;
 }
 
 interface Question<Answer> {
@@ -49,14 +49,14 @@ interface Question<Answer> {
   cancelled: Answer;
 }
 
-interface Voice<Answer> {
+interface DialogChannel<Answer> {
   box: Box;
-  tell(message: ToDialog): void;
+  post(message: ToDialog): void;
   answer(answer: Answer): void;
 }
 
 /** A window smaller than this has no room for a box. */
-const LEAST_ROOM: Record<DrawnDialog["kind"], Size> = {
+const MIN_PARENT_SIZE: Record<DrawnDialog["kind"], Size> = {
   message: { width: 320, height: 200 },
   open: { width: 400, height: 300 },
   save: { width: 400, height: 300 },
@@ -66,8 +66,8 @@ const OWN_SIZE: Record<DrawnDialog["kind"], Size> = {
   open: { width: 780, height: 540 },
   save: { width: 780, height: 540 },
 };
-const LOWEST_MESSAGE = 110;
-const HIGHEST_MESSAGE = 560;
+const MIN_MESSAGE_HEIGHT = 110;
+const MAX_MESSAGE_HEIGHT = 560;
 const RECENT_FOLDERS = 3;
 
 export function createDialogs({ os, records, openWindow, workArea }: DialogParts): HostDialogs {
@@ -84,7 +84,7 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
   }
 
   function draw(window: HostWindow): void {
-    surfaces.get(window)?.tell({ kind: "dialogs", boxes: shownIn(window).map((box) => box.picture) });
+    surfaces.get(window)?.post({ kind: "dialogs", boxes: shownIn(window).map((box) => box.picture) });
     record();
   }
 
@@ -101,20 +101,20 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
 
   function ask<Answer>(
     { picture, parent, over = null, cancelled }: Question<Answer>,
-    begin: (voice: Voice<Answer>) => (message: FromDialog) => void,
+    begin: (channel: DialogChannel<Answer>) => (message: FromDialog) => void,
   ): Promise<Answer> {
     const { window, alone } = over ? { window: over.window, alone: false } : placeFor(picture, parent);
     const drawn = { ...picture, id: ++lastId, alone };
     return new Promise((resolve) => {
-      const tell = (message: ToDialog) => {
-        if (message.kind === "trouble") box.record.trouble = message.text;
-        surfaces.get(window)?.tell({ kind: "dialog", box: drawn.id, message });
+      const post = (message: ToDialog) => {
+        if (message.kind === "problem") box.record.problem = message.text;
+        surfaces.get(window)?.post({ kind: "dialog", box: drawn.id, message });
       };
       const answer = (value: Answer) => {
         if (!boxes.delete(box)) return;
         stopWatching();
         if (alone) window.destroy();
-        // What comes to light now can be answered once the page has drawn it so.
+        // The box that is uncovered now can be answered once the page has drawn it so.
         for (const next of shownIn(window)) next.ready = false;
         draw(window);
         resolve(value);
@@ -124,17 +124,17 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
         window,
         over,
         ready: false,
-        record: recordOf(drawn, tell),
-        hear(message) {
+        record: recordOf(drawn, post),
+        receive(message) {
           if (message.kind === "cancel") return answer(cancelled);
           if (message.kind === "drawn") {
             box.ready = true;
             record();
           }
-          hear(message);
+          receive(message);
         },
       };
-      const hear = begin({ box, tell, answer });
+      const receive = begin({ box, post, answer });
       const stopWatching = window.onClosed(() => answer(cancelled));
       boxes.add(box);
       draw(window);
@@ -142,23 +142,26 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
   }
 
   function fit(window: HostWindow, missing: number): void {
-    const height = Math.max(LOWEST_MESSAGE, Math.min(window.getBounds().height + missing, HIGHEST_MESSAGE));
-    window.setBounds(inTheMiddle({ ...OWN_SIZE.message, height }));
+    const height = Math.max(
+      MIN_MESSAGE_HEIGHT,
+      Math.min(window.getBounds().height + missing, MAX_MESSAGE_HEIGHT),
+    );
+    window.setBounds(centred({ ...OWN_SIZE.message, height }));
   }
 
   /** The parent, or a window of the box's own when the parent isn't there to be seen. */
   function placeFor(picture: Picture, parent: AppWindow | null): { window: HostWindow; alone: boolean } {
     const window = parent as HostWindow | null;
-    if (window?.isVisible() && !window.isMinimized() && !window.wishes.panel) {
+    if (window?.isVisible() && !window.isMinimized() && !window.options.panel) {
       const { width, height } = window.getContentSize();
-      const least = LEAST_ROOM[picture.kind];
+      const least = MIN_PARENT_SIZE[picture.kind];
       if (width >= least.width && height >= least.height) return { window, alone: false };
     }
     const title = picture.kind === "message" ? "Tamsel" : picture.title;
-    return { window: openWindow({ title, ...inTheMiddle(OWN_SIZE[picture.kind]) }), alone: true };
+    return { window: openWindow({ title, ...centred(OWN_SIZE[picture.kind]) }), alone: true };
   }
 
-  function inTheMiddle(size: Size): Rect {
+  function centred(size: Size): Rect {
     const area = workArea();
     const width = Math.min(size.width, area.width);
     const height = Math.min(size.height, area.height);
@@ -190,18 +193,18 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
     defaultPath = "",
   ) {
     const start = resolve(recent[0] ?? home, defaultPath);
-    return ask<string[]>({ picture, parent, cancelled: [] }, ({ box, tell, answer }) =>
+    return ask<string[]>({ picture, parent, cancelled: [] }, ({ box, post, answer }) =>
       createChooser({
         picture,
         home,
         start,
         places: findPlaces(os, home, [start, ...recent]),
-        tell,
+        post,
         answer(paths) {
           recent = [...new Set([dirname(paths[0]!), ...recent])].slice(0, RECENT_FOLDERS);
           answer(paths);
         },
-        async mayReplace(name) {
+        async confirmReplace(name) {
           const question: MessageOptions = {
             type: "warning",
             message: `Replace “${name}”?`,
@@ -246,8 +249,8 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
       draw(window);
     },
     leave: forgetDrawn,
-    hear(id, message) {
-      for (const box of boxes) if (box.picture.id === id) box.hear(message);
+    receive(id, message) {
+      for (const box of boxes) if (box.picture.id === id) box.receive(message);
     },
   };
 }
@@ -266,17 +269,17 @@ function inOrder(labels: string[], defaultId: number, cancelId: number, os: Os):
   return buttons.sort((one, other) => rank(one) - rank(other));
 }
 
-function recordOf(drawn: DrawnDialog, tell: (message: ToDialog) => void): RecordedDialog {
+function recordOf(drawn: DrawnDialog, post: (message: ToDialog) => void): RecordedDialog {
   const isMessage = drawn.kind === "message";
   const record: RecordedDialog = {
     kind: drawn.kind,
     text: isMessage ? drawn.message : drawn.title,
     detail: isMessage ? drawn.detail : "",
     buttons: isMessage ? drawn.buttons.map((button) => button.label) : ["Cancel", drawn.buttonLabel],
-    trouble: "",
+    problem: "",
     answer(answer) {
-      record.trouble = "";
-      tell({ kind: "answer", answer });
+      record.problem = "";
+      post({ kind: "answer", answer });
     },
   };
   return record;

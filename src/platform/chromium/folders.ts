@@ -1,4 +1,4 @@
-/** The computer's folders as a person knows them: well-known places, what lies in a folder, paths as people type them. */
+/** The computer's folders as a user knows them: well-known places, what lies in a folder, paths as people type them. */
 import { readdir, readFile, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -24,7 +24,7 @@ export async function readFolder(path: string): Promise<FolderEntry[]> {
 export const isFolder = async (path: string): Promise<boolean> =>
   (await stat(path).catch(() => null))?.isDirectory() ?? false;
 
-/** The folders on the way to one, from the person's home where it lies there. */
+/** The folders on the way to one, from the user's home where it lies there. */
 export function stepsTo(path: string, home: string): ShownFolder["steps"] {
   const above = dirname(path);
   if (path === home) return [{ name: "Home", path }];
@@ -49,7 +49,7 @@ export async function findPlaces(os: Os, home: string, recent: string[]): Promis
   );
 }
 
-/** A path from a person's hand or clipboard, which may be short for home, quoted, or an address. */
+/** A path from a user's hand or clipboard, which may be short for home, quoted, or an address. */
 export function typedPath(text: string, folder: string, home: string): string {
   const plain = text.trim().replace(/^(["'])([~/\\].*|[a-z]:.*)\1$/i, "$2");
   if (plain.startsWith("file://")) return fileURLToPath(plain);
@@ -68,7 +68,7 @@ const disks = (os: Os): Place[] =>
       }))
     : [{ icon: "disk", name: "Computer", path: "/" }];
 
-/** Linux names these folders in the person's language, and says in a file which is which. */
+/** Linux names these folders in the user's language, and says in a file which is which. */
 async function namedFolders(home: string): Promise<Record<string, string>> {
   const text = await readFile(join(home, ".config/user-dirs.dirs"), "utf8").catch(() => "");
   const lines = text.matchAll(/^XDG_(\w+)_DIR="(.*)"$/gm);

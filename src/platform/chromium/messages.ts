@@ -8,8 +8,8 @@ export const ORIGIN = "https://app.tamsel.invalid";
 /** The name under which the browser hands a page's script its way to the host, until that script takes it. */
 export const BINDING = "tamselHost";
 
-/** What a page's script says first, together with the function that hears the host. */
-export const GREETING = "tamsel: page ready";
+/** What a page's script says first, together with the function that receives the host's messages. */
+export const HANDSHAKE = "tamsel: page ready";
 
 export type FromPage =
   | { kind: "request"; call: number; name: string; values: unknown[] }

@@ -79,7 +79,7 @@ export function createOrigin(pagesFolder: string): Origin {
   async function fromDisk(path: string, range?: string): Promise<Reply> {
     // A link inside an allowed folder must not lead out of it.
     if (!isAllowed(path) || !isAllowed(await realpath(path))) return missing;
-    // What lies on disk is shown, never run: a script or a page of the person's would act as the app itself.
+    // What lies on disk is shown, never run: a script or a page of the user's would act as the app itself.
     const type = TYPES[extname(path).toLowerCase()] ?? "application/octet-stream";
     return part(path, /html|javascript/.test(type) ? "text/plain" : type, range);
   }

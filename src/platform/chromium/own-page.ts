@@ -1,4 +1,4 @@
-/** The browser's pages that belong to the host itself: one draws each window, one works behind the scenes. */
+/** The browser's pages that belong to the host itself: one draws each window, one is the hidden service page. */
 import { setTimeout } from "node:timers/promises";
 import type { Parameters, Session } from "./devtools.ts";
 import { ORIGIN } from "./messages.ts";
@@ -57,7 +57,7 @@ async function isThere(session: Session): Promise<boolean> {
   }
 }
 
-/** Runs a script as if the person had just touched the page, and answers its value. */
+/** Runs a script as if the user had just touched the page, and answers its value. */
 export async function runScript(
   session: Session,
   expression: string,

@@ -80,8 +80,8 @@ export class AppPage implements Page {
   #script: Promise<string> | null = null;
   #frame = "";
   #context: Context | null = null;
-  /** The page's own function that hears the host, while the page is there. */
-  #ear = "";
+  /** The remote object through which the host sends to the page, while the page is there. */
+  #endpoint = "";
   #state: "waiting" | "loading" | "loaded" | "crashed" | "destroyed" = "waiting";
   #queue: ToPage[] = [];
   #zoom = 0;
@@ -89,9 +89,9 @@ export class AppPage implements Page {
   #ignoresMenu = false;
   #watchers = new Set<{ takes: readonly KeyPattern[]; listener(press: KeyPress): void }>();
   #lastStyle = 0;
-  #unheard = 0;
-  #hearsAny = false;
-  #hearing: NodeJS.Timeout | null = null;
+  #unacknowledged = 0;
+  #acknowledgedAny = false;
+  #responseTimer: NodeJS.Timeout | null = null;
 
   constructor(id: number, options: PageOptions, host: PageHost) {
     this.id = id;
@@ -132,7 +132,7 @@ export class AppPage implements Page {
   }
 
   /** A frame of the window has loaded something; the one with this page's name is this page's for good. */
-  meetFrame(frame: string, name: string, url: string): void {
+  frameNavigated(frame: string, name: string, url: string): void {
     if (name === frameName(this.id)) this.#frame = frame;
     if (this.#frame === frame) this.url = url;
   }
@@ -141,12 +141,12 @@ export class AppPage implements Page {
     return this.#frame === frame && this.url.replace(/[?#].*$/, "") === this.#address;
   }
 
-  greet(context: Context, ear: string): void {
+  connect(context: Context, endpoint: string): void {
     this.#context = context;
-    this.#ear = ear;
+    this.#endpoint = endpoint;
     this.#state = "loading";
     this.#signals.loadStart.emit();
-    this.#tellKeys();
+    this.#sendKeys();
   }
 
   /** The window loads all its pages again. */
@@ -175,7 +175,7 @@ export class AppPage implements Page {
     this.#signals.console.emit(message);
   }
 
-  hear(text: string): void {
+  receive(text: string): void {
     const message = readPlainData(text, base64) as FromPage;
     const sender = { page: this, kind: this.kind, isTopFrame: true, url: this.url };
     switch (message.kind) {
@@ -195,7 +195,7 @@ export class AppPage implements Page {
         this.#signals[message.on ? "focus" : "blur"].emit();
         break;
       case "key":
-        this.#hearKey(message.press);
+        this.#handleKey(message.press);
         break;
       case "files":
         void this.#findPaths(message.batch, message.count);
@@ -245,12 +245,12 @@ export class AppPage implements Page {
 
   async insertCss(css: string): Promise<string> {
     const key = String(++this.#lastStyle);
-    this.#tell({ kind: "css", key, css });
+    this.#post({ kind: "css", key, css });
     return key;
   }
 
   async removeCss(key: string): Promise<void> {
-    this.#tell({ kind: "css", key, css: null });
+    this.#post({ kind: "css", key, css: null });
   }
 
   async run(expression: string): Promise<unknown> {
@@ -260,28 +260,28 @@ export class AppPage implements Page {
 
   setIgnoreMenuShortcuts(on: boolean): void {
     this.#ignoresMenu = on;
-    this.#tellKeys();
+    this.#sendKeys();
   }
 
   watchKeys(takes: readonly KeyPattern[], listener: (press: KeyPress) => void): () => void {
     const watcher = { takes, listener };
     this.#watchers.add(watcher);
-    this.#tellKeys();
+    this.#sendKeys();
     return () => {
       this.#watchers.delete(watcher);
-      this.#tellKeys();
+      this.#sendKeys();
     };
   }
 
   send(channel: string, payload: unknown): void {
     if (this.#state === "destroyed") return;
     const push: ToPage = { kind: "push", channel, payload };
-    if (this.#state === "loaded") this.#tell(push);
+    if (this.#state === "loaded") this.#post(push);
     else this.#queue.push(push);
   }
 
   /** The menu's keys changed, or which keys are watched. */
-  readonly refreshKeys = () => this.#tellKeys();
+  readonly refreshKeys = () => this.#sendKeys();
 
   readonly debugger: PageDebugger = pageDebugger(() => this.#surface?.session ?? null);
 
@@ -299,18 +299,18 @@ script.start(${facts}, bridge.install);
 
   #forgetDocument(): void {
     this.#context = null;
-    this.#ear = "";
+    this.#endpoint = "";
     this.#focused = false;
   }
 
   #becomeLoaded(): void {
     this.#state = "loaded";
     this.#signals.loaded.emit();
-    for (const message of this.#queue.splice(0)) this.#tell(message);
+    for (const message of this.#queue.splice(0)) this.#post(message);
   }
 
   async #answer(call: number, ask: () => Promise<unknown>): Promise<void> {
-    const ear = this.#ear;
+    const endpoint = this.#endpoint;
     let answer: string;
     try {
       const value = await ask();
@@ -320,48 +320,48 @@ script.start(${facts}, bridge.install);
       answer = writePlainData({ kind: "failure", call, message } satisfies ToPage, base64);
     }
     // A page that loaded again meanwhile has never asked.
-    if (ear === this.#ear) this.#tellText(answer);
+    if (endpoint === this.#endpoint) this.#postText(answer);
   }
 
-  #tell(message: ToPage): void {
-    if (this.#ear) this.#tellText(writePlainData(message, base64));
+  #post(message: ToPage): void {
+    if (this.#endpoint) this.#postText(writePlainData(message, base64));
   }
 
-  #tellText(text: string): void {
+  #postText(text: string): void {
     const surface = this.#surface;
-    if (!surface || !this.#ear) return;
-    this.#unheard++;
-    this.#watchHearing();
-    const heard = () => {
-      this.#unheard--;
-      this.#hearsAny = true;
+    if (!surface || !this.#endpoint) return;
+    this.#unacknowledged++;
+    this.#watchResponse();
+    const acknowledge = () => {
+      this.#unacknowledged--;
+      this.#acknowledgedAny = true;
     };
     surface.session
       .send("Runtime.callFunctionOn", {
-        objectId: this.#ear,
-        functionDeclaration: "function(t){this.hear(t)}",
+        objectId: this.#endpoint,
+        functionDeclaration: "function(t){this.receive(t)}",
         arguments: [{ value: text }],
       })
-      .then(heard, heard);
+      .then(acknowledge, acknowledge);
   }
 
   /** One timer for all messages: a page that has heard none of them for so long has stopped responding. */
-  #watchHearing(): void {
-    if (this.#hearing) return;
-    this.#hearsAny = false;
-    this.#hearing = setTimeout(() => {
-      this.#hearing = null;
-      if (this.#unheard > 0 && !this.#hearsAny) this.#signals.unresponsive.emit();
+  #watchResponse(): void {
+    if (this.#responseTimer) return;
+    this.#acknowledgedAny = false;
+    this.#responseTimer = setTimeout(() => {
+      this.#responseTimer = null;
+      if (this.#unacknowledged > 0 && !this.#acknowledgedAny) this.#signals.unresponsive.emit();
     }, UNRESPONSIVE_MS).unref();
   }
 
-  #tellKeys(): void {
+  #sendKeys(): void {
     const watched = [...this.#watchers].flatMap((watcher) => watcher.takes);
     const takes = [...watched, ...(this.#ignoresMenu ? [] : this.#host.takenKeys())];
-    this.#tell({ kind: "keys", takes, reportAll: this.#watchers.size > 0 });
+    this.#post({ kind: "keys", takes, reportAll: this.#watchers.size > 0 });
   }
 
-  #hearKey(press: KeyPress): void {
+  #handleKey(press: KeyPress): void {
     for (const watcher of [...this.#watchers]) watcher.listener(press);
     if (!this.#ignoresMenu) this.#host.pressKey(press);
   }
@@ -370,7 +370,7 @@ script.start(${facts}, bridge.install);
     const session = this.#surface!.session;
     const find = async (index: number): Promise<string> => {
       const { result } = await session.send("Runtime.callFunctionOn", {
-        objectId: this.#ear,
+        objectId: this.#endpoint,
         functionDeclaration: "function (batch, index) { return this.file(batch, index) }",
         arguments: [{ value: batch }, { value: index }],
       });
@@ -379,7 +379,7 @@ script.start(${facts}, bridge.install);
       return path;
     };
     const paths = await Promise.all(Array.from({ length: count }, (_, index) => find(index).catch(() => "")));
-    this.#tell({ kind: "paths", batch, paths });
+    this.#post({ kind: "paths", batch, paths });
   }
 }
 

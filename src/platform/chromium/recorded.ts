@@ -1,6 +1,6 @@
 /**
- * What a browser can't do for an app: a tray icon, the Dock, the system's own permissions. The wishes are kept, so the
- * app's rules run as if they had come true, and tests read them here.
+ * What a browser can't do for an app: a tray icon, the Dock, the system's own permissions. The requests are recorded, so
+ * the app's rules run as if they had been carried out, and tests read them here.
  */
 import type {
   MediaAccess,
@@ -29,7 +29,7 @@ export interface RecordedDialog {
   detail: string;
   buttons: string[];
   /** What the box said against the last answer. */
-  trouble: string;
+  problem: string;
   answer(answer: string | string[]): void;
 }
 
@@ -47,7 +47,7 @@ export interface Records {
   microphone: MediaAccess;
   screenCapture: MediaAccess;
   notificationSettings: NotificationSettings;
-  /** The boxes that a person could answer now. */
+  /** The boxes that a user could answer now. */
   dialogs: RecordedDialog[];
   /** Answers the box with this text, once it is there: presses the button with this label, or chooses these paths. */
   answerDialog(text: string, answer: string | string[]): Promise<void>;
@@ -79,8 +79,8 @@ export function createRecords(): Records {
         throw new Error(`"${box.text}" has no button "${answer}", only: ${box.buttons.join(", ")}.`);
       }
       box.answer(answer);
-      await soon(() => box.trouble || !records.dialogs.includes(box));
-      if (records.dialogs.includes(box)) throw new Error(`"${box.text}" is still open. ${box.trouble}`);
+      await soon(() => box.problem || !records.dialogs.includes(box));
+      if (records.dialogs.includes(box)) throw new Error(`"${box.text}" is still open. ${box.problem}`);
     },
   };
   return records;
@@ -128,7 +128,7 @@ export function recordedTrays(records: Records): Trays {
   };
 }
 
-/** The browser asks the person itself when a page first wants the microphone or the screen. */
+/** The browser asks the user itself when a page first wants the microphone or the screen. */
 export function recordedPermissions(records: Records): Permissions {
   return {
     mediaAccess: (media) => (media === "microphone" ? records.microphone : records.screenCapture),

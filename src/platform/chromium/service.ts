@@ -1,6 +1,6 @@
 /**
  * A page that nobody sees, through which the app uses what the browser knows of the computer: clipboard,
- * notifications, whether the person is there, when the displays change.
+ * notifications, whether the user is there, when the displays change.
  */
 import { Signal } from "../signal.ts";
 import type { Session } from "./devtools.ts";
@@ -8,10 +8,10 @@ import type { Origin } from "./origin.ts";
 import { openOwnPage, runScript, serveOrigin } from "./own-page.ts";
 
 /** What the page notices by itself. */
-export type Noticed = { kind: "displays" } | { kind: "idle"; idle: boolean; screenLocked: boolean };
+export type ServiceEvent = { kind: "displays" } | { kind: "idle"; idle: boolean; screenLocked: boolean };
 
 export interface Service {
-  readonly onNotice: Signal<[noticed: Noticed]>;
+  readonly onServiceEvent: Signal<[noticed: ServiceEvent]>;
   /** Runs a script in the page and answers its value. */
   run(expression: string): Promise<unknown>;
 }
@@ -20,24 +20,24 @@ export interface Service {
 export const IDLE_MS = 60_000;
 
 const WATCH = `
-  const tell = globalThis.noticed;
-  screen.onchange = () => tell('{"kind":"displays"}');
+  const post = globalThis.noticed;
+  screen.onchange = () => post('{"kind":"displays"}');
   getScreenDetails().then((screens) => (screens.onscreenschange = screen.onchange)).catch(() => {});
   const watch = new IdleDetector();
-  watch.onchange = () => tell(JSON.stringify({
+  watch.onchange = () => post(JSON.stringify({
     kind: "idle", idle: watch.userState === "idle", screenLocked: watch.screenState === "locked" }));
   watch.start({ threshold: ${IDLE_MS} }).catch(() => {});
 `;
 
 export async function openService(session: Session, origin: Origin): Promise<Service> {
-  const onNotice = new Signal<[Noticed]>();
-  session.on("Runtime.bindingCalled", ({ payload }) => onNotice.emit(JSON.parse(payload)));
+  const onServiceEvent = new Signal<[ServiceEvent]>();
+  session.on("Runtime.bindingCalled", ({ payload }) => onServiceEvent.emit(JSON.parse(payload)));
   await Promise.all([
     session.send("Page.enable"),
     session.send("Runtime.enable"),
     session.send("Runtime.addBinding", { name: "noticed" }),
     serveOrigin(session, origin, () => {}),
-    // The clipboard serves only a page that has the keyboard; this one always believes it has.
+    // The clipboard serves only a page that has the keyboard; this one emulates focus.
     session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
     openOwnPage(session, "service"),
   ]);
@@ -45,7 +45,7 @@ export async function openService(session: Session, origin: Origin): Promise<Ser
   void runScript(session, `{${WATCH}}`).catch(() => {});
 
   return {
-    onNotice,
+    onServiceEvent,
     run: (expression) => runScript(session, expression),
   };
 }

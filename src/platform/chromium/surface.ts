@@ -5,7 +5,7 @@
 import type { ConsoleMessage } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import type { Session } from "./devtools.ts";
-import { BINDING, type DrawnWindow, type FromWindow, GREETING, type ToWindow } from "./messages.ts";
+import { BINDING, type DrawnWindow, type FromWindow, HANDSHAKE, type ToWindow } from "./messages.ts";
 import type { Origin } from "./origin.ts";
 import { openOwnPage, runScript, serveOrigin } from "./own-page.ts";
 
@@ -30,11 +30,11 @@ export interface Surface {
   removeScript(script: string): void;
   draw(picture: DrawnWindow): void;
   /** Says something to the script that draws the window. */
-  tell(message: ToWindow): void;
+  post(message: ToWindow): void;
   hasFocus(): Promise<boolean>;
 
   readonly onMessage: Signal<[context: Context, text: string]>;
-  readonly onGreeting: Signal<[context: Context, page: string]>;
+  readonly onHandshake: Signal<[context: Context, page: string]>;
   readonly onConsole: Signal<[context: Context, message: ConsoleMessage]>;
   readonly onFrame: Signal<[frame: string, name: string, url: string]>;
   readonly onWindow: Signal<[message: FromWindow]>;
@@ -53,7 +53,7 @@ export async function openSurface(
   const contexts = new Map<number, Context>();
   const signals = {
     onMessage: new Signal<[Context, string]>(),
-    onGreeting: new Signal<[Context, string]>(),
+    onHandshake: new Signal<[Context, string]>(),
     onConsole: new Signal<[Context, ConsoleMessage]>(),
     onFrame: new Signal<[string, string, string]>(),
     onWindow: new Signal<[FromWindow]>(),
@@ -85,7 +85,7 @@ export async function openSurface(
   session.on("Runtime.consoleAPICalled", (call) => {
     const context = contexts.get(call.executionContextId);
     if (!context) return;
-    if (call.args[0]?.value === GREETING) signals.onGreeting.emit(context, call.args[1]?.objectId);
+    if (call.args[0]?.value === HANDSHAKE) signals.onHandshake.emit(context, call.args[1]?.objectId);
     else signals.onConsole.emit(context, consoleMessage(call));
   });
   session.on("Page.frameNavigated", ({ frame }) => {
@@ -120,16 +120,16 @@ export async function openSurface(
       expression: `(() => {${windowScript}; return script.start((message) => ${BINDING}(JSON.stringify(message)))})()`,
     });
     script = result.objectId;
-    // Nothing lies behind this page that a person could go back to.
+    // Nothing lies behind this page that a user could go back to.
     await session.send("Page.resetNavigationHistory");
     loading = false;
   }
 
-  function tell(message: ToWindow): void {
+  function post(message: ToWindow): void {
     session
       .send("Runtime.callFunctionOn", {
         objectId: script,
-        functionDeclaration: "function (message) { this.hear(message) }",
+        functionDeclaration: "function (message) { this.receive(message) }",
         arguments: [{ value: message }],
       })
       // A window that is closing or starting again gets the whole picture anew.
@@ -138,7 +138,7 @@ export async function openSurface(
 
   function draw(next: DrawnWindow): void {
     picture = next;
-    tell({ kind: "draw", picture });
+    post({ kind: "draw", picture });
   }
 
   await Promise.all([
@@ -163,7 +163,7 @@ export async function openSurface(
     removeScript: (identifier) =>
       void session.send("Page.removeScriptToEvaluateOnNewDocument", { identifier }).catch(() => {}),
     draw,
-    tell,
+    post,
     hasFocus: async () => (await runScript(session, "document.hasFocus()")) === true,
   };
 }

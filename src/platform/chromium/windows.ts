@@ -17,7 +17,7 @@ import type { Surface } from "./surface.ts";
 export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
 
 /** What the browser can do with a window's place on the screen. */
-export interface Place {
+export interface Placement {
   setBounds(bounds: Partial<Rect>): void;
   setState(state: WindowState): void;
   front(): void;
@@ -26,7 +26,7 @@ export interface Place {
 /** What stands on the browser's side of a window. */
 export interface OpenWindow {
   surface: Surface;
-  place: Place;
+  placement: Placement;
   close(): void;
 }
 
@@ -43,12 +43,12 @@ export interface WindowHost {
 }
 
 /**
- * A window as the app wishes it to be. Everything is kept here at once; the browser follows. What a browser's window
- * can't be (a panel over other apps, glass, without a frame) stays a wish on the record.
+ * The state of a window as the app has requested it. It changes here at once, and the browser follows. What a browser's window
+ * can't be (a panel over other apps, glass, without a frame) is only recorded.
  */
 export class HostWindow implements AppWindow {
   readonly id: number;
-  readonly wishes: WindowOptions & {
+  readonly options: WindowOptions & {
     level?: WindowLevel | undefined;
     onEveryDesktop?: boolean;
     ignoresMouse?: boolean;
@@ -90,14 +90,14 @@ export class HostWindow implements AppWindow {
   #maximized = false;
   #destroyed = false;
   #parent: AppWindow | null = null;
-  /** From the bottom up; a page taken out stays here unseen, so that it can come back as it was. */
+  /** From the bottom up; a page taken out stays here hidden, so that it can come back as it was. */
   #views: { page: AppPage; shown: boolean; bounds: Rect | null; background: string }[] = [];
   #opening: Promise<void> | null = null;
   #opened: OpenWindow | null = null;
 
   constructor(id: number, options: WindowOptions, host: WindowHost) {
     this.id = id;
-    this.wishes = { ...options };
+    this.options = { ...options };
     this.#host = host;
     const { x = 0, y = 0, width = 1040, height = 720 } = options;
     this.#bounds = { x, y, width, height };
@@ -167,14 +167,14 @@ export class HostWindow implements AppWindow {
         return;
       }
       this.#opened = opened;
-      const { place } = opened;
+      const { placement } = opened;
       this.draw();
       // The browser opens windows in a size of its own; where to put one is the system's choice, unless the app says.
-      const { x, y } = this.wishes;
+      const { x, y } = this.options;
       const { width, height } = this.#bounds;
-      if (this.#maximized) place.setState("maximized");
-      else place.setBounds({ x, y, width, height });
-      if (this.#minimized || !this.#visible) place.setState("minimized");
+      if (this.#maximized) placement.setState("maximized");
+      else placement.setBounds({ x, y, width, height });
+      if (this.#minimized || !this.#visible) placement.setState("minimized");
     });
     // Whoever waits for the window hears of its failure there.
     this.#opening.catch(() => {});
@@ -189,8 +189,8 @@ export class HostWindow implements AppWindow {
 
   draw(): void {
     const picture: DrawnWindow = {
-      title: this.wishes.title ?? "",
-      background: this.wishes.background ?? (this.#host.tone() === "dark" ? "#000" : "#fff"),
+      title: this.options.title ?? "",
+      background: this.options.background ?? (this.#host.tone() === "dark" ? "#000" : "#fff"),
       tone: this.#host.tone(),
       views: this.#views
         .filter(({ page }) => page.isReady())
@@ -219,26 +219,26 @@ export class HostWindow implements AppWindow {
     this.open();
     if (this.#visible) return;
     this.#visible = true;
-    this.#opened?.place.setState("normal");
+    this.#opened?.placement.setState("normal");
     this.#signals.show.emit();
   }
 
   hide(): void {
     if (!this.#visible) return;
     this.#visible = false;
-    this.#opened?.place.setState("minimized");
-    this.focusMoved(false);
+    this.#opened?.placement.setState("minimized");
+    this.focusChanged(false);
     this.#signals.hide.emit();
   }
 
   focus(): void {
-    if (this.#destroyed || this.wishes.focusable === false) return;
-    this.#opened?.place.front();
-    this.focusMoved(true);
+    if (this.#destroyed || this.options.focusable === false) return;
+    this.#opened?.placement.front();
+    this.focusChanged(true);
   }
 
-  /** The keyboard came or went, by the app's wish or by the person's hand. */
-  focusMoved(on: boolean): void {
+  /** The keyboard came or went, at the app's request or by the user. */
+  focusChanged(on: boolean): void {
     if (this.#focused === on) return;
     this.#focused = on;
     this.#host.focusChanged(this, on);
@@ -248,15 +248,15 @@ export class HostWindow implements AppWindow {
   restore(): void {
     if (!this.#minimized) return;
     this.#minimized = false;
-    this.#opened?.place.setState("normal");
+    this.#opened?.placement.setState("normal");
     this.#signals.restore.emit();
   }
 
   minimize(): void {
     if (this.#minimized) return;
     this.#minimized = true;
-    this.#opened?.place.setState("minimized");
-    this.focusMoved(false);
+    this.#opened?.placement.setState("minimized");
+    this.focusChanged(false);
     this.#signals.minimize.emit();
   }
 
@@ -268,15 +268,15 @@ export class HostWindow implements AppWindow {
     if (this.#destroyed) return;
     this.#destroyed = true;
     this.#visible = false;
-    this.focusMoved(false);
+    this.focusChanged(false);
     this.#opened?.close();
     this.lose();
     this.#host.closed(this);
     this.#signals.closed.emit();
   }
 
-  /** The person closed the browser's window: it is gone, unless a listener wants it back. */
-  closedByPerson(): void {
+  /** The user closed the browser's window: it is gone, unless a listener wants it back. */
+  closedByUser(): void {
     this.lose();
     if (prevented(this.#signals.close)) {
       this.open();
@@ -298,26 +298,26 @@ export class HostWindow implements AppWindow {
 
   setBounds(bounds: Partial<Rect>): void {
     const next = { ...this.#bounds, ...bounds };
-    next.width = Math.max(next.width, this.wishes.minWidth ?? 0);
-    next.height = Math.max(next.height, this.wishes.minHeight ?? 0);
-    this.#opened?.place.setBounds(next);
-    this.boundsMoved(next);
+    next.width = Math.max(next.width, this.options.minWidth ?? 0);
+    next.height = Math.max(next.height, this.options.minHeight ?? 0);
+    this.#opened?.placement.setBounds(next);
+    this.boundsChanged(next);
   }
 
   setPosition(x: number, y: number): void {
     this.setBounds({ x, y });
   }
 
-  /** The window is elsewhere now, by the app's wish or by the person's hand. */
-  boundsMoved(next: Rect): void {
+  /** The window is elsewhere now, at the app's request or by the user. */
+  boundsChanged(next: Rect): void {
     const old = this.#bounds;
     this.#bounds = next;
     if (old.width !== next.width || old.height !== next.height) this.#signals.resize.emit();
     if (old.x !== next.x || old.y !== next.y) this.#signals.move.emit();
   }
 
-  /** The person made the window small, large or usual. */
-  stateMoved(state: WindowState): void {
+  /** The user made the window small, large or usual. */
+  stateChanged(state: WindowState): void {
     const [wasMinimized, wasFullScreen] = [this.#minimized, this.#fullScreen];
     this.#minimized = state === "minimized";
     this.#fullScreen = state === "fullscreen";
@@ -329,16 +329,16 @@ export class HostWindow implements AppWindow {
   setFullScreen(on: boolean): void {
     if (this.#fullScreen === on) return;
     this.#fullScreen = on;
-    this.#opened?.place.setState(on ? "fullscreen" : "normal");
+    this.#opened?.placement.setState(on ? "fullscreen" : "normal");
     this.#signals.fullScreen.emit(on);
   }
 
   setMinimumSize(minWidth: number, minHeight: number): void {
-    Object.assign(this.wishes, { minWidth, minHeight });
+    Object.assign(this.options, { minWidth, minHeight });
   }
 
   setBackground(background: string): void {
-    this.wishes.background = background;
+    this.options.background = background;
     this.draw();
   }
 
@@ -350,19 +350,19 @@ export class HostWindow implements AppWindow {
     return this.#parent;
   }
 
-  setResizable = (resizable: boolean) => void Object.assign(this.wishes, { resizable });
-  setMaximizable = (maximizable: boolean) => void Object.assign(this.wishes, { maximizable });
-  setFullScreenable = (fullScreenable: boolean) => void Object.assign(this.wishes, { fullScreenable });
+  setResizable = (resizable: boolean) => void Object.assign(this.options, { resizable });
+  setMaximizable = (maximizable: boolean) => void Object.assign(this.options, { maximizable });
+  setFullScreenable = (fullScreenable: boolean) => void Object.assign(this.options, { fullScreenable });
   setAlwaysOnTop = (alwaysOnTop: boolean, level?: WindowLevel) =>
-    void Object.assign(this.wishes, { alwaysOnTop, level });
-  setOnEveryDesktop = (onEveryDesktop: boolean) => void Object.assign(this.wishes, { onEveryDesktop });
-  setIgnoreMouse = (ignoresMouse: boolean) => void Object.assign(this.wishes, { ignoresMouse });
-  setMaterial = (material: "under-window" | null) => void Object.assign(this.wishes, { material });
-  setWindowButtonsVisible = (buttonsVisible: boolean) => void Object.assign(this.wishes, { buttonsVisible });
+    void Object.assign(this.options, { alwaysOnTop, level });
+  setOnEveryDesktop = (onEveryDesktop: boolean) => void Object.assign(this.options, { onEveryDesktop });
+  setIgnoreMouse = (ignoresMouse: boolean) => void Object.assign(this.options, { ignoresMouse });
+  setMaterial = (material: "under-window" | null) => void Object.assign(this.options, { material });
+  setWindowButtonsVisible = (buttonsVisible: boolean) => void Object.assign(this.options, { buttonsVisible });
   setWindowButtonPosition = (windowButtonPosition: Point | null) =>
-    void Object.assign(this.wishes, { windowButtonPosition: windowButtonPosition ?? undefined });
+    void Object.assign(this.options, { windowButtonPosition: windowButtonPosition ?? undefined });
   setTitleBarOverlay = (titleBarOverlay: TitleBarOverlay) =>
-    void Object.assign(this.wishes, { titleBarOverlay });
+    void Object.assign(this.options, { titleBarOverlay });
 
   isDestroyed = () => this.#destroyed;
   isVisible = () => this.#visible;

@@ -47,7 +47,7 @@ test("a held switcher ends once, in whichever page the keyboard is, and then no 
     key("up", "`", true);
     chatSwitch.stepChatSwitch(-1, window, true);
     end(made);
-    assert.deepEqual([keys.dashboard.heard, keys.preview.heard], [false, false]);
+    assert.deepEqual([keys.dashboard.hasListeners, keys.preview.hasListeners], [false, false]);
     blur();
     assert.deepEqual(told, ["step 1 true", "step -1 true", ...expected]);
   }
@@ -57,7 +57,7 @@ test("the mouse holds nothing, and another window in front keeps the key", () =>
   const { chatSwitch, window, keys, told } = windowWithPreview();
   chatSwitch.stepChatSwitch(1, {} as AppWindow, true);
   chatSwitch.stepChatSwitch(1, window, false);
-  assert.deepEqual([told, keys.dashboard.heard], [["step 1 false"], false]);
+  assert.deepEqual([told, keys.dashboard.hasListeners], [["step 1 false"], false]);
 });
 
 test("the menu gets its keys back from a recording that is never ended", async () => {

@@ -10,7 +10,7 @@ import {
 import { h, icon } from "./elements.ts";
 import { createFileList } from "./file-list.ts";
 
-export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => void) {
+export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => void) {
   const isSave = box.kind === "save";
   let folder: ShownFolder | null = null;
   let showsHidden = box.showHidden;
@@ -50,14 +50,14 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
     folderName,
     h("button", { textContent: "Create" }),
   );
-  const trouble = h("p", { className: "trouble", role: "alert" });
+  const problem = h("p", { className: "problem", role: "alert" });
   const choice = h("div", { className: "choice" });
   const filter = h(
     "select",
     { ariaLabel: "Kind of file", hidden: box.filters.length < 2, onchange: changeFilter },
     ...box.filters.map(({ name }) => h("option", { textContent: name })),
   );
-  const cancel = button({ textContent: "Cancel", onclick: () => tell({ kind: "cancel" }) });
+  const cancel = button({ textContent: "Cancel", onclick: () => post({ kind: "cancel" }) });
   const accept = button({ className: "default", textContent: box.buttonLabel, onclick: choose });
   const files = createFileList({
     multiple: box.multiple,
@@ -77,16 +77,16 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
     ...(isSave ? [h("label", { className: "naming" }, "Name", name)] : []),
     h("div", { className: "toolbar" }, up, h("div", { className: "where" }, steps, path), hidden, create),
     h("div", { className: "middle" }, places, h("div", { className: "inside" }, newFolder, files.element)),
-    trouble,
+    problem,
     h("footer", {}, choice, filter, cancel, accept),
   );
 
   // ------------------------------------------------------------------------------------------------------ walking
 
   function go(to: string): void {
-    trouble.textContent = "";
+    problem.textContent = "";
     element.ariaBusy = "true";
-    tell({ kind: "go", to });
+    post({ kind: "go", to });
   }
 
   function show(next: ShownFolder): void {
@@ -104,7 +104,7 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
       ...next.steps.map((step) => button({ textContent: step.name, onclick: () => go(step.path) })),
     );
     steps.lastElementChild!.ariaCurrent = "location";
-    // On a slow disk the person may have typed a name, or a path, before the first folder is there.
+    // On a slow disk the user may have typed a name, or a path, before the first folder is there.
     if (next.suggestedName === "" || (next.suggestedName && !name.value)) {
       name.value = next.suggestedName;
       const ending = name.value.search(NAME_ENDING);
@@ -126,7 +126,7 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
       (showsHidden || !name.startsWith(".")) &&
       (isFolder || endings.length === 0 || endings.some((ending) => name.toLowerCase().endsWith(ending)));
     files.setEmptyText(entries.length > 0 ? "Nothing to choose here" : "This folder is empty");
-    // What the person typed the way to is shown, whatever else is left out.
+    // What the user typed the way to is shown, whatever else is left out.
     files.show(
       entries.filter((entry) => fits(entry) || entry.name === selected),
       selected,
@@ -141,7 +141,7 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
     showEntries(files.selected()[0]?.name ?? "");
   }
 
-  /** In place of the steps, a field for a path from the person's head or clipboard. */
+  /** In place of the steps, a field for a path from the user's head or clipboard. */
   function editPath(on: boolean, text = ""): void {
     path.hidden = !on;
     path.readOnly = false;
@@ -162,7 +162,7 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
   // ----------------------------------------------------------------------------------------------------- choosing
 
   function refresh(): void {
-    trouble.textContent = "";
+    problem.textContent = "";
     const selected = files.selected();
     const takesFolder = box.chooses !== "file";
     accept.disabled = isSave ? name.value.trim() === "" : selected.length === 0 && !takesFolder;
@@ -179,12 +179,12 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
   }
 
   function choose(): void {
-    trouble.textContent = "";
+    problem.textContent = "";
     if (!path.hidden) {
       path.readOnly = true;
-      tell({ kind: "type", text: path.value });
-    } else if (isSave) tell({ kind: "save", name: name.value, extensions: extensions() });
-    else tell({ kind: "choose", names: files.selected().map((entry) => entry.name) });
+      post({ kind: "type", text: path.value });
+    } else if (isSave) post({ kind: "save", name: name.value, extensions: extensions() });
+    else post({ kind: "choose", names: files.selected().map((entry) => entry.name) });
   }
 
   /** A new file's name follows the kind it is saved as. */
@@ -203,7 +203,7 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
 
   newFolder.addEventListener("submit", (event) => {
     event.preventDefault();
-    tell({ kind: "create", name: folderName.value.trim() });
+    post({ kind: "create", name: folderName.value.trim() });
   });
 
   element.addEventListener("paste", (event) => {
@@ -219,7 +219,7 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
   // The button must not take the keyboard from a path that is still being typed: it would choose another folder.
   accept.addEventListener("mousedown", (event) => event.preventDefault());
   path.addEventListener("blur", () => {
-    // A person who fetches a path from another window comes back to the field.
+    // A user who fetches a path from another window comes back to the field.
     if (document.hasFocus()) editPath(false);
   });
 
@@ -259,15 +259,15 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
     files.focus();
   }
 
-  function hear(message: ToDialog): void {
+  function receive(message: ToDialog): void {
     switch (message.kind) {
       case "folder":
         show(message.folder);
         break;
-      case "trouble":
+      case "problem":
         element.ariaBusy = "false";
         path.readOnly = false;
-        trouble.textContent = message.text;
+        problem.textContent = message.text;
         break;
       case "answer":
         answer(message.answer);
@@ -282,13 +282,13 @@ export function drawChooser(box: DrawnChooser, tell: (message: FromDialog) => vo
     else if (isSave) {
       name.value = paths[0] ?? "";
       choose();
-    } else tell({ kind: "choose", names: paths });
+    } else post({ kind: "choose", names: paths });
   }
 
-  tell({ kind: "begin" });
+  post({ kind: "begin" });
   return {
     element,
     focus: () => (isSave ? name.focus() : files.focus()),
-    hear,
+    receive,
   };
 }

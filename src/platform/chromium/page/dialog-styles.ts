@@ -520,12 +520,12 @@ input.path {
   text-align: center;
 }
 
-.trouble {
+.problem {
   padding: 8px 16px 0;
   color: var(--bad);
 }
 
-.trouble:empty {
+.problem:empty {
   display: none;
 }
 

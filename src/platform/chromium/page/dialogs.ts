@@ -1,5 +1,5 @@
 /**
- * Draws the boxes that ask the person, over the pages of a window. While one is open the pages get no keys and no
+ * Draws the boxes that ask the user, over the pages of a window. While one is open the pages get no keys and no
  * clicks; afterwards the keyboard is back where it was.
  */
 import type { DrawnDialog, FromDialog, ToDialog } from "../dialog-messages.ts";
@@ -10,14 +10,14 @@ import { drawMessage } from "./message-box.ts";
 
 interface View {
   element: HTMLDialogElement;
-  /** Puts the keyboard where the person is likely to begin. */
+  /** Puts the keyboard where the user is likely to begin. */
   focus(): void;
-  hear(message: ToDialog): void;
+  receive(message: ToDialog): void;
 }
 
 export interface DialogLayer {
   draw(boxes: DrawnDialog[]): void;
-  hear(box: number, message: ToDialog): void;
+  receive(box: number, message: ToDialog): void;
   isOpen(): boolean;
   /** Runs at once, or when the last box has closed. */
   whenFree(run: () => void): void;
@@ -25,7 +25,7 @@ export interface DialogLayer {
   reclaimKeyboard(): void;
 }
 
-export function createDialogLayer(say: (box: number, message: FromDialog) => void): DialogLayer {
+export function createDialogLayer(post: (box: number, message: FromDialog) => void): DialogLayer {
   const views = new Map<number, View>();
   // Closed, so that no page of the window finds a way in.
   const layer = h("div");
@@ -40,20 +40,20 @@ export function createDialogLayer(say: (box: number, message: FromDialog) => voi
   });
 
   function open(box: DrawnDialog): void {
-    const tell = (message: FromDialog) => say(box.id, message);
-    const view = box.kind === "message" ? drawMessage(box, tell) : drawChooser(box, tell);
+    const postToBox = (message: FromDialog) => post(box.id, message);
+    const view = box.kind === "message" ? drawMessage(box, postToBox) : drawChooser(box, postToBox);
     view.element.classList.toggle("alone", box.alone);
     view.element.addEventListener("keydown", (event) => {
       if (event.key === "Tab") keepInside(view.element, event);
       if (event.key !== "Escape" || event.defaultPrevented) return;
       event.preventDefault();
-      tell({ kind: "cancel" });
+      postToBox({ kind: "cancel" });
     });
     // A click beside everything would leave the keyboard nowhere.
     view.element.addEventListener("mousedown", (event) => {
       if (!(event.target as Element).closest("button, input, select, [tabindex]")) event.preventDefault();
     });
-    // The host closes the box, whatever else the browser would take as a wish to.
+    // The host closes the box, whatever else the browser would take as a request to close it.
     view.element.addEventListener("cancel", (event) => event.preventDefault());
     views.set(box.id, view);
     root.append(view.element);
@@ -75,7 +75,7 @@ export function createDialogLayer(say: (box: number, message: FromDialog) => voi
   return {
     draw(boxes) {
       if (boxes.length > 0 && !layer.isConnected) {
-        afterwards = giveFocusBack();
+        afterwards = saveFocus();
         document.body.append(layer);
       }
       // New ones first: the pages in the window shall not have the keyboard between two boxes.
@@ -87,17 +87,17 @@ export function createDialogLayer(say: (box: number, message: FromDialog) => voi
         view.element.remove();
       }
       const top = boxes.at(-1);
-      if (top) return say(top.id, { kind: "drawn" });
+      if (top) return post(top.id, { kind: "drawn" });
       if (!layer.isConnected) return;
       layer.remove();
       afterwards?.();
     },
-    hear: (box, message) => views.get(box)?.hear(message),
+    receive: (box, message) => views.get(box)?.receive(message),
     isOpen: () => views.size > 0,
     whenFree,
     reclaimKeyboard() {
       if (views.size === 0 || root.activeElement) return;
-      whenFree(giveFocusBack());
+      whenFree(saveFocus());
       lastFocused?.focus();
       if (!root.activeElement) [...views.values()].at(-1)?.focus();
     },
@@ -115,7 +115,7 @@ function keepInside(element: HTMLElement, event: KeyboardEvent): void {
 }
 
 /** Remembers what has the keyboard, through all frames of the app's pages. */
-function giveFocusBack(): () => void {
+function saveFocus(): () => void {
   let element = document.activeElement;
   for (let inner = element; inner; inner = innerFocus(inner)) element = inner;
   return () => {

@@ -24,8 +24,10 @@ export function holdFileEvents(target: Window, ask: (batch: number, count: numbe
     return true;
   }
 
-  const on = <Type extends keyof WindowEventMap>(type: Type, hear: (event: WindowEventMap[Type]) => void) =>
-    target.addEventListener(type, hear as EventListener, true);
+  const on = <Type extends keyof WindowEventMap>(
+    type: Type,
+    listener: (event: WindowEventMap[Type]) => void,
+  ) => target.addEventListener(type, listener as EventListener, true);
 
   on("drop", (event) => {
     const carried = event.dataTransfer;

@@ -8,7 +8,7 @@ export interface KeyWatch {
 
 /** Hears every key of a frame before the frame's own scripts, and keeps from them the keys the app takes. */
 export function watchKeys(target: Window, watch: () => KeyWatch, report: (press: KeyPress) => void): void {
-  const hear = (event: KeyboardEvent) => {
+  const listener = (event: KeyboardEvent) => {
     const { takes, reportAll } = watch();
     if (!reportAll && takes.length === 0) return;
     const press = keyPress(event);
@@ -19,8 +19,8 @@ export function watchKeys(target: Window, watch: () => KeyWatch, report: (press:
     }
     if (taken || reportAll) report(press);
   };
-  target.addEventListener("keydown", hear, true);
-  target.addEventListener("keyup", hear, true);
+  target.addEventListener("keydown", listener, true);
+  target.addEventListener("keyup", listener, true);
 }
 
 function keyPress(event: KeyboardEvent): KeyPress {

@@ -1,13 +1,13 @@
 import type { DrawnMessage, FromDialog, ToDialog } from "../dialog-messages.ts";
 import { h, icon } from "./elements.ts";
 
-export function drawMessage(box: DrawnMessage, tell: (message: FromDialog) => void) {
+export function drawMessage(box: DrawnMessage, post: (message: FromDialog) => void) {
   const buttons = box.buttons.map(({ id, label }) =>
     h("button", {
       type: "button",
       className: id === box.defaultId ? "default" : "",
       textContent: label,
-      onclick: () => tell({ kind: "press", button: id }),
+      onclick: () => post({ kind: "press", button: id }),
     }),
   );
   const standard = buttons.find((button) => button.className === "default") ?? buttons.at(-1)!;
@@ -42,7 +42,7 @@ export function drawMessage(box: DrawnMessage, tell: (message: FromDialog) => vo
 
   const fit = () => {
     const missing = text.offsetHeight + 1 - scroller.clientHeight;
-    if (missing !== 0) tell({ kind: "fit", missing });
+    if (missing !== 0) post({ kind: "fit", missing });
   };
   // Once more after each change: how much of a window its frame takes shows only then.
   if (box.alone) new ResizeObserver(fit).observe(scroller);
@@ -50,7 +50,7 @@ export function drawMessage(box: DrawnMessage, tell: (message: FromDialog) => vo
   return {
     element,
     focus: () => standard.focus(),
-    hear(message: ToDialog) {
+    receive(message: ToDialog) {
       if (message.kind === "answer") buttons.find((button) => button.textContent === message.answer)?.click();
     },
   };

@@ -2,9 +2,9 @@
 import { readPlainData, writePlainData } from "../../../rules/plain-data.ts";
 import type { Os } from "../../desktop.ts";
 import type { InstallBridge, PageTransport } from "../../page-transport.ts";
-import { BINDING, type FromPage, GREETING, type ToPage } from "../messages.ts";
+import { BINDING, type FromPage, HANDSHAKE, type ToPage } from "../messages.ts";
 import { base64 } from "./base64.ts";
-import { dropBrowserHabits } from "./browser-habits.ts";
+import { suppressBrowserDefaults } from "./browser-defaults.ts";
 import { holdFileEvents } from "./file-paths.ts";
 import { type KeyWatch, watchKeys } from "./keys.ts";
 
@@ -18,7 +18,7 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   const scope = window as unknown as Record<string, (text: string) => void>;
   const host = scope[BINDING]!;
   delete scope[BINDING];
-  const say = (message: FromPage) => host(writePlainData(message, base64));
+  const post = (message: FromPage) => host(writePlainData(message, base64));
 
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
@@ -29,13 +29,13 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   watchKeys(
     window,
     () => keys,
-    (press) => say({ kind: "key", press }),
+    (press) => post({ kind: "key", press }),
   );
-  const files = holdFileEvents(window, (batch, count) => say({ kind: "files", batch, count }));
-  window.addEventListener("focus", () => say({ kind: "focus", on: true }));
-  window.addEventListener("blur", () => say({ kind: "focus", on: false }));
-  window.addEventListener("load", () => say({ kind: "loaded" }));
-  dropBrowserHabits(window);
+  const files = holdFileEvents(window, (batch, count) => post({ kind: "files", batch, count }));
+  window.addEventListener("focus", () => post({ kind: "focus", on: true }));
+  window.addEventListener("blur", () => post({ kind: "focus", on: false }));
+  window.addEventListener("load", () => post({ kind: "loaded" }));
+  suppressBrowserDefaults(window);
 
   const transport: PageTransport = {
     ...facts,
@@ -45,11 +45,11 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
     request(name, values) {
       const call = ++lastCall;
       return new Promise((resolve, reject) => {
-        say({ kind: "request", call, name, values });
+        post({ kind: "request", call, name, values });
         calls.set(call, { resolve, reject });
       });
     },
-    notice: (name, values) => say({ kind: "notice", name, values }),
+    notice: (name, values) => post({ kind: "notice", name, values }),
     on(channel, callback) {
       const group = listeners.get(channel) ?? new Set();
       const entry = (payload: unknown) => callback(payload);
@@ -59,7 +59,7 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
     pathOfFile: files.pathOf,
   };
 
-  function hear(message: ToPage): void {
+  function receive(message: ToPage): void {
     switch (message.kind) {
       case "answer":
         calls.get(message.call)?.resolve(message.value);
@@ -86,8 +86,8 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   }
 
   // The host takes hold of these functions through this line; nothing of them stands on the window.
-  console.debug(GREETING, {
-    hear: (text: string) => hear(readPlainData(text, base64) as ToPage),
+  console.debug(HANDSHAKE, {
+    receive: (text: string) => receive(readPlainData(text, base64) as ToPage),
     file: files.file,
   });
 
@@ -95,7 +95,7 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
     installBridge?.(transport);
   } catch (error) {
     const { message, stack = "" } = error as Error;
-    say({ kind: "bridge-error", message, stack });
+    post({ kind: "bridge-error", message, stack });
   }
 }
 

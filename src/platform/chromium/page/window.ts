@@ -4,7 +4,7 @@
  */
 import type { KeyPattern } from "../../desktop.ts";
 import { type DrawnView, type DrawnWindow, type FromWindow, frameName, type ToWindow } from "../messages.ts";
-import { dropBrowserHabits } from "./browser-habits.ts";
+import { suppressBrowserDefaults } from "./browser-defaults.ts";
 import { createDialogLayer } from "./dialogs.ts";
 import { watchKeys } from "./keys.ts";
 
@@ -17,28 +17,28 @@ interface Frame {
   fills: boolean;
 }
 
-export function start(say: (message: FromWindow) => void): { hear(message: ToWindow): void } {
+export function start(post: (message: FromWindow) => void): { receive(message: ToWindow): void } {
   const frames = new Map<number, Frame>();
-  const dialogs = createDialogLayer((box, message) => say({ kind: "dialog", box, message }));
+  const dialogs = createDialogLayer((box, message) => post({ kind: "dialog", box, message }));
   let takes: readonly KeyPattern[] = [];
   watchKeys(
     window,
     // A box has all keys to itself, the menu's too.
     () => ({ takes: dialogs.isOpen() ? [] : takes, reportAll: false }),
-    (press) => say({ kind: "key", press }),
+    (press) => post({ kind: "key", press }),
   );
   window.addEventListener("focus", () => {
-    say({ kind: "focus", on: true });
+    post({ kind: "focus", on: true });
     focusTop();
   });
-  const tellFocus = () => say({ kind: "focus", on: document.hasFocus() });
-  window.addEventListener("blur", tellFocus);
+  const reportFocus = () => post({ kind: "focus", on: document.hasFocus() });
+  window.addEventListener("blur", reportFocus);
   // The only sign of a window being minimised, or brought back, while another has the keyboard.
-  document.addEventListener("visibilitychange", tellFocus);
-  window.addEventListener("resize", () => say({ kind: "resize" }));
-  dropBrowserHabits(window);
+  document.addEventListener("visibilitychange", reportFocus);
+  window.addEventListener("resize", () => post({ kind: "resize" }));
+  suppressBrowserDefaults(window);
 
-  /** The keyboard belongs to the page on top, unless another that a person still sees has it. */
+  /** The keyboard belongs to the page on top, unless another that a user still sees has it. */
   function focusTop(): void {
     const shown = [...frames.values()]
       .filter((frame) => frame.visible)
@@ -53,7 +53,7 @@ export function start(say: (message: FromWindow) => void): { hear(message: ToWin
   function followFrame(): void {
     setTimeout(() => {
       dialogs.reclaimKeyboard();
-      tellFocus();
+      reportFocus();
     });
   }
 
@@ -65,7 +65,7 @@ export function start(say: (message: FromWindow) => void): { hear(message: ToWin
     element.allow =
       "microphone; camera; clipboard-read; clipboard-write; fullscreen; autoplay; display-capture";
     element.addEventListener("load", () => {
-      // While a frame has the keyboard, only the frame hears that the person has left the window or come back.
+      // While a frame has the keyboard, only the frame hears that the user has left the window or come back.
       for (const type of ["focus", "blur"]) element.contentWindow?.addEventListener(type, followFrame);
       // A frame that had the keyboard loses it to its next document.
       if (document.activeElement === element) element.contentWindow?.focus();
@@ -114,7 +114,7 @@ export function start(say: (message: FromWindow) => void): { hear(message: ToWin
   }
 
   return {
-    hear(message) {
+    receive(message) {
       switch (message.kind) {
         case "draw":
           draw(message.picture);
@@ -129,7 +129,7 @@ export function start(say: (message: FromWindow) => void): { hear(message: ToWin
           dialogs.draw(message.boxes);
           break;
         case "dialog":
-          dialogs.hear(message.box, message.message);
+          dialogs.receive(message.box, message.message);
           break;
       }
     },

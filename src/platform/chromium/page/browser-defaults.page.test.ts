@@ -1,5 +1,5 @@
 import { assert, person, test } from "../../../../test/pages/harness.ts";
-import { isBrowserKey } from "./browser-habits.ts";
+import { isBrowserKey } from "./browser-defaults.ts";
 
 test("keys that reload, leave or open windows are the browser's; those that edit are the person's", () => {
   const cases: [keys: string, isMac: boolean, isBrowsers: boolean][] = [

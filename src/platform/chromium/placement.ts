@@ -1,10 +1,10 @@
-/** Where a window is: on the person's screen, or in memory when there is none. */
+/** Where a window is: on the user's screen, or in memory when there is none. */
 import type { Display, Rect } from "../desktop.ts";
 import type { BrowserHost } from "./browser-host.ts";
 import type { Session } from "./devtools.ts";
-import type { Place } from "./windows.ts";
+import type { Placement } from "./windows.ts";
 
-export function placeOnScreen(host: BrowserHost, page: string, session: Session): Place {
+export function placeOnScreen(host: BrowserHost, page: string, session: Session): Placement {
   let filling = false;
   let last = Promise.resolve();
   /** One after the other: a window must be in its normal state before it can be moved. */
@@ -36,7 +36,7 @@ function fills({ x, y, width = 0, height = 0 }: Partial<Rect>, { workArea }: Dis
 }
 
 /** Wait for it before the page goes anywhere: a navigation that overtakes these commands can crash its process. */
-export async function placeInMemory(session: Session, first: Partial<Rect>): Promise<Place> {
+export async function placeInMemory(session: Session, first: Partial<Rect>): Promise<Placement> {
   const draw = ({ width, height }: Partial<Rect>) =>
     session.send("Emulation.setDeviceMetricsOverride", {
       width,

@@ -2,7 +2,7 @@
  * A browser has keys, a menu and gestures of its own: they reload the page, leave it, or open windows that are none of
  * the app's. Here each of them comes to nothing, but only after the page has had its turn with the event.
  */
-export function dropBrowserHabits(target: Window): void {
+export function suppressBrowserDefaults(target: Window): void {
   keepWheelFromZooming(target);
   last(target, "keydown", (event) => isBrowserKey(event) && event.preventDefault());
   last(target, "contextmenu", (event) => {
@@ -41,10 +41,10 @@ function keepWheelFromZooming(target: Window): void {
 function last<Type extends keyof WindowEventMap>(
   target: Window,
   type: Type,
-  hear: (event: WindowEventMap[Type]) => void,
+  listener: (event: WindowEventMap[Type]) => void,
 ): void {
   const options = { once: true };
-  target.addEventListener(type, () => target.addEventListener(type, hear, options), true);
+  target.addEventListener(type, () => target.addEventListener(type, listener, options), true);
 }
 
 /** Editing, closing the window, and the developer tools with their F12 stay. */
