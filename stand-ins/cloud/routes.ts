@@ -6,6 +6,8 @@ import type { Accounts, Tokens } from "./accounts.ts";
 
 const CODE_LIFE_MS = 5 * 60_000;
 const CODE_TRIES = 5;
+/** Over all the codes of one address within a code's life: room for a second code after typing errors. */
+const ADDRESS_TRIES = 10;
 const PASSWORD_TRIES = 10;
 const PASSWORD_TRIES_MS = 60_000;
 
@@ -30,6 +32,7 @@ type Route = (body: Fields, accessToken: string) => Reply;
 interface SentCode {
   code: string;
   expiresAt: number;
+  tries: number;
   /** When wrong codes were tried for the address. A new code inherits them, or asking for one would buy guesses. */
   wrongAt: number[];
   details: { name?: string; password?: string };
@@ -49,7 +52,7 @@ export function createRoutes({
   function issueCode(codes: Map<string, SentCode>, email: string, details: SentCode["details"] = {}): void {
     const code = String(randomInt(1_000_000)).padStart(6, "0");
     const wrongAt = codes.get(email)?.wrongAt ?? [];
-    codes.set(email, { code, expiresAt: clock.now() + CODE_LIFE_MS, wrongAt, details });
+    codes.set(email, { code, expiresAt: clock.now() + CODE_LIFE_MS, tries: 0, wrongAt, details });
     sendCode(email, code);
   }
 
@@ -58,7 +61,9 @@ export function createRoutes({
     const sent = codes.get(email);
     if (!sent || sent.expiresAt <= clock.now()) return refuse(400, "Code expired or invalid");
     sent.wrongAt = sent.wrongAt.filter((time) => clock.now() - time < CODE_LIFE_MS);
-    if (sent.wrongAt.length >= CODE_TRIES) return refuse(429, "Too many attempts. Wait five minutes.");
+    if (sent.wrongAt.length >= ADDRESS_TRIES)
+      return refuse(429, "Ten codes were wrong. Wait five minutes, then request a new one.");
+    if (++sent.tries > CODE_TRIES) return refuse(429, "Too many attempts");
     if (sent.code !== body.code) {
       sent.wrongAt.push(clock.now());
       return refuse(400, "Invalid code");

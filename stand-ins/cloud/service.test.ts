@@ -46,17 +46,17 @@ test("a code is good for five minutes and five tries", async (t) => {
   await assert.rejects(verify(), /Too many/);
 });
 
-test("asking for a new code brings no new guesses", async (t) => {
+test("ten wrong guesses end it for five minutes, however many new codes are asked for", async (t) => {
   const { service, cloudFetch, clock } = await openCloud(t);
   service.accounts.admit(ADA.email, ADA);
   const forgot = () => cloudFetch("POST", "/auth/forgot", { body: ADA });
   const reset = (code: string) => cloudFetch("POST", "/auth/reset", { body: { ...ADA, code } });
-  for (let tries = 0; tries < 5; tries++) {
+  for (let tries = 0; tries < 10; tries++) {
     await forgot();
     await assert.rejects(reset("guess"), /Invalid/);
   }
   await forgot();
-  await assert.rejects(reset(service.lastCode(ADA.email)!), /Too many/);
+  await assert.rejects(reset(service.lastCode(ADA.email)!), /Wait five minutes/);
 
   await clock.turn(300_000);
   await forgot();
