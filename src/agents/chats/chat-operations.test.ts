@@ -4,7 +4,12 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { until } from "../../../test/until.ts";
+import { senderFrom } from "../../base/page-calls.fixture.ts";
+import { createPageRegistry } from "../../base/page-registry.ts";
+import { zpAgent } from "../../contract/zp-agent.ts";
 import { agentsFor, given, HAIKU, openAgents, rowsOf, untilStopped } from "../agents.fixture.ts";
+import { registerChatOperations } from "./chat-operations.ts";
+import { openStore, watchedDisk } from "./chats.fixture.ts";
 
 test("stars, pins, read marks and saved answers last, and move no chat in its list", async (t) => {
   const clock = turnedClock();
@@ -147,4 +152,21 @@ test("a project whose folder is away is not one without chats, and has them agai
   renameSync(`${repoPath}-away`, repoPath);
   assert.deepEqual(answer, { ok: false, error: "That project folder is gone. Pick it again." });
   assert.equal((await restarted.list())[0]?.id, chatId);
+});
+
+test("a fault while chats are listed or one is opened is answered with its message", async () => {
+  const registry = createPageRegistry();
+  const fail = () => Promise.reject(new Error("EIO: i/o error"));
+  const chats = { ...openStore(turnedClock(), watchedDisk().writer), listChats: fail, loadChat: fail };
+  registerChatOperations(registry, {
+    chats,
+    folders: { add() {} },
+    clock: turnedClock(),
+    activityOf: () => assert.fail(),
+  });
+  for (const { name } of [zpAgent.members.chatList, zpAgent.members.chatOpen])
+    assert.deepEqual(
+      await registry.receiver.request(senderFrom("dashboard"), name, [{ repoPath: "/p", chatId: "c" }]),
+      { ok: false, error: "EIO: i/o error" },
+    );
 });

@@ -1,9 +1,10 @@
 /** What a window does to saved chats outside a turn. */
 import type { Clock } from "../../base/clock.ts";
-import type { PageRegistry } from "../../base/page-registry.ts";
+import { messageOf, type PageRegistry, type ReplyOf } from "../../base/page-registry.ts";
+import type { Refusal } from "../../contract/answers.ts";
 import type { ChatAddress, ChatRecord, ListedChat } from "../../contract/records/chat.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
-import type { ChangedRow } from "../../contract/zp-agent-chats.ts";
+import type { ChangedRow, PageOfChat } from "../../contract/zp-agent-chats.ts";
 import { isFolder, type OwnFolders, PROJECT_GONE } from "../../projects/index.ts";
 import { listOf, numberOf, textOf } from "../../rules/loose-json.ts";
 import type { ChatStore } from "./agent-chats.ts";
@@ -31,16 +32,8 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   const quietly = (payload: ChatAddress, updates: Partial<ChatRecord>) =>
     chats.updateChat(addressOf(payload), updates, { quiet: true });
 
-  registry.handle(members.chatList, async (_, payload) => {
-    const { repoPath } = addressOf(payload);
-    const rows = repoPath ? await chats.listChats(repoPath) : [];
-    // A drive that is not plugged in must not look as if its chats had been deleted.
-    if (repoPath && rows.length === 0 && !isFolder(repoPath)) return { ok: false, error: PROJECT_GONE };
-    return {
-      ok: true,
-      chats: rows.map((row) => ({ ...row, ...activityOf(row.id) })),
-    };
-  });
+  registry.handle(members.chatList, (_, payload) => listChats(addressOf(payload).repoPath).catch(refusalOf));
+  registry.handle(members.chatOpen, (_, payload) => openChat(payload).catch(refusalOf));
 
   registry.handle(members.chatCreate, async (_, wish) => {
     const { repoPath } = addressOf(wish);
@@ -55,15 +48,6 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     }
     folders.add(repoPath, [chat.cwd, ...chat.extraDirs]);
     return { ok: true, chat };
-  });
-
-  registry.handle(members.chatOpen, async (_, payload) => {
-    const chat = await chats.loadChat(addressOf(payload));
-    if (!chat) return CHAT_GONE;
-    const opened = payload.exchangeLimit ? chatPage(chat, payload) : renderedChat(chat);
-    if (!opened)
-      return { ok: false, error: "This conversation changed. Reopen it to load earlier messages." };
-    return { ok: true, chat: opened };
   });
 
   registry.handle(members.chatRename, (_, payload) => {
@@ -125,8 +109,31 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     const properties = sum.result();
     return { ok: true, properties: { ...properties, unread: chatIds.length - properties.chats } };
   });
+
+  async function listChats(repoPath: string): Promise<ReplyOf<typeof members.chatList>> {
+    const rows = repoPath ? await chats.listChats(repoPath) : [];
+    // A drive that is not plugged in must not look as if its chats had been deleted.
+    if (repoPath && rows.length === 0 && !isFolder(repoPath)) return { ok: false, error: PROJECT_GONE };
+    return {
+      ok: true,
+      chats: rows.map((row) => ({ ...row, ...activityOf(row.id) })),
+    };
+  }
+
+  async function openChat(request: ChatAddress & PageOfChat): Promise<ReplyOf<typeof members.chatOpen>> {
+    const chat = await chats.loadChat(addressOf(request));
+    if (!chat) return CHAT_GONE;
+    const opened = request.exchangeLimit ? chatPage(chat, request) : renderedChat(chat);
+    if (!opened)
+      return { ok: false, error: "This conversation changed. Reopen it to load earlier messages." };
+    return { ok: true, chat: opened };
+  }
 }
 
 function changedRow(chat: ChatRecord | null): ChangedRow {
   return chat ? { ok: true, chat: summarise(chat) } : CHAT_GONE;
+}
+
+function refusalOf(error: unknown): Refusal {
+  return { ok: false, error: messageOf(error) };
 }
