@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { agentsFor, onDisk, openAgents, rowsOf } from "./agents.fixture.ts";
 import { watchedDisk } from "./chats/chats.fixture.ts";
@@ -30,7 +30,10 @@ for (const [trouble, code, sentence] of [
 ] as const)
   test(`${trouble} is named, costs no other project anything, and loses nothing once it is over`, async (t) => {
     const { app, disk, troubled, assertOtherIsWell } = await twoProjects(t);
-    disk.refuses = (file) => (file.startsWith(app.repoPath) ? code : "");
+    app.engine.next.push((agent) => {
+      disk.refuses = (file) => (file.startsWith(app.repoPath) ? code : "");
+      return agent.tell({ kind: "text", text: "Done." });
+    });
 
     assert.deepEqual(await app.zp.chatSend({ ...troubled, text: "Go" }), {
       ok: false,
@@ -48,6 +51,23 @@ for (const [trouble, code, sentence] of [
     await app.agents.flushChats();
     assert.deepEqual(rowsOf(onDisk(troubled)).slice(0, 3), ["user: Go", "text: Done.", "meta"]);
   });
+
+test("a message that the disk doesn't take is refused, and leaves no trace in the chat", async (t) => {
+  const { app, disk, troubled } = await twoProjects(t);
+  disk.refuses = () => "ENOSPC";
+
+  assert.deepEqual(await app.zp.chatSend({ ...troubled, text: "Go" }), {
+    ok: false,
+    refused: true,
+    error: "The disk is full. Free some space and try again.",
+  });
+  assert.deepEqual([app.events, app.engine.agents, (await app.open(troubled)).messages], [[], [], []]);
+  assert.partialDeepStrictEqual(await app.list(), [{ title: "New chat", messageCount: 0 }]);
+
+  disk.refuses = () => "";
+  assert.equal((await app.zp.chatSend({ ...troubled, text: "Go" })).ok, true);
+  assert.deepEqual(rowsOf(onDisk(troubled)), ["user: Go", "text: Done.", "meta"]);
+});
 
 test("merely reading a chat in a read-only folder doesn't keep the app from quitting", async (t) => {
   const { app, disk, troubled } = await twoProjects(t);
@@ -99,6 +119,21 @@ test("a running chat outlives whatever its agent does to its file", async (t) =>
     assert.equal((await app.zp.chatSend({ ...chat, text: "Go" })).ok, true, mishap);
     assert.deepEqual(rowsOf(onDisk(chat)), ["user: Go", "text: All clean.", "meta"], mishap);
   }
+});
+
+test("a chat's file that can no longer be read is set aside, not written over", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  const folder = dirname(chatPath(chat));
+  await app.zp.chatRename({ ...chat, agentName: "Ada" });
+  writeFileSync(chatPath(chat), "<<<<<<< half merged");
+  await app.agents.flushChats();
+
+  const aside = readdirSync(folder).filter((name) => name.includes(".damaged-"));
+  assert.deepEqual(
+    [onDisk(chat).agentName, ...aside.map((name) => readFileSync(join(folder, name), "utf8"))],
+    ["Ada", "<<<<<<< half merged"],
+  );
 });
 
 test("a damaged index is made again, and the user is told so once", async (t) => {

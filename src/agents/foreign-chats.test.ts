@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { until } from "../../test/until.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
+import { writePlainData } from "../rules/plain-data.ts";
 import { agentsFor, given, OPUS, onDisk, openAgents, rowsOf, untilStopped } from "./agents.fixture.ts";
 import { TEMPORARY_ENDING } from "./chats/chat-file-write.ts";
 import { chatPath, chatsDir, indexPath } from "./chats/chat-paths.ts";
@@ -100,6 +101,30 @@ test("whatever a chat's file or the index holds, the chat lists, runs, stops and
   await sending;
   given(await app.zp.chatSavedAnswer({ ...chat, action: "save", id: "m-1", text: "Kept" }));
   given(await app.zp.chatRewind({ ...chat, messageId: "m-1" }));
+});
+
+test("a field that is nested without end keeps no chat from being listed, opened and saved", async (t) => {
+  const deep = `${"[".repeat(200_000)}${"]".repeat(200_000)}`;
+  const withDeep = (value: object) => JSON.stringify(value).replaceAll('"DEEP"', deep);
+  const sendable = (value: unknown) => writePlainData(value, { encode: () => "", decode: () => Buffer.of() });
+  const app = agentsFor(t, { onEvent: sendable });
+  const chat = cloned(app.repoPath, "deep");
+  const old = { id: "m-1", role: "assistant", kind: "tool", text: "Old", odd: "DEEP" };
+  writeFileSync(chatPath(chat), withDeep({ ...onDisk(chat), odd: "DEEP", messages: [old] }));
+  await until(() => {
+    writeFileSync(indexPath(app.repoPath), withDeep({ chats: [{ id: "deep", odd: "DEEP" }] }));
+    return statSync(indexPath(app.repoPath)).mtimeMs > statSync(chatPath(chat)).mtimeMs;
+  });
+
+  sendable([await app.list(), await app.open(chat)]);
+  given(await app.zp.chatSend({ ...chat, text: "Go" }));
+  await app.agents.flushChats();
+
+  assert.deepEqual(rowsOf(onDisk(chat)), ["tool: Old", "user: Go", "text: Done.", "meta"]);
+  assert.deepEqual(
+    app.log.filter((line) => line.startsWith("[chat-save]")),
+    [],
+  );
 });
 
 test("no link among the chats is read or written through", NEEDS_LINKS, async (t) => {

@@ -112,11 +112,11 @@ export function createAgents(options: AgentsOptions): Agents {
     writer: standIns?.writer ?? createChatWriter(),
     loginFor: (choiceId, accountId) => profiles.get(cliOf(choiceId), accountId)?.id ?? DEFAULT_ID,
     onFirstChat: (repoPath) => void git.ensureGitExcludes(repoPath, STATE_EXCLUDES),
-    onSaveError({ file, code, error }) {
+    onSaveError({ file, code, error }, { isAnswered }) {
       log(`[chat-save] ${code || "error"}: ${error}`);
       const chatId = basename(file, ".json");
       // An index that lags behind is mended from the chats, so there is nothing to worry anybody with.
-      if (chatId !== "index") sendChatEvent(chatId, { kind: "save-error", text: NOT_SAVED });
+      if (chatId !== "index" && !isAnswered) sendChatEvent(chatId, { kind: "save-error", text: NOT_SAVED });
     },
     onIndexRebuilt(repoPath) {
       log(`[chat-save] index rebuilt in ${repoPath}`);

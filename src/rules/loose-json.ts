@@ -47,3 +47,28 @@ export function parseJson(text: string): unknown {
     return undefined;
   }
 }
+
+const MAX_DEPTH = 100;
+
+/**
+ * JSON is read at any depth, but writing it or handing it to a page recurses, and fails at some thousand levels.
+ * Answers the value itself, or a copy with null in the place of what lies deeper than any real data does.
+ */
+export function withinDepth<Value>(value: Value): Value {
+  return isDeeperThan(MAX_DEPTH, value) ? (cutAt(MAX_DEPTH, value) as Value) : value;
+}
+
+function isDeeperThan(levels: number, value: unknown): boolean {
+  if (typeof value !== "object" || value === null) return false;
+  if (levels === 0) return true;
+  if (Array.isArray(value)) return value.some((entry) => isDeeperThan(levels - 1, entry));
+  for (const name in value) if (isDeeperThan(levels - 1, (value as Fields)[name])) return true;
+  return false;
+}
+
+function cutAt(levels: number, value: unknown): unknown {
+  if (typeof value !== "object" || value === null) return value;
+  if (levels === 0) return null;
+  if (Array.isArray(value)) return value.map((entry) => cutAt(levels - 1, entry));
+  return Object.fromEntries(Object.entries(value).map(([name, entry]) => [name, cutAt(levels - 1, entry)]));
+}

@@ -74,6 +74,18 @@ test("a failed save is told once, stays in memory and goes whole the next time",
   assert.deepEqual(rowsOf(onDisk(chat)), ["text: One", "text: Two"]);
 });
 
+test("a failed save is tried again by itself, at least once a minute, until it works", async (t) => {
+  const { clock, disk, store, chat, say, written } = await savedChat(t);
+  disk.refuses = (file) => (file === chatPath(chat) ? "ENOSPC" : "");
+  say("One");
+  for (let second = 0; second < 600; second++) await clock.turn(1000);
+  assert.ok(written().length < 30, "a disk that stays full is not written to all the time");
+
+  disk.refuses = () => "";
+  for (let second = 0; second < 60; second++) await clock.turn(1000);
+  assert.deepEqual([rowsOf(onDisk(chat)), store.reports.length, clock.waiting()], [["text: One"], 1, 0]);
+});
+
 test("a write that runs out of room leaves the old file whole", async (t) => {
   const { clock, store, chat, say } = await savedChat(t);
   const write = fs.writeFileSync;
@@ -92,7 +104,7 @@ test("a write that runs out of room leaves the old file whole", async (t) => {
   assert.deepEqual([onDisk(chat).messages, readdirSync(dirname(chatPath(chat))).length], [[], 2]);
 });
 
-test("a change from outside is seen while nothing is queued, and never merged into", async (t) => {
+test("a change from outside is never written over", async (t) => {
   const { store, chat, say } = await savedChat(t);
   const retitle = (title: string) =>
     writeFileSync(chatPath(chat), JSON.stringify({ ...onDisk(chat), title }));
@@ -101,9 +113,23 @@ test("a change from outside is seen while nothing is queued, and never merged in
 
   say("One");
   retitle("Theirs again");
-  assert.equal(await store.flushChat(chat), null);
-  assert.deepEqual(store.reports, ["Chat changed outside the app before its update could be saved"]);
-  assert.deepEqual([onDisk(chat).title, rowsOf(onDisk(chat))], ["Theirs", ["text: One"]]);
+  assert.deepEqual([await store.flushChat(chat), store.reports], [null, []]);
+  assert.deepEqual([onDisk(chat).title, rowsOf(onDisk(chat))], ["Theirs again", ["text: One"]]);
+});
+
+test("two copies that write one chat at the same moments lose none of each other's rows", async (t) => {
+  const { store, chat } = await savedChat(t, createChatWriter());
+  const copies = [store, openStore(turnedClock(), createChatWriter())];
+  await Promise.all(
+    copies.map(async (copy) => {
+      for (let step = 0; step < 100; step++) {
+        copy.appendMessage(chat, { role: "assistant", kind: "text", text: `Step ${step}` });
+        await copy.flushWords(chat);
+      }
+    }),
+  );
+  for (const copy of copies) assert.equal(await copy.flushWrites(), null);
+  assert.equal(onDisk(chat).messages.length, 200);
 });
 
 test("more chats than the cache holds can wait to be written", async (t) => {

@@ -2,26 +2,49 @@
  * The write queue between the chat store and the disk. It keeps the latest value of the files in use, so that every
  * reader sees a change at once, and holds each save for a while, so that the many of a busy turn become one write.
  *
- * Values are shared with their readers and never edited: a change makes a new one.
+ * A save replaces only the file that was read. When somebody else has written it since, their version is read and
+ * merged first. Values are shared with their readers and never edited: a change makes a new one.
  */
 import { basename, dirname } from "node:path";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
-import { readJsonFile } from "../../base/whole-file.ts";
 import type { ChatRecord } from "../../contract/records/chat.ts";
 import type { ChatMutation } from "./agent-chat-mutation.ts";
-import { type ChatWriteRequest, isLinked, stampOf } from "./chat-file-write.ts";
+import { FILE_CHANGED, readStored, stampOf } from "./chat-file-write.ts";
 import { INDEX_FILE } from "./chat-paths.ts";
 import { type ChatWriter, WRITER_DIED } from "./chat-writer.ts";
 
 const CHAT_HOLD_MS = 2000;
 const INDEX_HOLD_MS = 10_000;
 const MAX_CACHED = 24;
+/** The wait before a failed save is tried again doubles from the first of these up to the second. */
+const FIRST_RETRY_MS = 5000;
+const LAST_RETRY_MS = 30_000;
+/** How often one save merges a file that keeps changing, before it counts as failed. */
+const MAX_MERGES = 5;
 
 export interface SaveFailure {
   file: string;
   error: string;
   /** The system's name for it, such as "ENOSPC"; may be empty. */
   code: string;
+}
+
+/** What the queue has to know about a chat, or about an index. */
+export interface FileKind<Value extends object> {
+  /** Makes the value of what the disk holds. Null for what it can't use. */
+  revive(stored: unknown): Value | null;
+  /** Null gives our version up. */
+  merge(versions: Versions<Value>): Value | null;
+}
+
+export interface Versions<Value> {
+  file: string;
+  /** What the disk held when we last read or wrote it. */
+  base: Value | null;
+  ours: Value;
+  /** What it holds now. Null when the file is gone. */
+  theirs: Value | null;
+  isKept: boolean;
 }
 
 export interface ChatPersistenceOptions {
@@ -32,20 +55,24 @@ export interface ChatPersistenceOptions {
 }
 
 interface Entry {
+  kind: FileKind<object>;
   /** Null stands for a deleted file. */
   value: object | null;
-  /** The file's stamp when it was last read or written; empty when the disk doesn't have it. */
+  /** What the file held when it was last read or written, and its stamp then; empty when there was none. */
+  base: object | null;
   stamp: string;
+  /** The file with that stamp could not be read. */
+  isDamaged?: boolean;
+  /** What makes `value` of the file. Null when the whole value has to go. */
+  changes: ChatMutation[] | null;
   waiting?: Save;
   writing?: Save;
   /** The last save failed, so the disk lacks changes that only `value` still has. */
-  failed?: boolean;
+  retry?: { at: number; waitMs: number };
 }
 
 interface Save {
   dueAt: number;
-  /** What has changed since the file was written. Null when the whole value goes. */
-  changes: ChatMutation[] | null;
   done: PromiseWithResolvers<SaveFailure | null>;
 }
 
@@ -56,17 +83,18 @@ export class ChatPersistence {
   readonly #kept = new Set<string>();
   #writing = false;
   #cancelWake: CancelTimer | undefined;
+  #cancelRetries: CancelTimer | undefined;
 
   constructor(options: ChatPersistenceOptions) {
     this.#options = options;
   }
 
-  /** A file's latest value. `revive` makes it of what the disk holds, and answers null for what it can't use. */
-  read<Value extends object>(file: string, revive: (stored: unknown) => Value | null): Value | null {
-    let entry = this.#entries.get(file);
-    if (!entry || !this.#stillHolds(file, entry)) entry = load(file, revive);
-    this.#entries.delete(file);
+  /** A file's latest value. */
+  read<Value extends object>(file: string, kind: FileKind<Value>): Value | null {
+    this.#catchUp(file);
+    const entry = this.#entries.get(file) ?? load(file, kind);
     if (!entry) return null;
+    this.#entries.delete(file);
     this.#entries.set(file, entry);
     this.#trim();
     return entry.value as Value | null;
@@ -78,17 +106,21 @@ export class ChatPersistence {
   }
 
   /** `next` is what the mutation makes of the value that was just read. Only the mutation goes to the writer. */
-  change(file: string, next: ChatRecord, mutation: ChatMutation): void {
-    this.#queue(file, next, mutation);
+  change(file: string, kind: FileKind<ChatRecord>, next: ChatRecord, mutation: ChatMutation): void {
+    this.#queue(file, kind, next).changes?.push(mutation);
   }
 
   /** Null deletes the file. */
-  write(file: string, value: object | null): void {
-    this.#queue(file, value, null);
+  write<Value extends object>(file: string, kind: FileKind<Value>, value: Value | null): void {
+    this.#queue(file, kind, value).changes = null;
   }
 
-  /** Until the answered function is called, the value in memory holds, whatever becomes of the file. */
-  keep(file: string): () => void {
+  /** Until the answered function is called, the value stays in memory, whatever becomes of the file. */
+  async keep(file: string): Promise<() => void> {
+    // What others wrote before now is theirs to decide, and while a save is under way the stamp can't tell.
+    const writing = () => this.#entries.get(file)?.writing;
+    while (writing()) await writing()?.done.promise;
+    this.#catchUp(file);
     this.#kept.add(file);
     return () => this.#kept.delete(file);
   }
@@ -114,33 +146,46 @@ export class ChatPersistence {
   }
 
   /** Another copy of the app may share the project, and an agent may clean it out or have git set it back. */
-  #stillHolds(file: string, entry: Entry): boolean {
-    if (isUnsaved(entry) || stampOf(file) === entry.stamp) return true;
-    // Without a stamp its next save is a whole one.
-    entry.stamp = "";
-    return this.#kept.has(file);
+  #catchUp(file: string): void {
+    const entry = this.#entries.get(file);
+    if (!entry || entry.writing || stampOf(file) === entry.stamp) return;
+    if (isUnsaved(entry) || this.#kept.has(file)) this.#merge(file, entry);
+    else this.#entries.delete(file);
   }
 
-  #queue(file: string, value: object | null, mutation: ChatMutation | null): void {
-    const entry = this.#entries.get(file) ?? { value, stamp: "" };
+  /** Answers false when our version was given up. */
+  #merge(file: string, entry: Entry): boolean {
+    const { kind, base, value: ours } = entry;
+    if (!ours) return true;
+    const { stamp, stored } = readStored(file);
+    const theirs = kind.revive(stored);
+    const isDamaged = stamp !== "" && !theirs;
+    const value = isDamaged ? ours : kind.merge({ file, base, ours, theirs, isKept: this.#kept.has(file) });
+    if (value)
+      Object.assign(entry, { value, base: isDamaged ? base : theirs, stamp, isDamaged, changes: null });
+    else this.drop(file);
+    return value !== null;
+  }
+
+  #queue(file: string, kind: FileKind<object>, value: object | null): Entry {
+    const entry = this.#entries.get(file) ?? { kind, value, base: null, stamp: "", changes: null };
     const hold = isIndex(file) ? INDEX_HOLD_MS : CHAT_HOLD_MS;
     entry.value = value;
     // A save that joins another keeps its time, so a file that never rests is still written once per hold.
-    entry.waiting ??= newSave(this.#options.clock.now() + hold, []);
-    if (mutation) entry.waiting.changes?.push(mutation);
-    else entry.waiting.changes = null;
+    entry.waiting ??= newSave(this.#options.clock.now() + hold);
     if (!value) entry.waiting.dueAt = 0;
 
     this.#entries.set(file, entry);
     // Not before the caller is done: a chat's new row must be in the index before that is written after the chat.
     queueMicrotask(() => this.#pump());
+    return entry;
   }
 
   async #hurry(files: string[]): Promise<SaveFailure[]> {
     const saves = files.flatMap((file) => {
       const entry = this.#entries.get(file);
       if (!entry) return [];
-      if (entry.failed && !entry.writing) entry.waiting ??= newSave(0, null);
+      if (entry.retry && !entry.writing) entry.waiting ??= newSave(0);
       if (entry.waiting) entry.waiting.dueAt = 0;
       return (entry.waiting ?? entry.writing)?.done.promise ?? [];
     });
@@ -181,26 +226,53 @@ export class ChatPersistence {
   }
 
   async #save(file: string, entry: Entry, save: Save): Promise<void> {
-    const request: ChatWriteRequest =
-      save.changes && entry.stamp && !entry.failed
-        ? { file, changes: save.changes, baseStamp: entry.stamp }
-        : { file, data: entry.value };
     entry.waiting = undefined;
     entry.writing = save;
-    const result = await this.#options.writer(request);
+    let failure = await this.#send(file, entry);
+    for (let merges = 0; failure?.code === FILE_CHANGED && merges < MAX_MERGES; merges++)
+      failure = this.#merge(file, entry) ? await this.#send(file, entry) : null;
     entry.writing = undefined;
 
-    if ("stamp" in result) {
-      entry.stamp = result.stamp;
-      entry.failed = false;
-      return save.done.resolve(null);
+    if (failure) this.#noteFailure(entry, failure);
+    else entry.retry = undefined;
+    save.done.resolve(failure);
+  }
+
+  async #send(file: string, entry: Entry): Promise<SaveFailure | null> {
+    const { value, changes, stamp: baseStamp } = entry;
+    // An index is made again from the chats, so a damaged one is not worth keeping.
+    const setsAside = entry.isDamaged && !isIndex(file);
+    entry.changes = [];
+    const result = await this.#options.writer(
+      changes && baseStamp ? { file, baseStamp, changes } : { file, baseStamp, data: value, setsAside },
+    );
+    if ("error" in result) {
+      entry.changes = null;
+      return result;
     }
-    if (!entry.failed) {
-      entry.failed = true;
-      if (result.code === WRITER_DIED) entry.waiting ??= newSave(0, null);
-      this.#options.onError(result);
-    }
-    save.done.resolve(result);
+    Object.assign(entry, { base: value, stamp: result.stamp, isDamaged: false });
+    return null;
+  }
+
+  #noteFailure(entry: Entry, failure: SaveFailure): void {
+    const { clock, onError } = this.#options;
+    const earlier = entry.retry;
+    const waitMs = earlier ? Math.min(earlier.waitMs * 2, LAST_RETRY_MS) : FIRST_RETRY_MS;
+    entry.retry = { at: clock.now() + waitMs, waitMs };
+    // A repeating timer, because that kind doesn't keep the process alive for a disk that stays full.
+    this.#cancelRetries ??= clock.every(FIRST_RETRY_MS, () => this.#retryFailed());
+    if (earlier) return;
+    if (failure.code === WRITER_DIED) entry.waiting ??= newSave(0);
+    onError(failure);
+  }
+
+  #retryFailed(): void {
+    const now = this.#options.clock.now();
+    const failed = [...this.#entries].flatMap(([file, { retry }]) => (retry ? [{ file, ...retry }] : []));
+    void this.#hurry(failed.filter(({ at }) => at <= now).map(({ file }) => file));
+    if (failed.length > 0) return;
+    this.#cancelRetries?.();
+    this.#cancelRetries = undefined;
   }
 
   #trim(): void {
@@ -214,21 +286,18 @@ export class ChatPersistence {
   }
 }
 
-function load(file: string, revive: (stored: unknown) => object | null): Entry | undefined {
-  // Taken first: should the file change while it is read, the next look notices.
-  const stamp = stampOf(file);
-  if (!stamp || isLinked(dirname(file))) return undefined;
-  const stored = readJsonFile(file);
-  const value = stored.state === "read" ? revive(stored.value) : null;
-  return value ? { value, stamp } : undefined;
+function load(file: string, kind: FileKind<object>): Entry | undefined {
+  const { stamp, stored } = readStored(file);
+  const value = kind.revive(stored);
+  return value ? { kind, value, base: value, stamp, changes: [] } : undefined;
 }
 
-function newSave(dueAt: number, changes: Save["changes"]): Save {
-  return { dueAt, changes, done: Promise.withResolvers() };
+function newSave(dueAt: number): Save {
+  return { dueAt, done: Promise.withResolvers() };
 }
 
 function isUnsaved(entry: Entry): boolean {
-  return Boolean(entry.waiting || entry.writing || entry.failed);
+  return Boolean(entry.waiting || entry.writing || entry.retry);
 }
 
 function isIndex(file: string): boolean {

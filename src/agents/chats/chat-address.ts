@@ -3,6 +3,10 @@ import type { ChatAddress } from "../../contract/records/chat.ts";
 import { textOf } from "../../rules/loose-json.ts";
 
 export const CHAT_GONE: Refusal = { ok: false, error: "That chat is gone." };
+export const CHAT_LOCKED: Refusal = {
+  ok: false,
+  error: "Another copy of Tamsel is answering in this chat. Try again when it has finished.",
+};
 
 /** The chat that a page's request names. */
 export function addressOf(payload: Partial<ChatAddress> | undefined): ChatAddress {

@@ -1,8 +1,9 @@
-/** One save of one file, as the writer thread does it: with blocking calls, and whole or not at all. */
+/** One reading and one save of one file, with blocking calls. A save happens whole or not at all. */
 import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync, type Stats, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { messageOf } from "../../base/page-registry.ts";
-import { codeOf } from "../../base/whole-file.ts";
+import { codeOf, readJsonFile, setAside } from "../../base/whole-file.ts";
+import { withinDepth } from "../../rules/loose-json.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 
 export const TEMPORARY_ENDING = ".chat-write.tmp";
@@ -10,11 +11,19 @@ export const TEMPORARY_ENDING = ".chat-write.tmp";
 /** The code of a save into a chat folder that is reached through a link. */
 export const LINKED_FOLDER = "ELINKED";
 
-export type ChatWriteRequest =
-  /** Null deletes the file. */
-  | { file: string; data: object | null }
-  /** For the file as it is on disk, which must still have this stamp. */
-  | { file: string; changes: ChatMutation[]; baseStamp: string };
+/** The code of a save that found another file than the one it was made for. */
+export const FILE_CHANGED = "ECHANGED";
+
+/** The file must still have `baseStamp`, unless it is to be deleted. */
+export type ChatWriteRequest = { file: string; baseStamp: string } & (
+  | {
+      /** Null deletes the file. */
+      data: object | null;
+      /** The file could not be read, so it is kept under another name. */
+      setsAside?: boolean;
+    }
+  | { changes: ChatMutation[] }
+);
 
 export type ChatWriteResult = { file: string; stamp: string } | { file: string; error: string; code: string };
 
@@ -22,13 +31,25 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
   const { file } = request;
   if (isLinked(dirname(file))) return { file, error: "The chat folder is a link", code: LINKED_FOLDER };
   try {
-    const value = "changes" in request ? changed(file, request.changes, request.baseStamp) : request.data;
-    if (value) replace(file, JSON.stringify(value));
-    else rmSync(file, { force: true });
-    return { file, stamp: stampOf(file) };
+    if ("data" in request && !request.data) {
+      rmSync(file, { force: true });
+      return { file, stamp: "" };
+    }
+    assertUnchanged(request);
+    const value = "data" in request ? request.data : changed(file, request.changes);
+    return { file, stamp: replace(request, JSON.stringify(value)) };
   } catch (error) {
     return { file, error: messageOf(error), code: codeOf(error) };
   }
+}
+
+/** `stored` is undefined for a file that is missing or holds no JSON. */
+export function readStored(file: string): { stamp: string; stored?: unknown } {
+  // Taken first: should the file change while it is read, the next look notices.
+  const stamp = stampOf(file);
+  if (!stamp || isLinked(dirname(file))) return { stamp: "" };
+  const found = readJsonFile(file);
+  return found.state === "read" ? { stamp, stored: withinDepth(found.value) } : { stamp };
 }
 
 /** Differs whenever somebody has written the file. Empty when there is none, or a link in its place. */
@@ -42,6 +63,11 @@ export function isLinked(chatFolder: string): boolean {
   return [dirname(chatFolder), chatFolder].some((folder) => factsOf(folder)?.isSymbolicLink());
 }
 
+/** The project folder of a chat's or an index's file. */
+export function projectOf(file: string): string {
+  return dirname(dirname(dirname(file)));
+}
+
 function factsOf(path: string): Stats | undefined {
   try {
     return lstatSync(path, { throwIfNoEntry: false });
@@ -50,14 +76,19 @@ function factsOf(path: string): Stats | undefined {
   }
 }
 
-function changed(file: string, changes: ChatMutation[], baseStamp: string): object {
-  const text = readFileSync(file, "utf8");
-  if (stampOf(file) !== baseStamp)
-    throw new Error("Chat changed outside the app before its update could be saved");
-  return changes.reduce(applyChatMutation, JSON.parse(text));
+function assertUnchanged({ file, baseStamp }: ChatWriteRequest): void {
+  if (stampOf(file) === baseStamp) return;
+  const error = new Error("Chat changed outside the app before its update could be saved");
+  throw Object.assign(error, { code: FILE_CHANGED });
 }
 
-function replace(file: string, text: string): void {
+function changed(file: string, changes: ChatMutation[]): object {
+  return changes.reduce(applyChatMutation, withinDepth(JSON.parse(readFileSync(file, "utf8"))));
+}
+
+/** Answers the new file's stamp. */
+function replace(request: ChatWriteRequest, text: string): string {
+  const { file } = request;
   // The state folder and its chat folder, and no more: a project that was moved or deleted must not come back.
   makeFolder(dirname(dirname(file)));
   makeFolder(dirname(file));
@@ -68,7 +99,12 @@ function replace(file: string, text: string): void {
     rmSync(temporary, { force: true });
     // Flushed, or a power cut just after the rename could leave an empty file in the place of a whole chat.
     writeFileSync(temporary, text, { flag: "wx", mode: 0o600, flush: true });
+    const stamp = stampOf(temporary);
+    // Flushing takes its time, and git or an editor takes no lock.
+    assertUnchanged(request);
+    if ("data" in request && request.setsAside && factsOf(file)?.size) setAside(file);
     renameSync(temporary, file);
+    return stamp;
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;

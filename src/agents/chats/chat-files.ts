@@ -1,18 +1,21 @@
 /**
- * Making, reading, changing, listing and deleting chats. The main process is their only writer and no operation
- * yields, so none needs a lock. A record that is handed out is shared with the write queue: never edit one.
+ * Making, reading, changing, listing and deleting chats. No change yields, so none needs a lock within this process.
+ * A record that is handed out is shared with the write queue: never edit one.
  */
 import { existsSync, rm } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { Clock } from "../../base/clock.ts";
-import { readJsonFile } from "../../base/whole-file.ts";
+import type { Unlock } from "../../base/process-lock.ts";
 import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
+import { withinDepth } from "../../rules/loose-json.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
-import { isLinked } from "./chat-file-write.ts";
+import { isLinked, projectOf, readStored } from "./chat-file-write.ts";
 import { createChatIndex } from "./chat-index.ts";
-import { chatPath, chatsDir, INDEX_FILE, indexPath, projectOf, sanitizeId } from "./chat-paths.ts";
+import { lockTurn } from "./chat-locks.ts";
+import { CHAT_FILE, hasOtherWords } from "./chat-merge.ts";
+import { chatPath, chatsDir, INDEX_FILE, indexPath, sanitizeId } from "./chat-paths.ts";
 import { type ChatWish, newChat, revivedChat, worktreeFields } from "./chat-record.ts";
 import type { ChatWriter } from "./chat-writer.ts";
 
@@ -21,7 +24,8 @@ export interface ChatStoreOptions {
   writer: ChatWriter;
   /** The id of the login that runs a CLI for a chat that is pinned to `accountId`, or to none. */
   loginFor(choiceId: string, accountId: string): string;
-  onSaveError(failure: SaveFailure): void;
+  /** With `isAnswered`, whoever asked for the save tells the user. */
+  onSaveError(failure: SaveFailure, facts: { isAnswered: boolean }): void;
   onIndexRebuilt(repoPath: string): void;
   /** A project is about to get its first chat. */
   onFirstChat(repoPath: string): void;
@@ -31,14 +35,22 @@ export type ChatFiles = ReturnType<typeof createChatFiles>;
 
 export function createChatFiles(options: ChatStoreOptions) {
   const { clock } = options;
-  const queue = new ChatPersistence({ clock, writer: options.writer, onError: options.onSaveError });
+  /** The files of the chats that wait in `flushOrRefuse`. */
+  const answered = new Set<string>();
+  const queue = new ChatPersistence({
+    clock,
+    writer: options.writer,
+    onError: (failure) => options.onSaveError(failure, { isAnswered: answered.has(failure.file) }),
+  });
   const index = createChatIndex({ queue, clock, onRebuilt: options.onIndexRebuilt });
+  /** By file, for the chats that this copy has locked. Each resolves when its lock is free. */
+  const locks = new Map<string, Promise<void>>();
   let lastLoad = Promise.resolve();
 
   function createChat(repoPath: string, wish: ChatWish): ChatRecord {
     if (!existsSync(chatsDir(repoPath))) options.onFirstChat(repoPath);
     const chat = newChat(wish, clock.now());
-    queue.write(chatPath({ repoPath, chatId: chat.id }), chat);
+    queue.write(chatPath({ repoPath, chatId: chat.id }), CHAT_FILE, chat);
     index.put(repoPath, chat);
     return chat;
   }
@@ -46,7 +58,7 @@ export function createChatFiles(options: ChatStoreOptions) {
   /** Null when it is missing or can't be read. */
   function readChat(address: ChatAddress): ChatRecord | null {
     if (!address.repoPath || isIndexName(address)) return null;
-    const chat = queue.read(chatPath(address), revivedChat);
+    const chat = queue.read(chatPath(address), CHAT_FILE);
     // "../x" finds the file of "x". Under that second name it could run two turns at once.
     return chat?.id === address.chatId ? chat : null;
   }
@@ -88,9 +100,9 @@ export function createChatFiles(options: ChatStoreOptions) {
   function changeUnlisted(address: ChatAddress, change: ChatMutation): ChatRecord | null {
     const chat = readChat(address);
     if (!chat) return null;
-    const mutation = { ...change, fields: { ...worktreeFields(chat), ...change.fields } };
+    const mutation = withinDepth({ ...change, fields: { ...worktreeFields(chat), ...change.fields } });
     const next = applyChatMutation(chat, mutation);
-    queue.change(chatPath(address), next, mutation);
+    queue.change(chatPath(address), CHAT_FILE, next, mutation);
     return next;
   }
 
@@ -99,7 +111,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     if (isLinked(chatsDir(repoPath))) return;
     // A damaged chat can be deleted too, but never by an id that is another file's name.
     if (isIndexName(address) || (sanitizeId(chatId) !== chatId && !readChat(address))) return;
-    queue.write(chatPath(address), null);
+    queue.write(chatPath(address), CHAT_FILE, null);
     index.remove(repoPath, chatId);
     rm(join(chatsDir(repoPath), `${sanitizeId(chatId)}.changes`), { recursive: true, force: true }, () => {});
   }
@@ -108,6 +120,29 @@ export function createChatFiles(options: ChatStoreOptions) {
   function discardChat(address: ChatAddress): void {
     queue.drop(chatPath(address));
     index.remove(address.repoPath, address.chatId);
+  }
+
+  /**
+   * Makes the chat this copy's alone, for a turn or a cut, and keeps it in memory: no word of a turn depends on its
+   * file staying where it is. Null while another copy of the app has it. Flush before unlocking.
+   */
+  async function lockChat(address: ChatAddress): Promise<Unlock | null> {
+    const file = chatPath(address);
+    // A send that follows a cut at once must not take its own copy for another.
+    while (locks.has(file)) await locks.get(file);
+    const { promise, resolve } = Promise.withResolvers<void>();
+    locks.set(file, promise);
+    const unlock = await lockTurn(file);
+    const letGo = unlock && (await queue.keep(file));
+    function leave(): void {
+      letGo?.();
+      unlock?.();
+      locks.delete(file);
+      resolve();
+    }
+    if (unlock) return leave;
+    leave();
+    return null;
   }
 
   /** Waits until the chat is on disk as it is now, and answers why when it can't be. */
@@ -121,6 +156,15 @@ export function createChatFiles(options: ChatStoreOptions) {
   /** The same without the index, which would take every other chat of the project along. */
   async function flushWords(address: ChatAddress): Promise<void> {
     await queue.flush([chatPath(address)]);
+  }
+
+  /** The same for a caller that takes its change back when it fails, and says why itself. */
+  async function flushOrRefuse(address: ChatAddress): Promise<SaveFailure | null> {
+    const file = chatPath(address);
+    answered.add(file);
+    const [failure] = await queue.flush([file]);
+    answered.delete(file);
+    return failure ?? null;
   }
 
   /** Whether nothing of the project is left to write. Only then may its state folder be moved. */
@@ -146,13 +190,8 @@ export function createChatFiles(options: ChatStoreOptions) {
   /** Not worth keeping the app open for: a read mark, an index, and the chats of a project that is gone. */
   function holdsUnsavedWords(file: string): boolean {
     if (!existsSync(projectOf(file)) || basename(file) === INDEX_FILE) return false;
-    const held = queue.read(file, revivedChat);
-    const onDisk = readJsonFile(file);
-    const saved = onDisk.state === "read" ? revivedChat(onDisk.value) : null;
-    return (
-      held !== null &&
-      (held.messages.at(-1)?.id !== saved?.messages.at(-1)?.id || held.notes !== saved?.notes)
-    );
+    const held = queue.read(file, CHAT_FILE);
+    return held !== null && hasOtherWords(held, revivedChat(readStored(file).stored));
   }
 
   return {
@@ -167,10 +206,10 @@ export function createChatFiles(options: ChatStoreOptions) {
     deleteChat,
     discardChat,
     listChats: index.list,
-    /** For as long as a turn writes to it, so that no word of the turn depends on its file staying where it is. */
-    keepChat: (address: ChatAddress) => queue.keep(chatPath(address)),
+    lockChat,
     flushChat,
     flushWords,
+    flushOrRefuse,
     flushProject,
     flushWrites,
   };

@@ -3,16 +3,18 @@
  * chat files: whenever it is read from disk it is brought in line with them, so losing it loses nothing.
  */
 import { readdirSync, rm, statSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
 import type { Clock } from "../../base/clock.ts";
 import type { ChatIndexRow, ChatRecord } from "../../contract/records/chat.ts";
 import { fieldsOf, recordsOf } from "../../rules/loose-json.ts";
-import type { ChatPersistence } from "./agent-chat-persistence.ts";
+import type { ChatPersistence, FileKind, Versions } from "./agent-chat-persistence.ts";
 import { isLinked, TEMPORARY_ENDING } from "./chat-file-write.ts";
 import { summarise } from "./chat-index-row.ts";
+import { CHAT_FILE } from "./chat-merge.ts";
 import { chatFileName, INDEX_FILE, indexPath } from "./chat-paths.ts";
-import { newChat, revivedChat, shapedLike, worktreeFields } from "./chat-record.ts";
+import { newChat, shapedLike, worktreeFields } from "./chat-record.ts";
 
 /** No write takes this long, so a temporary file of that age is what a crash left. */
 const ABANDONED_AFTER_MS = 10 * 60_000;
@@ -32,6 +34,8 @@ export interface ChatIndexOptions {
 }
 
 export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
+  const kind: FileKind<Index> = { revive: revivedIndex, merge };
+
   /** The values that are known to match their chats. Any other has just come from the disk. */
   const checked = new WeakSet<Index>();
 
@@ -65,7 +69,7 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
 
   function* read(repoPath: string): Reading {
     const file = indexPath(repoPath);
-    const index = queue.read(file, revivedIndex);
+    const index = queue.read(file, kind);
     if (index && checked.has(index)) return index.chats;
     if (isLinked(dirname(file))) return [];
 
@@ -91,9 +95,9 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
   }
 
   function save(repoPath: string, rows: ChatIndexRow[]): ChatIndexRow[] {
-    const index = { chats: rows.toSorted((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0)) };
+    const index = newestFirst(rows);
     checked.add(index);
-    queue.write(indexPath(repoPath), index);
+    queue.write(indexPath(repoPath), kind, index);
     return index.chats;
   }
 
@@ -114,14 +118,29 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
     for (const file of files) {
       const writtenAt = modifiedAt(file);
       if (rows.has(file) && !unsaved.has(file) && writtenAt > 0 && writtenAt < indexWrittenAt) continue;
-      const chat = queue.read(file, revivedChat);
-      // A copy under another name would be listed twice and open as the original.
-      const isChat = chat && file === join(folder, chatFileName(chat.id));
-      if (isChat) rows.set(file, summarise(chat));
-      if (isChat || rows.delete(file)) outdated = true;
+      const row = rowFrom(file);
+      if (row) rows.set(file, row);
+      if (row || rows.delete(file)) outdated = true;
       yield;
     }
     return { rows: [...rows.values()], outdated };
+  }
+
+  /** Where two versions of the index disagree about a chat, the chat decides. */
+  function merge({ file, ours, theirs }: Versions<Index>): Index {
+    if (!theirs) return { ...ours };
+    const [ourRows, theirRows] = [rowsById(ours), rowsById(theirs)];
+    const rows = [...new Map([...theirRows, ...ourRows])].flatMap(([id, row]) => {
+      const isAgreed = isDeepStrictEqual(ourRows.get(id), theirRows.get(id));
+      return isAgreed ? row : (rowFrom(join(dirname(file), chatFileName(id))) ?? []);
+    });
+    return newestFirst(rows);
+  }
+
+  function rowFrom(file: string): ChatIndexRow | null {
+    const chat = queue.read(file, CHAT_FILE);
+    // A copy under another name would be listed twice and open as the original.
+    return chat && basename(file) === chatFileName(chat.id) ? summarise(chat) : null;
   }
 
   function sweep(folder: string, names: string[]): void {
@@ -140,6 +159,14 @@ function revivedIndex(stored: unknown): Index | null {
   const blank = summarise(newChat({}, 0));
   const rows = recordsOf(chats).filter((row) => typeof row.id === "string");
   return { chats: rows.map((row) => ({ ...shapedLike(blank, row), ...worktreeFields(row) })) };
+}
+
+function newestFirst(rows: ChatIndexRow[]): Index {
+  return { chats: rows.toSorted((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0)) };
+}
+
+function rowsById({ chats }: Index): Map<string, ChatIndexRow> {
+  return new Map(chats.map((row) => [row.id, row]));
 }
 
 function namesIn(folder: string): string[] {

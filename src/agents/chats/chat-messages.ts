@@ -1,15 +1,18 @@
 /** A conversation is one flat list. Each message is added the moment it is complete, not when its turn is. */
 import type { Clock } from "../../base/clock.ts";
+import type { Answer } from "../../contract/answers.ts";
 import type { ChatAddress, ChatRecord, ChatTotals } from "../../contract/records/chat.ts";
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
 import { sanitizeText } from "../../rules/answers/agent-output.ts";
 import { classify, savedCategory } from "../../rules/chats/agent-chat-category.ts";
 import { NEW_CHAT } from "../../rules/chats/agent-chat-name.ts";
 import { isReport, opensTurn } from "../../rules/chats/turns.ts";
-import { numberOf } from "../../rules/loose-json.ts";
+import { numberOf, withinDepth } from "../../rules/loose-json.ts";
+import { CHAT_GONE } from "./chat-address.ts";
 import type { ChatFiles } from "./chat-files.ts";
 import { type MessageDraft, savedMessage } from "./chat-message-fields.ts";
 import { titleFrom } from "./chat-titles.ts";
+import { whyNotSaved } from "./save-failures.ts";
 
 const MAX_REWINDS = 3;
 
@@ -25,7 +28,7 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
   function appendMessage(address: ChatAddress, draft: MessageDraft): ChatMessage | null {
     const chat = files.readChat(address);
     if (!chat) return null;
-    const message = savedMessage(draft, clock.now());
+    const message = savedMessage(withinDepth(draft), clock.now());
     const fields = {
       ...(message.role === "user" && namedAfter(message, chat)),
       totals: counted(chat.totals, [message], 1),
@@ -33,6 +36,23 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     };
     files.changeChat(address, { fields, append: [message] });
     return message;
+  }
+
+  /** For a message that its sender still has: it is on disk when this answers ok, and otherwise not in the chat. */
+  async function appendFlushed(
+    address: ChatAddress,
+    draft: MessageDraft,
+  ): Promise<Answer<{ message: ChatMessage }>> {
+    const before = files.readChat(address);
+    const message = appendMessage(address, draft);
+    if (!before || !message) return CHAT_GONE;
+    const failure = await files.flushOrRefuse(address);
+    if (!failure) return { ok: true, message };
+
+    const { title, category } = before;
+    const messages = files.readChat(address)?.messages.filter(({ id }) => id !== message.id);
+    files.updateChat(address, { title, category, messages }, { quiet: true });
+    return { ok: false, error: whyNotSaved(failure) };
   }
 
   /** Finishes a row that was written when something began. Null when the chat or the row is gone. */
@@ -84,7 +104,7 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     return shortened && { chat: shortened, from, dropped };
   }
 
-  return { appendMessage, updateMessage, rewindTo, deleteExchange };
+  return { appendMessage, appendFlushed, updateMessage, rewindTo, deleteExchange };
 }
 
 /** The last thing that one side really said. */

@@ -1,5 +1,5 @@
 /** A project's chats are one JSON file each in its state folder, with an index beside them for the lists. */
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import type { ChatAddress } from "../../contract/records/chat.ts";
 import { projectDir } from "../../projects/index.ts";
 
@@ -19,11 +19,6 @@ export function chatFileName(chatId: string): string {
 
 export function indexPath(repoPath: string): string {
   return join(chatsDir(repoPath), INDEX_FILE);
-}
-
-/** The project folder of a chat's or an index's file. */
-export function projectOf(file: string): string {
-  return dirname(dirname(dirname(file)));
 }
 
 /** A file name for any id, one that can't leave the folder. */

@@ -1,5 +1,5 @@
 export { type ChatStore, createChatStore } from "./agent-chats.ts";
-export { addressOf, CHAT_GONE } from "./chat-address.ts";
+export { addressOf, CHAT_GONE, CHAT_LOCKED } from "./chat-address.ts";
 export { addUsage, type Usage } from "./chat-context-figures.ts";
 export { summarise } from "./chat-index-row.ts";
 export type { MessageDraft } from "./chat-message-fields.ts";

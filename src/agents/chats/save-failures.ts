@@ -2,8 +2,7 @@ import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 import { PROJECT_GONE } from "../../projects/index.ts";
 import type { SaveFailure } from "./agent-chat-persistence.ts";
-import { LINKED_FOLDER } from "./chat-file-write.ts";
-import { projectOf } from "./chat-paths.ts";
+import { LINKED_FOLDER, projectOf } from "./chat-file-write.ts";
 
 /** A sentence for the user, who can do something about most of these. */
 export function whyNotSaved({ file, code, error }: SaveFailure): string {

@@ -35,13 +35,24 @@ export function chatRows(
 
   /** Null once the chat is gone. */
   function add(draft: MessageDraft, joinId?: string): ChatMessage | null {
-    const message = chats.appendMessage(address, Object.assign({}, draft, ...fieldsFor(draft)));
+    const message = chats.appendMessage(address, completed(draft));
     if (!message) return null;
     const news: ChatNews = { kind: "message", message, ...(joinId && { joinId }) };
     // A disk that refuses has been reported by then, and the turn's end tries it again.
     if (message.kind === "text") tellAfter(chats.flushWords(address), news);
     else tell(news);
     return message;
+  }
+
+  /** When the disk doesn't take it, the chat stays as it was and the window hears nothing. */
+  async function addFlushed(draft: MessageDraft) {
+    const saved = await chats.appendFlushed(address, completed(draft));
+    if (saved.ok) tell({ kind: "message", message: saved.message });
+    return saved;
+  }
+
+  function completed(draft: MessageDraft): MessageDraft {
+    return Object.assign({}, draft, ...fieldsFor(draft));
   }
 
   function patch(messageId: string, fields: Partial<ChatMessage>): void {
@@ -52,6 +63,7 @@ export function chatRows(
   return {
     tell,
     add,
+    addFlushed,
     patch,
     addError: (text: string) => add({ role: "assistant", kind: "error", text }),
     /** Resolves when the window has heard all that was told so far. */

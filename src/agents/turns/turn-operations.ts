@@ -5,7 +5,7 @@ import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { Shortened } from "../../contract/zp-agent-chats.ts";
 import { cliOf } from "../../rules/agents/agent-clis.ts";
-import { addressOf, CHAT_GONE, type Cut, renderedChat, summarise } from "../chats/index.ts";
+import { addressOf, CHAT_GONE, CHAT_LOCKED, type Cut, renderedChat, summarise } from "../chats/index.ts";
 import { prewarmChat } from "./launch/prewarm.ts";
 import { switchModels } from "./launch/turn-settings.ts";
 import type { LiveJoins } from "./participants/agent-live-join.ts";
@@ -90,15 +90,27 @@ export function registerTurnOperations(
   });
 }
 
-/** The agent must not remember what the chat no longer holds, so its next turn opens a thread from what is left. */
-function shorten(
+async function shorten(
   services: TurnServices,
   address: ChatAddress,
   cutOut: (address: ChatAddress) => Cut | null,
-): Answer<Shortened> {
-  if (services.runtimes.isAnswering(address.chatId))
+): Promise<Answer<Shortened>> {
+  const { chats, runtimes } = services;
+  if (runtimes.isAnswering(address.chatId))
     return { ok: false, error: "That agent is still answering. Stop it first." };
-  const cut = cutOut(address);
+  const unlock = await chats.lockChat(address);
+  if (!unlock) return CHAT_LOCKED;
+  try {
+    const answer = afterCut(services, address, cutOut(address));
+    await chats.flushWords(address);
+    return answer;
+  } finally {
+    unlock();
+  }
+}
+
+/** The agent must not remember what the chat no longer holds, so its next turn opens a thread from what is left. */
+function afterCut(services: TurnServices, address: ChatAddress, cut: Cut | null): Answer<Shortened> {
   if (!cut) return { ok: false, error: "That message is gone." };
 
   releaseProcesses(services, address);

@@ -1,5 +1,7 @@
 /** One message, from the request to the answer, which comes when the whole turn is over. */
 import { messageOf } from "../../base/page-registry.ts";
+import type { Unlock } from "../../base/process-lock.ts";
+import type { Answer } from "../../contract/answers.ts";
 import type { ChatRecord, ChatSendRequest, TurnOutcome } from "../../contract/records/chat.ts";
 import type { ChatMessage, UserMessage } from "../../contract/records/chat-message.ts";
 import { isFolder, PROJECT_GONE } from "../../projects/index.ts";
@@ -7,7 +9,7 @@ import { cliOf } from "../../rules/agents/agent-clis.ts";
 import { NEW_CHAT } from "../../rules/chats/agent-chat-name.ts";
 import { isReport, opensTurn } from "../../rules/chats/turns.ts";
 import { textOf } from "../../rules/loose-json.ts";
-import { addressOf, addUsage, CHAT_GONE, titleFrom } from "../chats/index.ts";
+import { addressOf, addUsage, CHAT_GONE, CHAT_LOCKED, titleFrom } from "../chats/index.ts";
 import type { TurnResult } from "../engine/index.ts";
 import { redactor } from "../variables/index.ts";
 import { followTurn } from "./after-turn.ts";
@@ -45,21 +47,24 @@ export async function sendMessage(
 
   const hooks = new TurnRunner(services.reportError);
   let end: TurnEnd | undefined;
-  let letGo: (() => void) | undefined;
+  let unlock: Unlock | null = null;
   try {
+    unlock = await chats.lockChat(address);
+    if (!unlock) return refusal(CHAT_LOCKED.error);
     const objection = objectionTo(services, request, await chats.loadChat(address));
     if (objection) return refusal(objection);
-    letGo = chats.keepChat(address);
     const turn = beginTurn(services, { request, trigger, stopped: admission.stopped }, hooks);
     const intercepted = await unlessStopped(turn.stopped, () => interception(hooks));
     if (intercepted) return intercepted;
+    const saved = await saveUserRow(turn);
+    if (!saved.ok) return refusal(saved.error);
     const run = { turn, hooks, events: new TurnEvents(services, turn, hooks) };
     const ended = await endTurn(services, run, await runTurn(services, run, admission));
     end = ended.end;
     return ended.outcome;
   } finally {
     hooks.dispose();
-    letGo?.();
+    unlock?.();
     admission.leave();
     if (end) followTurn(services, address, hooks, end);
     else settleClose(services, address.chatId);
@@ -134,7 +139,6 @@ async function runTurn(services: TurnServices, run: TurnRun, admission: Admissio
   const { turn, events } = run;
   let result: TurnResult | undefined;
   try {
-    await saveUserRow(turn);
     result = await askAgent(services, run, admission);
     return closeTurn(services, run, result);
   } catch (fault) {
@@ -146,11 +150,11 @@ async function runTurn(services: TurnServices, run: TurnRun, admission: Admissio
   }
 }
 
-/** No agent starts before the row is on disk. */
-async function saveUserRow(turn: OwnTurn): Promise<void> {
+/** No agent starts before the row is on disk, and the page gives up its own copy when it hears of the row. */
+async function saveUserRow(turn: OwnTurn): Promise<Answer> {
   const { request } = turn;
   const { shown, attachments } = turn.message;
-  const message = turn.rows.add({
+  const saved = await turn.rows.addFlushed({
     role: "user",
     kind: "text",
     text: turn.redact(shown),
@@ -159,10 +163,11 @@ async function saveUserRow(turn: OwnTurn): Promise<void> {
     suggested: request.suggested === true || undefined,
     ...originOf(request),
   });
-  turn.userRowId = message?.id ?? "";
-  const title = message && turn.chat.title === NEW_CHAT && titleFrom(message);
+  if (!saved.ok) return saved;
+  turn.userRowId = saved.message.id;
+  const title = turn.chat.title === NEW_CHAT && titleFrom(saved.message);
   if (title) turn.rows.tell({ kind: "titled", title });
-  await turn.rows.heard();
+  return saved;
 }
 
 async function askAgent(services: TurnServices, run: TurnRun, admission: Admission): Promise<TurnResult> {
