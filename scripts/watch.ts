@@ -13,6 +13,6 @@ let soon: NodeJS.Timeout | undefined;
 await watch(() => {
   clearTimeout(soon);
   soon = setTimeout(() => {
-    for (const page of app.pages.all()) page.reload();
+    for (const page of app.host.pages.all()) page.reload();
   }, 50);
 });

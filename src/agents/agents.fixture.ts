@@ -5,19 +5,21 @@ import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { scratchFolder } from "../../test/folders.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
+import { hostIn } from "../base/host.fixture.ts";
+import type { Host } from "../base/host.ts";
 import { senderFrom } from "../base/page-calls.fixture.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
-import type { SecretStore } from "../base/secret-store.ts";
-import { type Environment, hostOs } from "../base/system.ts";
+import type { Environment } from "../base/system.ts";
 import type { PageObject } from "../contract/operations.ts";
 import type { LoginMove } from "../contract/records/agents.ts";
 import type { ChatAddress, ChatRecord, NewChat } from "../contract/records/chat.ts";
 import type { ChatEvent } from "../contract/records/chat-event.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import type { OpenOptions, Page, SaveOptions } from "../platform/desktop.ts";
+import { createProjects } from "../projects/index.ts";
 import { type ChatWriter, chatPath } from "./chats/index.ts";
 import type { AgentEvent, AgentOptions, JoinRequest, SendOptions, TurnResult } from "./engine/index.ts";
-import { createAgents } from "./index.ts";
+import { createAgentShell, createAgents } from "./index.ts";
 import type { ChatAgent, ChatEngine, TurnParticipant, TurnSwitch } from "./turns/index.ts";
 
 export const OPUS = "claude:claude-opus-5[1m]";
@@ -109,12 +111,6 @@ export interface Surroundings {
   onEvent?(event: ChatEvent): void;
 }
 
-const openSecrets: SecretStore = {
-  encrypt: (text) => text,
-  decrypt: (text) => text,
-  protection: () => "key-file",
-};
-
 /** Opening the same folder again is a restart. */
 export function openAgents(
   folder: string,
@@ -151,27 +147,31 @@ export function openAgents(
     },
   };
 
-  const agents = createAgents({
-    os: hostOs(),
-    env: env ?? { HOME: folder, SHELL: "/bin/sh", PATH: process.env.PATH },
-    home: env?.HOME ?? folder,
-    dataDir: join(folder, "data"),
+  const plainHost = hostIn(folder, {
+    ...(env && { env, home: env.HOME ?? folder }),
     clock,
     log: (line) => log.push(line),
-    reportError: (_, error) => faults.push(error),
-    secrets: openSecrets,
-    registry,
+    errors: { reportError: (_, error) => faults.push(error), capture() {}, breadcrumb() {} },
     desktop: {
       dialog: { open: choose, save: async (window, question) => (await choose(window, question))[0] ?? null },
       shell: { reveal: async () => {} },
     },
-    isOn: (name) => switches[name],
-    mainWindow: () => null,
-    dashboard: () => page as Page,
+  });
+  const host: Host = {
+    ...plainHost,
+    settings: { ...plainHost.settings, isOn: (name) => switches[name as TurnSwitch] },
+    mainWindow: { ...plainHost.mainWindow, dashboard: () => page as Page },
+  };
+  const shell = createAgentShell(host);
+  const projects = createProjects(host, { shell, flushProject: (path) => agents.chats.flushProject(path) });
+  const agents = createAgents(host, {
+    shell,
+    projects,
     standIns: { engine: env ? undefined : engine, writer },
   });
   agents.setParticipants([...Object.values(agents.participants), ...participants]);
-  agents.registerOperations();
+  projects.operations?.(registry);
+  agents.operations(registry);
 
   const calls = Object.entries(zpAgent.members).map(([name, member]) => [
     name,

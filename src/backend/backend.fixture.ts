@@ -9,7 +9,7 @@ import { turnedClock } from "../../test/clock.ts";
 import { until } from "../../test/until.ts";
 import { collectedReports } from "../base/errors.fixture.ts";
 import type { BackendEvent } from "../contract/records/backend.ts";
-import { createBackend } from "./index.ts";
+import { createBackendSupervisor } from "./backend-supervisor.ts";
 
 export function hostedBackend(t: TestContext) {
   const stage = openStage();
@@ -21,7 +21,7 @@ export function hostedBackend(t: TestContext) {
   const lines: string[] = [];
   const notices: string[] = [];
 
-  const backend = createBackend({
+  const backend = createBackendSupervisor({
     clock,
     errors,
     log: (line) => lines.push(line),

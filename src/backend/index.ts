@@ -1,102 +1,92 @@
-/** The backend program as the rest of the app sees it. */
+/** The backend program, kept running as a child. Dictation, meetings and notices reach it through this face. */
+import type { Agents } from "../agents/index.ts";
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import { platformFeatures } from "../base/platform-features.ts";
+import { zpBackend } from "../contract/zp-backend.ts";
+import { accountDiagnosticsOutbox, prepareAccountDb } from "./account-folders.ts";
+import { backendLaunch } from "./backend-launch.ts";
+import { registerBackendRelay } from "./backend-relay.ts";
+import { type BackendSupervisor, createBackendSupervisor } from "./backend-supervisor.ts";
+import { type DictationGate, dictationGateState } from "./dictation-gate.ts";
 
-import type { Analytics } from "../base/analytics.ts";
-import { type Clock, within } from "../base/clock.ts";
-import type { ErrorReports } from "../base/error-reports.ts";
-import type { Log } from "../base/reporting.ts";
-import type { BackendEvent } from "../contract/records/backend.ts";
-import { type BackendEvents, createBackendEvents } from "./backend-events.ts";
-import type { BackendLaunch } from "./backend-launch.ts";
-import { type BackendNoticeParts, createBackendNotices } from "./backend-notices.ts";
-import { type BackendProcess, createBackendProcess } from "./backend-process.ts";
-import { type BackendStatus, createBackendStatus } from "./backend-status.ts";
-import { type BackendWatch, createBackendWatch } from "./backend-watch.ts";
-import type { DictationGate } from "./dictation-gate.ts";
+export { accountFolder } from "./account-folders.ts";
+export { type DictationGate, dictationGateState } from "./dictation-gate.ts";
 
-export interface BackendParts extends BackendNoticeParts {
-  clock: Clock;
-  log: Log;
-  errors: ErrorReports;
-  analytics: Analytics;
-  launch(): BackendLaunch;
-  /** The signed-in account's database. */
-  dbPath(): string;
+export interface BackendNeeds {
+  agents: Pick<Agents, "findProgram">;
+}
+
+export interface Backend extends Domain, BackendSupervisor {
   dictationGate(): Promise<DictationGate>;
-  isOnboarded(): boolean;
-  /** Never true before onboarding has ended. */
-  dictationChosen(): boolean;
-  dictationKeycode(): number;
-  offersMeetings(): boolean;
-  tellPages(event: BackendEvent): void;
-  isQuitting(): boolean;
-  mayRun(): boolean;
 }
 
-export interface Backend extends BackendProcess, BackendWatch, Pick<BackendEvents, "activity" | "onEvent"> {
-  readonly status: Pick<BackendStatus, "current" | "snapshot" | "onChange">;
-  /** Tells the backend whether it may listen, and sees to it that its key listener lives. */
-  reapplyBackendGates(): Promise<void>;
-  /** After a sign-in or a sign-out: each account has its own database. */
-  restartBackendForAccountChange(): void;
-  /** Only a running backend can say what it may do. Answers whether it became ready in time. */
-  waitForBackendPermissionCheck(timeoutMs?: number): Promise<boolean>;
-}
+export function createBackend(host: Host, { agents }: BackendNeeds): Backend {
+  const { account, dataDir, desktop, env, errors, features, flags, pages, quit } = host;
+  const { localBackend } = platformFeatures(host.os);
+  const dbPath = () => prepareAccountDb(dataDir, account.currentUser(), errors.reportError);
+  const dictationKeycode = () => host.settings.currentDictationHotkey().keycode;
+  const dictationChosen = () => features().dictation;
+  const dictationGate = () => dictationGateState({ account, flags, dictationChosen });
 
-export function createBackend(parts: BackendParts): Backend {
-  const notices = createBackendNotices(parts);
-  const events = createBackendEvents({ ...parts, notices });
-  const status = createBackendStatus({ ...parts, broadcast: events.broadcastBackendEvent });
-  const process = createBackendProcess({ ...parts, status, events, notices });
-  const watch = createBackendWatch({ ...parts, process, status, events, reapplyGates: reapplyBackendGates });
+  const launch = () =>
+    backendLaunch({
+      app: desktop.app,
+      env,
+      dataDir,
+      logDir: host.logDir,
+      dbPath: dbPath(),
+      diagnosticsDir: accountDiagnosticsOutbox(dataDir, account.currentUser()),
+      deviceId: account.deviceId(),
+      keycode: dictationKeycode(),
+      agyProgram: agents.findProgram("agy"),
+      isOnboarded: flags.isOnboarded(),
+      dictationChosen: dictationChosen(),
+    });
 
-  // A fresh backend is paused and remembers nothing.
-  status.onChange((now) => {
-    if (now !== "ready") return;
-    if (parts.dictationChosen()) void process.resumeModelDownload();
-    void reapplyAuthGate();
-    if (parts.isOnboarded()) void startBackendHotkey();
+  const supervisor = createBackendSupervisor({
+    clock: host.clock,
+    log: host.log,
+    errors,
+    analytics: host.analytics,
+    notifications: desktop.notifications,
+    downloadPage: env.TAMSEL_DOWNLOAD_PAGE,
+    openDashboard: host.mainWindow.openDashboard,
+    launch,
+    dbPath,
+    dictationGate,
+    dictationChosen,
+    dictationKeycode,
+    isOnboarded: flags.isOnboarded,
+    offersMeetings: () => features().meetings && dictationChosen(),
+    tellPages: (event) => pages.push(zpBackend.members.onEvent, event),
+    isQuitting: quit.isQuitting,
+    mayRun: () => localBackend && !account.isBeingDeleted(),
   });
 
-  async function reapplyBackendGates(): Promise<void> {
-    await reapplyAuthGate();
-    await ensureBackendHotkey();
-  }
-
-  async function reapplyAuthGate(): Promise<void> {
-    const { allowed, reason } = await parts.dictationGate();
-    await process.setBackendActive(allowed, reason);
-  }
-
-  async function startBackendHotkey(): Promise<void> {
-    // The key may have been changed while the backend was loading.
-    await process.setDictationKey(parts.dictationKeycode());
-    await ensureBackendHotkey();
-  }
-
-  async function ensureBackendHotkey(): Promise<void> {
-    if (parts.dictationChosen()) await process.startKeyListener();
-  }
+  pages.onLoaded((page) => {
+    if (page.kind === "dashboard")
+      pages.pushTo(page, zpBackend.members.onEvent, supervisor.status.snapshot());
+  });
 
   return {
-    ...process,
-    ...watch,
-    status,
-    activity: events.activity,
-    onEvent: events.onEvent,
-    reapplyBackendGates,
+    ...supervisor,
+    dictationGate,
 
-    restartBackendForAccountChange() {
-      const child = process.child();
-      if (!child) process.ensureBackend();
-      else if (child.launch.env.ZP_DB_PATH !== parts.dbPath())
-        process.restartBackend("Applying account changes...");
-    },
+    operations: (registry) =>
+      registerBackendRelay(registry, {
+        request: supervisor.backendRequest,
+        dictationGate,
+        pauseDictationKey: (reason) => supervisor.setBackendActive(false, reason),
+      }),
 
-    async waitForBackendPermissionCheck(timeoutMs = 8000) {
-      if (status.current() === "ready" || parts.isQuitting()) return status.current() === "ready";
-      const { promise, resolve } = Promise.withResolvers<boolean>();
-      const stopListening = status.onChange((now) => now === "ready" && resolve(true));
-      return within(parts.clock, timeoutMs, promise, false).finally(stopListening);
+    startSteps: {
+      serve: {
+        "power recovery": () => supervisor.registerPowerRecovery(desktop.power),
+        program: supervisor.ensureBackend,
+      },
+      afterWindow: { "health watch": () => localBackend && quit.cancelOnQuit(supervisor.startWatch()) },
     },
+    quitSteps: { exit: { program: supervisor.stopBackend } },
   };
 }

@@ -15,6 +15,9 @@ export interface Domain {
   readonly quitSteps?: { readonly [Phase in QuitPhase]?: Steps };
 }
 
+/** The domains by the names that the log gives them, in order. */
+export type Domains = Readonly<Record<string, Domain>>;
+
 /**
  * Steps by the name that the log gives them when they fail or are slow. They are called in the order written, and none
  * waits for another. One that throws or rejects is reported, and the others run all the same.

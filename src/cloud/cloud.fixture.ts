@@ -38,8 +38,10 @@ export async function openCloud(t: TestContext) {
       clock,
       secrets,
       log: (line) => logged.push(line),
-      app: { os: "linux", version: "1.2.3" },
-      shell: { openExternal: async (url) => void opened.push(url) },
+      desktop: {
+        app: { os: "linux", version: "1.2.3" },
+        shell: { openExternal: async (url) => void opened.push(url) },
+      },
     });
   const cloud = launch();
 

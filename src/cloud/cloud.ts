@@ -2,9 +2,11 @@
 
 import type { Account } from "../base/account.ts";
 import { type Clock, within } from "../base/clock.ts";
+import type { Domain } from "../base/domain.ts";
 import type { Log } from "../base/reporting.ts";
 import type { SecretStore } from "../base/secret-store.ts";
 import type { Environment } from "../base/system.ts";
+import { zpDash } from "../contract/zp-dash.ts";
 import type { DesktopApp, Shell } from "../platform/desktop.ts";
 import { createFeatureCache } from "./account-features.ts";
 import { type Auth, createAuth } from "./auth.ts";
@@ -26,11 +28,10 @@ export interface CloudParts {
   clock: Clock;
   log: Log;
   secrets: Pick<SecretStore, "encrypt" | "decrypt">;
-  app: Pick<DesktopApp, "os" | "version">;
-  shell: Pick<Shell, "openExternal">;
+  desktop: { app: Pick<DesktopApp, "os" | "version">; shell: Pick<Shell, "openExternal"> };
 }
 
-export interface Cloud extends Catalogs {
+export interface Cloud extends Domain, Catalogs {
   readonly config: CloudConfig;
   readonly cloudFetch: CloudFetch;
   readonly auth: Auth;
@@ -41,26 +42,27 @@ export interface Cloud extends Catalogs {
 }
 
 export function createCloud(parts: CloudParts): Cloud {
-  const { clock } = parts;
+  const { clock, dataDir, desktop } = parts;
   const config = cloudConfig(parts.env);
   const cloudFetch = createCloudFetch(config.api);
   const apiPost = createApiPost(cloudFetch, parts.log);
   const session = createSessionKeeper({ file: openSessionFile(parts), apiPost, clock });
-  const features = createFeatureCache({ ...parts, currentUser: session.currentUser });
-  const deviceId = createDeviceId(parts.dataDir);
+  const features = createFeatureCache({ dataDir, clock, currentUser: session.currentUser });
+  const deviceId = createDeviceId(dataDir);
+  const catalogs = createCatalogs(cloudFetch);
 
   return {
-    ...createCatalogs(cloudFetch),
+    ...catalogs,
     config,
     cloudFetch,
-    auth: createAuth({ ...parts, google: config.google, apiPost, session }),
+    auth: createAuth({ clock, shell: desktop.shell, google: config.google, apiPost, session }),
     account: {
       currentUser: session.currentUser,
       async isSignedIn() {
         const valid = await within(clock, RENEWAL_WAIT_MS, session.getValidSession(), "still renewing");
         return valid !== null && session.isAuthenticated();
       },
-      syncUsage: () => syncUsage({ app: parts.app, cloudFetch, session, features, deviceId }),
+      syncUsage: () => syncUsage({ app: desktop.app, cloudFetch, session, features, deviceId }),
       features: features.getFeatures,
       onFeaturesChanged: features.onFeaturesChanged,
       // No operation deletes an account yet.
@@ -68,5 +70,6 @@ export function createCloud(parts: CloudParts): Cloud {
       deviceId,
     },
     resetCaches: features.resetCaches,
+    operations: (registry) => registry.handle(zpDash.members.helpFaqs, catalogs.fetchFaqs),
   };
 }

@@ -5,6 +5,7 @@ import { hostOs } from "../base/system.ts";
 import { launch } from "./launch.ts";
 import { copyLegacyVariables } from "./lifecycle/legacy-variables.ts";
 import { surviveStrayErrors } from "./lifecycle/process-errors.ts";
+import { hasDisplay } from "./open-desktop.ts";
 
 /** The build stands in one folder, with this file at its top. */
 const buildFolder = import.meta.dirname;
@@ -23,7 +24,9 @@ export const running = launch({
   if (!launched) return null;
   // The rest of the app is read while the browser starts.
   const { startApp } = await import("./app.ts");
-  return startApp(launched);
+  const app = await startApp(launched);
+  if (!hasDisplay(launched)) console.log("Tamsel runs without a window. Ctrl+C ends it.");
+  return app;
 });
 
 running.then(
@@ -32,13 +35,12 @@ running.then(
       console.log("Tamsel runs already. Its window comes forward.");
       process.exit(0);
     }
-    if (!app.isOnScreen) console.log("Tamsel runs without a window. Ctrl+C ends it.");
     // Without a tray icon, nothing else tells that the app is still there.
     app.desktop.windows.onAllClosed(() => {
       if (!app.quit.isClosing())
         console.log("Tamsel runs on. Start it again for its window; Ctrl+C ends it.");
     });
-    surviveStrayErrors(process, app.errors);
+    surviveStrayErrors(process, app.host.errors);
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
       process.on(signal, app.quit.quitWithoutAsking);
   },

@@ -1,6 +1,41 @@
+/** A project's folder: its state folder, Git, and the Default project. */
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import type { SessionParts } from "./agent-workspace.ts";
+import { createGit, type Git, type UserPrograms } from "./git.ts";
+import { createOwnFolders, type OwnFolders } from "./own-folders.ts";
+import { registerProjectOperations } from "./project-operations.ts";
+
 export { sessionVariables } from "./agent-workspace.ts";
-export { createGit } from "./git.ts";
-export { createOwnFolders, type OwnFolders } from "./own-folders.ts";
+export type { OwnFolders } from "./own-folders.ts";
 export { projectDir, STATE_EXCLUDES } from "./project-dir.ts";
 export { isFolder, PROJECT_GONE } from "./project-folder.ts";
-export { registerProjectOperations } from "./project-operations.ts";
+
+export interface ProjectsNeeds extends Pick<SessionParts, "flushProject"> {
+  /** Git is found on the user's own PATH. */
+  shell: UserPrograms;
+}
+
+export interface Projects extends Domain {
+  readonly git: Git;
+  readonly folders: OwnFolders;
+}
+
+export function createProjects(host: Host, { shell, flushProject }: ProjectsNeeds): Projects {
+  const { os, home, log } = host;
+  const git = createGit(shell);
+
+  return {
+    git,
+    folders: createOwnFolders(host.dataDir, host.errors.reportError),
+    operations: (registry) =>
+      registerProjectOperations(registry, {
+        git,
+        os,
+        home,
+        log,
+        flushProject,
+        choose: (question) => host.desktop.dialog.open(host.mainWindow.window(), question),
+      }),
+  };
+}

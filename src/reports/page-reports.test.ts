@@ -10,7 +10,6 @@ test("an error report is complete, however little a page could say", () => {
     registerPageReports(registry, {
       errors: { capture: (error) => captured.push(error) },
       analytics: { trackClick() {} },
-      appTheme: () => "tamsel",
     }),
   );
   const cases: [report: unknown, name: string, message: string, stack: string][] = [

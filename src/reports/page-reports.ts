@@ -1,9 +1,8 @@
-/** What the bridge scripts report by themselves: errors of their pages, clicks, signs of life, and the theme query. */
+/** What the bridge scripts report by themselves: errors of their pages, clicks and signs of life. */
 
 import type { ErrorReport, ErrorReports } from "../base/error-reports.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
 import { type AppClick, pageActivity, pageReports } from "../contract/page-reports.ts";
-import type { AppTheme } from "../contract/records/app.ts";
 import type { Sender } from "../platform/desktop.ts";
 import { fieldsOf } from "../rules/loose-json.ts";
 
@@ -14,7 +13,6 @@ export interface PageReportParts {
     countInteraction?(): void;
     trackClick(click: AppClick): void;
   };
-  appTheme(): AppTheme;
 }
 
 export function registerPageReports(registry: PageRegistry, parts: PageReportParts): void {
@@ -26,7 +24,6 @@ export function registerPageReports(registry: PageRegistry, parts: PageReportPar
     parts.analytics.trackClick(click);
   });
   registry.onNotice(pageActivity.members.ping, () => parts.analytics.countInteraction?.());
-  registry.handle(pageReports.members.appTheme, () => parts.appTheme());
 }
 
 function pageError(sender: Sender, report: unknown): ErrorReport {

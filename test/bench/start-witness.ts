@@ -32,9 +32,7 @@ const WATCH = `(async () => {
 
 const main: { running: Promise<App> } = await import(pathToFileURL(process.argv[2]!).href);
 const app = await main.running;
-const page = await new Promise<Page>((resolve) =>
-  app.mainWindow.onPaneLoaded((_, loaded) => resolve(loaded)),
-);
+const page = await new Promise<Page>((resolve) => app.host.pages.onLoaded(resolve));
 await page.debugger.attach("1.3");
 const button = (await page.run(WATCH)) as Point;
 for (const type of ["mousePressed", "mouseReleased"])

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { accountFolder } from "../../src/backend/account-folders.ts";
+import { accountFolder } from "../../src/backend/index.ts";
 import type { Page } from "../../src/platform/desktop.ts";
 import { APP_VERSION, openApp } from "../app.ts";
 import { personAt } from "../person.ts";
@@ -30,7 +30,7 @@ test("a person looks around, closes the window, comes back, and finds what the p
 
   await until(() => app.backend.status.current() === "ready");
   app.mainWindow.window()!.close();
-  assert.deepEqual([page.isDestroyed(), app.mainWindow.activePane(), app.pages.all()], [true, null, []]);
+  assert.deepEqual([page.isDestroyed(), app.mainWindow.activePane(), app.host.pages.all()], [true, null, []]);
   assert.equal((await app.backend.probeBackendHealth()).up, true, "the app lives on without a window");
 
   await app.router.openDashboard("scheduler", { userAsked: true });
@@ -92,7 +92,7 @@ test("a page reaches the backend, and hears of its death and its return", async 
   });
 
   const { ZP_DB_PATH, ZP_SETUP_COMPLETE, TAMSEL_DICTATION } = computer.backend.starts()[0]!.variables;
-  const database = join(accountFolder(computer.dataDir, app.account.currentUser()), "usage.db");
+  const database = join(accountFolder(computer.dataDir, app.host.account.currentUser()), "usage.db");
   assert.deepEqual([ZP_DB_PATH, ZP_SETUP_COMPLETE, TAMSEL_DICTATION], [database, "1", "0"]);
 
   await page.run("window.heard = []; zpBackend.onEvent((event) => heard.push(event.type))");

@@ -23,7 +23,7 @@ async function withSecretService(t: TestContext, env: Record<string, string> = {
 
 test("an app under test stays out of the computer's secret service", linuxOnly, async (t) => {
   const { kept, computer } = await withSecretService(t);
-  const { secrets } = (await computer.open()).app;
+  const { secrets } = (await computer.open()).app.host;
   assert.equal(secrets.decrypt(secrets.encrypt("hunter22")), "hunter22");
   assert.deepEqual([secrets.protection(), existsSync(kept)], ["key-file", false]);
 });
@@ -31,10 +31,10 @@ test("an app under test stays out of the computer's secret service", linuxOnly, 
 test("any other keeps its key there, and finds it again after a restart", linuxOnly, async (t) => {
   const { kept, computer } = await withSecretService(t, { TAMSEL_SYSTEM_VAULT: "" });
   const first = await computer.open();
-  const encrypted = first.app.secrets.encrypt("hunter22");
+  const encrypted = first.app.host.secrets.encrypt("hunter22");
   await first.quit();
 
-  assert.equal((await computer.open()).app.secrets.decrypt(encrypted), "hunter22");
+  assert.equal((await computer.open()).app.host.secrets.decrypt(encrypted), "hunter22");
   assert.ok(
     !readFileSync(join(computer.dataDir, "secret-key.json"), "utf8").includes(readFileSync(kept, "utf8")),
   );

@@ -173,7 +173,7 @@ test("quitting stops the turns, saves their last rows and lets no new one start"
   app.engine.next.push((agent) => agent.tell({ kind: "text", text: "Looking." }) ?? untilStopped(agent));
   void app.zp.chatSend({ ...chat, text: "Go" });
   await until(() => app.engine.agents.length);
-  assert.deepEqual(app.agents.runningCounts(), { agents: 1 });
+  assert.deepEqual(app.agents.running(), { agents: 1 });
   assert.ok((await app.list())[0]?.activeStartedAt);
 
   await app.agents.stopTurns();

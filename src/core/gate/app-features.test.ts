@@ -19,12 +19,14 @@ test("what is turned on follows from the computer, the onboarding and the accoun
     ["win32", works, 1, all, "dictation dictationOffered"],
   ];
   for (const [os, support, flow, granted, on] of cases) {
-    const features = currentAppFeatures({
-      os,
-      account: { features: () => ({ ...granted }) },
-      dictation: { support: () => support },
-      flags: { onboardedFlow: () => flow, onboardedWithDictation: () => true },
-    });
+    const features = currentAppFeatures(
+      {
+        os,
+        account: { features: () => ({ ...granted }) },
+        flags: { onboardedFlow: () => flow, onboardedWithDictation: () => true },
+      },
+      support,
+    );
     const turnedOn = Object.entries(features).flatMap(([name, value]) => (value === true ? [name] : []));
     assert.equal(turnedOn.join(" "), on, JSON.stringify([os, support, flow, granted]));
   }

@@ -3,18 +3,19 @@
 import type { Account } from "../../base/account.ts";
 import type { FlagFiles } from "../../base/flag-files.ts";
 import type { AppFeatures } from "../../contract/records/app.ts";
-import type { Dictation } from "../../dictation/index.ts";
+import type { DictationSupport } from "../../dictation/index.ts";
 import type { Os } from "../../platform/desktop.ts";
 
 export interface FeatureFacts {
   os: Os;
   account: Pick<Account, "features">;
-  dictation: Pick<Dictation, "support">;
   flags: Pick<FlagFiles, "onboardedFlow" | "onboardedWithDictation">;
 }
 
-export function currentAppFeatures({ os, account, dictation, flags }: FeatureFacts): AppFeatures {
-  const support = dictation.support();
+export function currentAppFeatures(
+  { os, account, flags }: FeatureFacts,
+  support: DictationSupport,
+): AppFeatures {
   const granted = account.features();
   // The first onboarding showed Meetings to everyone whose chip could run them, and they keep it.
   const keepsMeetings = flags.onboardedFlow() === 1 && (support.supported || support.reason !== "chip");

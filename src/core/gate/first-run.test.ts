@@ -7,7 +7,8 @@ import { noAnalytics } from "../../base/analytics.ts";
 import { callsFrom } from "../../base/page-calls.fixture.ts";
 import { freshStores } from "../../base/settings.fixture.ts";
 import { registerDictationChoice } from "../../dictation/dictation-choice.ts";
-import { type Dictation, noDictation } from "../../dictation/index.ts";
+import type { Dictation } from "../../dictation/index.ts";
+import { noSpeechEngine } from "../../dictation/speech-engine.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
 import { currentAppFeatures } from "./app-features.ts";
 import { registerFirstRun } from "./first-run.ts";
@@ -26,7 +27,8 @@ function openComputer(t: TestContext, dictation: Pick<Dictation, "support">) {
     dictation,
     analytics: noAnalytics,
     errors: { reportError: (source: string) => void did.push(`failed ${source}`) },
-    features: () => currentAppFeatures({ os: "darwin", account: { features: () => null }, dictation, flags }),
+    features: () =>
+      currentAppFeatures({ os: "darwin", account: { features: () => null }, flags }, dictation.support()),
     pages: { push: () => void did.push("push") },
     desktop: {
       app: { isPackaged: true, setOpensAtLogin: () => assert.fail("refused") },
@@ -70,7 +72,7 @@ test("set-up ends on the Agents screen even when a step fails, with dictation on
   const ending = ["open agents", "failed first run: login item", "close onboarding"];
   for (const [dictation, notifications, steps] of [
     [ABLE, true, ["/api/agent-nudge?enabled=true", "system asks", "restart"]],
-    [noDictation, false, ["/api/agent-nudge?enabled=false"]],
+    [noSpeechEngine, false, ["/api/agent-nudge?enabled=false"]],
   ] as const) {
     const { onboarding, did, record } = openComputer(t, dictation);
     await onboarding("zp.finish", { dictation: true, notifications });
@@ -80,7 +82,7 @@ test("set-up ends on the Agents screen even when a step fails, with dictation on
 });
 
 test("the onboarding pane stays when the way to the dashboard leads back to it", async (t) => {
-  const { onboarding, did, world } = openComputer(t, noDictation);
+  const { onboarding, did, world } = openComputer(t, noSpeechEngine);
   world.isSignedIn = false;
   await onboarding("zp.finish", {});
   assert.deepEqual(await onboarding("zp.enterDashboard"), { ok: true, enteredDashboard: false });
@@ -100,7 +102,7 @@ test("turning dictation off moves an older set-up to the second flow, for good",
 });
 
 test("the choice is refused before set-up, where dictation can't run, and while a restart would cut a recording", async (t) => {
-  const { dashboard, file, world, did } = openComputer(t, noDictation);
+  const { dashboard, file, world, did } = openComputer(t, noSpeechEngine);
   const refusal = async (name: string) => fieldsOf(await dashboard(`zpDash.${name}`)).error;
   assert.equal(await refusal("disableDictation"), "Finish setting up Tamsel first.");
   writeFileSync(file, "{}");

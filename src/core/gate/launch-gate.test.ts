@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { dictationGateState } from "../../backend/dictation-gate.ts";
+import { dictationGateState } from "../../backend/index.ts";
 import { createLaunchGate } from "./launch-gate.ts";
 
 function gateFor({ signedIn = true, onboarded = true, env = {} } = {}) {

@@ -1,7 +1,6 @@
 /** Which screen the person must see and whether dictation may listen: at launch, around a sign-in, and every hour. */
 
-import type { BackendCalls } from "../../backend/backend-calls.ts";
-import type { DictationGate } from "../../backend/dictation-gate.ts";
+import type { Backend, DictationGate } from "../../backend/index.ts";
 import type { Account } from "../../base/account.ts";
 import type { PresentOptions } from "../../base/host.ts";
 import type { Environment } from "../../base/system.ts";
@@ -10,7 +9,7 @@ import type { PaneRouter } from "../window/open-dashboard.ts";
 export interface LaunchGateParts {
   env: Environment;
   account: Pick<Account, "isBeingDeleted" | "syncUsage">;
-  backend: Pick<BackendCalls, "setBackendActive">;
+  backend: Pick<Backend, "setBackendActive">;
   router: Pick<PaneRouter, "createOnboarding" | "openDashboard">;
   dictationGate(): Promise<DictationGate>;
 }

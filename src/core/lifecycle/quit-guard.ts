@@ -1,5 +1,5 @@
 /** The question before a quit that would stop something. */
-import type { RunningCounts } from "../../base/domain.ts";
+import type { Domains, RunningCounts } from "../../base/domain.ts";
 import type { MessageOptions } from "../../platform/desktop.ts";
 
 const COUNTED = [
@@ -12,6 +12,18 @@ const COUNTED = [
 
 const CANCEL = 0;
 const QUIT_ANYWAY = 1;
+
+/** What would stop if the app quit now. */
+export function currentRunningCounts(domains: Domains): RunningCounts {
+  const total: RunningCounts = {};
+  for (const domain of Object.values(domains)) {
+    const counts = domain.running?.() ?? {};
+    for (const { kind } of COUNTED) total[kind] = (total[kind] ?? 0) + (counts[kind] || 0);
+    total.meeting ||= counts.meeting;
+    total.dictation ||= counts.dictation;
+  }
+  return total;
+}
 
 /** `ask` answers the index of the chosen button. It isn't called when nothing runs. */
 export async function confirmQuit(

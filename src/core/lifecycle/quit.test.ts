@@ -1,43 +1,45 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
-import type { RunningCounts } from "../../base/domain.ts";
-import type { Cancelable, MessageOptions } from "../../platform/desktop.ts";
+import type { Domain, RunningCounts } from "../../base/domain.ts";
+import { hostIn } from "../../base/host.fixture.ts";
+import type { Cancelable, DesktopApp, MessageOptions } from "../../platform/desktop.ts";
 import { prevented, Signal } from "../../platform/signal.ts";
-import { type QuitParts, setupQuitHandler } from "./quit.ts";
+import { setupQuitHandler } from "./quit.ts";
 
-function runningApp(counts: RunningCounts = {}, more: Partial<QuitParts> = {}) {
+/** Each of `counts` is what one domain has running. */
+function runningApp(counts: RunningCounts[] = [], quitSteps: Domain["quitSteps"] = {}) {
   const clock = turnedClock();
   const beforeQuit = new Signal<[Cancelable]>();
   const shutdown = new Signal();
   const happened: string[] = [];
   const boxes: (MessageOptions & PromiseWithResolvers<number>)[] = [];
-  const app: QuitParts["app"] = {
+  const app: Pick<DesktopApp, "exit" | "focus" | "onBeforeQuit" | "quit"> = {
     onBeforeQuit: beforeQuit.listen,
     quit: () => prevented(beforeQuit) || happened.push("gone"),
     exit: (code) => happened.push(`exit ${code}`),
     focus() {},
   };
-  const quit = setupQuitHandler({
-    app,
+  const host = hostIn("", {
     clock,
-    dialog: {
-      message(_parent, options) {
-        boxes.push({ ...options, ...Promise.withResolvers<number>() });
-        return boxes.at(-1)!.promise;
+    errors: { reportError: (source) => happened.push(`failed ${source}`), capture() {}, breadcrumb() {} },
+    desktop: {
+      app,
+      dialog: {
+        message(_parent, options) {
+          boxes.push({ ...options, ...Promise.withResolvers<number>() });
+          return boxes.at(-1)!.promise;
+        },
       },
+      power: { on: (_event, listener) => shutdown.listen(listener) },
     },
-    power: { on: (_event, listener) => shutdown.listen(listener) },
-    log() {},
-    reportError: (source) => happened.push(`failed ${source}`),
-    isQuietLaunch: false,
-    mainWindow: () => null,
-    runningCounts: () => counts,
-    steps: () => [{ name: "work", run: () => happened.push("work") }],
-    flushChats: async () => void happened.push("chats"),
-    stopBackend: async () => void happened.push("backend"),
-    ...more,
   });
+  const note = (what: string) => ({ [what]: () => happened.push(what) });
+  const domains = {
+    ...Object.fromEntries(counts.map((running, index) => [index, { running: () => running }])),
+    some: { quitSteps: { stopWork: note("work"), save: note("chats"), exit: note("backend"), ...quitSteps } },
+  };
+  const quit = setupQuitHandler(host, { domains: () => domains, mainWindow: () => null });
   const settle = () => clock.turn(0);
   return {
     clock,
@@ -61,13 +63,16 @@ function runningApp(counts: RunningCounts = {}, more: Partial<QuitParts> = {}) {
 const IN_ORDER = ["work", "chats", "backend", "gone"];
 
 test("with nothing running the app quits unasked: the work, then the chats, then the backend", async () => {
-  const { happened, boxes, askToQuit } = runningApp({ agents: 0, servers: Number.NaN, tasks: -1 });
+  const { happened, boxes, askToQuit } = runningApp([{ agents: 0, servers: Number.NaN, tasks: -1 }]);
   await askToQuit();
   assert.deepEqual([happened, boxes], [IN_ORDER, []]);
 });
 
 test("running work is named in one question, and only its answer stops anything", async () => {
-  const { quit, happened, boxes, askToQuit, press } = runningApp({ dictation: true, servers: 2, agents: 1 });
+  const { quit, happened, boxes, askToQuit, press } = runningApp([
+    { dictation: true, servers: 1 },
+    { dictation: false, servers: 1, agents: 1 },
+  ]);
   await askToQuit();
   await askToQuit();
   assert.deepEqual(
@@ -86,7 +91,7 @@ test("running work is named in one question, and only its answer stops anything"
 });
 
 test("a question that can't be shown counts as Cancel, and a shutdown doesn't wait for one that is open", async () => {
-  const { quit, shutdown, happened, boxes, askToQuit, settle } = runningApp({ meeting: true });
+  const { quit, shutdown, happened, boxes, askToQuit, settle } = runningApp([{ meeting: true }]);
   await askToQuit();
   boxes[0]!.reject(new Error("no window"));
   await settle();
@@ -101,35 +106,61 @@ test("a question that can't be shown counts as Cancel, and a shutdown doesn't wa
 test("the last words of stopped turns are waited for, and so is the disk, however long it takes", async () => {
   const [turnsEnded, saved] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   let flushes = 0;
-  const { clock, happened, askToQuit, settle } = runningApp(
-    {},
-    {
-      steps: () => [
-        { name: "sockets", run: () => assert.fail("broken") },
-        { name: "turns", holds: true, run: () => turnsEnded.promise },
-      ],
-      flushChats() {
+  const { clock, happened, askToQuit, settle } = runningApp([], {
+    stopIntake: { sockets: () => assert.fail("broken") },
+    stopWork: { turns: () => turnsEnded.promise },
+    save: {
+      chats() {
         flushes++;
         return saved.promise;
       },
     },
-  );
+  });
   await askToQuit();
   assert.equal(flushes, 0);
   turnsEnded.resolve();
   await clock.turn(3_600_000);
   await askToQuit();
-  assert.deepEqual([flushes, happened], [1, ["failed quit: sockets"]]);
+  assert.deepEqual([flushes, happened], [1, ["failed quit stopIntake: some, sockets"]]);
   saved.resolve();
   await settle();
   assert.deepEqual(happened.slice(1), ["backend", "gone"]);
+});
+
+test("stopped turns get two seconds for their last rows before their processes go, and neither can hold the quit", async () => {
+  const times: string[] = [];
+  const neverEnding = (what: string) => ({
+    [what]: () => new Promise(() => times.push(`${what} at ${clock.now() - askedAt}`)),
+  });
+  const { clock, quit, happened, askToQuit } = runningApp([], {
+    stopIntake: neverEnding("schedules"),
+    stopWork: neverEnding("turns"),
+    release: neverEnding("processes"),
+    report: neverEnding("analytics"),
+  });
+  const askedAt = clock.now();
+  quit.cancelOnQuit(clock.every(1000, () => {}));
+
+  await askToQuit();
+  await clock.turn(4000);
+  assert.deepEqual(times, ["schedules at 0", "turns at 0", "processes at 2000", "analytics at 4000"]);
+  assert.deepEqual([happened, clock.waiting()], [["chats", "backend", "gone"], 0]);
+});
+
+test("a quit that is cancelled has run only the steps for every request", async () => {
+  const { happened, askToQuit, press } = runningApp([{ agents: 1 }], {
+    requested: { lessons: () => happened.push("lessons") },
+  });
+  await askToQuit();
+  await press("Cancel");
+  assert.deepEqual(happened, ["lessons"]);
 });
 
 test("chats that can't be saved keep the app open and within reach, until they can or the person gives them up", async () => {
   for (const wayOut of ["the disk is mended", "Quit anyway"]) {
     let isFull = true;
     const flushChats = async () => assert.ok(!isFull, "The disk is full.");
-    const { quit, happened, boxes, askToQuit, press } = runningApp({}, { flushChats });
+    const { quit, happened, boxes, askToQuit, press } = runningApp([], { save: { flushChats } });
     await askToQuit();
     const [{ message, detail, buttons } = assert.fail()] = boxes;
     assert.deepEqual(
@@ -144,17 +175,18 @@ test("chats that can't be saved keep the app open and within reach, until they c
 
     await askToQuit();
     await press("OK");
-    assert.deepEqual(happened, ["work", "work"]);
+    const attempt = ["work", "failed quit save: some, flushChats"];
+    assert.deepEqual(happened, [...attempt, ...attempt]);
 
     isFull = wayOut === "Quit anyway";
     await askToQuit();
     if (isFull) await press(wayOut);
-    assert.deepEqual(happened.slice(3), ["backend", "gone"], wayOut);
+    assert.deepEqual(happened.slice(-2), ["backend", "gone"], wayOut);
   }
 });
 
 test("a backend that never ends holds the app for four and a half seconds", async () => {
-  const { clock, happened, askToQuit } = runningApp({}, { stopBackend: () => new Promise(() => {}) });
+  const { clock, happened, askToQuit } = runningApp([], { exit: { backend: () => new Promise(() => {}) } });
   await askToQuit();
   await clock.turn(4499);
   assert.deepEqual(happened, ["work", "chats"]);

@@ -13,7 +13,6 @@ test("no step keeps the later ones from running: not one that throws, rejects or
       { name: "crash dumps", run: () => Promise.reject(new Error("unreadable")) },
       { name: "login PATH", run: () => new Promise(() => {}) },
       { name: "probe", holds: true, run: () => Promise.reject(new Error("no helper")) },
-      { name: "voice agent" },
       { name: "window", run: () => (hasWindow = true) },
     ],
     (source) => failed.push(source),

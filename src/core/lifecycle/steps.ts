@@ -1,9 +1,9 @@
+/** The steps that follow from one event, such as a sign-in, where some must wait for others. */
 import type { ReportError } from "../../base/reporting.ts";
 
 export interface Step {
   name: string;
-  /** Missing where this build has nothing to do: the step keeps its place in the order. */
-  run?(): unknown;
+  run(): unknown;
   /** The next step waits for this one's promise, which must have an end of its own. */
   holds?: true;
 }
@@ -15,7 +15,7 @@ export async function runSteps(
   reportError: ReportError,
 ): Promise<void> {
   for (const step of steps) {
-    const done = (async () => step.run?.())().catch((error) => reportError(`${list}: ${step.name}`, error));
+    const done = (async () => step.run())().catch((error) => reportError(`${list}: ${step.name}`, error));
     if (step.holds) await done;
   }
 }

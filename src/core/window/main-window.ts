@@ -3,8 +3,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { PresentOptions } from "../../base/host.ts";
 import type { Log } from "../../base/reporting.ts";
-import type { AppWindow, Desktop, Listen, Page, Point, Size } from "../../platform/desktop.ts";
-import { Signal } from "../../platform/signal.ts";
+import type { AppWindow, Desktop, Page, Point, Size } from "../../platform/desktop.ts";
 import { type AgentWindowGlass, createAgentWindowGlass } from "./looks/agent-window-glass.ts";
 import type { ThemeStore } from "./looks/theme-store.ts";
 import { DEFAULT_BUTTON_POSITION, installWindowButtonAlignment } from "./looks/window-button-alignment.ts";
@@ -43,15 +42,12 @@ export interface MainWindow {
   /** Where the dashboard's toolbar has its middle, for macOS's window buttons. */
   alignButtons(center: unknown): void;
   readonly glass: Pick<AgentWindowGlass, "apply">;
-  /** Also after a reload. */
-  readonly onPaneLoaded: Listen<[name: PaneName, page: Page]>;
 }
 
 export function createMainWindow(parts: MainWindowParts): MainWindow {
   const { desktop, theme } = parts;
   const { os } = desktop.app;
   const panes = new Map<PaneName, Page>();
-  const paneLoaded = new Signal<[PaneName, Page]>();
   let window: AppWindow | null = null;
   let activePane: PaneName | null = null;
   let alignButtons: ((center: unknown) => void) | null = null;
@@ -116,7 +112,6 @@ export function createMainWindow(parts: MainWindowParts): MainWindow {
       bridgeScript: readFileSync(join(parts.bridgesFolder, `${name}-bridge.js`), "utf8"),
       startArguments: [...themeArgs(theme.get()), ...parts.paneArguments(name)],
     });
-    page.onLoaded(() => paneLoaded.emit(name, page));
     if (name === "dashboard") {
       page.onLoadStart(glass.reset);
       page.onGone(glass.reset);
@@ -168,7 +163,6 @@ export function createMainWindow(parts: MainWindowParts): MainWindow {
     presentMainWindow,
     alignButtons: (center) => alignButtons?.(center),
     glass,
-    onPaneLoaded: paneLoaded.listen,
   };
 }
 

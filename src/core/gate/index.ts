@@ -1,0 +1,64 @@
+/** The way into the app: sign-in, the first run, the launch window, and what is turned on for the user. */
+import type { Backend } from "../../backend/index.ts";
+import type { Domain } from "../../base/domain.ts";
+import type { Host } from "../../base/host.ts";
+import type { Cloud } from "../../cloud/index.ts";
+import { zpDash } from "../../contract/zp-dash.ts";
+import type { Dictation } from "../../dictation/index.ts";
+import type { WindowDomain } from "../window/index.ts";
+import { registerFirstRun } from "./first-run.ts";
+import { createLaunchGate, type LaunchGate } from "./launch-gate.ts";
+import { registerSignInOperations } from "./sign-in-operations.ts";
+import { registerUsageSync } from "./usage-sync-operation.ts";
+
+const FIRST_USAGE_SYNC_MS = 4000;
+const USAGE_SYNC_MS = 3_600_000;
+
+export interface GateNeeds {
+  cloud: Cloud;
+  backend: Backend;
+  dictation: Dictation;
+  window: WindowDomain;
+}
+
+export interface Gate extends Domain, Pick<LaunchGate, "openLaunchWindow" | "syncAndGate"> {}
+
+export function createGate(host: Host, { cloud, backend, dictation, window }: GateNeeds): Gate {
+  const { account, analytics, clock, desktop, env, errors, flags } = host;
+  const { mainWindow, router } = window;
+  const gate = createLaunchGate({ env, account, backend, router, dictationGate: backend.dictationGate });
+
+  const openDashboard = (reason: string) => void router.openDashboard(undefined, { userAsked: true, reason });
+  desktop.app.onSecondInstance(() => openDashboard("second-instance"));
+  desktop.app.onActivate(() => gate.launchWindowPending() || openDashboard("dock-activate"));
+  account.onFeaturesChanged(() => host.pages.push(zpDash.members.onAppFeaturesChanged, host.features()));
+
+  function syncUsageHourly(): void {
+    const sync = () => void gate.syncAndGate().catch((error) => errors.reportError("usage-sync", error));
+    host.quit.cancelOnQuit(clock.after(FIRST_USAGE_SYNC_MS, sync));
+    host.quit.cancelOnQuit(clock.every(USAGE_SYNC_MS, sync));
+  }
+
+  return {
+    openLaunchWindow: gate.openLaunchWindow,
+    syncAndGate: gate.syncAndGate,
+
+    operations(registry) {
+      registerSignInOperations(registry, { cloud, backend, gate, mainWindow, router, analytics, errors });
+      registerFirstRun(registry, {
+        desktop,
+        flags,
+        dictation,
+        backend,
+        mainWindow,
+        router,
+        analytics,
+        errors,
+      });
+      registerUsageSync(registry, gate.syncAndGate);
+      registry.handle(zpDash.members.getAppFeatures, host.features);
+    },
+
+    startSteps: { afterWindow: { "usage sync": syncUsageHourly } },
+  };
+}

@@ -1,0 +1,21 @@
+/** The choices of the Settings screen that belong to no other domain. */
+import type { Domain } from "../../base/domain.ts";
+import type { Host } from "../../base/host.ts";
+import { registerLoginItem, restoreLoginItem } from "./login-item.ts";
+import { preparePermissionIdentityReview } from "./permission-review.ts";
+import { registerSettingsSwitches } from "./settings-switches.ts";
+
+export function createSettings({ desktop: { app }, dataDir, flags, settings }: Host): Domain {
+  return {
+    operations(registry) {
+      registerSettingsSwitches(registry, settings);
+      registerLoginItem(registry, app);
+    },
+    startSteps: {
+      prepare: {
+        "login item": () => restoreLoginItem(app, dataDir),
+        "permission review": () => preparePermissionIdentityReview(app, settings, flags),
+      },
+    },
+  };
+}
