@@ -1,5 +1,6 @@
 /** `settings.json`: one flat record, read anew for every question and written whole. */
 import { join } from "node:path";
+import { type SwitchName, switchDefaults } from "../contract/switches.ts";
 import { type DictationKey, normalizeDictationHotkey } from "../rules/dictation/dictation-keys.ts";
 import { type Fields, fieldsOf, isFields } from "../rules/loose-json.ts";
 import type { ReportError } from "./reporting.ts";
@@ -8,25 +9,12 @@ import { readJsonFile, setAside, writeWhole } from "./whole-file.ts";
 /** A person can edit the file, so every reader checks the value it takes. */
 export type Settings = Fields;
 
-const SWITCH_DEFAULTS = {
-  shareCrashReports: true,
-  liveTranscript: true,
-  agentCaffeinate: true,
-  agentMeetings: true,
-  agentSelectionCopy: true,
-  agentSendNow: false,
-  agentCodeChanges: true,
-  agentBackupModel: true,
-  agentModePicker: true,
-  agentApprovalPicker: false,
-  agentNewButton: true,
-  agentNewWorktree: false,
-  agentChatsInProjects: false,
+const DEFAULTS = {
+  ...switchDefaults(),
+  // These two are no rows of the switches' table, since `zpDash` has no operations for them.
   autoUpdateAgents: true,
   permissionIdentityReviewNeeded: false,
 };
-
-export type SwitchName = keyof typeof SWITCH_DEFAULTS;
 
 export interface SettingsStore {
   /** Empty when the file is missing or can't be read. */
@@ -36,12 +24,17 @@ export interface SettingsStore {
   /** The same for a choice of the user's, who must hear when the disk refuses. */
   writeSettingsOrThrow(changes: Settings): void;
   /** Only a stored true or false overrules a switch's default. */
-  isOn(name: SwitchName): boolean;
+  isOn(name: keyof typeof DEFAULTS): boolean;
+  /** Stores the user's choice, and then tells the listeners. It throws when the disk refuses. */
+  setSwitch(name: SwitchName, enabled: boolean): void;
+  /** For what must follow a switch at once. Whatever can ask `isOn` when it starts needs no listener. */
+  onSwitch(name: SwitchName, listener: (enabled: boolean) => void): void;
   currentDictationHotkey(): DictationKey;
 }
 
 export function createSettingsStore(dataDir: string, reportError: ReportError): SettingsStore {
   const file = join(dataDir, "settings.json");
+  const listeners = new Map<SwitchName, ((enabled: boolean) => void)[]>();
 
   function readSettings(): Settings {
     const found = readJsonFile(file);
@@ -73,8 +66,20 @@ export function createSettingsStore(dataDir: string, reportError: ReportError): 
     },
     isOn(name) {
       const stored = readSettings()[name];
-      return typeof stored === "boolean" ? stored : SWITCH_DEFAULTS[name];
+      return typeof stored === "boolean" ? stored : DEFAULTS[name];
     },
+    setSwitch(name, enabled) {
+      writeSettingsOrThrow({ [name]: enabled });
+      for (const listener of listeners.get(name) ?? []) {
+        try {
+          listener(enabled);
+        } catch (error) {
+          // The value is stored, so the page must not take it back.
+          reportError("settings", error);
+        }
+      }
+    },
+    onSwitch: (name, listener) => void listeners.set(name, [...(listeners.get(name) ?? []), listener]),
     currentDictationHotkey: () => normalizeDictationHotkey(readSettings().dictationHotkey),
   };
 }

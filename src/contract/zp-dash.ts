@@ -41,6 +41,7 @@ import type {
 } from "./records/app.ts";
 import type { HotkeyCapture } from "./records/backend.ts";
 import type { Point } from "./records/geometry.ts";
+import { readSwitch, switchOperations, writeSwitch } from "./switches.ts";
 import { zpBackend } from "./zp-backend.ts";
 
 /** `dir` is 1 towards older chats and -1 back; `held` is false when the menu item was clicked. */
@@ -50,9 +51,6 @@ interface SwitchStep {
 }
 
 type ChatSwitch = ({ kind: "step" } & SwitchStep) | { kind: "release" } | { kind: "cancel" };
-
-const readSwitch = request<[], boolean>();
-const setSwitch = request<[enabled: boolean], boolean>();
 
 /** The app itself, as the dashboard page finds it. */
 export const zpDash = bridgeObject("zpDash", ["dashboard"], {
@@ -95,37 +93,12 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   onDictionaryQuickAdd: lasting(push<DictionaryQuickAdd>()),
 
   getLoginItem: readSwitch,
-  setLoginItem: setSwitch,
+  setLoginItem: writeSwitch,
   getOverlayHidden: readSwitch,
   setOverlayHidden: request<[hidden: boolean], boolean>(),
   getOverlayPrefs: request<[], OverlayPrefs>(),
   setOverlayPrefs: request<[prefs: OverlayPrefs], OverlayPrefs>(),
-  getLiveTranscript: readSwitch,
-  setLiveTranscript: setSwitch,
-  getShareCrashReports: readSwitch,
-  setShareCrashReports: setSwitch,
-  getAgentCaffeinate: readSwitch,
-  setAgentCaffeinate: setSwitch,
-  getAgentMeetings: readSwitch,
-  setAgentMeetings: setSwitch,
-  getAgentSelectionCopy: readSwitch,
-  setAgentSelectionCopy: setSwitch,
-  getAgentSendNow: readSwitch,
-  setAgentSendNow: setSwitch,
-  getAgentNewButton: readSwitch,
-  setAgentNewButton: setSwitch,
-  getAgentNewWorktree: readSwitch,
-  setAgentNewWorktree: setSwitch,
-  getAgentModePicker: readSwitch,
-  setAgentModePicker: setSwitch,
-  getAgentChatsInProjects: readSwitch,
-  setAgentChatsInProjects: setSwitch,
-  getAgentApprovalPicker: readSwitch,
-  setAgentApprovalPicker: setSwitch,
-  getAgentCodeChanges: readSwitch,
-  setAgentCodeChanges: setSwitch,
-  getAgentBackupModel: readSwitch,
-  setAgentBackupModel: setSwitch,
+  ...switchOperations,
 
   /** Answers the theme now in force. `manual`: the person chose it, which ends the schedule. */
   setAgentTheme: request<[theme: AppTheme, options?: { manual?: boolean }], AppTheme>(),

@@ -53,6 +53,18 @@ test("a switch that can't be saved is not answered as saved", async (t) => {
   await assert.rejects(call("setOverlayPrefs", { showWaveform: false }));
 });
 
+test("a domain hears of its switch once that is saved, and its fault does not undo the change", async (t) => {
+  const { store, dataDir, call } = openSettings(t);
+  const heard: boolean[][] = [];
+  store.onSwitch("agentCaffeinate", () => assert.fail("a listener's fault"));
+  store.onSwitch("agentCaffeinate", (enabled) => heard.push([enabled, store.isOn("agentCaffeinate")]));
+  await call("setAgentSendNow", true);
+  assert.equal(await call("setAgentCaffeinate", false), false);
+  mkdirSync(join(dataDir, `settings.json.${process.pid}.tmp`));
+  await assert.rejects(call("setAgentCaffeinate", true));
+  assert.deepEqual(heard, [[false, false]]);
+});
+
 test("only a packaged app asks the system to open it at login, and again after an update", async (t) => {
   for (const isPackaged of [false, true]) {
     const told: boolean[] = [];

@@ -1,50 +1,20 @@
 /** The switches of Settings. A value that can't be saved fails the call, and the page puts the switch back. */
 import type { PageRegistry } from "../../base/page-registry.ts";
-import type { SettingsStore, SwitchName } from "../../base/settings-store.ts";
+import type { SettingsStore } from "../../base/settings-store.ts";
+import { getterOf, SWITCH_NAMES, SWITCHES, setterOf } from "../../contract/switches.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
 
-const unlessFalse = (sent: unknown) => sent !== false;
-const onlyIfTrue = (sent: unknown) => sent === true;
-
-/** How each reads what a page sends. Turns ask the store when they start, so nobody has to be told of a change. */
-const AGENT_SWITCHES = [
-  ["AgentCaffeinate", "agentCaffeinate", unlessFalse],
-  ["AgentMeetings", "agentMeetings", unlessFalse],
-  ["AgentSelectionCopy", "agentSelectionCopy", unlessFalse],
-  ["AgentNewButton", "agentNewButton", unlessFalse],
-  ["AgentNewWorktree", "agentNewWorktree", onlyIfTrue],
-  ["AgentModePicker", "agentModePicker", onlyIfTrue],
-  ["AgentApprovalPicker", "agentApprovalPicker", onlyIfTrue],
-  ["AgentChatsInProjects", "agentChatsInProjects", onlyIfTrue],
-  ["AgentBackupModel", "agentBackupModel", onlyIfTrue],
-  ["AgentCodeChanges", "agentCodeChanges", onlyIfTrue],
-  ["AgentSendNow", "agentSendNow", onlyIfTrue],
-] as const satisfies [operation: string, key: SwitchName, read: (sent: unknown) => boolean][];
-
-/** Their setters answer that they are done, where the agents' answer the stored value. */
-const GENERAL_SWITCHES = [
-  ["LiveTranscript", "liveTranscript"],
-  ["ShareCrashReports", "shareCrashReports"],
-] as const satisfies [operation: string, key: SwitchName][];
-
 export function registerSettingsSwitches(registry: PageRegistry, settings: SettingsStore): void {
-  for (const [name, key, read] of AGENT_SWITCHES) {
-    registry.handle(zpDash.members[`get${name}`], () => settings.isOn(key));
-    registry.handle(zpDash.members[`set${name}`], (_, sent) => {
-      settings.writeSettingsOrThrow({ [key]: read(sent) });
-      return read(sent);
+  for (const name of SWITCH_NAMES) {
+    const { byDefault, whenUnclear = byDefault, answersDone = false } = SWITCHES[name];
+    registry.handle(zpDash.members[getterOf(name)], () => settings.isOn(name));
+    registry.handle(zpDash.members[setterOf(name)], (_, sent) => {
+      const enabled = typeof sent === "boolean" ? sent : whenUnclear;
+      settings.setSwitch(name, enabled);
+      return answersDone || enabled;
     });
   }
-
-  for (const [name, key] of GENERAL_SWITCHES) {
-    registry.handle(zpDash.members[`get${name}`], () => settings.isOn(key));
-    registry.handle(zpDash.members[`set${name}`], (_, sent) => {
-      settings.writeSettingsOrThrow({ [key]: unlessFalse(sent) });
-      return true;
-    });
-  }
-
   registerOverlaySwitches(registry, settings);
 }
 

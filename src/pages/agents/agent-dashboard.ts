@@ -1,5 +1,6 @@
 /** The Agents view, put together: built once, bound once, and then filled from the page's store and the disk. */
 import { h } from "../../design/elements.ts";
+import { onSwitchChange } from "../shared/switches.ts";
 import { bindComposer, bindComposerWindow, loadComposerStores, loadModels } from "./composer/index.ts";
 import { bindChatPane, buildChatPane, initSplit } from "./conversation/index.ts";
 import { draw } from "./drawing.ts";
@@ -16,7 +17,6 @@ import { alignWindowButtons } from "./shell/agent-window-buttons.ts";
 import { buildCrumb } from "./shell/crumb.ts";
 import { bindKeys } from "./shell/keys.ts";
 import { bindPushes } from "./shell/push-subscriptions.ts";
-import { followSwitches, readSwitches } from "./shell/switches.ts";
 import { bindSidebar, buildSidebar, loadSidebarStores, settleWorkspace } from "./sidebar/index.ts";
 import { bindPaneResizers } from "./sidebar/layout/dividers.ts";
 import { bindNavListInsets } from "./sidebar/layout/list-insets.ts";
@@ -71,7 +71,7 @@ export function bindAgentsView(host: ViewHost): () => Promise<void> {
   bindKeys();
   alignWindowButtons();
   bindPushes(host.show);
-  followSwitches();
+  onSwitchChange(() => redraw.all());
   followVisibility(fitDividers);
 
   return async () => {
@@ -82,7 +82,6 @@ export function bindAgentsView(host: ViewHost): () => Promise<void> {
 }
 
 async function fill(): Promise<void> {
-  readSwitches();
   loadSidebarStores();
   loadComposerStores();
   // It may take seconds, and nothing below waits for it.

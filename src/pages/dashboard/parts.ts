@@ -1,6 +1,7 @@
 /** What runs in the dashboard whichever screen is shown. */
 import { setOwnerName } from "../agents/screen.ts";
 import type { Dashboard } from "../shared/screen.ts";
+import { followSwitches } from "../shared/switches.ts";
 import { initProfile } from "./account-menu.ts";
 import { watchBackend } from "./backend-watch.ts";
 
@@ -9,6 +10,7 @@ export type DashboardPart = (dashboard: Dashboard) => unknown;
 
 /** In the order in which they start. */
 export const DASHBOARD_PARTS: DashboardPart[] = [
+  followSwitches,
   ({ showView }) => window.zpDash.onDictionaryQuickAdd(() => showView("dictionary")),
   ({ railFoot, showView }) => initProfile({ place: railFoot, showView, setOwnerName }),
   watchBackend,

@@ -2,6 +2,7 @@
 import "../../../src/pages/dashboard/dashboard.css";
 import type { ChatRecord } from "../../../src/contract/records/chat.ts";
 import type { ProjectSpace } from "../../../src/contract/records/project.ts";
+import { switchDefaults } from "../../../src/contract/switches.ts";
 import { h } from "../../../src/design/elements.ts";
 import { installDesign } from "../../../src/design/ui.ts";
 import { bindAgentsView, buildAgentsView } from "../../../src/pages/agents/agent-dashboard.ts";
@@ -9,7 +10,7 @@ import { openChat } from "../../../src/pages/agents/model/chats/open-chat.ts";
 import { AGENTS_MODE, element } from "../../../src/pages/agents/model/frame.ts";
 import { resetOwnStates } from "../../../src/pages/agents/model/own-state.ts";
 import { redraw } from "../../../src/pages/agents/model/redraw.ts";
-import { state } from "../../../src/pages/agents/model/state.ts";
+import { switches } from "../../../src/pages/shared/switches.ts";
 import { type AppTheme, getTheme } from "../../../src/rules/looks/agent-appearance.ts";
 import { frame } from "../harness.ts";
 import { ScriptedBridge } from "./bridge.ts";
@@ -21,7 +22,7 @@ export interface Scene {
   chats?: (ChatRecord & { repoPath?: string })[];
   /** The chat to open. */
   open?: string;
-  switches?: Partial<Pick<typeof state, "sendNow" | "approvalPicker" | "modePicker" | "codeChanges">>;
+  switches?: Partial<typeof switches>;
   /** More of the page's store. */
   stored?: Record<string, string>;
   /** Runs before the view starts. */
@@ -63,12 +64,12 @@ export async function openAgentsView(scene: Scene = {}): Promise<{ bridge: Scrip
 }
 
 /** Starts the view again on the same store and the same disk, as a page that loads again does. */
-export async function reloadAgentsView(switches: Scene["switches"] = {}): Promise<void> {
+export async function reloadAgentsView(changed: Scene["switches"] = {}): Promise<void> {
   built ??= build();
   document.body.replaceChildren(built.main);
   document.body.classList.add(AGENTS_MODE);
   resetOwnStates();
-  Object.assign(state, switches);
+  Object.assign(switches, switchDefaults(), changed);
   element<HTMLTextAreaElement>("agentComposerInput")!.value = "";
   redraw.all();
   redraw.now();

@@ -1,8 +1,8 @@
 import { bridge, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
+import { switches } from "../../shared/switches.ts";
 import { redraw } from "../model/redraw.ts";
 import { offers } from "../model/settings/offered-controls.ts";
-import { state } from "../model/state.ts";
 import { becomes, box, drawn, openComposer, openWelcome, sent, startTurn } from "./composer.fixture.ts";
 import { fillComposer } from "./take-composer.ts";
 
@@ -47,7 +47,7 @@ test("the empty box says what a message will do", async () => {
     ["kimi:one", true, "Steer the agent"],
   ] as const;
   for (const [coderChoiceId, sendNow, wanted] of cases) {
-    await openComposer({ coderChoiceId }, { switches: { sendNow } });
+    await openComposer({ coderChoiceId }, { switches: { agentSendNow: sendNow } });
     await startTurn();
     assert.equal(box().placeholder, wanted);
   }
@@ -70,11 +70,11 @@ test("what the mouse selects is copied, unless that is switched off; what the ke
   const answer = [...document.querySelectorAll("p")].find((line) =>
     line.textContent.startsWith("It prices"),
   )!;
-  state.selectionCopy = false;
+  switches.agentSelectionCopy = false;
   await person.click(answer, { count: 3 });
   await frame();
   assert.equal(copied().length, 1);
-  state.selectionCopy = true;
+  switches.agentSelectionCopy = true;
   await person.click(answer, { count: 3 });
   await until(() => copied().at(-1) === "It prices each row apart.");
 });

@@ -1,7 +1,8 @@
 /** Text selected with the mouse is copied. The keyboard never copies: it selects what is to be deleted or typed over. */
+
 import { copyText } from "../../shared/clipboard.ts";
+import { switches } from "../../shared/switches.ts";
 import { flashNote } from "../model/notes.ts";
-import { state } from "../model/state.ts";
 
 export function copyOnSelectInList(list: HTMLElement): void {
   list.addEventListener("mouseup", ({ target }) => {
@@ -28,5 +29,5 @@ export function copyOnSelectInBox(box: HTMLTextAreaElement): void {
 }
 
 async function copySelected(text: string): Promise<void> {
-  if (state.selectionCopy && text.trim() && (await copyText(text))) flashNote("Copied");
+  if (switches.agentSelectionCopy && text.trim() && (await copyText(text))) flashNote("Copied");
 }

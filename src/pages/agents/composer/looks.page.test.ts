@@ -49,7 +49,7 @@ for (const [theme, width] of [
     for (const [name, act] of Object.entries(LOOKS)) {
       await openComposer(
         { fast: true, reviewerChoiceId: "codex:big" },
-        { switches: { approvalPicker: true } },
+        { switches: { agentApprovalPicker: true } },
       );
       setTheme(theme);
       await act();

@@ -1,4 +1,5 @@
 /** The two buttons that set how the agent works, its mode and its approval level, with their menus. */
+
 import type { ApprovalLevel } from "../../../contract/records/agents.ts";
 import { h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
@@ -6,10 +7,10 @@ import { parseMarkup } from "../../../design/markup-text.ts";
 import { type MenuAction, menu } from "../../../design/menu.ts";
 import { placeAtAnchor } from "../../../design/menu-placement.ts";
 import { effectiveLevel, levelsFor, nameOf } from "../../../rules/approvals/agent-approvals.ts";
+import { switches } from "../../shared/switches.ts";
 import { composerCli, currentApprovalLevel, setApprovalLevel } from "../model/settings/approval-level.ts";
 import { currentMode, getAvailableModes, resolveMode } from "../model/settings/output-mode.ts";
 import { setMode } from "../model/settings/settings-changes.ts";
-import { state } from "../model/state.ts";
 import { describe, fillOnce, part } from "./composer-elements.ts";
 
 const LEVEL_ICONS: Record<ApprovalLevel, IconName> = {
@@ -20,7 +21,7 @@ const LEVEL_ICONS: Record<ApprovalLevel, IconName> = {
 
 export function renderMode(): void {
   const button = part("agentModeBtn");
-  button.hidden = !state.modePicker;
+  button.hidden = !switches.agentModePicker;
   const { id, label, description, icon } = resolveMode(currentMode());
   fillOnce(button, id, () => chipContent(parseMarkup(icon), label));
   button.dataset.mode = id;
@@ -30,7 +31,7 @@ export function renderMode(): void {
 /** Shows the level the agent will really run at, which is full access where it can't ask. */
 export function renderApproval(): void {
   const button = part("agentApprovalBtn");
-  button.hidden = !state.approvalPicker;
+  button.hidden = !switches.agentApprovalPicker;
   if (button.hidden) return;
   const level = effectiveLevel(composerCli(), currentApprovalLevel());
   const { label, why } = levelsFor(composerCli()).find(({ id }) => id === level)!;

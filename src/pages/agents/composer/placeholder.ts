@@ -1,5 +1,6 @@
 /** The grey words in the empty box say what a message sent now will do. */
 
+import { switches } from "../../shared/switches.ts";
 import { activeChatBody, activeChatRecord } from "../model/chats/selection.ts";
 import { running } from "../model/live/running.ts";
 import { canJoinLive } from "../model/sending/join-turn.ts";
@@ -20,7 +21,7 @@ function whileAnswering(chatId: string): string {
   if (waitingApprovals(activeChatBody()).length) return "Answer above, or type here to deny with your words";
   if (isJobWaiting(chatId)) return "A job is running. Send a message any time";
   if (chat && canJoinLive(chat)) return "Add to what the agent is doing";
-  return state.sendNow ? "Steer the agent" : "Ask a question, or queue a message";
+  return switches.agentSendNow ? "Steer the agent" : "Ask a question, or queue a message";
 }
 
 function whileIdle(chatId: string): string {

@@ -1,5 +1,7 @@
 /** What becomes of the words in the box: the first message of a new chat, a queued message, or a turn of its own. */
+
 import type { ProjectSpace } from "../../../contract/records/project.ts";
+import { switches } from "../../shared/switches.ts";
 import { holdForJobSend, releaseSteerHolds } from "../conversation/scrolling/scroll-holds.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { activeChatRecord, activeSpace } from "../model/chats/selection.ts";
@@ -46,7 +48,7 @@ export async function sendMessage({ note = "" } = {}): Promise<void> {
   if (!isAnswering(chat.id)) return;
   if (isJobWaiting(chat.id)) await sendPastJob(space, chat, message);
   else if (canJoinLive(chat)) await joinRunning(space, chat, message);
-  else if (state.sendNow) await steerTo(chat.id, message);
+  else if (switches.agentSendNow) await steerTo(chat.id, message);
 }
 
 async function chatToSendTo(space: ProjectSpace, pressedIn: string): Promise<string | undefined> {

@@ -1,6 +1,8 @@
 /** What Enter does with the box: runs a command, answers the agent's waiting request, or sends a message. */
+
 import type { ApprovalRow } from "../../../contract/records/chat-message.ts";
 import { getTheme, THEMES } from "../../../rules/looks/agent-appearance.ts";
+import { switches } from "../../shared/switches.ts";
 import { draftOf, forgetDraft } from "../model/chats/message-box.ts";
 import { activeChatBody } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
@@ -59,7 +61,7 @@ function switchTheme(name: string | undefined): void {
 }
 
 function switchMode(word: string): void {
-  if (!state.modePicker) {
+  if (!switches.agentModePicker) {
     flashNote("Modes are off. Turn on the Build and Planner switch in Settings > Agents.");
     return;
   }

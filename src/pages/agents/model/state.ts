@@ -34,12 +34,4 @@ export const state = ownState(() => ({
 
   /** Why the view could not start, for the chat pane to say; empty when it did. */
   startFailure: "",
-
-  // Copies of the switches in Settings, each at its default until it has been read.
-  selectionCopy: true,
-  sendNow: false,
-  codeChanges: true,
-  newButton: true,
-  modePicker: true,
-  approvalPicker: false,
 }));

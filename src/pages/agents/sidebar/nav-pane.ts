@@ -1,6 +1,8 @@
 /** The left bar as a whole. Its dividers and the minimising of its Agents section are bound by the view's shell. */
+
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
+import { switches } from "../../shared/switches.ts";
 import { viewHasStarted } from "../model/chats/chat-list.ts";
 import { element, viewIsShown } from "../model/frame.ts";
 import { redraw } from "../model/redraw.ts";
@@ -67,7 +69,7 @@ export function bindSidebar(): void {
 
 export function renderSidebar(): void {
   const newAgent = element("agentNewAgentBtn")!;
-  newAgent.parentElement!.hidden = !state.newButton;
+  newAgent.parentElement!.hidden = !switches.agentNewButton;
   // Not `disabled`, which would drop the keyboard's focus.
   newAgent.ariaDisabled = String(defaultAgent.starting);
 

@@ -1,6 +1,8 @@
 /** Adding a message to the turn that is running, and taking it out again. */
+
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
+import { switches } from "../../../shared/switches.ts";
 import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
 import { state } from "../state.ts";
@@ -31,7 +33,8 @@ export async function joinRunning(
   if (answer?.ok || !findQueued(chatId, message.id)) return;
 
   returnJoined(chatId, message.id);
-  if (state.sendNow && isAnswering(chatId) && state.activeChatId === chatId) await steerTo(chatId, message);
+  if (switches.agentSendNow && isAnswering(chatId) && state.activeChatId === chatId)
+    await steerTo(chatId, message);
 }
 
 /** Acts on a queued message once the agent no longer has it. */

@@ -204,7 +204,7 @@ test("Escape that closes a menu doesn't stop the answer", async () => {
 
 test("with Send right away, a message that can't join the turn steers it", async () => {
   for (const coderChoiceId of ["kimi:one", "claude:opus"]) {
-    await openComposer({ coderChoiceId }, { switches: { sendNow: true } });
+    await openComposer({ coderChoiceId }, { switches: { agentSendNow: true } });
     await startTurn();
     await startTurn("instead");
   }

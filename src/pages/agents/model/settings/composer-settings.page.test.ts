@@ -185,7 +185,7 @@ test("the mode is chosen in its menu and saved; with its switch off every chat b
   await until(() => bridge.chats.get("a")!.mode === "planner");
   assert.equal(drawn("#agentModeBtn").textContent, "Planner");
 
-  await openComposer({ mode: "planner" }, { switches: { modePicker: false } });
+  await openComposer({ mode: "planner" }, { switches: { agentModePicker: false } });
   assert.deepEqual([drawn("#agentModeBtn").hidden, composerSettings().mode], [true, "build"]);
 });
 
@@ -197,7 +197,7 @@ async function chooseApproval(place: number): Promise<void> {
 const approval = () => drawn("#agentApprovalBtn").textContent;
 
 test("an approval level chosen in mid-turn says when it begins to count", async () => {
-  await openComposer({}, { switches: { approvalPicker: true } });
+  await openComposer({}, { switches: { agentApprovalPicker: true } });
   await startTurn();
   await chooseApproval(1);
   await becomes(toastText, "From your next message, Claude runs on Approve for me.");
@@ -205,7 +205,7 @@ test("an approval level chosen in mid-turn says when it begins to count", async 
 });
 
 test("an approval level that could not be saved is not left on the button", async () => {
-  await openComposer({}, { switches: { approvalPicker: true } });
+  await openComposer({}, { switches: { agentApprovalPicker: true } });
   bridge.answer("chatSetModels", () => ({ ok: false, error: "The disk is full." }));
   await chooseApproval(0);
   await becomes(toastText, "Could not change the approval level. The disk is full.");
@@ -215,7 +215,7 @@ test("an approval level that could not be saved is not left on the button", asyn
 test("an agent that can't ask shows full access, whatever the chat stores", async () => {
   await openComposer(
     { coderChoiceId: "agy:one", approvalLevel: "ask" },
-    { switches: { approvalPicker: true } },
+    { switches: { agentApprovalPicker: true } },
   );
   await person.click(drawn("#agentApprovalBtn"));
   assert.deepEqual(

@@ -1,7 +1,8 @@
 /** What a chat may do with the project: build, or only plan. */
+
 import type { OutputMode } from "../../../../contract/records/agents.ts";
+import { switches } from "../../../shared/switches.ts";
 import { activeChatRecord } from "../chats/selection.ts";
-import { state } from "../state.ts";
 import { readLastModels } from "./last-models.ts";
 
 /** Keeps the composer usable in a page that was started without the list. */
@@ -27,6 +28,6 @@ export function resolveMode(id: string): OutputMode {
 
 /** The id of the mode that the composer shows and sends. */
 export function currentMode(): string {
-  const stored = state.modePicker ? (activeChatRecord() ?? readLastModels()).mode : "";
+  const stored = switches.agentModePicker ? (activeChatRecord() ?? readLastModels()).mode : "";
   return resolveMode(stored ?? "").id;
 }
