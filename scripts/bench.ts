@@ -7,16 +7,18 @@ import { globSync } from "node:fs";
 import { basename, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Figure } from "../test/bench/figures.ts";
-import { openPageRunner } from "../test/pages/runner.ts";
 import { provideBrowser } from "./browser.ts";
-import { build } from "./build.ts";
+import { useOwnFolders } from "./own-folders.ts";
 
 const root = join(import.meta.dirname, "..");
 const wanted = process.argv[2] ?? "";
 const files = globSync("test/bench/*.bench.ts", { cwd: root }).filter((file) => file.includes(wanted));
 
+useOwnFolders();
+// These two read the name of the build's folder as they load.
+const { build } = await import("./build.ts");
+const { openPageRunner } = await import("../test/pages/runner.ts");
 await Promise.all([provideBrowser(), build()]);
-process.env.TAMSEL_BUILT = "1";
 
 const figures: (Figure & { area: string })[] = [];
 for (const file of files.sort()) {
@@ -32,7 +34,7 @@ async function measureHere(file: string): Promise<Figure[]> {
 }
 
 async function measureInPage(file: string): Promise<Figure[]> {
-  const runner = await openPageRunner([file]);
+  const runner = await openPageRunner();
   const { tests, figures } = await runner.run(file);
   await runner.close();
   for (const { name, error } of tests) if (error) throw new Error(`${file}, ${name}: ${error}`);

@@ -8,7 +8,8 @@ import { type BuildOptions, build as bundle, context, type Plugin } from "esbuil
 import { CHUNK_NAMES, useBuild, writeOutput } from "./build-output.ts";
 import { sheetsInScripts, startInOneChunk } from "./build-pages.ts";
 
-export const BUILD = join(import.meta.dirname, "..", "build");
+/** A run of tests has a build of its own, see `own-folders.ts`. */
+export const BUILD = process.env.TAMSEL_TEST_BUILD ?? join(import.meta.dirname, "..", "build");
 const SOURCE = join(import.meta.dirname, "..", "src");
 
 const shared: BuildOptions = {

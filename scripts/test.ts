@@ -1,57 +1,110 @@
 /**
- * Proves the project: format, lint and types, while the tests run. `npm test -- some/path` runs only the tests
- * whose file name holds that text.
+ * Proves the project: format, lint, types and all tests. `npm test -- queue journeys/` runs only the test files that
+ * have one of those words in their path.
  */
 import { globSync } from "node:fs";
+import { availableParallelism } from "node:os";
 import { join, relative } from "node:path";
 import { run } from "node:test";
+import { pathToFileURL } from "node:url";
 import { inspect } from "node:util";
+import { LONGEST_TEST_MS } from "../test/patience.ts";
 import { provideBrowser } from "./browser.ts";
-import { build } from "./build.ts";
 import { check } from "./check.ts";
+import { useOwnFolders } from "./own-folders.ts";
 
-const LONGEST_TEST_MS = 600_000;
+const SLOWEST_SHOWN = 3;
 
 const root = join(import.meta.dirname, "..");
-const wanted = process.argv[2] ?? "";
+const words = process.argv.slice(2);
 const files = chooseFiles();
-if (files.length === 0) {
-  console.error(`No test file has "${wanted}" in its name.`);
-  process.exit(1);
-}
+const counts = { pass: 0, fail: 0, skipped: 0 };
+const secondsOf = new Map<string, number>();
 
-const checked = wanted ? true : check();
+useOwnFolders();
+// These two read the name of the build's folder as they load.
+const { build } = await import("./build.ts");
+const { openPageRunner } = await import("../test/pages/runner.ts");
+
+const checked = words.length > 0 || check();
 // Most tests need no bundle, so they have their say even when the bundler fails.
-const built = build().catch((error: Error) => fail(error.message));
-await Promise.all([provideBrowser(), built]);
-process.env.TAMSEL_BUILT = "1";
+await Promise.all([provideBrowser(), build().catch((error: Error) => fail(error.message))]);
 
-const events = run({
-  files,
-  cwd: root,
-  concurrency: true,
-  timeout: LONGEST_TEST_MS,
-  // Something left open by a test would hold up the run for ever.
-  execArgv: ["--test-force-exit"],
-});
-const names: string[] = [];
-const summary: string[] = [];
-for await (const { type, data } of events) {
-  if (type === "test:stdout" || type === "test:stderr") process.stdout.write(data.message);
-  if (type === "test:start") names.splice(data.nesting, Infinity, data.name);
-  if (type === "test:fail" && !data.todo && data.details.error.failureType !== "subtestsFailed") {
-    const place = `${relative(root, data.file ?? "")}:${data.line}`;
-    fail(
-      `${names.slice(0, data.nesting + 1).join(" > ")}  (${place})\n${describe(data.details.error.cause)}`,
-    );
-  }
-  if (type === "test:diagnostic") summary.push(`ℹ ${data.message}`);
-}
+let pageRunner: ReturnType<typeof openPageRunner> | undefined;
+await inPool(files, runFile);
+await pageRunner?.then(
+  (runner) => runner.close(),
+  () => {},
+);
 if (!(await checked)) process.exitCode = 1;
-console.log(summary.join("\n"));
+printSummary();
+
+/** Journeys come first: they are the longest, and none of them should run on alone at the end. */
+function chooseFiles(): string[] {
+  const all = ["test", "{src,stand-ins,scripts}"].flatMap((top) =>
+    globSync(`${top}/**/*.test.ts`, { cwd: root }).sort(),
+  );
+  const unknown = words.find((word) => !all.some((file) => file.includes(word)));
+  if (unknown !== undefined) {
+    console.error(`No test file has "${unknown}" in its path.`);
+    process.exit(1);
+  }
+  return words.length === 0 ? all : all.filter((file) => words.some((word) => file.includes(word)));
+}
+
+/** This is the run's only pool. A file has one place in it, whether it gets a process or a browser's window. */
+async function inPool(all: string[], work: (file: string) => Promise<void>): Promise<void> {
+  const waiting = all.values();
+  const places = Array.from({ length: availableParallelism() }, async () => {
+    for (const file of waiting) await work(file);
+  });
+  await Promise.all(places);
+}
+
+async function runFile(file: string): Promise<void> {
+  const began = performance.now();
+  try {
+    await (file.endsWith(".page.test.ts") ? runInPage(file) : runInNode(file));
+  } catch (error) {
+    fail(`${file}\n${describe(error)}`);
+  }
+  secondsOf.set(file, (performance.now() - began) / 1000);
+}
+
+async function runInPage(file: string): Promise<void> {
+  pageRunner ??= openPageRunner();
+  const { tests } = await (await pageRunner).run(file);
+  for (const { name, error } of tests) {
+    if (error) fail(`${name}  (${file})\n${error}`);
+    else counts.pass++;
+  }
+}
+
+async function runInNode(file: string): Promise<void> {
+  const events = run({
+    files: [join(root, file)],
+    cwd: root,
+    timeout: LONGEST_TEST_MS,
+    execArgv: ["--import", pathToFileURL(join(root, "test", "preload.ts")).href],
+  });
+  const names: string[] = [];
+  for await (const { type, data } of events) {
+    if (type === "test:stdout" || type === "test:stderr") process.stdout.write(data.message);
+    if (type === "test:start") names.splice(data.nesting, Infinity, data.name);
+    // The runner's own totals come without a file.
+    if (type === "test:diagnostic" && data.file) console.log(`ℹ ${data.message}`);
+    if (type === "test:pass" && data.details.type !== "suite") counts[data.skip ? "skipped" : "pass"]++;
+    if (type === "test:fail" && !data.todo && data.details.error.failureType !== "subtestsFailed") {
+      const { error } = data.details;
+      const place = `${relative(root, data.file ?? "")}:${data.line}`;
+      fail(`${names.slice(0, data.nesting + 1).join(" > ")}  (${place})\n${describe(error.cause ?? error)}`);
+    }
+  }
+}
 
 function fail(what: string): void {
   console.log(`✖ ${what}\n`);
+  counts.fail++;
   process.exitCode = 1;
 }
 
@@ -62,17 +115,9 @@ function describe(error: unknown): string {
   return text.replaceAll(/^ +at .*node:internal\/.*\n?/gm, "").trimEnd();
 }
 
-function chooseFiles(): string[] {
-  // The longest come first, so that none of them runs on alone at the end.
-  const all = ["test", "{src,stand-ins,scripts}"].flatMap((top) =>
-    globSync(`${top}/**/*.test.ts`, { cwd: root }),
-  );
-  // These run in the pages of a browser, which one of the others opens.
-  const isPageTest = (file: string) => file.endsWith(".page.test.ts");
-  const hasPageTest = all.some((file) => isPageTest(file) && file.includes(wanted));
-  if (hasPageTest) process.env.TAMSEL_PAGE_TESTS = wanted;
-  return all
-    .filter((file) => !isPageTest(file))
-    .filter((file) => file.includes(wanted) || (hasPageTest && file.endsWith("pages.test.ts")))
-    .map((file) => join(root, file));
+function printSummary(): void {
+  const slowest = [...secondsOf].sort(([, one], [, other]) => other - one).slice(0, SLOWEST_SHOWN);
+  console.log(`ℹ slowest: ${slowest.map(([file, seconds]) => `${file} ${seconds.toFixed(1)} s`).join(", ")}`);
+  const totals = Object.entries(counts).map(([outcome, count]) => `${outcome} ${count}`);
+  console.log(`ℹ files ${files.length}, ${totals.join(", ")}, in ${process.uptime().toFixed(0)} s`);
 }

@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
-import { BUILD, build } from "../scripts/build.ts";
+import { BUILD } from "../scripts/build.ts";
 import { type Clock, systemClock, within } from "../src/base/clock.ts";
 import { hostOs } from "../src/base/system.ts";
 import { writeWhole } from "../src/base/whole-file.ts";
@@ -16,15 +16,14 @@ import { type BackendStage, stageBackend } from "../stand-ins/backend/stage.ts";
 import { type CloudStage, stageCloud } from "../stand-ins/cloud/stage.ts";
 import { provideBackend } from "../stand-ins/launchers.ts";
 import { openStage, type Stage } from "../stand-ins/stage.ts";
+import { provideBuild } from "./build.ts";
+import { PATIENCE_MS } from "./patience.ts";
 import { until } from "./until.ts";
 
 export const APP_VERSION = "1.2.3";
 
 /** Who is signed in on a computer that is not new. */
 export const OWNER = { email: "ada@example.com", name: "Ada Lovelace", password: "analytical engine" };
-
-/** For a quit that a test has left stuck. */
-const CLEAN_UP_MS = 20_000;
 
 type Ending = Pick<TestContext, "after">;
 
@@ -84,9 +83,7 @@ export async function withComputer<Result>(use: (computer: Computer) => Promise<
 }
 
 export async function newComputer(t: Ending, options: ComputerOptions = {}): Promise<Computer> {
-  // The test command has built everything once; a single file run by hand does it itself.
-  if (!process.env.TAMSEL_BUILT) await build();
-  process.env.TAMSEL_BUILT = "1";
+  await provideBuild();
   provideBackend();
 
   const stage = openStage();
@@ -130,7 +127,7 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
       const app = await startApp(launched, clock);
       const open = steer(app, computer, ended);
       stops.push(
-        async () => (await within(systemClock, CLEAN_UP_MS, open.quit(), null)) ?? app.desktop.close(),
+        async () => (await within(systemClock, PATIENCE_MS, open.quit(), null)) ?? app.desktop.close(),
       );
       await open.pane(await until(app.mainWindow.activePane, "the first pane"));
       return open;
@@ -144,7 +141,7 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
       const ended = once(child, "exit");
       stops.push(async () => {
         child.kill("SIGTERM");
-        if (!(await within(systemClock, CLEAN_UP_MS, ended, null))) child.kill("SIGKILL");
+        if (!(await within(systemClock, PATIENCE_MS, ended, null))) child.kill("SIGKILL");
       });
       return child;
     },

@@ -2,13 +2,13 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { BUILD, build } from "../scripts/build.ts";
+import { BUILD } from "../scripts/build.ts";
 import { type ChromiumDesktop, createChromiumDesktop } from "../src/platform/chromium/desktop.ts";
 import { findBrowser } from "../src/platform/chromium/find-browser.ts";
+import { provideBuild } from "./build.ts";
 
 export async function openTestDesktop(pagesFolder: string): Promise<ChromiumDesktop> {
-  // The test command has built everything once; a single file run by hand does it itself.
-  if (!process.env.TAMSEL_BUILT) await build();
+  await provideBuild();
   const profile = mkdtempSync(join(tmpdir(), "tamsel-test-"));
   const program = findBrowser({ os: "linux", env: process.env });
   if (!program) throw new Error("No Chromium-family browser was found.");

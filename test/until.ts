@@ -1,7 +1,5 @@
 import { setTimeout } from "node:timers/promises";
-
-/** Long enough for a machine under full load. */
-const PATIENCE_MS = 30_000;
+import { PATIENCE_MS } from "./patience.ts";
 
 /** Answers what `look` finds, as soon as that is something. A look that throws has found nothing yet. */
 export async function until<Found>(

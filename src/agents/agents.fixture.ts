@@ -195,6 +195,7 @@ export function openAgents(
       await agents.stopTurns();
       await agents.close();
       await agents.flushChats();
+      for (const step of Object.values(agents.quitSteps?.exit ?? {})) await step();
     },
   };
 }

@@ -90,9 +90,10 @@ export function createAgents(host: Host, { shell, projects, standIns }: AgentsNe
     }
   }
 
+  const writer = createChatWriter();
   const chats = createChatStore({
     clock,
-    writer: standIns?.writer ?? createChatWriter(),
+    writer: standIns?.writer ?? writer,
     loginFor: (choiceId, accountId) => profiles.get(cliOf(choiceId), accountId)?.id ?? DEFAULT_ID,
     onFirstChat: (repoPath) => void git.ensureGitExcludes(repoPath, STATE_EXCLUDES),
     onSaveError({ file, code, error }, { isAnswered }) {
@@ -171,6 +172,7 @@ export function createAgents(host: Host, { shell, projects, standIns }: AgentsNe
       stopWork: { turns: turns.stopAll },
       release: { processes: close },
       save: { chats: flushChats },
+      exit: { "chat writer": writer.close },
     },
   };
 }

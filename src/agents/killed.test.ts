@@ -13,6 +13,7 @@ import { test } from "node:test";
 import { build } from "esbuild";
 import { turnedClock } from "../../test/clock.ts";
 import { scratchFolder } from "../../test/folders.ts";
+import { PATIENCE_MS } from "../../test/patience.ts";
 import { seededRandom } from "../../test/random.ts";
 import type { ChatIndexRow, ChatRecord } from "../contract/records/chat.ts";
 import { summarise } from "./chats/chat-index-row.ts";
@@ -23,7 +24,7 @@ const PROJECTS = 6;
 const KILLS_EACH = 40;
 const LONGEST_LIFE_MS = 120;
 
-test("killed at any moment, the app loses nothing it promised", { timeout: 240_000 }, async (t) => {
+test("killed at any moment, the app loses nothing it promised", async (t) => {
   const scratch = scratchFolder(t);
   // Bundled as the app is: it starts ten times as fast, and the writer thread must be found that way too.
   await build({
@@ -56,7 +57,12 @@ test("killed at any moment, the app loses nothing it promised", { timeout: 240_0
 
 /** Each promise is a chat's id and those of some of its messages. */
 async function promisesUntilKilled(words: string[], lifeMs: number): Promise<string[][]> {
-  const child = spawn(process.execPath, words, { stdio: ["ignore", "pipe", "pipe"] });
+  const child = spawn(process.execPath, words, {
+    stdio: ["ignore", "pipe", "pipe"],
+    // A child that never promises anything gets another signal than the one expected below.
+    timeout: PATIENCE_MS,
+    killSignal: "SIGTERM",
+  });
   const complaints = text(child.stderr);
   let printed = "";
   child.stdout.once("data", () => setTimeout(() => child.kill("SIGKILL"), lifeMs));

@@ -3,6 +3,7 @@ import { renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { openApp } from "../app.ts";
+import { answerDialog } from "../dialogs.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
 import { CONVERSATION, makeProject, newChat, savedRows, visitAgents } from "./visitor.ts";
@@ -23,11 +24,10 @@ const WHOLE_TURN = ["Say something", "Every word counts.", "meta"];
 
 test("a quit asks about a running agent, then saves the stopped turn to its last row before the backend goes", async (t) => {
   const { app, computer, ended, rows, visitor } = await answering(t);
-  const { answerDialog } = app.desktop.records;
   const backend = app.backend.child()!.pid!;
 
   await visitor.press("Control+Q");
-  await answerDialog("1 agent is working on a reply.", "Cancel");
+  await answerDialog(app.desktop, "1 agent is working on a reply.", "Cancel");
   assert.deepEqual([app.agents.running().agents, app.quit.isQuitting()], [1, false]);
 
   // A question that goes with its window must not stand in the way of the next.
@@ -37,7 +37,7 @@ test("a quit asks about a running agent, then saves the stopped turn to its last
   await until(() => app.desktop.records.dialogs.length === 0);
 
   app.desktop.app.quit();
-  await answerDialog("Quit Tamsel?", "Quit anyway");
+  await answerDialog(app.desktop, "Quit Tamsel?", "Quit anyway");
   assert.equal(await ended, 0);
   assert.deepEqual(rows(), WHOLE_TURN);
   assert.match(computer.log(), /chats are saved.*backend exit/s);
@@ -69,7 +69,7 @@ test("a chat that can't be saved keeps the app open and the dashboard within rea
     box.detail,
     /could not be written.*\nKeep the app open and copy any unsaved replies before exiting\./,
   );
-  await app.desktop.records.answerDialog(box.text, "OK");
+  await answerDialog(app.desktop, box.text, "OK");
   assert.equal(app.backend.child()?.isAlive(), true);
   assert.equal(await app.router.openDashboard("agents", { userAsked: true }), true);
   await dashboard();

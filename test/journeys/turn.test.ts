@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { AgentScript } from "../../stand-ins/agent-cli/script.ts";
 import { openApp } from "../app.ts";
+import { answerDialog } from "../dialogs.ts";
 import { until } from "../until.ts";
 import {
   CONVERSATION,
@@ -137,7 +138,7 @@ test("a turn outlives its window, a quit keeps what was said, and the next start
   await back.reads(CONVERSATION, "Step two.");
   await back.sees(WORKING_LINE);
   open.app.desktop.app.quit();
-  await open.app.desktop.records.answerDialog("Quit Tamsel?", "Quit anyway");
+  await answerDialog(open.app.desktop, "Quit Tamsel?", "Quit anyway");
   await open.ended;
 
   stage.play({ claude: { turns: [[{ say: "Step three." }]] } });

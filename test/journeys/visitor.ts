@@ -6,6 +6,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { ChatRecord } from "../../src/contract/records/chat.ts";
 import type { Page } from "../../src/platform/desktop.ts";
 import type { OpenApp } from "../app.ts";
+import { answerDialog } from "../dialogs.ts";
 import { personAt } from "../person.ts";
 import { until } from "../until.ts";
 
@@ -87,7 +88,7 @@ export async function makeProject(
   await visitor.use("#agentNewSpaceBtn");
   await visitor.sees("#agentProjectName:focus");
   await visitor.choose("Add folders Tamsel can read and edit");
-  await app.desktop.records.answerDialog("Add source folders", [folder]);
+  await answerDialog(app.desktop, "Add source folders", [folder]);
   await visitor.sees(".agent-folder-row");
   await visitor.enter();
   await visitor.readsAll("#agentCrumbProject", [name]);

@@ -1,13 +1,15 @@
 /**
  * Tests that run inside a real page: a file `<name>.page.test.ts` beside the source imports `test`, `assert` and, where
- * it needs a person's hands, `person`. The runner (`pages.test.ts`) opens each file in a window of its own.
+ * it needs a person's hands, `person`. The runner (`runner.ts`) opens each file in a window of its own.
  */
 import type { Figure } from "../bench/figures.ts";
+import { PATIENCE_MS } from "../patience.ts";
 import type { Person } from "../person.ts";
 
 interface Hands {
   hand(action: string, values: unknown[]): Promise<void>;
   resize(width: number, height: number): Promise<void>;
+  begin(name: string): void;
   report(name: string, error: string | null): void;
   picture(name: string): Promise<void>;
   record(figure: Figure): void;
@@ -23,6 +25,7 @@ export function test(name: string, run: () => unknown): void {
 
 async function runAll(): Promise<void> {
   for (const { name, run } of tests) {
+    host.begin(name);
     document.body.replaceChildren();
     let failure: string | null = null;
     try {
@@ -87,10 +90,10 @@ export const record = (figure: Figure): void => host.record(figure);
 export const frame = (): Promise<void> => new Promise((resolve) => requestAnimationFrame(() => resolve()));
 
 /** Waits until something holds, looking once a frame. */
-export async function until(holds: () => unknown, what = String(holds), withinMs = 10_000): Promise<void> {
-  const end = performance.now() + withinMs;
+export async function until(holds: () => unknown, what = String(holds)): Promise<void> {
+  const end = performance.now() + PATIENCE_MS;
   while (!holds()) {
-    if (performance.now() > end) throw new Error(`Still not so after ${withinMs} ms: ${what}`);
+    if (performance.now() > end) throw new Error(`It never happened: ${what}`);
     await frame();
   }
 }

@@ -6,6 +6,7 @@ import { build } from "esbuild";
 import type { AppWindow, Page } from "../../src/platform/desktop.ts";
 import type { Figure } from "../bench/figures.ts";
 import { openTestDesktop } from "../desktop.ts";
+import { LONGEST_TEST_MS, PATIENCE_MS } from "../patience.ts";
 import { type Person, personAt } from "../person.ts";
 
 export interface Outcome {
@@ -17,15 +18,26 @@ interface Run {
   window: AppWindow;
   outcome: Outcome;
   person: Promise<Person>;
+  /** Gives the test of that name its time. */
+  begin(name: string): void;
   end(): void;
 }
 
-const LONGEST_FILE_MS = 100_000;
 const root = join(import.meta.dirname, "../..");
 const nameOf = (file: string) => file.replaceAll(/[^a-z0-9]+/gi, "-");
 
 const HOST_SCRIPT = `var bridge = { install(transport) {
+  // A file that throws as it loads never begins a test, and nobody should have to wait for one.
+  function failToLoad({ error, message }) {
+    transport.notice("report", ["the whole file", error?.stack ?? message]);
+    transport.notice("done", []);
+  }
+  addEventListener("error", failToLoad);
   transport.expose("testHost", {
+    begin(name) {
+      removeEventListener("error", failToLoad);
+      transport.notice("begin", [name]);
+    },
     hand: (action, values) => transport.request("hand", [action, values]),
     async resize(width, height) {
       await transport.request("resize", [width, height]);
@@ -38,11 +50,9 @@ const HOST_SCRIPT = `var bridge = { install(transport) {
   });
 } }`;
 
-/** The files are named from the project's top. */
-export async function openPageRunner(files: string[]) {
+export async function openPageRunner() {
   const folder = mkdtempSync(join(tmpdir(), "tamsel-page-tests-"));
   const runs = new Map<Page, Run>();
-  await makePages(files, folder);
   const desktop = await openTestDesktop(folder);
 
   desktop.bridge.setReceiver({
@@ -56,7 +66,8 @@ export async function openPageRunner(files: string[]) {
       await (person[action] as (...values: never[]) => Promise<void>)(...gesture);
     },
     notice({ page }, name, values) {
-      const { outcome, end } = runs.get(page)!;
+      const { outcome, begin, end } = runs.get(page)!;
+      if (name === "begin") begin(values[0] as string);
       if (name === "report")
         outcome.tests.push({ name: values[0] as string, error: values[1] as string | null });
       if (name === "record") outcome.figures.push(values[0] as Figure);
@@ -64,7 +75,9 @@ export async function openPageRunner(files: string[]) {
     },
   });
 
+  /** The file is named from the project's top. */
   async function run(file: string): Promise<Outcome> {
+    await makePage(file, folder);
     const outcome: Outcome = { tests: [], figures: [] };
     const window = desktop.windows.create({ width: 1000, height: 700, title: file });
     const page = desktop.windows.createPage({
@@ -80,12 +93,16 @@ export async function openPageRunner(files: string[]) {
       outcome.tests.push({ name: "the whole file", error });
       end();
     };
-    const late = setTimeout(() => fail(`not done after ${LONGEST_FILE_MS} ms`), LONGEST_FILE_MS);
-    runs.set(page, { window, outcome, person: personAt(page), end });
+    let watchdog = setTimeout(fail, PATIENCE_MS, "No test began.");
+    const begin = (name: string) => {
+      clearTimeout(watchdog);
+      watchdog = setTimeout(fail, LONGEST_TEST_MS, `"${name}" never ended.`);
+    };
+    runs.set(page, { window, outcome, person: personAt(page), begin, end });
     page.onGone(({ reason }) => fail(`the page ended: ${reason}`));
     window.addView(page);
     await ended;
-    clearTimeout(late);
+    clearTimeout(watchdog);
     page.close();
     window.destroy();
     return outcome;
@@ -100,9 +117,10 @@ export async function openPageRunner(files: string[]) {
   };
 }
 
-async function makePages(files: string[], folder: string): Promise<void> {
+async function makePage(file: string, folder: string): Promise<void> {
+  const name = nameOf(file);
   await build({
-    entryPoints: files.map((file) => ({ in: join(root, file), out: nameOf(file) })),
+    entryPoints: [{ in: join(root, file), out: name }],
     outdir: folder,
     bundle: true,
     format: "esm",
@@ -110,14 +128,11 @@ async function makePages(files: string[], folder: string): Promise<void> {
     target: "es2024",
     loader: { ".html": "text", ".svg": "file", ".woff2": "file" },
   });
-  for (const file of files) {
-    const name = nameOf(file);
-    const sheet = existsSync(join(folder, `${name}.css`)) ? `<link rel="stylesheet" href="${name}.css">` : "";
-    writeFileSync(
-      join(folder, `${name}.html`),
-      `<!doctype html><html><head><meta charset="utf-8"><title>${file}</title>${sheet}</head><body><script type="module" src="${name}.js"></script></body></html>`,
-    );
-  }
+  const sheet = existsSync(join(folder, `${name}.css`)) ? `<link rel="stylesheet" href="${name}.css">` : "";
+  writeFileSync(
+    join(folder, `${name}.html`),
+    `<!doctype html><html><head><meta charset="utf-8"><title>${file}</title>${sheet}</head><body><script type="module" src="${name}.js"></script></body></html>`,
+  );
 }
 
 /** Saves what the page shows, when TAMSEL_PICTURES names a folder for it. The page's debugger must be attached. */

@@ -13,31 +13,16 @@ export const WRITER_DIED = "EWRITER";
 /** Beside this file when the sources run, beside the bundle and with its ending when that does. */
 const WORKER_FILE = join(import.meta.dirname, `agent-chat-write-worker${extname(import.meta.filename)}`);
 
-/** The thread starts with the first save, and again with the first one after it died. */
-export function createChatWriter(startWorker = () => new Worker(WORKER_FILE)): ChatWriter {
+/** The thread starts with the first save, and again with the first one after it died or was closed. */
+export function createChatWriter(
+  startWorker = () => new Worker(WORKER_FILE),
+): ChatWriter & { close(): void } {
   const unanswered: { file: string; answer(result: ChatWriteResult): void }[] = [];
   let running: Worker | null = null;
+  let isClosed = false;
 
-  function start(): Worker {
-    const worker = startWorker();
-    let cause = "";
-    worker.on("message", (result: ChatWriteResult) => {
-      unanswered.shift()?.answer(result);
-      if (unanswered.length === 0) worker.unref();
-    });
-    worker.on("error", (error) => {
-      cause = `: ${messageOf(error)}`;
-    });
-    worker.on("exit", (code) => {
-      running = null;
-      const error = `Chat writer exited (${code})${cause}`;
-      for (const { file, answer } of unanswered.splice(0)) answer({ file, error, code: WRITER_DIED });
-    });
-    return worker;
-  }
-
-  return (request) =>
-    new Promise((answer) => {
+  function write(request: ChatWriteRequest): Promise<ChatWriteResult> {
+    return new Promise((answer) => {
       try {
         running ??= start();
         running.postMessage(request);
@@ -47,4 +32,40 @@ export function createChatWriter(startWorker = () => new Worker(WORKER_FILE)): C
         answer({ file: request.file, error: messageOf(error), code: WRITER_DIED });
       }
     });
+  }
+
+  /** No save is cut short or refused: from now on the thread ends whenever it has nothing left to write. */
+  function close(): void {
+    isClosed = true;
+    restWhenIdle();
+  }
+
+  function restWhenIdle(): void {
+    if (unanswered.length > 0) return;
+    running?.unref();
+    if (!isClosed) return;
+    void running?.terminate();
+    running = null;
+  }
+
+  function start(): Worker {
+    const worker = startWorker();
+    let cause = "";
+    worker.on("message", (result: ChatWriteResult) => {
+      unanswered.shift()?.answer(result);
+      restWhenIdle();
+    });
+    worker.on("error", (error) => {
+      cause = `: ${messageOf(error)}`;
+    });
+    worker.on("exit", (code) => {
+      if (worker !== running) return;
+      running = null;
+      const error = `Chat writer exited (${code})${cause}`;
+      for (const { file, answer } of unanswered.splice(0)) answer({ file, error, code: WRITER_DIED });
+    });
+    return worker;
+  }
+
+  return Object.assign(write, { close });
 }

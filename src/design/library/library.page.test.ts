@@ -115,7 +115,7 @@ test("the sample sheet takes only a proper name, and ends in a toast", async () 
   assert.match(find(document, ".t-dialog .t-field-msg").textContent, /no spaces/);
   assert.ok(find(document, ".t-dialog .t-btn--primary").matches(":disabled"));
   for (const key of ["Backspace", "Enter"]) await person.press(key);
-  await until(() => !dialog.isOpen(), undefined, 30_000);
+  await until(() => !dialog.isOpen());
   assert.equal(find(document, ".t-hud").textContent, "Created project");
 });
 

@@ -3,8 +3,10 @@ import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, beforeEach, test } from "node:test";
+import { isDeepStrictEqual } from "node:util";
 import { openTestDesktop } from "../../../test/desktop.ts";
 import { personAt } from "../../../test/person.ts";
+import { until } from "../../../test/until.ts";
 import type { AppWindow, Page, Sender } from "../desktop.ts";
 import type { ChromiumDesktop } from "./desktop.ts";
 
@@ -66,15 +68,11 @@ async function openPage(kind = "dashboard", window?: AppWindow): Promise<Page> {
 
 /** Asks again and again, since what a person does reaches a page in its own time. */
 async function eventually(page: Page, expression: string, wanted: unknown): Promise<void> {
-  const found = `(async () => {
-    for (let turn = 0; turn < 200; turn++) {
-      const value = await (${expression});
-      if (JSON.stringify(value) === ${JSON.stringify(JSON.stringify(wanted))}) return value;
-      await new Promise((next) => setTimeout(next, 10));
-    }
-    return ${expression};
-  })()`;
-  assert.deepEqual(await page.run(found), wanted);
+  const look = () => page.run(expression);
+  // The last look is there for its message, which shows what the page has instead.
+  await until(async () => isDeepStrictEqual(await look(), wanted)).catch(async () =>
+    assert.deepEqual(await look(), wanted),
+  );
 }
 
 test("calls, answers, failures and pushes cross the bridge with their bytes", async () => {
@@ -119,8 +117,7 @@ test("nobody but the page itself reaches the main process", async () => {
   await (await personAt(page)).click({ x: 20, y: 100 });
   await eventually(page, "app.ask('still here')", "still here");
   const opened = ["https://example.com/elsewhere", "https://example.com/popup", "https://example.com/there"];
-  for (let turn = 0; turn < 100 && desktop.records.opened.length < opened.length; turn++)
-    await page.run("app.ask(1)");
+  await until(() => desktop.records.opened.length >= opened.length);
   assert.deepEqual(desktop.records.opened.sort(), opened);
 });
 

@@ -4,7 +4,9 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { after, before, beforeEach, test } from "node:test";
 import { openTestDesktop } from "../../../test/desktop.ts";
+import { answerDialog } from "../../../test/dialogs.ts";
 import { type Person, personAt } from "../../../test/person.ts";
+import { until } from "../../../test/until.ts";
 import type { AppWindow, Page } from "../desktop.ts";
 import type { ChromiumDesktop } from "./desktop.ts";
 
@@ -34,15 +36,6 @@ after(async () => {
   await desktop.close();
   rmSync(pages, { recursive: true, force: true });
 });
-
-/** Looks again and again, since what a person does is drawn in its own time. */
-async function until(holds: () => unknown, what: string): Promise<void> {
-  const end = performance.now() + 5000;
-  while (!(await holds())) {
-    if (performance.now() > end) assert.fail(`Still not so: ${what}`);
-    await new Promise((resolve) => setTimeout(resolve, 5));
-  }
-}
 
 const openBoxes = () => desktop.records.dialogs.map((box) => box.text);
 const opened = (text: string) => until(() => openBoxes().includes(text), `"${text}" is open`);
@@ -167,8 +160,8 @@ test("boxes are there again after the page that drew them, or the whole browser,
   const [browser] = await desktop.app.shellProcessIds();
   process.kill(browser!, "SIGKILL");
   await until(() => openBoxes().length === 0, "the browser has died");
-  await desktop.records.answerDialog("Still there?", "Yes");
-  await desktop.records.answerDialog("You too?", folder);
+  await answerDialog(desktop, "Still there?", "Yes");
+  await answerDialog(desktop, "You too?", folder);
   assert.deepEqual([await sheet, await alone], [1, [folder]]);
 });
 
@@ -183,9 +176,9 @@ test("without a window to be seen a box has one of its own, which the app never 
   ]);
   await opened("First");
   await opened("Second");
-  await assert.rejects(desktop.records.answerDialog("First", "Maybe"), /only: Yes, No/);
-  await desktop.records.answerDialog("First", "Yes");
-  await desktop.records.answerDialog("Second", [folder]);
+  await assert.rejects(answerDialog(desktop, "First", "Maybe"), /only: Yes, No/);
+  await answerDialog(desktop, "First", "Yes");
+  await answerDialog(desktop, "Second", [folder]);
   assert.deepEqual(await answers, [1, [folder]]);
   assert.deepEqual(desktop.windows.all(), [window]);
   assert.deepEqual(heard, []);

@@ -49,12 +49,10 @@ export interface Records {
   notificationSettings: NotificationSettings;
   /** The boxes that a user could answer now. */
   dialogs: RecordedDialog[];
-  /** Answers the box with this text, once it is there: presses the button with this label, or chooses these paths. */
-  answerDialog(text: string, answer: string | string[]): Promise<void>;
 }
 
 export function createRecords(): Records {
-  const records: Records = {
+  return {
     applicationMenu: [],
     trays: [],
     opened: [],
@@ -68,31 +66,7 @@ export function createRecords(): Records {
     screenCapture: "granted",
     notificationSettings: { status: "authorized", allowed: true, banners: true, sound: true },
     dialogs: [],
-    async answerDialog(text, answer) {
-      const find = () => records.dialogs.find((box) => `${box.text}\n${box.detail}`.includes(text));
-      const box = await soon(find);
-      if (!box) {
-        const open = records.dialogs.map((other) => `"${other.text}"`).join(", ") || "none";
-        throw new Error(`No box says "${text}". Open: ${open}.`);
-      }
-      if (box.kind === "message" && !box.buttons.includes(String(answer))) {
-        throw new Error(`"${box.text}" has no button "${answer}", only: ${box.buttons.join(", ")}.`);
-      }
-      box.answer(answer);
-      await soon(() => box.problem || !records.dialogs.includes(box));
-      if (records.dialogs.includes(box)) throw new Error(`"${box.text}" is still open. ${box.problem}`);
-    },
   };
-  return records;
-}
-
-const SOON_MS = 3000;
-
-/** What `look` finds within a little time. */
-async function soon<Found>(look: () => Found): Promise<Found> {
-  const end = performance.now() + SOON_MS;
-  while (!look() && performance.now() < end) await new Promise((resolve) => setTimeout(resolve, 5));
-  return look();
 }
 
 export function recordedTrays(records: Records): Trays {
