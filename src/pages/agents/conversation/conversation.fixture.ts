@@ -85,16 +85,12 @@ export async function atRest(): Promise<void> {
   const moves = (animation: Animation) =>
     animation.playState === "running" && animation.effect?.getTiming().iterations === 1;
   await frame();
-  await until(
-    () => {
-      const live = running.streamingByChat.get(state.activeChatId ?? "");
-      const wordsWait = live && live.revealed < liveTail(live).trim().length;
-      const reading = olderHistory.loading.size > 0;
-      return !(wordsWait || reading || view.glide || view.turnFold || document.getAnimations().some(moves));
-    },
-    "the conversation is at rest",
-    20_000,
-  );
+  await until(() => {
+    const live = running.streamingByChat.get(state.activeChatId ?? "");
+    const wordsWait = live && live.revealed < liveTail(live).trim().length;
+    const reading = olderHistory.loading.size > 0;
+    return !(wordsWait || reading || view.glide || view.turnFold || document.getAnimations().some(moves));
+  }, "the conversation is at rest");
   await frame();
 }
 
