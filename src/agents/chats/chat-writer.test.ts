@@ -15,7 +15,7 @@ test("a closed writer finishes its saves, takes a late one too, and leaves no th
     threads.add(worker);
     return worker.on("exit", () => threads.delete(worker));
   });
-  const save = (name: string) => writer({ file: join(folder, name), data: { name } });
+  const save = (name: string) => writer({ file: join(folder, name), baseStamp: "", data: { name } });
 
   const early = [save("a"), save("b")];
   writer.close();

@@ -1,7 +1,8 @@
-import type { AgentCli } from "../../rules/agents/agent-clis.ts";
-import type { EffortLevel } from "../../rules/agents/effort-levels.ts";
+export type AgentCli = "claude" | "codex" | "agy" | "grok" | "muse" | "kimi" | "opencode" | "cursor";
 
-export type { AgentCli, EffortLevel };
+/** How much a model reasons. */
+export type EffortLevel =
+  "none" | "minimal" | "low" | "medium" | "high" | "xhigh" | "max" | "ultra" | "ultracode";
 
 /** One login of one agent CLI. */
 export interface AgentProfile {

@@ -1,7 +1,5 @@
 /** What the app itself tells its pages: what is turned on, what the system allows, who is signed in. */
 
-import type { DictationKey } from "../../rules/dictation/dictation-keys.ts";
-import type { AppTheme, Tone } from "../../rules/looks/agent-appearance.ts";
 import type { Refusal } from "../answers.ts";
 
 export type Platform = "darwin" | "win32" | "linux";
@@ -31,7 +29,18 @@ export interface AppFeatures {
   dictationUnavailableReason: string;
 }
 
-export type { AppTheme, DictationKey, Tone };
+/** A key that can be held to dictate. */
+export interface DictationKey {
+  /** macOS's number for the key, which the backend program listens for. */
+  keycode: number;
+  /** As a page's key event names it. */
+  code: string;
+  label: string;
+}
+
+export type AppTheme = "tamsel" | "light" | "ubuntu" | "green";
+
+export type Tone = "light" | "dark";
 
 /** Light from sunrise to sunset, both "HH:MM" of the same day, and a dark theme for the night. */
 export interface ThemeSchedule {

@@ -1,7 +1,9 @@
-import type { SavedKind } from "../../rules/chats/agent-chat-category.ts";
 import type { ApprovalLevel, EffortLevel } from "./agents.ts";
 import type { Attachment, ChatMessage, TurnOrigin } from "./chat-message.ts";
 import type { TokenUsage } from "./usage.ts";
+
+/** The kinds that a chat's first message decides, once, and that are saved with it. */
+export type SavedKind = "fix" | "design" | "build";
 
 export interface ChatAddress {
   /** The project's folder. */

@@ -1,5 +1,3 @@
-export type { CompactSpace, Place } from "../../rules/projects/agent-place.ts";
-
 /** A project as the Agents view keeps it. */
 export interface ProjectSpace {
   id: string;
@@ -151,4 +149,29 @@ export interface RetiredNote {
   /** The list it was in. */
   kind: "rules" | "conventions" | "traps" | "graduatedDecisions" | "deadEnds";
   at: number;
+}
+
+/** The project list as the main process keeps it: ids made safe, folders as clean absolute paths. */
+export interface CompactSpace {
+  id: string;
+  path: string;
+  /** The project it is nested in; empty for a top-level one. */
+  parentId: string;
+  worktrees: PlaceFolder[];
+}
+
+export interface Place {
+  /** The project id; inside a row that and "/wt:" and the row id; elsewhere that and "/dir:" and the folder. */
+  key: string;
+  projectId: string;
+  /** The top-level project above it, whose cookie store `partition` names. */
+  rootId: string;
+  partition: string;
+  /** The row that holds the folder, or empty. */
+  worktreeId: string;
+}
+
+export interface PlaceFolder {
+  id: string;
+  path: string;
 }

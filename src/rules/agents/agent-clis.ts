@@ -1,6 +1,6 @@
-/** The agent CLIs the app runs, in the order every list shows them. */
-export const AGENT_CLIS = ["claude", "codex", "agy", "grok", "muse", "kimi", "opencode", "cursor"] as const;
-export type AgentCli = (typeof AGENT_CLIS)[number];
+import type { AgentCli } from "../../contract/records/agents.ts";
+
+export type { AgentCli };
 
 export interface CliFacts {
   /** The name people see. */
@@ -22,6 +22,9 @@ export const CLI_FACTS: Readonly<Record<AgentCli, CliFacts>> = {
   // Cursor also installs itself as plain `agent`, but so does Grok.
   cursor: { label: "Cursor", command: "cursor-agent", loginVariable: "CURSOR_CONFIG_DIR" },
 };
+
+/** The agent CLIs the app runs, in the order every list shows them. */
+export const AGENT_CLIS = Object.keys(CLI_FACTS) as readonly AgentCli[];
 
 /** Whoever sets one of these decides which login a run is on. */
 export const LOGIN_VARIABLES: readonly string[] = [

@@ -3,7 +3,11 @@
  * wish here, so the one never shows a level that the other doesn't use.
  */
 
-const LEVELS = {
+import type { EffortLevel } from "../../contract/records/agents.ts";
+
+export type { EffortLevel };
+
+const LEVELS: Record<EffortLevel, Level> = {
   none: { rank: -2, label: "None" },
   minimal: { rank: -1, label: "Minimal" },
   low: { rank: 0, label: "Low", name: "Low" },
@@ -13,7 +17,7 @@ const LEVELS = {
   max: { rank: 4, label: "Max", name: "Max" },
   ultra: { rank: 5, label: "Ultra", name: "Ultra" },
   ultracode: { rank: 5, label: "Ultracode", name: "Ultra" },
-} satisfies Record<string, Level>;
+};
 
 interface Level {
   rank: number;
@@ -21,8 +25,6 @@ interface Level {
   name?: string;
   short?: string;
 }
-
-export type EffortLevel = keyof typeof LEVELS;
 
 export function isEffortLevel(word: unknown): word is EffortLevel {
   return typeof word === "string" && Object.hasOwn(LEVELS, word);

@@ -1,7 +1,6 @@
 /** The kind of work a chat is, which chooses its face in every list. */
+import type { SavedKind } from "../../contract/records/chat.ts";
 
-/** The kinds that a chat's first message decides, once, and that are saved with it. */
-export type SavedKind = "fix" | "design" | "build";
 /** "plan" is never saved: it follows the chat's mode. */
 export type ChatKind = SavedKind | "plan";
 

@@ -1,13 +1,8 @@
 /** The keys that can be held to dictate on a Mac. A key goes by its place on the keyboard, so it outlasts a change of layout. */
+import type { DictationKey } from "../../contract/records/app.ts";
 import { fieldsOf } from "../loose-json.ts";
 
-export interface DictationKey {
-  /** macOS's number for the key, which the backend program listens for. */
-  keycode: number;
-  /** As a page's key event names it. */
-  code: string;
-  label: string;
-}
+export type { DictationKey };
 
 export const DEFAULT_DICTATION_KEY: DictationKey = { keycode: 63, code: "Fn", label: "Fn" };
 

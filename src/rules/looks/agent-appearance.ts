@@ -1,8 +1,7 @@
 /** The app's themes, and how see-through a theme's window is. */
+import type { AppTheme, Tone } from "../../contract/records/app.ts";
 
-export type AppTheme = "tamsel" | "light" | "ubuntu" | "green";
-
-export type Tone = "light" | "dark";
+export type { AppTheme, Tone };
 
 export interface AgentTheme {
   readonly id: AppTheme;

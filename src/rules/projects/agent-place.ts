@@ -3,32 +3,10 @@
  * tabs and shells, and each top-level project its own cookie store. Keys are made of ids, so that a folder which is moved
  * keeps both; and the folder alone decides, because that is all the main process knows of a chat.
  */
+import type { CompactSpace, Place, PlaceFolder } from "../../contract/records/project.ts";
 import { isWindowsPath, slashPath } from "./folder-path.ts";
 
-/** The project list as the main process keeps it: ids made safe, folders as clean absolute paths. */
-export interface CompactSpace {
-  id: string;
-  path: string;
-  /** The project it is nested in; empty for a top-level one. */
-  parentId: string;
-  worktrees: Folder[];
-}
-
-export interface Place {
-  /** The project id; inside a row that and "/wt:" and the row id; elsewhere that and "/dir:" and the folder. */
-  key: string;
-  projectId: string;
-  /** The top-level project above it, whose cookie store `partition` names. */
-  rootId: string;
-  partition: string;
-  /** The row that holds the folder, or empty. */
-  worktreeId: string;
-}
-
-interface Folder {
-  id: string;
-  path: string;
-}
+export type { CompactSpace, Place };
 
 /** The one cookie store from before places, and still that of a tab whose project is unknown. */
 export const LEGACY_PARTITION = "persist:tamsel-agent-preview";
@@ -126,7 +104,7 @@ export function safeId(value: unknown): string {
 }
 
 /** The entries of a list that have an id and a folder; of two with one id, the first. */
-function usableFolders(list: unknown, limit: number): (Folder & { entry: Record<string, unknown> })[] {
+function usableFolders(list: unknown, limit: number): (PlaceFolder & { entry: Record<string, unknown> })[] {
   if (!Array.isArray(list)) return [];
   const seen = new Set<string>();
   return list.slice(0, limit).flatMap((entry) => {
