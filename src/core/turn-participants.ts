@@ -10,6 +10,7 @@ export function turnParticipants({ agents }: { agents: Agents }): TurnParticipan
     own.pickedChats,
     own.handover,
     own.chatNotes,
+    own.streamedWords,
     own.liveJoin,
     own.approvalRows,
     own.helperRows,

@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import type { AgentScript } from "../../stand-ins/agent-cli/script.ts";
+import type { Action, AgentScript } from "../../stand-ins/agent-cli/script.ts";
 import { openApp } from "../app.ts";
 import { answerDialog } from "../dialogs.ts";
 import { until } from "../until.ts";
@@ -36,14 +36,24 @@ async function inChat(t: TestContext, script: AgentScript) {
   };
 }
 
+/** Words of a block that never comes whole. */
+const begins = (text: string): Action => ({
+  print: {
+    type: "stream_event",
+    event: { type: "content_block_delta", delta: { type: "text_delta", text } },
+  },
+});
+
 test("Escape stops a turn and keeps its words, and the next message goes to the same process", async (t) => {
   const { visitor, rows, keptProcesses } = await inChat(t, {
-    turns: [[{ say: "Starting on it." }, { hang: true }], [{ say: "Something else, then." }]],
+    turns: [[begins("Starting on it."), { hang: true }], [{ say: "Something else, then." }]],
   });
   await visitor.type("do a long thing\n");
   await visitor.reads(CONVERSATION, "Starting on it.");
   await visitor.press("Escape");
   await visitor.readsAll(WORKING_LINE, []);
+  await visitor.reads(".agent-turn-footer", "Stopped");
+  await visitor.readsAll(".agent-msg-text", ["Starting on it."]);
 
   await visitor.type("never mind\n");
   await visitor.reads(CONVERSATION, "Something else, then.");
@@ -76,7 +86,7 @@ test("a message sent meanwhile joins the running turn", async (t) => {
 
 test("queued messages go one after the other, and steering sends one at once", async (t) => {
   const { visitor, stage, rows } = await inChat(t, {
-    turns: [[{ say: "One." }, { until: "one" }], [{ say: "Two." }, { hang: true }], [{ say: "Three." }]],
+    turns: [[{ say: "One." }, { until: "one" }], [begins("Two."), { hang: true }], [{ say: "Three." }]],
   });
   await visitor.type("first\n");
   await visitor.reads(CONVERSATION, "One.");
@@ -125,7 +135,9 @@ test("a file is written only once that is allowed, and a typed no reaches the ag
 
 test("a turn outlives its window, a quit keeps what was said, and the next start goes on in the same thread", async (t) => {
   const { open, visitor, stage, folder, chatId, rows, keptProcesses } = await inChat(t, {
-    turns: [[{ say: "Step one." }, { until: "closed" }, { say: "Step two." }, { hang: true }]],
+    turns: [
+      [{ say: "Step one." }, { until: "closed" }, { say: "Step two." }, begins("Step thr"), { hang: true }],
+    ],
   });
   await visitor.type("take three steps\n");
   await visitor.reads(CONVERSATION, "Step one.");
@@ -145,6 +157,8 @@ test("a turn outlives its window, a quit keeps what was said, and the next start
   const tomorrow = await visitAgents(await open.computer.open());
   await tomorrow.readsAll(QUESTIONS, ["take three steps"]);
   await tomorrow.readsAll(WORKING_LINE, []);
+  await tomorrow.reads(CONVERSATION, "Step thr");
+  await tomorrow.reads(".agent-turn-footer", "Stopped");
   await tomorrow.type("go on\n");
   await tomorrow.reads(CONVERSATION, "Step three.");
   await tomorrow.readsAll(WORKING_LINE, []);
@@ -152,6 +166,7 @@ test("a turn outlives its window, a quit keeps what was said, and the next start
     "take three steps",
     "Step one.",
     "Step two.",
+    "Step thr",
     "meta",
     "go on",
     "Step three.",

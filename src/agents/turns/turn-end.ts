@@ -90,6 +90,7 @@ function saveClosingRow(
     role: "assistant",
     kind: "meta",
     text: "",
+    stopped: result.stopped || undefined,
     usage: seen.usage,
     durationMs: now - turn.startedAt,
     // Beside this run's own figures, so that adding closing rows up counts each run once.

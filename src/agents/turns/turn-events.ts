@@ -1,4 +1,4 @@
-/** Turns what an agent emits into what the chat keeps and the window sees. Whole blocks are saved; fragments never. */
+/** Turns what an agent emits into what the chat keeps and the window sees. Whole blocks are saved; fragments are only shown. */
 
 import { isSignOutLine, looksSignedOut } from "../../rules/agents/agent-signed-out.ts";
 import { sanitize as sanitizeEdit } from "../../rules/chats/agent-edit-diff.ts";

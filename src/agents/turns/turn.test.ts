@@ -235,7 +235,7 @@ test("a secret reaches the agent and nothing else, however deep it lies or where
     /sk-live/,
   );
   const kinds = onDisk(chat).messages.map(({ kind }) => kind);
-  assert.deepEqual(kinds, ["text", "thinking", "tool", "agent", "approval", "error", "meta"]);
+  assert.deepEqual(kinds, ["text", "thinking", "tool", "agent", "approval", "error", "text", "meta"]);
   assert.deepEqual(saved(chat, "tool")[0]?.edit?.files[0]?.hunks[0]?.lines, [`+KEY=${MASK}`]);
   assert.equal(saved(chat, "approval")[0]?.approval.state, "deny");
 });

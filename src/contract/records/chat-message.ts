@@ -128,6 +128,8 @@ export interface LimitFacts {
 /** Closes a turn. Has no text. */
 export interface ClosingMessage extends Assistant {
   kind: "meta";
+  /** Stop, steering or a quit cut the turn short. */
+  stopped?: true;
   usage?: TokenUsage;
   durationMs?: number;
   /** After a job's or helper's report: the whole turn since the user's message, where the others are this run's. */

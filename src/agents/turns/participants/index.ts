@@ -5,6 +5,7 @@ import { naming } from "./agent-naming.ts";
 import { approvalRows } from "./approval-rows.ts";
 import { helperRows } from "./helper-rows.ts";
 import { nextLogin } from "./next-login.ts";
+import { streamedWords } from "./streamed-words.ts";
 import { chatNotes, handover, pickedChats } from "./turn-preamble.ts";
 
 /** What this domain offers. Their order, among those of other domains, is settled where the app is put together. */
@@ -13,6 +14,7 @@ export function ownParticipants(services: TurnServices, liveJoin: LiveJoins) {
     pickedChats: pickedChats(services),
     handover: handover(services),
     chatNotes: chatNotes(services),
+    streamedWords: streamedWords(services),
     liveJoin: liveJoin.participant,
     approvalRows: approvalRows(services),
     helperRows: helperRows(services),

@@ -1,6 +1,7 @@
 import { assert, test } from "../../../../../test/pages/harness.ts";
+import { afterSavedBlock } from "../../../../rules/chats/streamed-text.ts";
 import { workingWords } from "../../conversation/streaming/working-words.ts";
-import { afterSavedBlock, revealMore, tailOf, thoughtLine } from "./live-text-rules.ts";
+import { revealMore, tailOf, thoughtLine } from "./live-text-rules.ts";
 import { newLiveTurn } from "./live-turn.ts";
 
 test("a cut tail begins at a word, unless its first space is at the very start or far in", () => {

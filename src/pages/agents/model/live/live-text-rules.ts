@@ -22,13 +22,6 @@ export function thoughtLine(text: string): string {
   return line.length > THOUGHT_LINE_CHARS ? `…${line.slice(-THOUGHT_LINE_CHARS)}` : line;
 }
 
-/** The streamed words that a saved block does not cover. When it isn't their beginning, none can be trusted. */
-export function afterSavedBlock(liveText: string, savedText: string): string {
-  const saved = savedText.trim();
-  const words = liveText.trimStart();
-  return saved && words.startsWith(saved) ? words.slice(saved.length).trimStart() : "";
-}
-
 /** How much of a note is out after one more paint. Words come in bursts, and are let out evenly. */
 export function revealMore(note: string, revealed: number): number {
   const step = Math.max(LEAST_REVEAL, Math.ceil((note.length - revealed) * REVEAL_SHARE));

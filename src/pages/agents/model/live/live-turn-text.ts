@@ -1,5 +1,5 @@
 /** How saved messages take the place of streamed words, so that the reader sees no change. */
-import { afterSavedBlock } from "./live-text-rules.ts";
+import { afterSavedBlock } from "../../../../rules/chats/streamed-text.ts";
 import { type LiveTurn, liveTail, REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "./live-turn.ts";
 
 export function takeIntoStream(live: LiveTurn, message: ShownMessage): void {

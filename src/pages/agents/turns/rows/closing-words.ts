@@ -14,7 +14,7 @@ export function closingWords(meta: ClosingMessage): { line: string; details: str
   const model = meta.model?.label ? meta.model : undefined;
   const { durationMs, usage = {} as Usage } = meta.turn ?? meta;
   const line = [
-    formatDuration(durationMs),
+    `${meta.stopped ? "Stopped after " : ""}${formatDuration(durationMs)}`,
     model && `${model.auto ? "Auto: " : ""}${model.label}`,
     model && effortWords(model),
     (usage.input || usage.output || usage.cacheRead) && tokenWords(usage),
