@@ -1,5 +1,6 @@
 /** Claude's command line. What is not known here is refused, so that a misspelt word fails a test and not a user. */
 import { parseArgs } from "node:util";
+import { readScript } from "./script.ts";
 
 const FLAG = { type: "boolean" } as const;
 const VALUE = { type: "string" } as const;
@@ -18,7 +19,9 @@ const OPTIONS = {
   effort: VALUE,
   resume: VALUE,
   settings: VALUES,
+  "setting-sources": VALUE,
   "append-system-prompt": VALUE,
+  "system-prompt-snapshot": VALUE,
   "strict-mcp-config": FLAG,
   "mcp-config": VALUE,
   tools: VALUE,
@@ -33,14 +36,27 @@ const CHOICES = [
   ["output-format", ["stream-json"]],
   ["input-format", ["stream-json"]],
   ["permission-prompt-tool", ["stdio"]],
-  ["permission-mode", ["auto", "plan"]],
+  ["permission-mode", ["default", "acceptEdits", "auto", "bypassPermissions", "plan"]],
+  ["system-prompt-snapshot", ["on", "off"]],
 ] as const;
 
 export type Flags = ReturnType<typeof readFlags>;
 
+export function helpText(): string {
+  const known = Object.keys(OPTIONS).map((name) => `--${name}`);
+  const lacking = readScript()?.lacksFlags ?? [];
+  return ["Options:", ...known.filter((flag) => !lacking.includes(flag))].join("\n  ");
+}
+
 /** Throws what is wrong with them. */
 export function readFlags(args: string[]) {
   const { values: flags } = parseArgs({ args, options: OPTIONS });
+  const { lacksFlags = [], asRoot } = readScript() ?? {};
+  for (const flag of lacksFlags) if (args.includes(flag)) throw new Error(`error: unknown option '${flag}'`);
+  if (asRoot && flags["dangerously-skip-permissions"])
+    throw new Error(
+      "--dangerously-skip-permissions cannot be used with root/sudo privileges for security reasons",
+    );
   for (const [flag, choices] of CHOICES) {
     const given = flags[flag];
     if (given && !choices.some((choice) => choice === given)) throw new Error(`--${flag} can't be ${given}.`);

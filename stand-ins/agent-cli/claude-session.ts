@@ -3,10 +3,13 @@ import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
 import { text as readAll } from "node:stream/consumers";
 import { setTimeout } from "node:timers/promises";
-import { type Fields, fieldsOf, parseJson, recordsOf, textOf } from "../../src/rules/loose-json.ts";
+import { type Fields, fieldsOf, listOf, parseJson, recordsOf, textOf } from "../../src/rules/loose-json.ts";
 import { log } from "../frame.ts";
 import { actionsFor } from "./answers.ts";
+import { refused, reportFailure } from "./claude-errors.ts";
 import { type Flags, readFlags } from "./claude-flags.ts";
+import { Permissions } from "./claude-permissions.ts";
+import { readSettings } from "./claude-settings.ts";
 import { openTranscript } from "./claude-transcript.ts";
 import { type ClaudeProcess, claudeVoice, type ToolCall } from "./claude-voice.ts";
 import { Failure, play, print } from "./player.ts";
@@ -17,23 +20,33 @@ const RECOVERY_MS = 1500;
 /** From the end of a background agent to the turn that reports on it. */
 const REPORT_AFTER_MS = 300;
 const COST_PER_TURN_USD = 0.01;
+const INTERRUPTED = {
+  subtype: "error_during_execution",
+  is_error: true,
+  errors: ["[ede_diagnostic] result_type=user last_content_type=n/a stop_reason=null"],
+  result: undefined,
+};
 
 /** A message of the app's, or the report on a background agent. */
 type Job = { message: Fields } | { report: string };
 
 export class ClaudeSession implements ClaudeProcess {
   readonly flags: Flags;
+  readonly standingPrompt: string;
   readonly #sessionId: string;
   readonly #transcript: ReturnType<typeof openTranscript>;
   readonly #queue: Job[] = [];
   readonly #tasks = new Set<Fields>();
   readonly #asking = new Map<unknown, (answer: Fields) => void>();
-  readonly #allowedTools = new Set<string>();
+  readonly #permissions: Permissions;
+  /** The model of each turn that was answered in this session, also by its earlier processes. */
+  readonly #charged: string[];
   #model: string;
+  /** The backup model, from a switch to the end of that turn. */
+  #backup = "";
   #running?: AbortController;
   #deaf = false;
   #ids = 0;
-  #turns = 0;
   #tokens = BASE_TOKENS;
   #lastWords = "";
 
@@ -44,7 +57,17 @@ export class ClaudeSession implements ClaudeProcess {
     this.#model = model;
     this.#sessionId = resume ?? randomUUID();
     this.#transcript = openTranscript(this.#sessionId);
-    if (resume && !this.#transcript.exists()) throw new Error(`This login has no session ${resume} here.`);
+    if (resume && !this.#transcript.exists) failToResume(resume);
+
+    const { earlier } = this.#transcript;
+    const recorded = earlier.find((record) => "standingPrompt" in record);
+    // A session keeps the standing prompt that it began with, unless it is told not to.
+    const keepsPrompt = recorded && this.flags["system-prompt-snapshot"] !== "off";
+    this.standingPrompt = textOf(keepsPrompt ? recorded.standingPrompt : this.flags["append-system-prompt"]);
+    this.#charged = earlier.flatMap(({ charged }) => listOf(charged).map(textOf));
+    const settings = readSettings(this.flags);
+    this.#permissions = new Permissions(this.flags, settings);
+    settings.runStartHooks();
   }
 
   /** The process ends by itself once it has nothing left to do, and a kept one when its input does, unless it is deaf. */
@@ -77,6 +100,13 @@ export class ClaudeSession implements ClaudeProcess {
     this.#lastWords = text;
   }
 
+  switchToBackup(): boolean {
+    this.#backup = this.flags["fallback-model"] ?? "";
+    const models = { original_model: unmarked(this.#model), fallback_model: unmarked(this.#backup) };
+    if (this.#backup) print({ type: "system", subtype: "model_fallback", trigger: "overloaded", ...models });
+    return this.#backup !== "";
+  }
+
   goDeaf(): void {
     this.#deaf = true;
   }
@@ -87,18 +117,12 @@ export class ClaudeSession implements ClaudeProcess {
     return joins.flatMap((join) => this.#read(join));
   }
 
-  async permit({ name, input, guarded }: ToolCall, insist: boolean, signal: AbortSignal): Promise<string> {
-    const free = this.flags["dangerously-skip-permissions"] || this.flags["permission-mode"] === "auto";
-    if (!insist && (!guarded || free || this.#allowedTools.has(name))) return "";
-    if (!insist && !this.flags["permission-prompt-tool"]) return `Permission to use ${name} was not granted.`;
+  async permit({ name, input }: ToolCall, insist: boolean, signal: AbortSignal): Promise<string> {
+    const verdict = insist ? "ask" : this.#permissions.verdictOn(name);
+    if (verdict !== "ask") return verdict === "run" ? "" : verdict.refusal;
 
     const id = this.newId("request");
-    const suggestion = {
-      type: "addRules",
-      rules: [{ toolName: name }],
-      behavior: "allow",
-      destination: "localSettings",
-    };
+    const suggestion = this.#permissions.suggestionFor(name);
     const request = { subtype: "can_use_tool", tool_name: name, input, permission_suggestions: [suggestion] };
     print({ type: "control_request", request_id: id, request });
     const answer = await new Promise<Fields>((resolve, reject) => {
@@ -111,7 +135,7 @@ export class ClaudeSession implements ClaudeProcess {
     if (answer.behavior === "deny") return textOf(answer.message) || "Denied.";
     assert.equal(answer.behavior, "allow");
     assert.deepEqual(answer.updatedInput, JSON.parse(JSON.stringify(input)), "A yes returns the input.");
-    if (answer.updatedPermissions) this.#allowedTools.add(name);
+    this.#permissions.update(answer.updatedPermissions);
     return "";
   }
 
@@ -119,14 +143,20 @@ export class ClaudeSession implements ClaudeProcess {
     const list = () =>
       print({ type: "system", subtype: "background_tasks_changed", tasks: [...this.#tasks] });
     this.#tasks.add(task);
-    print({ type: "system", subtype: "task_started", ...task, is_backgrounded: true });
     list();
+    print({ type: "system", subtype: "task_started", ...task, is_backgrounded: true });
     // After the call's receipt, which the caller is about to print.
     setImmediate(async () => {
       await work(new AbortController().signal);
       this.#tasks.delete(task);
-      list();
+      print({
+        type: "system",
+        subtype: "task_updated",
+        task_id: task.task_id,
+        patch: { status: end.status },
+      });
       print({ type: "system", subtype: "task_notification", ...task, ...end });
+      list();
       if (end.status === "stopped") return;
       await setTimeout(REPORT_AFTER_MS);
       this.#enqueue({ report: `${task.description} reports: ${end.summary}` });
@@ -195,37 +225,41 @@ export class ClaudeSession implements ClaudeProcess {
     const known = this.#tokens;
     const session = { session_id: this.#sessionId };
     this.#lastWords = "";
-    this.#transcript.add("report" in job ? job : job.message);
-    print({ type: "system", subtype: "init", ...session, model: this.#model });
-    const errors = await play(this.#read(job), claudeVoice(this, signal)).then(
-      () => [],
-      (error) => {
-        if (error instanceof Failure) return this.#failed(error.message);
-        if (signal.aborted) return ["The request was interrupted."];
-        throw error;
-      },
-    );
+    this.#backup = "";
+    this.#transcript.add({ ...job, standingPrompt: this.standingPrompt });
+    print({ type: "system", subtype: "init", ...session, model: unmarked(this.#model) });
+    print({ type: "system", subtype: "status", status: "requesting" });
+    const failure = await this.#answer(job, signal).catch((error) => {
+      if (error instanceof Failure) return reportFailure(error);
+      if (signal.aborted) return INTERRUPTED;
+      throw error;
+    });
     const usage = { input_tokens: 4, cache_read_input_tokens: known, output_tokens: this.#tokens - known };
     if (this.flags["include-partial-messages"])
       print({ type: "stream_event", event: { type: "message_delta", usage } });
+    const charged = failure && this.#tokens === known ? [] : [this.#backup || this.#model];
+    this.#charged.push(...charged);
+    this.#transcript.add({ charged });
     print({
       type: "result",
+      subtype: "success",
       ...session,
-      is_error: errors.length > 0,
-      errors,
-      result: errors[0] ?? this.#lastWords,
+      is_error: false,
+      result: this.#lastWords,
       num_turns: 1,
       usage,
-      modelUsage: { [this.#model]: { contextWindow: this.#model.includes("[1m]") ? 1_000_000 : 200_000 } },
-      total_cost_usd: ++this.#turns * COST_PER_TURN_USD,
+      modelUsage: usageByModel(this.#charged),
+      total_cost_usd: this.#charged.length * COST_PER_TURN_USD,
+      model_usage_since_last_result: usageByModel(charged),
       ...("report" in job && { origin: { kind: "task-notification" } }),
+      ...failure,
     });
   }
 
-  /** A failure is said three times: dressed as an answer, and in both fields of the result. */
-  #failed(text: string): string[] {
-    print({ type: "assistant", isApiErrorMessage: true, message: { content: [{ type: "text", text }] } });
-    return [text];
+  /** Messages that were added too late for the last turn are all read in this one. */
+  async #answer(job: Job, signal: AbortSignal): Promise<undefined> {
+    if (readScript()?.signedOut) throw refused("no-login", () => false);
+    await play([...this.#read(job), ...(isJoin(job) ? this.readJoins() : [])], claudeVoice(this, signal));
   }
 
   #read(job: Job): Action[] {
@@ -236,11 +270,39 @@ export class ClaudeSession implements ClaudeProcess {
       text: textOf(recordsOf(fieldsOf(message.message).content).at(-1)?.text),
       lean: (this.flags.settings ?? []).some((json) => json.includes("disableClaudeAiConnectors")),
       joined: Boolean(message.uuid),
-      first: this.#turns === 0 && !this.flags.resume,
+      first: this.#charged.length === 0 && !this.flags.resume,
       readOnly: this.flags["permission-mode"] === "plan",
     };
     return actionsFor(read, "Claude Code");
   }
+}
+
+function failToResume(sessionId: string): never {
+  const reason = `No conversation found with session ID: ${sessionId}`;
+  const failure = { is_error: true, errors: [reason], startup_failure_reason: "resume_target_not_found" };
+  print({
+    type: "result",
+    subtype: "error_during_execution",
+    session_id: sessionId,
+    num_turns: 0,
+    ...failure,
+  });
+  throw new Error(reason);
+}
+
+/** `models` has one entry for each turn. */
+function usageByModel(models: string[]): Fields {
+  const turnsOf = (model: string) => models.filter((other) => other === model).length;
+  const usageOf = (model: string) => ({
+    contextWindow: model === unmarked(model) ? 200_000 : 1_000_000,
+    costUSD: turnsOf(model) * COST_PER_TURN_USD,
+  });
+  return Object.fromEntries(models.map((model) => [unmarked(model), usageOf(model)]));
+}
+
+/** Claude prints a model's name without the mark of its large window. */
+function unmarked(model: string): string {
+  return model.replace("[1m]", "");
 }
 
 function isJoin(job: Job): boolean {

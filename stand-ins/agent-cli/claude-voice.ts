@@ -1,15 +1,14 @@
 /** A script's actions as the records of Claude's stream-json. */
 import { resolve } from "node:path";
 import type { Fields } from "../../src/rules/loose-json.ts";
+import { printRetry, refused } from "./claude-errors.ts";
 import type { Flags } from "./claude-flags.ts";
 import { play, print, type Voice } from "./player.ts";
-import type { Action, HelperAction, ToolAction } from "./script.ts";
+import { type Action, type HelperAction, released, type ToolAction } from "./script.ts";
 
 export interface ToolCall {
   name: string;
   input: object;
-  /** At the level "ask" it needs a yes. */
-  guarded: boolean;
   /** What Claude tells of the result beside its text. */
   details?: object;
 }
@@ -17,6 +16,7 @@ export interface ToolCall {
 /** What a voice needs of the process it speaks for. */
 export interface ClaudeProcess {
   readonly flags: Flags;
+  readonly standingPrompt: string;
   newId(prefix: string): string;
   /** The size of the conversation, which grows by what is said. */
   grow(text: string): object;
@@ -25,11 +25,14 @@ export interface ClaudeProcess {
   /** Empty for a yes, else the words of the refusal. */
   permit(call: ToolCall, insist: boolean, signal: AbortSignal): Promise<string>;
   inBackground(task: Fields, work: (signal: AbortSignal) => Promise<void>, end: Fields): void;
+  /** False when it was given no backup model. */
+  switchToBackup(): boolean;
   goDeaf(): void;
   readJoins(): Action[];
 }
 
 const HELPER_USAGE = { total_tokens: 1200, tool_uses: 1, duration_ms: 400 };
+const HELPER_PREFACE = "[Subagent hand-back] The report follows:";
 const HELPER_BOOKKEEPING =
   "agentId: a1\n<usage>subagent_tokens: 1200\ntool_uses: 1\nduration_ms: 400</usage>";
 
@@ -38,8 +41,12 @@ export function claudeVoice(claude: ClaudeProcess, signal: AbortSignal, parent: 
   const isHeard = !parent || claude.flags["forward-subagent-text"];
   const isStreamed = !parent && claude.flags["include-partial-messages"];
   const tell = (record: object) => isHeard && print({ ...record, parent_tool_use_id: parent });
-  const answer = (block: object) =>
-    tell({ type: "assistant", message: { content: [block], usage: claude.grow(JSON.stringify(block)) } });
+  const answer = (block: object, more = {}) =>
+    tell({
+      type: "assistant",
+      message: { content: [block], usage: claude.grow(JSON.stringify(block)) },
+      ...more,
+    });
 
   function call(name: string, input: object): string {
     const id = claude.newId("toolu");
@@ -52,8 +59,17 @@ export function claudeVoice(claude: ClaudeProcess, signal: AbortSignal, parent: 
     tell({ type: "user", message: { role: "user", content }, tool_use_result: details });
   }
 
+  /** A subagent and a long command are tasks also in the foreground, though no list names them. */
+  async function inForeground(task: Fields, work: () => Promise<void>, end: Fields): Promise<void> {
+    print({ type: "system", subtype: "task_started", ...task, is_backgrounded: false });
+    await work();
+    print({ type: "system", subtype: "task_notification", ...task, ...end });
+  }
+
   return {
     signal,
+    standingPrompt: () => claude.standingPrompt,
+    cutBlock: (channel, soFar) => answer({ type: channel, [channel]: soFar }, { aborted: true }),
     goDeaf: () => claude.goDeaf(),
     readJoins: () => (parent ? [] : claude.readJoins()),
     block(channel, whole) {
@@ -74,6 +90,11 @@ export function claudeVoice(claude: ClaudeProcess, signal: AbortSignal, parent: 
         return false;
       }
       work();
+      const { runsUntil } = action;
+      if (runsUntil) {
+        const task = { task_id: claude.newId("task"), tool_use_id: id, task_type: "local_bash" };
+        await inForeground(task, () => released(runsUntil, signal), { status: "completed" });
+      }
       result(id, { content: action.output ?? "Done." }, tool.details);
       return true;
     },
@@ -87,48 +108,41 @@ export function claudeVoice(claude: ClaudeProcess, signal: AbortSignal, parent: 
     }: HelperAction) {
       const id = call("Agent", { description: helper, prompt: `Please take care of this: ${helper}` });
       const work = (until: AbortSignal) => play(steps, claudeVoice(claude, until, id));
-      if (!background) {
-        await work(signal);
-        result(id, { content: [summary, HELPER_BOOKKEEPING].map((text) => ({ type: "text", text })) });
-        return;
-      }
       const task = {
         task_id: claude.newId("task"),
         tool_use_id: id,
         task_type: "local_agent",
         description: helper,
       };
-      claude.inBackground(task, work, { status, summary, usage: HELPER_USAGE });
+      const end = { status, summary, usage: HELPER_USAGE };
+      if (!background) {
+        await inForeground(task, () => work(signal), end);
+        result(id, {
+          content: [{ type: "text", text: `${HELPER_PREFACE}\n  ${summary}\n${HELPER_BOOKKEEPING}` }],
+        });
+        return;
+      }
+      claude.inBackground(task, work, end);
       const receipt = `Async agent launched successfully.\nagentId: ${task.task_id}`;
       result(id, { content: [{ type: "text", text: receipt }] }, { isAsync: true, agentId: task.task_id });
     },
 
-    retry() {
-      const waiting = { error: "overloaded", retry_delay_ms: 1000, attempt: 1, max_retries: 10 };
-      print({ type: "system", subtype: "api_retry", ...waiting });
-    },
-
-    limit() {
-      const resetsAt = Math.round(Date.now() / 1000) + 3600;
-      print({
-        type: "rate_limit_event",
-        rate_limit_info: { status: "rejected", rateLimitType: "five_hour", resetsAt },
-      });
-      return "You've hit your usage limit · resets in 1 hour";
-    },
+    retry: () => printRetry("overloaded", 529, 1, 10),
+    fallBack: () => claude.switchToBackup(),
+    refuse: (refusal) => refused(refusal, () => claude.switchToBackup()),
   };
 }
 
 function toolCall(action: ToolAction): ToolCall {
-  if ("tool" in action) return { name: action.tool, input: action.input, guarded: false };
+  if ("tool" in action) return { name: action.tool, input: action.input };
   if ("run" in action) {
-    return { name: "Bash", input: { command: action.run, description: action.description }, guarded: true };
+    return { name: "Bash", input: { command: action.run, description: action.description } };
   }
   if ("write" in action) {
     const { content } = action;
     const filePath = resolve(action.write);
     const details = { type: "create", filePath, content };
-    return { name: "Write", input: { file_path: filePath, content }, guarded: true, details };
+    return { name: "Write", input: { file_path: filePath, content }, details };
   }
   const filePath = resolve(action.edit);
   const signed = (sign: string, text: string) => text.split("\n").map((line) => sign + line);
@@ -136,7 +150,6 @@ function toolCall(action: ToolAction): ToolCall {
   return {
     name: "Edit",
     input: { file_path: filePath, old_string: action.old, new_string: action.new },
-    guarded: true,
     details: { filePath, structuredPatch: [hunk] },
   };
 }

@@ -3,19 +3,23 @@ import { spawn } from "node:child_process";
 import { mkdirSync, readFileSync, writeFileSync, writeSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { setImmediate, setTimeout } from "node:timers/promises";
-import { type Action, type HelperAction, released, type ToolAction } from "./script.ts";
+import { type Action, type HelperAction, type Refusal, released, type ToolAction } from "./script.ts";
 
 export interface Voice {
   /** Aborted by an interrupt. */
   signal: AbortSignal;
   fragment(channel: "text" | "thinking", piece: string): void;
   block(channel: "text" | "thinking", whole: string): void;
+  /** An interrupt came in the middle of a block. */
+  cutBlock(channel: "text" | "thinking", soFar: string): void;
   /** Announces the call, asks when it has to, and does the work when allowed. False when it was denied. */
   useTool(action: ToolAction, work: () => void): Promise<boolean>;
   runHelper(action: HelperAction): Promise<void>;
   retry(): void;
-  /** Says that the usage limit is reached, and answers the error that follows. */
-  limit(): string;
+  fallBack(): void;
+  /** Says what leads up to the end of the turn, and answers that end. */
+  refuse(refusal: Refusal): Failure;
+  standingPrompt(): string;
   /** From here on it ignores interrupts. */
   goDeaf(): void;
   /** What the messages that were added meanwhile call for. */
@@ -44,13 +48,15 @@ async function act(action: Action, voice: Voice): Promise<Action[] | undefined> 
   const { signal } = voice;
   if ("say" in action) await stream("text", action.say, action.paceMs, voice);
   else if ("think" in action) await stream("thinking", action.think, action.paceMs, voice);
+  else if ("sayStandingPrompt" in action) voice.block("text", voice.standingPrompt());
   else if ("helper" in action) await voice.runHelper(action);
   else if ("until" in action) await released(action.until, signal);
   else if ("pause" in action) await setTimeout(action.pause, undefined, { signal });
   else if ("hang" in action) await hang(action.hang, voice);
   else if ("retry" in action) voice.retry();
+  else if ("fallBack" in action) voice.fallBack();
   else if ("fail" in action) throw new Failure(action.fail);
-  else if ("limit" in action) throw new Failure(voice.limit());
+  else if ("refuse" in action) throw voice.refuse(action.refuse);
   else if ("exit" in action) await exit(action);
   else if ("print" in action) print(action.print);
   else if (!(await voice.useTool(action, () => changeFile(action)))) return action.ifDenied?.slice();
@@ -63,11 +69,18 @@ export function print(output: object | string): void {
 
 async function stream(channel: "text" | "thinking", text: string | string[], paceMs = 0, voice: Voice) {
   const pieces = typeof text === "string" ? (text.match(/\s*\S+|\s+/g) ?? []) : text;
-  for (const piece of pieces) {
-    voice.fragment(channel, piece);
-    if (paceMs > 0) await setTimeout(paceMs, undefined, { signal: voice.signal });
+  let soFar = "";
+  try {
+    for (const piece of pieces) {
+      soFar += piece;
+      voice.fragment(channel, piece);
+      if (paceMs > 0) await setTimeout(paceMs, undefined, { signal: voice.signal });
+    }
+  } catch (interrupt) {
+    voice.cutBlock(channel, soFar);
+    throw interrupt;
   }
-  voice.block(channel, pieces.join(""));
+  voice.block(channel, soFar);
 }
 
 function hang(how: true | "deaf", voice: Voice): Promise<void> {

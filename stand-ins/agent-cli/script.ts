@@ -19,12 +19,23 @@ export interface AgentScript {
   /** How long a process takes before it reads anything. */
   startDelayMs?: number;
   refuseModelSwitch?: boolean;
+  /** It has no login, and says so when it is asked and at every message. */
+  signedOut?: boolean;
+  /** It acts as if root had started it. Who really did is never looked at, because tests often run as root. */
+  asRoot?: boolean;
+  /** It is an older version, without these. */
+  lacksFlags?: string[];
 }
+
+/** Why a model service turns a request away. */
+export type Refusal = "overloaded" | "too-many-requests" | "bad-key" | "usage-limit";
 
 export type Action =
   /** A text is streamed word by word, a list piece by piece. */
   | { say: string | string[]; paceMs?: number }
   | { think: string | string[]; paceMs?: number }
+  /** Says the standing prompt that its model would have been given. */
+  | { sayStandingPrompt: true }
   | ToolAction
   | HelperAction
   /** Waits for `stage.release` of that name. */
@@ -34,9 +45,11 @@ export type Action =
   | { hang: true | "deaf" }
   /** The model is busy, and is asked again. */
   | { retry: true }
-  /** These end the turn: with the CLI's own error report, and with a usage limit. */
+  /** The backup model takes over for the rest of the turn. */
+  | { fallBack: true }
+  /** These end the turn: with an error in the given words, and with all that the CLI says about such a refusal. */
   | { fail: string }
-  | { limit: true }
+  | { refuse: Refusal }
   /** The process exits. With `leavePipesOpen` a child of its own holds them for some seconds more. */
   | { exit: number; stderr?: string; leavePipesOpen?: boolean }
   /** A record, or any text, exactly as given: a text gets no line feed. */
@@ -54,6 +67,8 @@ export type ToolAction = (
 ) & {
   output?: string;
   ask?: boolean;
+  /** It takes long: its result waits for `stage.release` of that name. */
+  runsUntil?: string;
   /** Takes the place of the rest of the turn. */
   ifDenied?: Action[];
 };

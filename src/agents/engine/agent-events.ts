@@ -39,6 +39,7 @@ interface Happenings {
   retry: { message: string; recovered?: true };
   /** `resetsAt` is in Unix seconds, 0 when not given. */
   "rate-limit": { status: "rejected" | "allowed_warning"; message: string; resetsAt: number };
+  /** The backup model has answered. A switch to one that then fails as well is not told. */
   "model-fallback": { asked: string; model: string; trigger?: string; text?: string };
   /** About this send only; never saved. */
   note: { text: string };
@@ -50,8 +51,8 @@ interface Happenings {
   "join-returned": { id: string; reason: ReturnReason };
   /** From whoever wraps an agent and waits for its jobs, never from the engine. */
   "job-wait": { waiting: boolean };
-  /** The same words come once in a turn. */
-  error: { message: string };
+  /** The same words come once in a turn. With `signedOut` the CLI has named its login as the cause, whatever the words. */
+  error: { message: string; signedOut?: true };
   /**
    * `input` counts cached tokens too. The turn's usage is the sum of these, except that a `threadTotal` is the
    * thread's since it began.
@@ -108,6 +109,8 @@ export interface TurnResult {
   agentsLeft?: true;
   /** A report turn was asked for, and none was waiting. */
   nothing?: true;
+  /** The CLI no longer has the session that was to be resumed. It never read the message, and no `error` was emitted. */
+  sessionLost?: true;
   /** Null when a signal ended the process. */
   exitCode?: number | null;
   sessionId?: string;

@@ -82,6 +82,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-
     const kept = this.#keptWay(setup);
     if (!kept?.way.startAhead) return { ok: false, skipped: "not-warm" };
     await this.#services.shell.warmLoginPath();
+    await setup.prepareResume(this.sessionId);
     if (this.#busy) return { ok: false, skipped: "busy" };
     try {
       return kept.way.startAhead(setup, kept.pool, {

@@ -44,6 +44,7 @@ export const CLI_ENGINES: CliEngines = {
   claude: {
     argv: claudeArgv,
     standingOnArgv: true,
+    resumesByVersion: true,
     reader: claudeReader,
     kept: CLAUDE_KEPT,
     observeWork: observeClaudeWork,

@@ -5,12 +5,16 @@ import type { Fields } from "../../rules/loose-json.ts";
 import type { AgentShell, Launch } from "../launch/index.ts";
 import type { ProductTool } from "./agent-events.ts";
 import type { UserStops } from "./agent-user-stops.ts";
+import type { CliHelp } from "./cli-help.ts";
 import type { CliProcess } from "./cli-process.ts";
 import type { ExitingProcesses } from "./exiting-processes.ts";
 import type { WarmClaudePool } from "./kept-process-pool.ts";
 import type { Catalog } from "./turn-argv.ts";
 
-export type EngineShell = Pick<AgentShell, "os" | "home" | "warmLoginPath" | "launchFor" | "runEnv">;
+export type EngineShell = Pick<
+  AgentShell,
+  "os" | "home" | "warmLoginPath" | "launchFor" | "runEnv" | "resolveExecutable"
+>;
 
 /** What all agents of the app share. */
 export interface EngineServices {
@@ -19,6 +23,7 @@ export interface EngineServices {
   clock: Clock;
   reportError: ReportError;
   userStops: UserStops;
+  help: CliHelp;
   exiting: ExitingProcesses;
   /** Undefined for a CLI that keeps no processes. */
   poolOf(cli: AgentCli): WarmClaudePool | undefined;

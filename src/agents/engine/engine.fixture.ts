@@ -90,6 +90,7 @@ export function puppetEngine({ os = "linux", ...overrides }: Partial<EngineOptio
       os,
       home: "/home/ada",
       warmLoginPath: async () => "",
+      resolveExecutable: () => "",
       runEnv: (own) => ({ ...(own as Launch["env"]) }),
       launchFor: (command, args, own) => ({
         ok: true,

@@ -170,7 +170,7 @@ test("a session is resumed by a new process, under its own login only", async (t
   const resumed = await newAgent({ ...CHAT, sessionId }).agent.send("Two");
   assert.deepEqual([resumed.ok, resumed.sessionId], [true, sessionId]);
   const stranger = newAgent({ ...CHAT, sessionId, env: { CLAUDE_CONFIG_DIR: scratchFolder(t) } });
-  assert.match((await stranger.agent.send("Three")).error, /^This login has no session/);
+  assert.deepEqual([(await stranger.agent.send("Three")).sessionLost, stranger.errors()], [true, []]);
 });
 
 test("every word of the fullest command lines is one that the CLI takes", async (t) => {

@@ -8,6 +8,7 @@ import { HeadlessAgent } from "./agent-headless.ts";
 import type { AgentOptions } from "./agent-options.ts";
 import { createUserStops } from "./agent-user-stops.ts";
 import { CLI_ENGINES, type CliEngines } from "./cli-engines.ts";
+import { CliHelp } from "./cli-help.ts";
 import { CliProcess } from "./cli-process.ts";
 import type { EngineServices, EngineShell } from "./engine-services.ts";
 import { ExitingProcesses } from "./exiting-processes.ts";
@@ -55,6 +56,7 @@ export function createEngine(options: EngineOptions) {
     clock,
     reportError,
     userStops,
+    help: new CliHelp(shell),
     exiting: new ExitingProcesses(clock),
     poolOf: (cli) => pools[cli],
     rememberSession: (cli, sessionId) => ownership?.remember(cli, sessionId),

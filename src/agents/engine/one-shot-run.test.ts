@@ -45,7 +45,7 @@ test("how a run ends", async () => {
     { prints: [says.result()], code: 2, ends: { error: "The agent exited with code 2.", exitCode: 2 } },
     { prints: [], code: 1, stderr: `lost ${"x".repeat(100_000)}`, ends: { error: "x".repeat(65_536) } },
     {
-      prints: [says.result({ is_error: true, errors: ["No\nluck"], result: "No luck" })],
+      prints: [says.result({ is_error: true, errors: ["No\nluck", "No luck"] })],
       code: 1,
       stderr: "noise",
       ends: { error: "No luck", resumable: "" },

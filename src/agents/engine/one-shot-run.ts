@@ -33,10 +33,10 @@ export interface OneShotRules {
 
 export async function runOnce(turn: Turn, stream: StreamReader, rules: OneShotRules): Promise<TurnResult> {
   const { services, settings, turnPrompt } = turn.setup;
-  if (rules.lingers) {
-    await untilStopped(turn, services.exiting.free(turn.sessionId(), settings.codexExitWaitMs));
-    if (turn.stopped) return stoppedBeforeStart(turn);
-  }
+  const sessionId = turn.sessionId();
+  const free = rules.lingers && services.exiting.free(sessionId, settings.codexExitWaitMs);
+  await untilStopped(turn, Promise.all([free, turn.setup.prepareResume(sessionId)]));
+  if (turn.stopped) return stoppedBeforeStart(turn);
   if (!rules.promptInFile?.(turnPrompt, services.shell.os)) return follow(turn, start(turn), stream, rules);
 
   const file = writeMusePromptFile(turnPrompt);

@@ -8,12 +8,21 @@ import { claudeServerWords } from "./turn-mcp-servers.ts";
 /** A week: agy has no way to say "no limit", and without one it stops every turn after five minutes. */
 export const AGY_NO_CLOCK = "168h";
 
+/** A wake-up lives in the process, which is gone by the time it is due. A chat has no form in which to answer a question. */
+const CLAUDE_NEVER = ["ScheduleWakeup", "AskUserQuestion"];
+const CLAUDE_SHELLS = ["Bash", "PowerShell"];
+/**
+ * Plan mode stops only edits. Monitor runs commands, CronCreate writes to the project and EnterWorktree makes a branch,
+ * so a read-only run names the tools that it may have.
+ */
+const CLAUDE_READING_TOOLS = ["Read", "Glob", "Grep", "WebFetch", "WebSearch", "Agent", "Skill"];
+const CLAUDE_SNAPSHOT = "--system-prompt-snapshot";
+
 export const claudeArgv: ArgvBuilder = (run) => ({
   args: [
     ...["-p", "--output-format", "stream-json", "--verbose", "--include-partial-messages"],
     ...["--model", run.choice.model],
-    // A wake-up lives in the process, which is gone by the time it is due.
-    ...["--disallowedTools", "ScheduleWakeup"],
+    ...["--disallowedTools", [...CLAUDE_NEVER, ...when(run.planning, ...CLAUDE_SHELLS)].join(",")],
     ...option("--effort", run.level),
     ...option("--fallback-model", !run.lean && run.fallbackModel),
     ...fastWords(run),
@@ -25,12 +34,9 @@ export const claudeArgv: ArgvBuilder = (run) => ({
     // The echo of a message is how the app learns that one added to a running turn was read.
     ...when(run.kept, "--input-format", "stream-json", "--replay-user-messages"),
     ...option("--resume", run.sessionId),
-    ...when(run.full, "--dangerously-skip-permissions"),
-    // Only a kept process has an input on which to be answered.
-    ...when(run.kept && run.asking, "--permission-prompt-tool", "stdio"),
-    ...when(run.kept && run.asking === "auto", "--permission-mode", "auto"),
-    ...when(run.planning, "--permission-mode", "plan"),
-    ...when(run.noTools, "--tools", ""),
+    // Otherwise a resumed session keeps the standing prompt that it began with, and a change of mode goes unheard.
+    ...when(run.sessionId && run.knownFlags?.includes(CLAUDE_SNAPSHOT), CLAUDE_SNAPSHOT, "off"),
+    ...claudeAccessWords(run),
     ...(run.lean ? leanClaudeArgs(run.env, run.home) : []),
     ...folderWords(run),
   ],
@@ -117,6 +123,20 @@ export const cursorArgv: ArgvBuilder = (run) => ({
     ...folderWords(run),
   ],
 });
+
+/** The mode is always named, because one in the user's or the project's Claude settings would win over none. */
+function claudeAccessWords({ full, planning, noTools, kept, asking }: Run): string[] {
+  // Only a kept process has an input on which to be answered.
+  const level = kept && asking;
+  const mode = planning ? "plan" : level === "auto" ? "auto" : "default";
+  return [
+    ...when(level, "--permission-prompt-tool", "stdio"),
+    ...(full ? ["--dangerously-skip-permissions"] : ["--permission-mode", mode]),
+    ...when(noTools || planning, "--tools", noTools ? "" : CLAUDE_READING_TOOLS.join(",")),
+    // A project's settings may have come with a clone, and their hooks run whatever the mode.
+    ...when(noTools || planning, "--setting-sources", "user"),
+  ];
+}
 
 function codexExec(run: Run): string[] {
   const level = cliLevel(run);

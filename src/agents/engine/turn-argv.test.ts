@@ -37,7 +37,7 @@ test("the whole line of each CLI", () => {
     [
       "claude:M",
       { ...USUAL, kept: true, fallbackModel: "F" },
-      "-p --output-format stream-json --verbose --include-partial-messages --model M --disallowedTools ScheduleWakeup --effort high --fallback-model F --append-system-prompt STANDING --forward-subagent-text --strict-mcp-config --input-format stream-json --replay-user-messages --resume S --dangerously-skip-permissions --add-dir D",
+      "-p --output-format stream-json --verbose --include-partial-messages --model M --disallowedTools ScheduleWakeup,AskUserQuestion --effort high --fallback-model F --append-system-prompt STANDING --forward-subagent-text --strict-mcp-config --input-format stream-json --replay-user-messages --resume S --dangerously-skip-permissions --add-dir D",
     ],
     [
       "codex:M",
@@ -107,15 +107,16 @@ test("a read-only run gets its CLI's read-only switch, and neither the bypass no
 test("Claude's words that depend on the run", () => {
   const modePaths = { stateDir: "STATE", mapPath: "map", proofDir: "proof" };
   const cases: [ArgvOptions, has: string, lacks: string][] = [
-    [{ kept: true, approval: "ask" }, "--permission-prompt-tool stdio", "--permission-mode"],
+    [{ kept: true, approval: "ask" }, "--permission-prompt-tool stdio --permission-mode default", "danger"],
     [{ kept: true, approval: "auto" }, "--permission-prompt-tool stdio --permission-mode auto", "danger"],
-    [{ approval: "ask", effort: "unheard-of" }, "ScheduleWakeup --forward", "--permission"],
+    [{ approval: "ask", effort: "unheard-of" }, "AskUserQuestion --forward", "--permission-prompt-tool"],
+    [{ kept: false, approval: "auto" }, "--permission-mode default", "auto"],
     [{ mode: "planner", modePaths }, "--add-dir STATE", "danger"],
     [{ extraDirs: ["D", "--dangerously-skip-permissions"] }, "--add-dir D", "danger"],
     [{ mode: "planner", modePaths, extraDirs: ["STATE"] }, "--add-dir STATE", "STATE --add-dir"],
     [
       { lean: true, noTools: true, fallbackModel: "F" },
-      "--tools  --strict-mcp-config --settings",
+      "--tools  --setting-sources user --strict-mcp-config --settings",
       "--fallback-model",
     ],
     [{ lean: true, env: { ...BROWSER, ...BRIDGES } }, "--strict-mcp-config", " --mcp-config"],

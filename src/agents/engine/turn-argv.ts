@@ -18,6 +18,8 @@ export interface ArgvOptions extends AgentOptions {
   /** For the CLIs that take it inside a word. */
   prompt?: string;
   promptFile?: string;
+  /** The flags in the installed CLI's help, where that was read. */
+  knownFlags?: readonly string[];
 }
 
 /** With neither `promptOnArgv` nor a `promptFile`, the prompt goes on the standard input. */

@@ -1,6 +1,6 @@
 /** The half of a turn that all CLIs and all ways of running share: records in, events out, and what was seen. */
 import { type Fields, isFields, parseJson } from "../../rules/loose-json.ts";
-import type { AgentEvent } from "./agent-events.ts";
+import type { AgentEvent, EventOf } from "./agent-events.ts";
 import { UNNAMED_ERROR } from "./engine-constants.ts";
 import type { Turn } from "./turn.ts";
 import type { Shortfall } from "./turn-ending.ts";
@@ -45,12 +45,12 @@ export class TurnReader {
   }
 
   /** CLIs like to say an error twice, broken into lines in different places. */
-  reportError(given: string): void {
+  reportError(given: string, cause: Pick<EventOf<"error">, "signedOut"> = {}): void {
     const message = given.trim() || UNNAMED_ERROR;
     const words = message.replaceAll(/\s+/g, " ");
     if (this.#reported.has(words)) return;
     this.#reported.add(words);
-    this.#turn.emit({ kind: "error", message });
+    this.#turn.emit({ ...cause, kind: "error", message });
   }
 
   #handle(event: AgentEvent): void {
@@ -60,7 +60,7 @@ export class TurnReader {
     } else if (event.kind === "error") {
       this.protocolError = event.message.trim() || UNNAMED_ERROR;
       // What a CLI says about being stopped is no error.
-      if (!this.#turn.stopped) this.reportError(event.message);
+      if (!this.#turn.stopped) this.reportError(event.message, event);
     } else {
       this.sawText ||= event.kind === "text" && event.text.trim() !== "";
       this.sawUsage ||= event.kind === "usage";

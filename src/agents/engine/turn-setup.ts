@@ -15,6 +15,8 @@ export interface StartRules {
   /** Its command line carries the standing prompt on every run. The others get it with a session's first message. */
   standingOnArgv?: boolean;
   workStyle?: WorkStyle;
+  /** Its words for resuming a session depend on its version. */
+  resumesByVersion?: boolean;
 }
 
 export interface SetupInput {
@@ -27,6 +29,8 @@ export interface SetupInput {
 /** A turn and a start ahead use the same setup, so that the process of the one fits the other. */
 export interface TurnSetup extends SetupInput {
   turnPrompt: string;
+  /** To be awaited before a process is started on this session: `argv` may need to know the CLI's version. */
+  prepareResume(sessionId: string): Promise<void>;
   /** These two throw a sentence for the user when the turn can't be started that way. */
   argv(variant: Pick<ArgvOptions, "sessionId" | "kept" | "prompt" | "promptFile">): TurnArgv;
   launch(args: readonly string[]): Launch;
@@ -34,21 +38,26 @@ export interface TurnSetup extends SetupInput {
 
 export function turnSetup(prompt: string, rules: StartRules, input: SetupInput): TurnSetup {
   const { settings, choice } = input;
-  const { shell, models } = input.services;
+  const { shell, models, help } = input.services;
   const own = { ...rules.env, ...settings.env };
   const told = rules.standingOnArgv || input.standingSent;
   const standing = told ? "" : standingPrompt(settings.mode, accessOf(settings).full, settings.modePaths);
   const isChat = settings.mode && !settings.lean;
+  const { command } = CLI_FACTS[choice.cli];
+  let knownFlags: string[] = [];
 
   return {
     ...input,
     turnPrompt: withStanding(prompt, standing, isChat ? rules.workStyle : undefined),
+    async prepareResume(sessionId) {
+      if (sessionId && rules.resumesByVersion) knownFlags = await help.flagsOf(command, own);
+    },
     argv(variant) {
-      const options = { ...settings, env: shell.runEnv(own), ...variant };
+      const options = { ...settings, env: shell.runEnv(own), knownFlags, ...variant };
       return buildTurnArgv(rules.argv, { choice, models, home: shell.home }, options);
     },
     launch(args) {
-      const launch = shell.launchFor(CLI_FACTS[choice.cli].command, args, own);
+      const launch = shell.launchFor(command, args, own);
       if (!launch.ok) throw new Error(launch.error.replace(/\.?$/, "."));
       return launch;
     },

@@ -16,12 +16,13 @@ const QUOTA_ERROR_PATTERNS = [
   /you['’]?ve reached your\b[^.\n]*\busage limit/i,
   /credit balance is too low/i,
   /overloaded[_\s-]?error/i,
+  /\b529 overloaded/i,
   /resource[_\s-]?exhausted/i,
   /too many requests/i,
 ];
 
 const SPENT_WORDING =
-  /hit your|usage[_\s-]?limit|limit reached|quota|credit|spend|budget|exhausted|\bresets?\b|try again (?:at|in)\b/i;
+  /hit your|usage[_\s-]?limit|limit reached|quota|credit|spend|budget|exhausted|\bresets?\b|try again (?:at|in)\b(?! a moment)/i;
 const BUSY_WORDING = /overloaded|\b529\b|\b429\b|too many requests/i;
 
 const PHRASE_STOPS = String.raw`\n.()·—–,;|`;

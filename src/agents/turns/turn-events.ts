@@ -165,7 +165,7 @@ export class TurnEvents {
     this.#services.log(line);
     if (event.kind === "retry" && event.recovered) return;
 
-    seen.signedOut ||= looksSignedOut(event.message);
+    seen.signedOut ||= "signedOut" in event || looksSignedOut(event.message);
     if (seen.signedOut) return;
     if (isQuotaError(event.message)) seen.quotaText ||= event.message;
 

@@ -5,7 +5,7 @@ import { HELD_SETTINGS_NOTE } from "../engine-constants.ts";
 import type { Owner, WarmClaudePool } from "../kept-process-pool.ts";
 import type { KeptWay, StartAhead } from "../kept-way.ts";
 import type { Turn } from "../turn.ts";
-import { stoppedBeforeStart } from "../turn-ending.ts";
+import { stoppedBeforeStart, untilStopped } from "../turn-ending.ts";
 import type { TurnSetup } from "../turn-setup.ts";
 import { launchSignature, WarmEntry } from "../warm-entry.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
@@ -26,6 +26,8 @@ async function sendWarm(turn: Turn, pool: WarmClaudePool): Promise<TurnResult> {
   const parked = pool.take(signature, owner);
   if (parked && parked.signature !== signature) turn.emit({ kind: "note", text: HELD_SETTINGS_NOTE });
   if (parked && parked.model !== setup.choice.model && !turn.stopped) await switchModel(turn, parked);
+  if (!parked?.process.usable && !turn.stopped)
+    await untilStopped(turn, setup.prepareResume(owner.sessionId));
   if (turn.stopped) {
     if (parked) pool.give(parked);
     return stoppedBeforeStart(turn);

@@ -24,6 +24,7 @@ import { asksToUseTool, claudeMessage, claudeStartsTurn, control } from "./claud
 import { claudeReader } from "./claude-reader.ts";
 import { ClaudeAsks } from "./claude-turn-asks.ts";
 import { UnreadJoins } from "./claude-turn-joins.ts";
+import { isLostSession, lostSessionEnding, startFailureIn } from "./start-failures.ts";
 
 /** How long Stop waits for Claude to end an interrupted turn. It takes about 0.1 s. */
 const INTERRUPT_GRACE_MS = 3000;
@@ -111,6 +112,8 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
     } else if (this.#joins.isEcho(record)) {
       this.#goesOn();
       this.#joins.markRead(record);
+    } else if (isLostSession(record)) {
+      this.#finish(lostSessionEnding(this.#turn), "closed");
     } else if (record.type === "result") {
       this.#onResult(record);
     } else {
@@ -125,12 +128,14 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
   onClose(): void {
     const { protocolDone, protocolError } = this.#reader;
     const silence = protocolDone ? "The agent stopped unexpectedly." : UNFINISHED_MESSAGE;
-    const failure = failedEnding(this.#turn, protocolError || this.#entry.process.exitError || silence);
+    const { stderr, exitError } = this.#entry.process;
+    const startFailure = this.#answered ? undefined : startFailureIn(stderr, this.#turn);
+    const failure = startFailure ?? failedEnding(this.#turn, protocolError || exitError || silence);
     this.#finish(interruptedEnding(this.#turn, this.#limit.struck) ?? failure, "closed");
   }
 
   #onResult(record: Fields): void {
-    // Claude's figure is the total of all turns of the process.
+    // This figure is a running total. The reader needs the turn's share of it where an older Claude gives no other.
     const total = Math.max(this.#entry.costTotal, numberOf(record.total_cost_usd));
     const share = total - this.#entry.costTotal;
     this.#entry.costTotal = total;

@@ -1,3 +1,4 @@
+import type { AgentEvent, EventOf } from "../agent-events.ts";
 import type { StreamReader } from "../turn-reader.ts";
 import type { TurnSetup } from "../turn-setup.ts";
 import { BackgroundWork } from "./background-end.ts";
@@ -6,6 +7,8 @@ import { readClaudeEvent } from "./claude-stream-reader.ts";
 /** Claude exits with success after this line. */
 const CLAUDE_BG_CUT = /Background tasks still running after \S+; terminating/;
 
+const ANSWERS = new Set<AgentEvent["kind"]>(["delta", "text", "thinking", "tool", "agent-start"]);
+
 /** Reads the records of one turn, and follows its background work meanwhile. */
 export function claudeReader({
   choice,
@@ -13,6 +16,7 @@ export function claudeReader({
   services,
 }: TurnSetup): StreamReader & { work: BackgroundWork } {
   const work = new BackgroundWork(services.userStops);
+  const onceAnswered = backupOnceAnswered(settings.fallbackModel ?? "");
   const options = {
     cwd: settings.cwd,
     home: services.shell.home,
@@ -25,8 +29,23 @@ export function claudeReader({
     read(record) {
       const events = readClaudeEvent(record, options);
       for (const event of events) work.see(event, record);
-      return events;
+      return events.flatMap(onceAnswered);
     },
     shortfall: (stderr) => work.backgroundEnd("exited", { gaveUp: CLAUDE_BG_CUT.test(stderr) }),
+  };
+}
+
+/** Claude announces the switch to its backup model before it has asked that one, which may be overloaded as well. */
+function backupOnceAnswered(backup: string): (event: AgentEvent) => AgentEvent[] {
+  let announced: EventOf<"model-fallback">[] = [];
+  return (event) => {
+    if (event.kind !== "model-fallback")
+      return ANSWERS.has(event.kind) ? [...announced.splice(0), event] : [event];
+    // Claude names the model without the mark of its window, and the catalog knows it only with that.
+    const named = backup.startsWith(`${event.model}[`) ? { ...event, model: backup } : event;
+    // One without a trigger was read from the turn's closing figures, so that model has answered.
+    if (named.trigger === undefined) return [named];
+    announced = [named];
+    return [];
   };
 }

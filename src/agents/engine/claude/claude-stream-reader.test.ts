@@ -126,19 +126,19 @@ test("the window is assumed at the start and measured at the end", () => {
   );
 });
 
-test("a result tells of a backup model, and of its errors after its usage", () => {
-  const events = read({
-    type: "result",
-    modelUsage: { haiku: {} },
-    is_error: true,
-    errors: [" ", 4, "One"],
-    result: "Two",
-  });
-  assert.deepEqual(events[0], { kind: "model-fallback", asked: "opus", model: "haiku" });
-  assert.deepEqual(
-    events.slice(1).map((event) => (event.kind === "error" ? event.message : event.kind)),
-    ["usage", "One", "Two", "done"],
-  );
+test("a result tells of a backup model, or after its usage of its errors, each once", () => {
+  const result = { type: "result", modelUsage: { haiku: {} }, result: "Two" };
+  assert.deepEqual(read(result)[0], { kind: "model-fallback", asked: "opus", model: "haiku" });
+  for (const [errors, said] of [
+    [[" ", 4, "One"], "One"],
+    [[" "], "Two"],
+  ]) {
+    const events = read({ ...result, is_error: true, errors });
+    assert.deepEqual(
+      events.map((event) => (event.kind === "error" ? event.message : event.kind)),
+      ["usage", said, "done"],
+    );
+  }
 });
 
 test("retries and usage limits in words", () => {

@@ -1,6 +1,14 @@
 /** One record of Claude's stream-json as events. It keeps nothing between records and never fails on odd input. */
 import { fromClaudeResult } from "../../../rules/chats/agent-edit-diff.ts";
-import { type Fields, fieldsOf, listOf, numberOf, recordsOf, textOf } from "../../../rules/loose-json.ts";
+import {
+  type Fields,
+  fieldsOf,
+  isFields,
+  listOf,
+  numberOf,
+  recordsOf,
+  textOf,
+} from "../../../rules/loose-json.ts";
 import type { AgentEvent, EventOf } from "../agent-events.ts";
 import type { MaskSecrets } from "../agent-options.ts";
 import { CONTEXT_WINDOWS, UNNAMED_ERROR } from "../engine-constants.ts";
@@ -153,8 +161,9 @@ function toolResultEvents(record: Fields, options: ReadOptions): AgentEvent[] {
 function answerEvents(record: Fields, options: ReadOptions): AgentEvent[] {
   const { content, usage } = fieldsOf(record.message);
   if (!Array.isArray(content)) return [];
-  if (record.error || record.isApiErrorMessage === true) {
-    return [{ kind: "error", message: textsIn(content).join("\n") || textOf(record.error || UNNAMED_ERROR) }];
+  if (record.error || record.isApiErrorMessage === true || record.is_api_error_message === true) {
+    const message = textsIn(content).join("\n") || textOf(record.error || UNNAMED_ERROR);
+    return [{ kind: "error", message, ...(record.error === "authentication_failed" && { signedOut: true }) }];
   }
   const events = recordsOf(content).flatMap((block) => blockEvents(block, options));
   if (!usage) return events;
@@ -182,16 +191,25 @@ function blockEvents(block: Fields, options: ReadOptions): AgentEvent[] {
 }
 
 function closingEvents(record: Fields, asked: string): AgentEvent[] {
-  const models = fieldsOf(record.modelUsage);
+  const { models, costUsd } = spentInTurn(record);
   const { input, output, cacheRead, cacheWrite } = tokensIn(record.usage);
   return [
     ...sessionEvents(record),
     ...measuredWindow(models),
-    ...fallbackEvents(Object.keys(models), asked),
-    { kind: "usage", input, output, cacheRead, cacheWrite, costUsd: numberOf(record.total_cost_usd) },
+    ...(record.is_error ? [] : fallbackEvents(Object.keys(models), asked)),
+    { kind: "usage", input, output, cacheRead, cacheWrite, costUsd },
     ...errorsIn(record).map((message): AgentEvent => ({ kind: "error", message })),
     { kind: "done" },
   ];
+}
+
+/** `modelUsage` and `total_cost_usd` cover the whole session, across resumes. Only an older Claude has nothing else. */
+function spentInTurn(result: Fields): { models: Fields; costUsd: number } {
+  const models = result.model_usage_since_last_result;
+  if (!isFields(models))
+    return { models: fieldsOf(result.modelUsage), costUsd: numberOf(result.total_cost_usd) };
+  const costs = Object.values(models).map((entry) => numberOf(fieldsOf(entry).costUSD));
+  return { models, costUsd: costs.reduce((sum, cost) => sum + cost, 0) };
 }
 
 function measuredWindow(models: Fields): AgentEvent[] {
@@ -211,9 +229,9 @@ function fallbackEvents(used: string[], asked: string): AgentEvent[] {
 
 function errorsIn(result: Fields): string[] {
   if (result.is_error !== true) return [];
-  const listed = listOf(result.errors).filter((error) => typeof error === "string");
-  const messages = [...listed, textOf(result.result)].filter((message) => message.trim());
-  return messages.length > 0 ? messages : [UNNAMED_ERROR];
+  const listed = listOf(result.errors).filter((error) => typeof error === "string" && error.trim());
+  // Beside a list of errors, `result` may be the last words of the answer.
+  return listed.length > 0 ? listed.map(textOf) : [textOf(result.result).trim() || UNNAMED_ERROR];
 }
 
 function tokensIn(given: unknown) {

@@ -31,10 +31,11 @@ function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): 
   if (!from || !chat) return;
   const { cli } = from;
   const { chatId } = address;
-  const to = loginAfter(profiles, from);
+  const transient = isTransientLimit(said);
+  // A busy service is as busy for every other login.
+  const to = transient ? null : loginAfter(profiles, from);
 
   if (!to) {
-    const transient = isTransientLimit(said);
     log(failoverLine({ chatId, cli, from: from.id, transient }));
     if (!transient) profiles.markRateLimited(cli, from.id);
     const spent = AGENT_CLIS.filter((each) => profiles.isSpent(each));

@@ -1,0 +1,160 @@
+/** What the real Claude Code was seen to do, played by its stand-in through the whole domain. */
+import assert from "node:assert/strict";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import type { AgentScript } from "../../stand-ins/agent-cli/script.ts";
+import { openStage } from "../../stand-ins/stage.ts";
+import { until } from "../../test/until.ts";
+import { writeWhole } from "../base/whole-file.ts";
+import type { ChatAddress } from "../contract/records/chat.ts";
+import { agentsFor, given, HAIKU, type OpenAgents, onDisk, openAgents, rowsOf } from "./agents.fixture.ts";
+
+function withClaude(t: TestContext, claude: AgentScript, settings: { user?: object; project?: object } = {}) {
+  const stage = openStage();
+  const env = { ...process.env, ...stage.env };
+  const opened: OpenAgents[] = [];
+  t.after(() => Promise.all(opened.map((app) => app.close())));
+  const app = agentsFor(t, { env });
+  t.after(() => stage.close());
+  const login = join(stage.env.HOME!, ".claude");
+  stage.play({ claude });
+  app.switches.agentApprovalPicker = true;
+  writeWhole(join(login, "settings.json"), JSON.stringify(settings.user ?? {}));
+  writeWhole(join(app.repoPath, ".claude", "settings.json"), JSON.stringify(settings.project ?? {}));
+
+  return {
+    app,
+    stage,
+    login,
+    file(name: string): string | null {
+      const path = join(app.repoPath, name);
+      return existsSync(path) ? readFileSync(path, "utf8") : null;
+    },
+    async restart(): Promise<OpenAgents> {
+      await (opened.at(-1) ?? app).close();
+      opened.push(openAgents(app.folder, { env }));
+      return opened.at(-1)!;
+    },
+  };
+}
+
+const closingRows = (chat: ChatAddress) => onDisk(chat).messages.filter((row) => row.kind === "meta");
+const lastError = (chat: ChatAddress) => onDisk(chat).messages.findLast((row) => row.kind === "error");
+
+test("the Planner can read, and can use no tool that runs or changes anything", async (t) => {
+  const tools = ["Bash", "PowerShell", "Monitor", "CronCreate", "EnterWorktree", "Write", "Grep"];
+  const tries = tools.map((tool) => [
+    tool,
+    [{ tool, input: {}, ifDenied: [{ say: "Refused." }] }, { say: `${tool} ran.` }],
+  ]);
+  const { app } = withClaude(
+    t,
+    { replies: Object.fromEntries(tries) },
+    { user: { permissions: { allow: tools } } },
+  );
+  const chat = await app.newChat({ mode: "planner" });
+  for (const text of tools) await app.zp.chatSend({ ...chat, text });
+  assert.deepEqual(
+    rowsOf(onDisk(chat)).filter((row) => row.endsWith(" ran.")),
+    ["text: Grep ran."],
+  );
+});
+
+test("a change of mode reaches the model, and a Claude without the flag for that still answers", async (t) => {
+  for (const [lacksFlags, told] of [
+    [[], ["Planner", "Build"]],
+    [["--system-prompt-snapshot"], ["Planner", "Planner"]],
+  ] satisfies string[][][]) {
+    const { app } = withClaude(t, { lacksFlags, replies: { Go: [{ sayStandingPrompt: true }] } });
+    const chat = await app.newChat();
+    for (const mode of ["planner", "build"])
+      given(await app.zp.chatSend({ ...chat, text: "Go", settings: { mode } }));
+    assert.deepEqual(
+      rowsOf(onDisk(chat))
+        .join()
+        .match(/(?<=# Mode: )\w+/g),
+      told,
+    );
+  }
+});
+
+test("Ask asks whatever mode the settings name, and never with a question that can't be answered", async (t) => {
+  const permissions = { defaultMode: "acceptEdits" };
+  const turns = [
+    [
+      { tool: "AskUserQuestion", input: { questions: [] } },
+      { write: "a.txt", content: "x" },
+    ],
+  ];
+  const { app, file } = withClaude(t, { turns }, { project: { permissions } });
+  const chat = await app.newChat({ approvalLevel: "ask" });
+  void app.zp.chatSend({ ...chat, text: "Go" });
+  const card = async () => (await app.open(chat)).messages.find((row) => row.kind === "approval");
+  await until(async () => file("a.txt") || (await card()));
+  assert.deepEqual([file("a.txt"), (await card())?.approval.kind], [null, "create"]);
+});
+
+test("a turn's cost and window are its own, though Claude counts the whole session", async (t) => {
+  const { app, restart } = withClaude(t, {});
+  const chat = await app.newChat();
+  await app.zp.chatSend({ ...chat, text: "One" });
+  assert.equal(onDisk(chat).contextWindow, 1_000_000);
+  await (await restart()).zp.chatSend({ ...chat, text: "Two", settings: { coderChoiceId: HAIKU } });
+  assert.deepEqual(
+    [onDisk(chat).contextWindow, ...closingRows(chat).map((row) => row.usage?.costUsd)],
+    [200_000, 0.01, 0.01],
+  );
+});
+
+test("a busy service spends no login and moves no chat, and only a backup model that answered is named", async (t) => {
+  const { app } = withClaude(t, {
+    turns: [
+      [{ refuse: "overloaded" }],
+      [{ refuse: "too-many-requests" }],
+      [{ fallBack: true }, { say: "Here." }],
+    ],
+  });
+  given(await app.zp.profileAdd({ cli: "claude", label: "Work" }));
+  const chat = await app.newChat();
+  for (const text of ["One", "Two"]) {
+    await app.zp.chatSend({ ...chat, text });
+    assert.deepEqual(
+      lastError(chat)?.limit,
+      { cli: "claude", resetText: "", transient: true, spent: [] },
+      text,
+    );
+  }
+  given(await app.zp.chatSend({ ...chat, text: "Three" }));
+  assert.deepEqual(app.moves, []);
+  assert.deepEqual(
+    closingRows(chat).map((row) => row.model?.fallback),
+    [undefined, undefined, "Sonnet 5 (1M)"],
+  );
+});
+
+test("a refused key and a missing login are signed out, and a usage limit is spent", async (t) => {
+  const { app, stage } = withClaude(t, {});
+  const failureOf = async (claude: AgentScript) => {
+    const chat = await app.newChat();
+    stage.play({ claude });
+    await app.zp.chatSend({ ...chat, text: "Go" });
+    return lastError(chat);
+  };
+  assert.equal((await failureOf({ turns: [[{ refuse: "bad-key" }]] }))?.signedOut, "claude");
+  assert.equal((await failureOf({ signedOut: true }))?.signedOut, "claude");
+  assert.deepEqual((await failureOf({ turns: [[{ refuse: "usage-limit" }]] }))?.limit?.spent, ["claude"]);
+});
+
+test("as root, the refusal of full access is one plain sentence, and the Planner answers", async (t) => {
+  const { app } = withClaude(t, { asRoot: true });
+  const chat = await app.newChat();
+  await app.zp.chatSend({ ...chat, text: "Go" });
+  assert.deepEqual(
+    rowsOf(onDisk(chat)).filter((row) => row.startsWith("error")),
+    [
+      "error: Claude Code refuses full access when it runs as root. Start Tamsel as an ordinary user, or choose Planner.",
+    ],
+  );
+  given(await app.zp.chatSend({ ...chat, text: "Go", settings: { mode: "planner" } }));
+});

@@ -1,0 +1,56 @@
+/** Which of Claude's tools run, ask first, or are refused. */
+import { type Fields, recordsOf, textOf } from "../../src/rules/loose-json.ts";
+import type { Flags } from "./claude-flags.ts";
+import type { readSettings } from "./claude-settings.ts";
+
+export type Verdict = "run" | "ask" | { refusal: string };
+
+const EDITS = ["Write", "Edit"];
+const COMMANDS = ["Bash", "PowerShell", "Monitor"];
+const OTHER_BUILT_INS = ["Read", "Glob", "Grep", "Agent", "AskUserQuestion", "CronCreate", "EnterWorktree"];
+const BUILT_INS = [...EDITS, ...COMMANDS, ...OTHER_BUILT_INS];
+
+export class Permissions {
+  readonly #flags: Flags;
+  readonly #allowed: Set<string>;
+  #mode: string;
+
+  constructor(flags: Flags, settings: ReturnType<typeof readSettings>) {
+    const named = flags["dangerously-skip-permissions"] ? "bypassPermissions" : flags["permission-mode"];
+    this.#flags = flags;
+    this.#allowed = new Set(settings.allowedTools);
+    this.#mode = named ?? settings.defaultMode;
+  }
+
+  verdictOn(tool: string): Verdict {
+    if (!this.#isOffered(tool)) return { refusal: `Error: No such tool available: ${tool}.` };
+    const isEdit = EDITS.includes(tool);
+    // Plan mode stops edits only. A command runs when a rule allows it or the service finds it harmless.
+    if (this.#mode === "plan") return isEdit ? { refusal: "Cannot write while in plan mode." } : "run";
+    const isFree = ["bypassPermissions", "auto", isEdit && "acceptEdits"].includes(this.#mode);
+    const isGuarded = isEdit || COMMANDS.includes(tool) || tool === "AskUserQuestion";
+    if (!isGuarded || isFree || this.#allowed.has(tool)) return "run";
+    return this.#flags["permission-prompt-tool"]
+      ? "ask"
+      : { refusal: `Permission to use ${tool} was not granted.` };
+  }
+
+  /** What a yes for the whole session would change. */
+  suggestionFor(tool: string): Fields {
+    if (EDITS.includes(tool)) return { type: "setMode", mode: "acceptEdits", destination: "session" };
+    return { type: "addRules", rules: [{ toolName: tool }], behavior: "allow", destination: "localSettings" };
+  }
+
+  update(changes: unknown): void {
+    for (const { mode, rules } of recordsOf(changes)) {
+      this.#mode = textOf(mode) || this.#mode;
+      for (const { toolName } of recordsOf(rules)) this.#allowed.add(textOf(toolName));
+    }
+  }
+
+  #isOffered(tool: string): boolean {
+    const { tools, disallowedTools = "" } = this.#flags;
+    if (disallowedTools.split(",").includes(tool)) return false;
+    return tools === undefined || !BUILT_INS.includes(tool) || tools.split(",").includes(tool);
+  }
+}
