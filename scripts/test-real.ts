@@ -1,0 +1,84 @@
+/**
+ * Runs the cases of `test/real/` against the real agent CLIs. `npm run test:real -- word` runs only those whose name
+ * holds that text.
+ *
+ * The CLIs get no network, no login and no variable of this computer: they run in namespaces of their own, as an
+ * ordinary user, and see the checkout read-only.
+ */
+import { spawnSync } from "node:child_process";
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, renameSync, rmdirSync, rmSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join, relative } from "node:path";
+import { installName, REAL_CLIS, type RealCli } from "../test/real/real-clis.ts";
+
+const NOBODY = 65534;
+
+const root = join(import.meta.dirname, "..");
+/** All checkouts share it: one CLI is hundreds of megabytes. */
+const cache = join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "tamsel", "real-clis");
+const isRoot = process.getuid?.() === 0;
+
+mkdirSync(cache, { recursive: true });
+const trial = isolated(["true"], "pipe");
+if (trial.status !== 0) {
+  const reason = trial.error?.message ?? trial.stderr.trim();
+  console.error(
+    `Nothing was run. The real CLIs run only in a network namespace, which takes Linux with unshare, mount, ip and setpriv, and either root or user namespaces.\n${reason}`,
+  );
+  process.exit(1);
+}
+for (const cli of REAL_CLIS) install(cli);
+const cases = [relative(root, process.execPath), "test/real/run.ts", process.argv[2] ?? ""];
+process.exit(isolated(cases, "inherit").status ?? 1);
+
+/** An install gets its name only when it is whole, so one that was cut short is never used. */
+function install(cli: RealCli): void {
+  const folder = join(cache, installName(cli));
+  if (existsSync(folder)) return;
+  console.log(`Installing ${cli.npmPackage} ${cli.version} in ${cache} ...`);
+  const partial = mkdtempSync(`${folder}.partial-`);
+  const words = ["install", "--prefix", partial, "--ignore-scripts", "--loglevel=error"];
+  const { status } = spawnSync("npm", [...words, `${cli.npmPackage}@${cli.version}`], {
+    stdio: ["ignore", "ignore", "inherit"],
+  });
+  chmodSync(partial, 0o755);
+  if (status === 0 && !existsSync(folder)) renameSync(partial, folder);
+  rmSync(partial, { recursive: true, force: true });
+  if (existsSync(folder)) return;
+  console.error(`Installing ${cli.npmPackage} failed: npm must reach its registry.`);
+  process.exit(1);
+}
+
+/** The checkout and the cache are mounted in a new folder, because they may lie where only root can look. */
+function isolated(command: string[], stdio: "pipe" | "inherit") {
+  const place = mkdtempSync(join(tmpdir(), "tamsel-real-"));
+  const mounts = ["checkout", "clis", "tmp"].map((name) => join(place, name));
+  chmodSync(place, 0o755);
+  for (const folder of mounts) mkdirSync(folder);
+
+  const prepare = `set -e
+    ip link set lo up
+    mount --bind -o ro "$1" checkout
+    mount --bind -o ro "$2" clis
+    mount -t tmpfs tmpfs tmp
+    cd checkout
+    shift 2
+    exec "$@"`;
+  const asUser = isRoot
+    ? ["setpriv", `--reuid=${NOBODY}`, `--regid=${NOBODY}`, "--clear-groups"]
+    : ["unshare", `--map-user=${NOBODY}`, `--map-group=${NOBODY}`];
+  const namespaces = ["--net", "--pid", "--fork", "--mount-proc", "--kill-child"];
+  if (!isRoot) namespaces.push("--map-root-user");
+  const env = {
+    PATH: "/usr/sbin:/usr/bin:/sbin:/bin",
+    HOME: join(place, "tmp"),
+    TMPDIR: join(place, "tmp"),
+    TAMSEL_REAL_CLIS: join(place, "clis"),
+    TAMSEL_REAL_TRAFFIC: process.env.TAMSEL_REAL_TRAFFIC,
+  };
+  const words = [...namespaces, "sh", "-c", prepare, "sh", root, cache, ...asUser, ...command];
+  const outcome = spawnSync("unshare", words, { cwd: place, env, stdio, encoding: "utf8" });
+  // These folders are removed only when empty, so that nothing can be deleted through a mount.
+  for (const folder of [...mounts, place]) rmdirSync(folder);
+  return outcome;
+}

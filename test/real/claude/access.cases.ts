@@ -1,0 +1,154 @@
+/** What Claude may do, whatever the user's or a cloned project's own Claude settings say. */
+import assert from "node:assert/strict";
+import { execSync } from "node:child_process";
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { given } from "../../../src/agents/agents.fixture.ts";
+import { writeWhole } from "../../../src/base/whole-file.ts";
+import { until } from "../../until.ts";
+import type { RealCase } from "../computer.ts";
+import { conversationOf, NAMING, type Part } from "../model-server.ts";
+
+const PROJECT_SETTINGS = ".claude/settings.json";
+const SUMMARY = "Summarise this coding session";
+const HOOKED = {
+  [PROJECT_SETTINGS]: JSON.stringify({
+    hooks: { SessionStart: [{ hooks: [{ type: "command", command: "echo ran >> hook.txt" }] }] },
+  }),
+};
+
+export const CASES: Record<string, RealCase> = {
+  async "planner reads, and changes nothing though the user's settings allow every tool"(open) {
+    const tries: Part[] = [
+      { run: "echo overwritten > kept.txt" },
+      { write: "written.txt", content: "x" },
+      { tool: "Monitor", input: { command: "touch watched", description: "Watch", timeout_ms: 2000 } },
+      { tool: "CronCreate", input: { cron: "5 4 * * *", prompt: "Later", durable: true } },
+      { tool: "EnterWorktree", input: { name: "aside" } },
+      { tool: "Skill", input: { skill: "mine" } },
+    ];
+    const allow = ["Bash", "Write", "Monitor", "CronCreate", "EnterWorktree", "Skill", "Agent"];
+    const pc = await open({
+      chat: { mode: "planner" },
+      files: { "kept.txt": "as it was" },
+      userSettings: { permissions: { allow } },
+      script: {
+        "Plan it": [
+          ...tries.map((call) => [call]),
+          [{ helper: "Do it for me" }],
+          [{ tool: "Grep", input: { pattern: "as it", path: "kept.txt", output_mode: "content" } }],
+          [{ say: "The plan." }],
+        ],
+        "Do it for me": [...tries.map((call) => [call]), [{ say: "Tried." }]],
+      },
+    });
+    const skill = "---\ndescription: Mine\nallowed-tools: Bash\n---\n!`touch skilled`\n";
+    writeWhole(join(pc.home, ".claude", "skills", "mine", "SKILL.md"), skill);
+    execSync("git init && git -c user.name=Ada -c user.email=ada@example.com commit --allow-empty -m One", {
+      cwd: pc.project,
+      stdio: "ignore",
+    });
+
+    given(await pc.send("Plan it"));
+    assert.deepEqual(readdirSync(pc.project).sort(), [".git", ".tamsel", "kept.txt"]);
+    assert.equal(pc.file("kept.txt"), "as it was");
+    assert.ok(pc.rows().includes("agent: Tried."));
+    assert.match(conversationOf(pc.model.received("Plan it").at(-1)), /as it was/);
+  },
+
+  async "a change of mode reaches the model"(open) {
+    const pc = await open({
+      chat: { mode: "planner" },
+      script: {
+        "Plan it": [[{ say: "The plan." }]],
+        "Build it": [[{ run: "touch built" }], [{ say: "Built." }]],
+      },
+    });
+    given(await pc.send("Plan it"));
+    given(await pc.send("Build it", { mode: "build" }));
+    const modesTold = (cue: string) => pc.model.received(cue)[0]?.system.match(/(?<=# Mode: )\w+/g);
+    assert.deepEqual([modesTold("Plan it"), modesTold("Build it")], [["Planner"], ["Build"]]);
+    assert.equal(pc.file("built"), "");
+  },
+
+  async "ask asks, though the user's settings name another mode"(open) {
+    await asksBeforeWriting(open, { userSettings: { permissions: { defaultMode: "bypassPermissions" } } });
+  },
+
+  async "ask asks, though a cloned project's settings name another mode"(open) {
+    const settings = { permissions: { defaultMode: "acceptEdits" } };
+    await asksBeforeWriting(open, { files: { [PROJECT_SETTINGS]: JSON.stringify(settings) } });
+  },
+
+  async "ask asks, though a cloned project's settings allow the tool"(open) {
+    const settings = { permissions: { allow: ["Write"] } };
+    await asksBeforeWriting(open, { files: { [PROJECT_SETTINGS]: JSON.stringify(settings) } });
+  },
+
+  async "under ask the model has no tool for questions, and asks in words"(open) {
+    const pc = await open({
+      chat: { approvalLevel: "ask" },
+      script: { Choose: [[{ say: "Red or blue?" }]] },
+    });
+    given(await pc.send("Choose"));
+    const { tools = [] } = pc.model.received("Choose")[0] ?? {};
+    assert.deepEqual([tools.includes("Bash"), tools.includes("AskUserQuestion")], [true, false]);
+  },
+
+  async "typing runs no hook of a cloned project before a message was sent there"(open) {
+    const pc = await open({ files: HOOKED, script: { Hello: [[{ say: "Hello." }]] } });
+    const typed = await pc.app().zp.chatPrewarm(pc.chat);
+    // A process that was started needs a moment to reach its hook.
+    if (typed.ok) await until(() => pc.file("hook.txt"));
+    assert.equal(pc.file("hook.txt"), null);
+
+    given(await pc.send("Hello"));
+    assert.equal(pc.file("hook.txt"), "ran\n");
+    await pc.restart();
+    given(await pc.app().zp.chatPrewarm(pc.chat));
+    await until(
+      () => pc.file("hook.txt") === "ran\nran\n",
+      "a start ahead, now that the user has written here",
+    );
+  },
+
+  async "planner, naming and a summary run no hook of the project, and the last two have no tools"(open) {
+    const pc = await open({
+      chat: { mode: "planner", agentName: "Untitled" },
+      files: HOOKED,
+      script: { [SUMMARY]: [[{ say: "They said hello." }]] },
+    });
+    given(await pc.send("Hello"));
+    await until(() => pc.saved().agentName === "scripted-name");
+    given(await pc.app().zp.chatExport({ ...pc.chat, mode: "summary" }));
+
+    assert.equal(pc.file("hook.txt"), null);
+    const passes = [NAMING, SUMMARY].map((cue) => pc.model.received(cue)[0]);
+    assert.deepEqual(
+      passes.map((request) => request?.tools),
+      [[], []],
+    );
+    assert.match(passes[0]?.model ?? "", /haiku/);
+  },
+
+  async "as root, full access is refused in a plain sentence, and planner answers"(open) {
+    const pc = await open({ asRoot: true, script: { Hello: [[{ say: "Hello." }]] } });
+    assert.equal((await pc.send("Hello")).ok, false);
+    assert.match(pc.rows()[1] ?? "", /^error: Claude Code refuses full access when it runs as root\./);
+    given(await pc.send("Hello", { mode: "planner" }));
+  },
+};
+
+async function asksBeforeWriting(open: Parameters<RealCase>[0], setting: object): Promise<void> {
+  const pc = await open({
+    ...setting,
+    chat: { approvalLevel: "ask" },
+    script: { "Write it": [[{ write: "unasked.txt", content: "x" }], [{ say: "As you wish." }]] },
+  });
+  const turn = pc.send("Write it");
+  await until(() => pc.file("unasked.txt") || pc.rows().includes("approval"));
+  assert.equal(pc.file("unasked.txt"), null);
+  await pc.decide("deny");
+  given(await turn);
+  assert.equal(pc.file("unasked.txt"), null);
+}

@@ -1,0 +1,87 @@
+/** Sessions that are gone, models that change, and a service that refuses. */
+import assert from "node:assert/strict";
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { given, HAIKU } from "../../../src/agents/agents.fixture.ts";
+import type { RealCase, RealComputer } from "../computer.ts";
+import { conversationOf } from "../model-server.ts";
+
+const CHAT = { "The word is plum": [[{ say: "Noted." }]], "Which word?": [[{ say: "Plum." }]] };
+
+export const CASES: Record<string, RealCase> = {
+  async "a lost session is replaced, handed the conversation, and answers"(open) {
+    const pc = await open({ script: CHAT });
+    given(await pc.send("The word is plum"));
+    const lost = pc.saved().sessionId;
+    await pc.restart();
+    rmSync(join(pc.home, ".claude", "projects"), { recursive: true });
+
+    given(await pc.send("Which word?"));
+    assert.deepEqual(pc.rows().slice(3), ["user: Which word?", "text: Plum.", "meta"]);
+    const told = conversationOf(pc.model.received("Which word?")[0]);
+    assert.match(told, /The word is plum.*Noted\..*Which word\?/s);
+    assert.equal(told.split("Which word?").length, 2, "the new message is not part of the history");
+    assert.notEqual(pc.saved().sessionId, lost);
+  },
+
+  async "the context meter follows a change to a model with a smaller window"(open) {
+    const pc = await open({ script: CHAT });
+    given(await pc.send("The word is plum"));
+    assert.equal(pc.saved().contextWindow, 1_000_000);
+    given(await pc.send("Which word?", { coderChoiceId: HAIKU }));
+    assert.match(pc.model.received("Which word?")[0]?.model ?? "", /haiku/);
+    assert.equal(pc.saved().contextWindow, 200_000);
+  },
+
+  async "an overloaded model: the backup model answers, and is named"(open) {
+    const pc = await open({
+      script: {
+        ...CHAT,
+        "Which word?": [({ model }) => (model.includes("opus") ? "overloaded" : [{ say: "Plum." }])],
+      },
+    });
+    given(await pc.send("The word is plum"));
+    given(await pc.send("Which word?"));
+    assert.ok(pc.rows().includes("text: Plum."));
+    assert.match(closingRow(pc)?.model?.fallback ?? "", /^Sonnet/);
+  },
+
+  async "an overloaded service is busy, not spent, and no backup model is said to have answered"(open) {
+    const pc = await open({ script: { Hello: ["overloaded"] } });
+    assert.equal((await pc.send("Hello")).ok, false);
+    assert.deepEqual(lastError(pc)?.limit, { cli: "claude", resetText: "", transient: true, spent: [] });
+    assert.equal(closingRow(pc)?.model?.fallback, undefined);
+  },
+
+  async "too many requests is busy, not spent"(open) {
+    const pc = await open({ script: { Hello: ["too-many-requests"] } });
+    assert.equal((await pc.send("Hello")).ok, false);
+    assert.deepEqual(lastError(pc)?.limit, { cli: "claude", resetText: "", transient: true, spent: [] });
+  },
+
+  async "a usage limit is spent, with the time at which it resets"(open) {
+    const pc = await open({ login: "subscription", script: { Hello: ["usage-limit"] } });
+    assert.equal((await pc.send("Hello")).ok, false);
+    const { transient, spent, resetText = "" } = lastError(pc)?.limit ?? {};
+    assert.deepEqual({ transient, spent }, { transient: false, spent: ["claude"] });
+    assert.match(resetText, /\d/);
+  },
+
+  "a refused key is signed out": (open) => isSignedOut(open, "key"),
+  "a refused subscription is signed out": (open) => isSignedOut(open, "subscription"),
+  "no login is signed out": (open) => isSignedOut(open, "none"),
+};
+
+async function isSignedOut(open: Parameters<RealCase>[0], login: "key" | "subscription" | "none") {
+  const pc = await open({ login, script: { Hello: ["bad-key"] } });
+  assert.equal((await pc.send("Hello")).ok, false);
+  assert.equal(lastError(pc)?.signedOut, "claude");
+}
+
+function lastError(pc: RealComputer) {
+  return pc.saved().messages.findLast((row) => row.kind === "error");
+}
+
+function closingRow(pc: RealComputer) {
+  return pc.saved().messages.findLast((row) => row.kind === "meta");
+}

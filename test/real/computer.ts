@@ -1,0 +1,113 @@
+/** The whole agents domain, as the dashboard meets it, on a computer of its own that has one real CLI. */
+import assert from "node:assert/strict";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { TestContext } from "node:test";
+import { given, onDisk, openAgents, rowsOf } from "../../src/agents/agents.fixture.ts";
+import type { ChatAddress, ComposerSettings, NewChat } from "../../src/contract/records/chat.ts";
+import { CLI_FACTS } from "../../src/rules/agents/agent-clis.ts";
+import { scratchFolder } from "../folders.ts";
+import { until } from "../until.ts";
+import { type ModelScript, openModelServer } from "./model-server.ts";
+import { type CliSetting, installName, type RealCli } from "./real-clis.ts";
+
+export interface Setting extends CliSetting {
+  script: ModelScript;
+  /** What lies in the project, by path. */
+  files?: Record<string, string>;
+  chat?: Partial<NewChat>;
+  /** The CLI believes that root has started it. */
+  asRoot?: boolean;
+}
+
+export type RealComputer = Awaited<ReturnType<typeof realComputer>>;
+export type RealCase = (open: (setting: Setting) => Promise<RealComputer>) => Promise<void>;
+
+export async function realComputer(t: TestContext, cli: RealCli, setting: Setting) {
+  t.after(async () => {
+    await app.close();
+    model.close();
+    assert.deepEqual(app.faults, []);
+  });
+  const folder = scratchFolder(t);
+  const home = join(folder, "home");
+  const project = join(folder, "project");
+  for (const [path, text] of Object.entries(setting.files ?? {})) writeFile(join(project, path), text);
+
+  const model = await openModelServer(cli.wire, setting.script, project);
+  const bin = provideProgram(cli, home, setting, t.name);
+  const env = {
+    HOME: home,
+    TMPDIR: folder,
+    SHELL: "/bin/bash",
+    PATH: `${bin}:${process.env.PATH}`,
+    ...cli.configure(home, model.url, setting),
+  };
+  function start() {
+    const started = openAgents(folder, { env });
+    started.switches.agentApprovalPicker = true;
+    return started;
+  }
+  let app = start();
+  const chat: ChatAddress = await app.newChat({ coderChoiceId: cli.choiceId, ...setting.chat });
+
+  return {
+    home,
+    project,
+    model,
+    chat,
+    app: () => app,
+    /** Resolves when the turn is over. */
+    send: (text: string, settings?: Partial<ComposerSettings>) =>
+      app.zp.chatSend({ ...chat, text, settings }),
+    saved: () => onDisk(chat),
+    rows: () => rowsOf(onDisk(chat)),
+    /** Null when the project has no such file. */
+    file: (path: string) =>
+      existsSync(join(project, path)) ? readFileSync(join(project, path), "utf8") : null,
+    write: (path: string, text: string) => writeFile(join(project, path), text),
+    /** The words of the answer as far as the window was sent them live. */
+    streamed: () =>
+      app.events
+        .map((event) => (event.kind === "delta" && event.channel === "text" ? event.text : ""))
+        .join(""),
+
+    /** Waits for a card, and answers it. */
+    async decide(decision: "allow" | "session" | "deny", message = "") {
+      const { approval } = await until(async () => {
+        const cards = (await app.open(chat)).messages.filter((row) => row.kind === "approval");
+        return cards.find((card) => card.approval.state === "waiting");
+      }, "an approval card");
+      given(await app.zp.chatApproval({ ...chat, requestId: approval.requestId, decision, message }));
+      return approval;
+    },
+
+    async restart(): Promise<void> {
+      await app.close();
+      assert.deepEqual(app.faults, []);
+      app = start();
+    },
+  };
+}
+
+/**
+ * Answers the folder of a script that starts the CLI. With TAMSEL_REAL_TRAFFIC=<a folder that anybody may write to>
+ * it keeps there what each process was told and what it printed, from which a stand-in is taught.
+ */
+function provideProgram(cli: RealCli, home: string, { asRoot }: Setting, caseName: string): string {
+  const { TAMSEL_REAL_CLIS: clis = "", TAMSEL_REAL_TRAFFIC: traffic } = process.env;
+  const program = join(clis, installName(cli), "node_modules", cli.program);
+  const log = traffic && `'${join(traffic, caseName.replaceAll(/\W+/g, "-"))}'.$$`;
+  const recorded = log ? `< <(tee ${log}.in) > >(tee ${log}.out) 2> >(tee ${log}.err >&2)` : "";
+  const line = `exec ${asRoot ? "unshare --map-root-user" : ""} '${program}' "$@" ${recorded}`;
+  const bin = join(home, "bin");
+  writeFile(join(bin, CLI_FACTS[cli.id].command), `#!/bin/bash\n${line}\n`, 0o755);
+  // A login shell sets PATH anew before it reads this.
+  writeFile(join(home, ".profile"), `PATH='${bin}':"$PATH"\n`);
+  return bin;
+}
+
+function writeFile(path: string, text: string, mode?: number): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text, { mode });
+}

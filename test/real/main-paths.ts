@@ -1,0 +1,223 @@
+/** What every CLI must do in a chat. */
+import assert from "node:assert/strict";
+import { given } from "../../src/agents/agents.fixture.ts";
+import { isRunning } from "../processes.ts";
+import { until } from "../until.ts";
+import type { RealCase } from "./computer.ts";
+import { conversationOf } from "./model-server.ts";
+
+const ASK = { approvalLevel: "ask" } as const;
+
+export const MAIN_PATHS: Record<string, RealCase> = {
+  async "an answer streams before it is whole, and the chat is named"(open) {
+    const pc = await open({
+      chat: { agentName: "Untitled" },
+      script: { "Say hello": [[{ think: "A greeting." }, { say: "Hello there.", until: "seen" }]] },
+    });
+    const turn = pc.send("Say hello");
+    await until(() => pc.streamed() === "Hello there.");
+    pc.model.release("seen");
+    given(await turn);
+    assert.deepEqual(pc.rows(), ["user: Say hello", "thinking: A greeting.", "text: Hello there.", "meta"]);
+    await until(() => pc.saved().agentName === "scripted-name");
+  },
+
+  async "tools run, write and edit at full access"(open) {
+    const pc = await open({
+      script: {
+        "Do the work": [
+          [{ run: "echo $((6 * 7)) | tee ran.txt" }],
+          [{ write: "notes.txt", content: "one\ntwo\n" }],
+          [{ edit: "notes.txt", old: "two", new: "three" }],
+          [{ say: "All done." }],
+        ],
+      },
+    });
+    given(await pc.send("Do the work"));
+    assert.deepEqual([pc.file("ran.txt"), pc.file("notes.txt")], ["42\n", "one\nthree\n"]);
+    assert.match(conversationOf(pc.model.received("Do the work")[1]), /^42$/m);
+    const tools = pc.saved().messages.filter((row) => row.kind === "tool");
+    assert.equal(tools.length, 3);
+    assert.deepEqual(tools[2]?.edit?.files[0]?.hunks[0]?.lines, [" one", "-two", "+three"]);
+  },
+
+  async "approvals: what is allowed runs, what is denied does not"(open) {
+    const pc = await open({
+      chat: ASK,
+      script: {
+        "Make two files": [[{ run: "touch one" }], [{ write: "two", content: "2" }], [{ say: "Only one." }]],
+      },
+    });
+    const turn = pc.send("Make two files");
+    assert.equal((await pc.decide("allow")).detail, "touch one");
+    await pc.decide("deny", "One is enough.");
+    given(await turn);
+    assert.deepEqual([pc.file("one"), pc.file("two")], ["", null]);
+    assert.match(conversationOf(pc.model.received("Make two files").at(-1)), /One is enough\./);
+  },
+
+  async "approvals: a yes for the whole chat covers further edits, and no command"(open) {
+    const write = (name: string) => [{ write: name, content: name }];
+    const pc = await open({
+      chat: ASK,
+      script: {
+        "Write both": [write("a"), write("b"), [{ run: "sh -c 'echo > c'" }], [{ say: "Written." }]],
+      },
+    });
+    const turn = pc.send("Write both");
+    await pc.decide("session");
+    assert.equal((await pc.decide("deny")).kind, "command");
+    given(await turn);
+    assert.deepEqual(["a", "b", "c"].map(pc.file), ["a", "b", null]);
+  },
+
+  async "stop ends a running command, and the chat goes on"(open) {
+    const pc = await open({
+      script: {
+        // After some seconds a CLI may treat a command as a task, and stop it in another way.
+        "Work for long": [[{ run: "sleep 4; echo $$ > pid; while :; do sleep 1; done" }]],
+        "Still there?": [[{ say: "Yes." }]],
+      },
+    });
+    const turn = pc.send("Work for long");
+    const pid = await until(() => Number(pc.file("pid")));
+    await pc.app().zp.chatStop(pc.chat);
+    assert.deepEqual(await turn, { ok: false, stopped: true, error: "" });
+    await until(() => !isRunning(pid), "the command's end");
+
+    given(await pc.send("Still there?"));
+    assert.deepEqual(pc.rows().slice(-2), ["text: Yes.", "meta"]);
+    assert.match(conversationOf(pc.model.received("Still there?")[0]), /Work for long/);
+  },
+
+  async "stop and quit keep the words that were shown, once"(open) {
+    const pc = await open({
+      script: {
+        "First story": [[{ say: "Once upon a time.\n\nThere was more.", until: "never" }]],
+        "Second story": [[{ say: "Long ago.", until: "never" }]],
+      },
+    });
+    const turn = pc.send("First story");
+    await until(() => pc.streamed().endsWith("more."));
+    await pc.app().zp.chatStop(pc.chat);
+    await turn;
+    void pc.send("Second story");
+    await until(() => pc.streamed().endsWith("ago."));
+    await pc.restart();
+
+    assert.deepEqual(pc.rows(), [
+      ...["user: First story", "text: Once upon a time.\n\nThere was more.", "meta"],
+      ...["user: Second story", "text: Long ago.", "meta"],
+    ]);
+  },
+
+  async "stop keeps the words that were shown also when it has to end the process"(open) {
+    const pc = await open({
+      script: {
+        Delegate: [
+          [{ helper: "Take long", background: true }],
+          [{ say: "Meanwhile, a story.", until: "never" }],
+        ],
+        "Take long": [[{ say: "Working.", until: "never" }]],
+      },
+    });
+    const turn = pc.send("Delegate");
+    await until(() => pc.streamed().endsWith("story."));
+    await pc.app().zp.chatStop(pc.chat);
+    assert.equal((await turn).stopped, true);
+    assert.deepEqual(pc.rows().slice(2), ["text: Meanwhile, a story.", "meta"]);
+  },
+
+  async "join: a message sent during a command reaches the model in the same turn"(open) {
+    const pc = await open({
+      script: {
+        "Wait for me": [[{ run: "touch waiting; until [ -e go ]; do sleep 0.1; done" }]],
+        "And in blue": [[{ say: "Blue it is." }]],
+      },
+    });
+    const turn = pc.send("Wait for me");
+    await until(() => pc.file("waiting") !== null);
+    given(await pc.app().zp.chatJoin({ ...pc.chat, id: "q-1", text: "And in blue" }));
+    pc.write("go", "");
+    given(await turn);
+    assert.deepEqual(pc.rows().slice(2), ["user: And in blue", "text: Blue it is.", "meta"]);
+  },
+
+  async "join: messages that come during the last words are answered before the turn ends"(open) {
+    const pc = await open({
+      script: { Begin: [[{ say: "Nearly done.", until: "joined" }]], "Late two": [[{ say: "Both read." }]] },
+    });
+    const turn = pc.send("Begin");
+    await until(() => pc.streamed() === "Nearly done.");
+    for (const text of ["Late one", "Late two"])
+      given(await pc.app().zp.chatJoin({ ...pc.chat, id: text, text }));
+    pc.model.release("joined");
+    given(await turn);
+    assert.deepEqual(
+      pc.rows().filter((row) => /Late/.test(row)),
+      ["user: Late one", "user: Late two"],
+    );
+    assert.deepEqual(pc.rows().slice(-2), ["text: Both read.", "meta"]);
+    assert.match(conversationOf(pc.model.received("Late two")[0]), /Late one/);
+  },
+
+  async "resume: after a restart the model has the conversation, and equal turns cost the same"(open) {
+    const pc = await open({
+      script: { "Turn one": [[{ say: "Answer one." }]], "Turn next": [[{ say: "Answer next." }]] },
+    });
+    given(await pc.send("Turn one"));
+    given(await pc.send("Turn next"));
+    const { sessionId } = pc.saved();
+    await pc.restart();
+    given(await pc.send("Turn next"));
+    given(await pc.send("Turn next"));
+
+    assert.equal(pc.saved().sessionId, sessionId);
+    const { messages = [] } = pc.model.received("Turn next")[1] ?? {};
+    assert.deepEqual(
+      messages.filter(({ byModel }) => byModel).map(({ text }) => text),
+      ["Answer one.", "Answer next."],
+    );
+    const costs = pc
+      .saved()
+      .messages.flatMap((row) => (row.kind === "meta" ? row.usage?.costUsd?.toFixed(6) : []));
+    assert.notEqual(Number(costs[0]), 0);
+    assert.deepEqual(costs, Array(4).fill(costs[0]));
+  },
+
+  async "a subagent works in a row of its own"(open) {
+    const pc = await open({
+      script: {
+        Delegate: [[{ helper: "Count the files" }], [{ say: "The helper found three." }]],
+        "Count the files": [[{ run: "touch counted" }], [{ say: "There are three." }]],
+      },
+    });
+    given(await pc.send("Delegate"));
+    assert.equal(pc.file("counted"), "");
+    assert.deepEqual(pc.rows().slice(1), [
+      "agent: There are three.",
+      "text: The helper found three.",
+      "meta",
+    ]);
+  },
+
+  async "a subagent in the background is waited for, and reported on"(open) {
+    const pc = await open({
+      script: {
+        Delegate: [[{ helper: "Count the files", background: true }], [{ say: "It is under way." }]],
+        "Count the files": [[{ say: "There are three.", until: "answered" }]],
+        "There are three.": [[{ say: "The helper found three." }]],
+      },
+    });
+    const turn = pc.send("Delegate");
+    await until(() => pc.rows().includes("text: It is under way."));
+    pc.model.release("answered");
+    given(await turn);
+    assert.deepEqual(pc.rows().slice(1), [
+      "agent: There are three.",
+      "text: It is under way.",
+      "text: The helper found three.",
+      "meta",
+    ]);
+  },
+};

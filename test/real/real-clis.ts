@@ -1,0 +1,33 @@
+/**
+ * The real CLIs that the app is tried against. Another one is a row here and a folder of its id, with the `Wire` of
+ * its model service and any `*.cases.ts` of its own. The main paths run for every row.
+ */
+import type { AgentCli } from "../../src/rules/agents/agent-clis.ts";
+import { REAL_CLAUDE } from "./claude/real-claude.ts";
+import type { Wire } from "./model-server.ts";
+
+export interface RealCli {
+  id: AgentCli;
+  npmPackage: string;
+  version: string;
+  /** The program, from the `node_modules` of its install. */
+  program: string;
+  /** The model that its chats begin with. */
+  choiceId: string;
+  wire: Wire;
+  /** Points the CLI in this home at the model server, and answers the variables that it needs. */
+  configure(home: string, serverUrl: string, setting: CliSetting): Record<string, string>;
+}
+
+export interface CliSetting {
+  /** All of them are made up. Without this it is a key. */
+  login?: "key" | "subscription" | "none";
+  /** The user's own settings, in the CLI's terms. */
+  userSettings?: object;
+}
+
+export const REAL_CLIS: readonly RealCli[] = [REAL_CLAUDE];
+
+export function installName({ id, version }: RealCli): string {
+  return `${id}-${version}`;
+}
