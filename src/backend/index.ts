@@ -11,6 +11,7 @@ import { type BackendSupervisor, createBackendSupervisor } from "./backend-super
 import { type DictationGate, dictationGateState } from "./dictation-gate.ts";
 
 export { accountFolder } from "./account-folders.ts";
+export type { BackendRequester } from "./backend-rpc.ts";
 export { type DictationGate, dictationGateState } from "./dictation-gate.ts";
 
 export interface BackendNeeds {

@@ -3,7 +3,7 @@
 import type { Backend } from "../../backend/index.ts";
 import type { Analytics } from "../../base/analytics.ts";
 import type { ReportError } from "../../base/reporting.ts";
-import type { Cloud } from "../../cloud/cloud.ts";
+import type { Cloud } from "../../cloud/index.ts";
 import { runSteps } from "../lifecycle/steps.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { PaneRouter } from "../window/open-dashboard.ts";

@@ -1,6 +1,6 @@
 /** Signing in and out, as the pages ask for it. */
 import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
-import type { Cloud } from "../../cloud/cloud.ts";
+import type { Cloud } from "../../cloud/index.ts";
 import type { Answer } from "../../contract/answers.ts";
 import type { AccountUser, AuthStatus } from "../../contract/records/app.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
