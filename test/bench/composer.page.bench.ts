@@ -1,6 +1,5 @@
 import { wait } from "../../src/design/motion.ts";
-import { box, PROJECT } from "../../src/pages/agents/composer/composer.fixture.ts";
-import { fillComposer } from "../../src/pages/agents/composer/take-composer.ts";
+import { box, fillComposer, PROJECT } from "../../src/pages/agents/composer/composer.fixture.ts";
 import { focusComposer } from "../../src/pages/agents/model/chats/message-box.ts";
 import { chatRecord, exchange } from "../pages/agents/records.ts";
 import { openAgentsView } from "../pages/agents/view.ts";

@@ -7,16 +7,14 @@ import {
   openWith,
   RICH_ANSWER,
 } from "../../src/pages/agents/conversation/conversation.fixture.ts";
-import { bindChatPane, buildChatPane } from "../../src/pages/agents/conversation/index.ts";
-import { addPane } from "../../src/pages/agents/model/chat-panes.ts";
 import { loadChat } from "../../src/pages/agents/model/chats/chat-loading.ts";
 import { loaded } from "../../src/pages/agents/model/chats/loaded-chats.ts";
 import { openChat } from "../../src/pages/agents/model/chats/open-chat.ts";
 import { element } from "../../src/pages/agents/model/frame.ts";
-import { pane } from "../../src/pages/agents/model/panes.ts";
 import { redraw } from "../../src/pages/agents/model/redraw.ts";
+import { openPane } from "../../src/pages/agents/shell/assembly.ts";
 import { chatRecord, closing, said, tool, user } from "../pages/agents/records.ts";
-import { bridge } from "../pages/agents/view.ts";
+import { bridge, paneView } from "../pages/agents/view.ts";
 import { frame, person, record, test } from "../pages/harness.ts";
 import { ms, percentile } from "./figures.ts";
 
@@ -37,11 +35,11 @@ function longChat(): ChatMessage[] {
 async function timed(change: () => unknown): Promise<number> {
   await frame();
   // What earlier animations left to do in this frame is not the change's cost.
-  void pane().view.column.offsetHeight;
+  void paneView().column.offsetHeight;
   const started = performance.now();
   await change();
   redraw.now();
-  void pane().view.column.offsetHeight;
+  void paneView().column.offsetHeight;
   return performance.now() - started;
 }
 
@@ -67,7 +65,7 @@ test("a chat of 2,000 messages", async () => {
   record({ what: "Whole redraw with all 2,000 paged in", measured: ms(whole), against: "200 long answers" });
 
   const turn = await ask(long.id);
-  const rows = [...pane().view.column.querySelectorAll(".agent-turn > *")];
+  const rows = [...paneView().column.querySelectorAll(".agent-turn > *")];
   const draws: number[] = [];
   const events: number[] = [];
   for (let step = 0; step < 30; step++) {
@@ -96,7 +94,7 @@ test("a long answer", async () => {
     const times: number[] = [];
     await atRest();
     for (let paint = 0; paint < 20; paint++) {
-      pane().view.nextStreamPaint = 0;
+      paneView().nextStreamPaint = 0;
       times.push(await timed(() => turn.stream(words)));
     }
     return times;
@@ -164,7 +162,7 @@ test("eight chats streaming", async () => {
 
   const split = element("agentSplit")!;
   split.style.gridTemplate = "1fr 1fr / 1fr 1fr";
-  for (const chatId of chatIds.slice(1, 4)) bindChatPane(addPane(split.appendChild(buildChatPane()), chatId));
+  for (const chatId of chatIds.slice(1, 4)) openPane(chatId);
   redraw.all();
   await recordRate("Frames a second, eight chats streaming, four shown");
 
@@ -175,7 +173,7 @@ test("eight chats streaming", async () => {
     streamPiece(turns.slice(1));
     turns[0]!.stream(` word${round}`);
     let frames = 0;
-    for (; !pane().view.column.textContent.includes(`word${round}`); frames++) await frame();
+    for (; !paneView().column.textContent.includes(`word${round}`); frames++) await frame();
     waits.push(frames);
   }
   const longest = Math.max(...waits);

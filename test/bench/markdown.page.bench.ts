@@ -1,9 +1,9 @@
 import { h } from "../../src/design/elements.ts";
 import { openWith } from "../../src/pages/agents/conversation/conversation.fixture.ts";
-import { pane } from "../../src/pages/agents/model/panes.ts";
 import { renderMarkdown } from "../../src/pages/agents/turns/markdown/blocks.ts";
 import { HOSTILE_ANSWERS, LONG_ANSWER } from "../../src/pages/agents/turns/markdown/samples.fixture.ts";
 import { exchange } from "../pages/agents/records.ts";
+import { paneView } from "../pages/agents/view.ts";
 import { frame, record, test } from "../pages/harness.ts";
 import { ms, percentile } from "./figures.ts";
 
@@ -42,7 +42,7 @@ test("drawing answers", async () => {
 function timeToDraw(text: string): number {
   const began = performance.now();
   const block = h("div", { class: "agent-msg-text" }, renderMarkdown(text));
-  pane().view.column.append(block);
+  paneView().column.append(block);
   block.getBoundingClientRect();
   const time = performance.now() - began;
   block.remove();

@@ -1,26 +1,18 @@
-/** The Agents view, put together: built once, bound once, and then filled from the page's store and the disk. */
-import { h } from "../../design/elements.ts";
 import { onSwitchChange } from "../shared/switches.ts";
-import { bindComposer, bindComposerWindow, loadComposerStores, loadModels } from "./composer/index.ts";
-import { bindChatPane, buildChatPane, initSplit } from "./conversation/index.ts";
-import { draw } from "./drawing.ts";
 import { refreshChats } from "./model/chats/chat-list.ts";
 import { focusComposer } from "./model/chats/message-box.ts";
 import { reportVisibleChats } from "./model/chats/visible-chats.ts";
-import { element, viewIsShown } from "./model/frame.ts";
+import { viewIsShown } from "./model/frame.ts";
 import { adoptRunningTurns } from "./model/live/turn-events.ts";
-import { pane } from "./model/panes.ts";
+import { keepModelCurrent, loadModels, loadUnsent } from "./model/model-start.ts";
+import { loadProjects, settleWorkspace } from "./model/projects/projects-start.ts";
 import { redraw } from "./model/redraw.ts";
 import { anyAnswering } from "./model/sending/send-state.ts";
 import { state } from "./model/state.ts";
-import { alignWindowButtons } from "./shell/agent-window-buttons.ts";
-import { buildCrumb } from "./shell/crumb.ts";
+import { passEventsTo } from "./model/view-events.ts";
+import { buildFrame, callParts, drawParts, openPane, tellParts } from "./shell/assembly.ts";
 import { bindKeys } from "./shell/keys.ts";
 import { bindPushes } from "./shell/push-subscriptions.ts";
-import { bindSidebar, buildSidebar, loadSidebarStores, settleWorkspace } from "./sidebar/index.ts";
-import { bindPaneResizers } from "./sidebar/layout/dividers.ts";
-import { bindNavListInsets } from "./sidebar/layout/list-insets.ts";
-import { bindAgentsMinimise } from "./sidebar/layout/minimise-agents.ts";
 
 /** What the view asks of the page around it. */
 export interface ViewHost {
@@ -31,59 +23,31 @@ export interface ViewHost {
 }
 
 export function buildAgentsView(): HTMLElement {
-  return h(
-    "div",
-    { class: "agents-view" },
-    buildCrumb(),
-    h(
-      "div",
-      { id: "agentWorkspace", class: "agent-workspace" },
-      buildSidebar(),
-      h("div", {
-        id: "agentNavResizer",
-        role: "separator",
-        tabindex: 0,
-        "aria-orientation": "vertical",
-        "aria-label": "Resize the sidebar",
-        "data-tip": "Drag to resize. Double-click to reset.",
-      }),
-      h("div", { id: "agentSplit" }, buildChatPane()),
-    ),
-  );
+  return buildFrame();
 }
 
 /** For a view that is in the page. Answers the function that fills it, which never fails. */
 export function bindAgentsView(host: ViewHost): () => Promise<void> {
-  const workspace = element("agentWorkspace")!;
-  // First: later panes are copies of this one as it is before anything is drawn into it.
-  initSplit();
   redraw.answerWith((asked) => {
-    draw(asked);
+    drawParts(asked);
     host.setBusy(anyAnswering());
   });
-  const fitDividers = bindPaneResizers(workspace);
-  const restoreMinimised = bindAgentsMinimise(workspace);
-  bindNavListInsets(workspace.querySelector(".agent-nav-pane")!);
-  bindSidebar();
-  bindChatPane(pane());
-  bindComposer(pane());
-  bindComposerWindow();
+  passEventsTo(tellParts);
+  openPane(null);
+  callParts("start");
+  keepModelCurrent();
   bindKeys();
-  alignWindowButtons();
   bindPushes(host.show);
   onSwitchChange(() => redraw.all());
-  followVisibility(fitDividers);
-
-  return async () => {
-    fitDividers();
-    restoreMinimised();
-    await fill().catch(showFailure);
-  };
+  followVisibility();
+  return () => fill().catch(showFailure);
 }
 
 async function fill(): Promise<void> {
-  loadSidebarStores();
-  loadComposerStores();
+  callParts("load");
+
+  loadProjects();
+  loadUnsent();
   // It may take seconds, and nothing below waits for it.
   const models = loadModels();
   const repoPaths = state.spaces.map((space) => space.path);
@@ -104,13 +68,12 @@ function showFailure(error: unknown): void {
   reportError(error);
 }
 
-function followVisibility(fitDividers: () => void): void {
+function followVisibility(): void {
   let wasShown = viewIsShown();
   new MutationObserver(() => {
     if (viewIsShown() === wasShown) return;
     wasShown = !wasShown;
-    // A hidden view measures nothing, so what depends on a size is done again.
-    if (wasShown) fitDividers();
+    if (wasShown) callParts("shown");
     redraw.all();
     redraw.now();
     focusComposer();

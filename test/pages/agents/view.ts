@@ -6,9 +6,11 @@ import { switchDefaults } from "../../../src/contract/switches.ts";
 import { h } from "../../../src/design/elements.ts";
 import { installDesign } from "../../../src/design/ui.ts";
 import { bindAgentsView, buildAgentsView } from "../../../src/pages/agents/agent-dashboard.ts";
+import { type PaneView, viewOf } from "../../../src/pages/agents/conversation/pane-view.ts";
 import { openChat } from "../../../src/pages/agents/model/chats/open-chat.ts";
 import { AGENTS_MODE, element } from "../../../src/pages/agents/model/frame.ts";
 import { resetOwnStates } from "../../../src/pages/agents/model/own-state.ts";
+import { focusedPane } from "../../../src/pages/agents/model/panes.ts";
 import { redraw } from "../../../src/pages/agents/model/redraw.ts";
 import { switches } from "../../../src/pages/shared/switches.ts";
 import { type AppTheme, getTheme } from "../../../src/rules/looks/agent-appearance.ts";
@@ -75,6 +77,11 @@ export async function reloadAgentsView(changed: Scene["switches"] = {}): Promise
   redraw.now();
   await built.fill();
   redraw.now();
+}
+
+/** The focused pane's conversation. */
+export function paneView(): PaneView {
+  return viewOf(focusedPane());
 }
 
 export function setTheme(theme: AppTheme): void {

@@ -1,34 +1,50 @@
 /** The microphone button. There is one microphone, so every pane's button shows the same state. */
 
+import { h } from "../../../design/elements.ts";
+import { iconElement } from "../../../design/icons.ts";
+import { messageBox } from "../model/chats/message-box.ts";
+import { describe } from "../model/controls.ts";
 import { flashNote } from "../model/notes.ts";
 import { ownState } from "../model/own-state.ts";
+import type { Pane } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
 import { offers } from "../model/settings/offered-controls.ts";
-import { state } from "../model/state.ts";
-import { describe, part } from "./composer-elements.ts";
-import { composerBox } from "./take-composer.ts";
+import type { PanePart } from "../model/view-part.ts";
 
+const DICTATION = Symbol("dictation");
 const RECORDING_STATES = ["recording", "locked", "transcribing"];
 
 const dictation = ownState(() => ({ pending: false, recording: false }));
 
-export function bindComposerDictation(button: HTMLElement): void {
+export const dictateButton: PanePart = {
+  slot: "composer-end",
+  build: () => [
+    h("button", { id: "agentDictateBtn", type: "button", class: "t-mic", hidden: true }, iconElement("mic")),
+  ],
+  start: bindDictationState,
+  bind: bindButton,
+  follows: ["composer", DICTATION],
+  draw: paintDictateButton,
+};
+
+function bindButton(pane: Pane): void {
+  const button = pane.part("agentDictateBtn");
   // The box keeps the caret, which is where the words land.
   button.addEventListener("mousedown", (event) => event.preventDefault());
-  button.addEventListener("click", startDictation);
+  button.addEventListener("click", () => startDictation(pane));
 }
 
-export function bindDictationState(): void {
+function bindDictationState(): void {
   window.zpBackend.onEvent((event) => {
     if (event.type !== "state" && event.type !== "backend_offline" && event.type !== "backend_starting")
       return;
     dictation.recording = event.type === "state" && RECORDING_STATES.includes(event.state);
-    redraw.composer();
+    redraw.topic(DICTATION);
   });
 }
 
-export function paintDictateButton(): void {
-  const button = part("agentDictateBtn");
+function paintDictateButton(pane: Pane): void {
+  const button = pane.part("agentDictateBtn");
   const { pending, recording } = dictation;
   button.hidden = !offers.dictation;
   button.disabled = pending || recording;
@@ -41,15 +57,15 @@ export function paintDictateButton(): void {
     );
 }
 
-async function startDictation(): Promise<void> {
-  if (dictation.pending || dictation.recording || !state.activeChatId) return;
-  composerBox().focus();
+async function startDictation(pane: Pane): Promise<void> {
+  if (dictation.pending || dictation.recording || !pane.chatId) return;
+  messageBox(pane).focus();
   dictation.pending = true;
-  redraw.composer();
+  redraw.topic(DICTATION);
 
-  const { x, y, width, height } = part("agentComposer").getBoundingClientRect();
+  const { x, y, width, height } = pane.part("agentComposer").getBoundingClientRect();
   const answer = await window.zpAgent.startDictation({ x, y, width, height }).catch(() => undefined);
   if (!answer?.ok) flashNote(answer?.error || "Dictation could not start.", "error");
   dictation.pending = false;
-  redraw.composer();
+  redraw.topic(DICTATION);
 }

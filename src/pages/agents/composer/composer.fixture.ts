@@ -7,8 +7,10 @@ import type { AgentCli, EffortLevel, ListedModel } from "../../../contract/recor
 import type { ChatRecord } from "../../../contract/records/chat.ts";
 import { menu } from "../../../design/menu.ts";
 import { CLI_FACTS } from "../../../rules/agents/agent-clis.ts";
-import { focusComposer } from "../model/chats/message-box.ts";
+import { focusComposer, replaceDraft } from "../model/chats/message-box.ts";
 import { redraw } from "../model/redraw.ts";
+import type { Draft } from "../model/sending/unsent.ts";
+import { state } from "../model/state.ts";
 
 export const PROJECT = project("shop");
 
@@ -76,6 +78,11 @@ export function drawn<Found extends HTMLElement = HTMLButtonElement>(selector: s
 }
 
 export const box = () => drawn<HTMLTextAreaElement>("#agentComposerInput");
+
+/** As code would put it there: no key is pressed. */
+export function fillComposer(draft: Draft): void {
+  replaceDraft(state.activeChatId ?? "", draft);
+}
 
 export async function send(words: string): Promise<void> {
   focusComposer();

@@ -4,8 +4,7 @@ import { assert, frame, person, picture, test } from "../../../../test/pages/har
 import { menu } from "../../../design/menu.ts";
 import { catalog } from "../model/settings/model-choices.ts";
 import { offers } from "../model/settings/offered-controls.ts";
-import { CLAUDE_ONLY, drawn, openComposer, send, startTurn } from "./composer.fixture.ts";
-import { fillComposer } from "./take-composer.ts";
+import { CLAUDE_ONLY, drawn, fillComposer, openComposer, send, startTurn } from "./composer.fixture.ts";
 
 const DRAFT = "Work the totals out once for the whole cart, and keep the rounding as it is today.\n".repeat(
   14,

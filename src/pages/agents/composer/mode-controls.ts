@@ -1,5 +1,4 @@
 /** The two buttons that set how the agent works, its mode and its approval level, with their menus. */
-
 import type { ApprovalLevel } from "../../../contract/records/agents.ts";
 import { h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
@@ -8,10 +7,13 @@ import { type MenuAction, menu } from "../../../design/menu.ts";
 import { placeAtAnchor } from "../../../design/menu-placement.ts";
 import { effectiveLevel, levelsFor, nameOf } from "../../../rules/approvals/agent-approvals.ts";
 import { switches } from "../../shared/switches.ts";
+import { activeChatRecord, chatRecordOf } from "../model/chats/selection.ts";
+import { chip, describe, fillOnce } from "../model/controls.ts";
+import type { Pane } from "../model/panes.ts";
 import { composerCli, currentApprovalLevel, setApprovalLevel } from "../model/settings/approval-level.ts";
 import { currentMode, getAvailableModes, resolveMode } from "../model/settings/output-mode.ts";
 import { setMode } from "../model/settings/settings-changes.ts";
-import { describe, fillOnce, part } from "./composer-elements.ts";
+import type { PanePart } from "../model/view-part.ts";
 
 const LEVEL_ICONS: Record<ApprovalLevel, IconName> = {
   ask: "hand",
@@ -19,29 +21,46 @@ const LEVEL_ICONS: Record<ApprovalLevel, IconName> = {
   full: "shield-alert",
 };
 
-export function renderMode(): void {
-  const button = part("agentModeBtn");
+export const modeButton: PanePart = {
+  slot: "composer-start",
+  build: () => [chip("agentModeBtn", { "aria-haspopup": "menu" })],
+  bind: (pane) => pane.part("agentModeBtn").addEventListener("click", openModeMenu),
+  follows: ["composer"],
+  draw: renderMode,
+};
+
+export const approvalButton: PanePart = {
+  slot: "composer-start",
+  build: () => [chip("agentApprovalBtn", { "aria-haspopup": "menu" })],
+  bind: (pane) => pane.part("agentApprovalBtn").addEventListener("click", openApprovalMenu),
+  follows: ["composer"],
+  draw: renderApproval,
+};
+
+function renderMode(pane: Pane): void {
+  const button = pane.part("agentModeBtn");
   button.hidden = !switches.agentModePicker;
-  const { id, label, description, icon } = resolveMode(currentMode());
+  const { id, label, description, icon } = resolveMode(currentMode(chatRecordOf(pane.chatId)));
   fillOnce(button, id, () => chipContent(parseMarkup(icon), label));
   button.dataset.mode = id;
   describe(button, `Mode: ${label} (${description})`, `Mode: ${label}`);
 }
 
 /** Shows the level the agent will really run at, which is full access where it can't ask. */
-export function renderApproval(): void {
-  const button = part("agentApprovalBtn");
+function renderApproval(pane: Pane): void {
+  const button = pane.part("agentApprovalBtn");
   button.hidden = !switches.agentApprovalPicker;
   if (button.hidden) return;
-  const level = effectiveLevel(composerCli(), currentApprovalLevel());
-  const { label, why } = levelsFor(composerCli()).find(({ id }) => id === level)!;
+  const chat = chatRecordOf(pane.chatId);
+  const level = effectiveLevel(composerCli(chat), currentApprovalLevel(chat));
+  const { label, why } = levelsFor(composerCli(chat)).find(({ id }) => id === level)!;
   fillOnce(button, level, () => chipContent(iconElement(LEVEL_ICONS[level], 14), label));
   button.dataset.level = level;
   describe(button, `Approvals: ${label}. ${why}`, `Approvals: ${label}`);
 }
 
-export function openModeMenu(event: MouseEvent): void {
-  const current = currentMode();
+function openModeMenu(event: MouseEvent): void {
+  const current = currentMode(activeChatRecord());
   const choices = getAvailableModes().map(({ id, label, description, icon }) => ({
     label,
     sub: description,
@@ -52,9 +71,9 @@ export function openModeMenu(event: MouseEvent): void {
   openChoices(event, choices);
 }
 
-export function openApprovalMenu(event: MouseEvent): void {
-  const cli = composerCli();
-  const current = effectiveLevel(cli, currentApprovalLevel());
+function openApprovalMenu(event: MouseEvent): void {
+  const cli = composerCli(activeChatRecord());
+  const current = effectiveLevel(cli, currentApprovalLevel(activeChatRecord()));
   const choices = levelsFor(cli).map(({ id, label, why, disabled }) => ({
     label,
     sub: why,

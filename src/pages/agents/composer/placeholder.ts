@@ -1,24 +1,25 @@
 /** The grey words in the empty box say what a message sent now will do. */
 
 import { switches } from "../../shared/switches.ts";
-import { activeChatBody, activeChatRecord } from "../model/chats/selection.ts";
+import { messageBox } from "../model/chats/message-box.ts";
+import { chatBodyOf, chatRecordOf } from "../model/chats/selection.ts";
 import { running } from "../model/live/running.ts";
+import type { Pane } from "../model/panes.ts";
 import { canJoinLive } from "../model/sending/join-turn.ts";
 import { isAnswering, isJobWaiting } from "../model/sending/send-state.ts";
-import { state } from "../model/state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
-import { composerBox } from "./take-composer.ts";
 
-export function syncComposerPlaceholder(): void {
-  const chatId = state.activeChatId ?? "";
+export function syncComposerPlaceholder(pane: Pane): void {
+  const chatId = pane.chatId ?? "";
   const text = isAnswering(chatId) ? whileAnswering(chatId) : whileIdle(chatId);
-  const box = composerBox();
+  const box = messageBox(pane);
   if (box.placeholder !== text) box.placeholder = text;
 }
 
 function whileAnswering(chatId: string): string {
-  const chat = activeChatRecord();
-  if (waitingApprovals(activeChatBody()).length) return "Answer above, or type here to deny with your words";
+  const chat = chatRecordOf(chatId);
+  if (waitingApprovals(chatBodyOf(chatId)).length)
+    return "Answer above, or type here to deny with your words";
   if (isJobWaiting(chatId)) return "A job is running. Send a message any time";
   if (chat && canJoinLive(chat)) return "Add to what the agent is doing";
   return switches.agentSendNow ? "Steer the agent" : "Ask a question, or queue a message";

@@ -1,36 +1,75 @@
 /** The send arrow and the stop square. Drawn on every key, so it reads nothing but the page's own state. */
 
+import { h } from "../../../design/elements.ts";
+import { iconElement } from "../../../design/icons.ts";
+import { spinnerElement } from "../../../design/markup.ts";
+import { messageBox, readComposer } from "../model/chats/message-box.ts";
+import { describe } from "../model/controls.ts";
 import { running } from "../model/live/running.ts";
+import type { Pane } from "../model/panes.ts";
 import { isAnswering, isJobWaiting, processesToStop } from "../model/sending/send-state.ts";
-import { state } from "../model/state.ts";
-import { describe, part } from "./composer-elements.ts";
+import { stopAnswering } from "../model/sending/stop-answering.ts";
+import type { PanePart } from "../model/view-part.ts";
 import { syncComposerPlaceholder } from "./placeholder.ts";
-import { composerBox, composerIsEmpty } from "./take-composer.ts";
+import { composerIsEmpty } from "./take-composer.ts";
 
-export function syncSendButton(): void {
-  const chatId = state.activeChatId ?? "";
-  const empty = composerIsEmpty();
+export const sendButton: PanePart = {
+  slot: "composer-end",
+  build: () => [
+    h(
+      "span",
+      { id: "agentSendSlot", class: "agent-send-slot" },
+      h(
+        "button",
+        { id: "agentSendBtn", type: "submit", class: "t-send agent-send" },
+        iconElement("arrow-up"),
+      ),
+      h(
+        "button",
+        { id: "agentStopBtn", type: "button", class: "t-send agent-stop", hidden: true },
+        spinnerElement("sm"),
+      ),
+    ),
+  ],
+  bind(pane) {
+    messageBox(pane).addEventListener("input", () => syncSendButton(pane));
+    pane.part("agentStopBtn").addEventListener("click", () => stopAnswering(pane.chatId ?? ""));
+  },
+  follows: ["composer"],
+  draw: syncSendButton,
+};
+
+function syncSendButton(pane: Pane): void {
+  const chatId = pane.chatId ?? "";
+  const empty = composerIsEmpty(pane);
   const canStop = isAnswering(chatId) || processesToStop(chatId);
   const stopping = canStop && (running.stoppingChats.has(chatId) || running.stopRequested.has(chatId));
   const queueing = isAnswering(chatId) && !empty && !isJobWaiting(chatId);
 
-  const arrow = part("agentSendBtn");
-  present(arrow, { shown: !(canStop && empty), live: !empty && !state.pastes.some(({ saving }) => saving) });
+  const arrow = pane.part("agentSendBtn");
+  present(pane, arrow, {
+    shown: !(canStop && empty),
+    live: !empty && !readComposer(pane).pastes.some(({ saving }) => saving),
+  });
   arrow.classList.toggle("is-queueing", queueing);
   describe(arrow, queueing ? "Send. A question is answered now, a task waits its turn" : "Send");
 
-  const square = part("agentStopBtn");
-  present(square, { shown: canStop, live: !stopping });
+  const square = pane.part("agentStopBtn");
+  present(pane, square, { shown: canStop, live: !stopping });
   square.classList.toggle("is-working", !stopping);
   square.ariaBusy = String(stopping);
   describe(square, stopping ? "Stopping..." : stopTitle(chatId));
 
-  syncComposerPlaceholder();
+  syncComposerPlaceholder(pane);
 }
 
 /** A button that goes or dies under the keyboard hands it to the box. */
-function present(button: HTMLButtonElement, { shown, live }: { shown: boolean; live: boolean }): void {
-  if (!(shown && live) && document.activeElement === button) composerBox().focus();
+function present(
+  pane: Pane,
+  button: HTMLButtonElement,
+  { shown, live }: { shown: boolean; live: boolean },
+): void {
+  if (!(shown && live) && document.activeElement === button) messageBox(pane).focus();
   button.hidden = !shown;
   button.disabled = !live;
 }

@@ -1,21 +1,21 @@
 /** What becomes of the words in the box: the first message of a new chat, a queued message, or a turn of its own. */
-
 import type { ProjectSpace } from "../../../contract/records/project.ts";
 import { switches } from "../../shared/switches.ts";
-import { holdForJobSend, releaseSteerHolds } from "../conversation/scrolling/scroll-holds.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { activeChatRecord, activeSpace } from "../model/chats/selection.ts";
 import { NO_CHAT, refuseWithoutAgent } from "../model/chats/start-chat.ts";
 import { ownState } from "../model/own-state.ts";
+import { focusedPane } from "../model/panes.ts";
 import { canJoinLive, joinRunning } from "../model/sending/join-turn.ts";
 import { outbox } from "../model/sending/outbox.ts";
 import { enqueue, findQueued, nextQueued } from "../model/sending/queue.ts";
-import { runTurns, travelToNewest } from "../model/sending/run-turns.ts";
+import { runTurns } from "../model/sending/run-turns.ts";
 import { isAnswering, isJobWaiting, queueIsHeld } from "../model/sending/send-state.ts";
 import { steerTo } from "../model/sending/stop-answering.ts";
 import type { ComposerMessage } from "../model/sending/unsent.ts";
 import { catalog } from "../model/settings/model-choices.ts";
 import { state } from "../model/state.ts";
+import { announce } from "../model/view-events.ts";
 import { composerIsEmpty, takeComposer } from "./take-composer.ts";
 
 export const sends = ownState(() => ({
@@ -29,7 +29,7 @@ export async function sendMessage({ note = "" } = {}): Promise<void> {
   const pressedIn = state.activeChatId ?? NO_CHAT;
   const { preparing } = sends;
   // A first chat comes on screen before the send that makes it is done.
-  if (!space || composerIsEmpty() || preparing.has(pressedIn) || preparing.has(NO_CHAT)) return;
+  if (!space || composerIsEmpty(focusedPane()) || preparing.has(pressedIn) || preparing.has(NO_CHAT)) return;
 
   preparing.add(pressedIn);
   const chatId = await chatToSendTo(space, pressedIn).finally(() => preparing.delete(pressedIn));
@@ -44,7 +44,7 @@ export async function sendMessage({ note = "" } = {}): Promise<void> {
 
   // Queued before anything else is tried, so an attempt that fails or hangs leaves it there.
   enqueue(chat.id, message);
-  travelToNewest(chat.id);
+  announce({ kind: "message-placed", chatId: chat.id });
   if (!isAnswering(chat.id)) return;
   if (isJobWaiting(chat.id)) await sendPastJob(space, chat, message);
   else if (canJoinLive(chat)) await joinRunning(space, chat, message);
@@ -64,10 +64,11 @@ async function sendPastJob(
   chat: { id: string },
   message: ComposerMessage,
 ): Promise<void> {
-  holdForJobSend(chat.id);
+  outbox.jobSending.add(chat.id);
+  announce({ kind: "job-send", chatId: chat.id });
   await window.zpAgent.chatRelease({ chatId: chat.id }).catch(() => {});
   outbox.jobSending.delete(chat.id);
   if (!findQueued(chat.id, message.id)) return;
-  if (isAnswering(chat.id)) releaseSteerHolds(chat.id);
+  if (isAnswering(chat.id)) announce({ kind: "steer-dropped", chatId: chat.id });
   else await runTurns(space, chat, message);
 }

@@ -1,6 +1,7 @@
 /** The first key of a draft starts the chat's agent, so that the message finds it ready. */
 import { keepsProcess } from "../../../rules/agents/agent-clis.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
+import { activeChatRecord } from "../model/chats/selection.ts";
 import { running } from "../model/live/running.ts";
 import { isAnswering } from "../model/sending/send-state.ts";
 import { composerSettings, pickedModel } from "../model/settings/composer-settings.ts";
@@ -32,7 +33,7 @@ export function bindStartAhead(box: HTMLTextAreaElement): void {
 
 function prewarmChat(chatId: string): void {
   const address = addressOf(chatId);
-  const cli = choiceFor(pickedModel("agent"))?.cli ?? "";
+  const cli = choiceFor(pickedModel(activeChatRecord(), "agent"))?.cli ?? "";
   if (!address || !keepsProcess(cli) || isAnswering(chatId) || running.sendsInFlight.has(chatId)) return;
   window.zpAgent.chatPrewarm({ ...address, settings: composerSettings() }).catch(() => {});
 }

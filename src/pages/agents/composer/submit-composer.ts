@@ -1,30 +1,30 @@
 /** What Enter does with the box: runs a command, answers the agent's waiting request, or sends a message. */
-
 import type { ApprovalRow } from "../../../contract/records/chat-message.ts";
 import { getTheme, THEMES } from "../../../rules/looks/agent-appearance.ts";
 import { switches } from "../../shared/switches.ts";
-import { draftOf, forgetDraft } from "../model/chats/message-box.ts";
-import { activeChatBody } from "../model/chats/selection.ts";
+import { draftOf, forgetDraft, readComposer, replaceDraft } from "../model/chats/message-box.ts";
+import { chatBodyOf } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
+import { focusedPane } from "../model/panes.ts";
 import { resolveMode } from "../model/settings/output-mode.ts";
 import { setMode } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
 import { answerApproval, waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { openModelList } from "./models/model-menu.ts";
 import { sendMessage, sends } from "./send-message.ts";
-import { clearComposerText, readComposer } from "./take-composer.ts";
 
 const MODEL_COMMAND = /^\/models?$/i;
 const MODE_COMMAND = /^\/(build|planner|concise|research|gojo)$/i;
 const THEME_COMMAND = /^\/(?:theme|(?:theme\s+)?(ubuntu|tamsel))$/i;
 
 export function submitComposer(): void {
-  const text = readComposer().text.trim();
+  const draft = readComposer(focusedPane());
+  const text = draft.text.trim();
   const command = commandIn(text);
-  const chat = activeChatBody();
+  const chat = chatBodyOf(state.activeChatId);
   const requests = waitingApprovals(chat);
   if (command) {
-    clearComposerText();
+    replaceDraft(state.activeChatId ?? "", { ...draft, text: "" });
     command();
   } else if (chat && text && requests.length) void denyWithWords(chat, requests, text);
   else void sendMessage();

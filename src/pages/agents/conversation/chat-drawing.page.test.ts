@@ -1,16 +1,16 @@
 import { chatRecord, closing, exchange, said, tool, user } from "../../../../test/pages/agents/records.ts";
-import { bridge } from "../../../../test/pages/agents/view.ts";
+import { bridge, paneView } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
-import { addPane } from "../model/chat-panes.ts";
 import { refreshChats } from "../model/chats/chat-list.ts";
 import { loadChat } from "../model/chats/chat-loading.ts";
 import { element } from "../model/frame.ts";
-import { pane, paneSlots } from "../model/panes.ts";
+import { focusedPane, paneSlots } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";
+import { openPane } from "../shell/assembly.ts";
 import { all, ask, atRest, exchanges, openWith, texts } from "./conversation.fixture.ts";
-import { bindChatPane, buildChatPane } from "./index.ts";
+import { viewOf } from "./pane-view.ts";
 
 const rows = () => all(".agent-turn > *");
 const other = (kind: string, text: string, more = {}) => ({ ...said(text), kind, ...more }) as ChatMessage;
@@ -123,7 +123,7 @@ test("a long message is clipped to the pane and opens in place; a short one has 
   const chatId = await openWith([user("Short"), user("line\n".repeat(200))]);
   const [none, more] = all(".agent-question-more");
   assert.deepEqual([none!.hidden, more!.hidden], [true, false]);
-  assert.ok(all(".agent-msg-user")[1]!.offsetHeight < pane().view.scroller.clientHeight);
+  assert.ok(all(".agent-msg-user")[1]!.offsetHeight < paneView().scroller.clientHeight);
 
   await person.click(more!);
   redraw.chat(chatId);
@@ -162,13 +162,12 @@ test("two panes each draw their own chat, and one whose chat is gone closes", as
   const second = chatRecord({ messages: exchanges(1, 1) });
   const firstId = await openWith(exchange("In the first", "Yes."), [second]);
   const [first] = paneSlots.panes;
-  const beside = addPane(element("agentSplit")!.appendChild(buildChatPane()), second.id);
-  bindChatPane(beside);
+  const beside = openPane(second.id);
   await loadChat(second.id);
   for (const chatId of [firstId, second.id]) (await ask(chatId)).stream(chatId);
   await until(
     () =>
-      beside.view.liveNote?.node.textContent === second.id &&
+      viewOf(beside).liveNote?.node.textContent === second.id &&
       element("agentStreamingText")?.textContent === firstId,
   );
   assert.equal(document.querySelectorAll("#agentChatScroll, #agentWorkingLine").length, 2);
@@ -176,5 +175,5 @@ test("two panes each draw their own chat, and one whose chat is gone closes", as
 
   bridge.chats.delete(second.id);
   await refreshChats();
-  assert.ok(paneSlots.panes.length === 1 && pane() === first && !beside.root.isConnected);
+  assert.ok(paneSlots.panes.length === 1 && focusedPane() === first && !beside.root.isConnected);
 });

@@ -1,8 +1,8 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { turnsOf } from "../../../rules/chats/turns.ts";
 import { loaded } from "../model/chats/loaded-chats.ts";
-import { activeChatBody } from "../model/chats/selection.ts";
-import { type Pane, pane } from "../model/panes.ts";
+import { chatBodyOf } from "../model/chats/selection.ts";
+import type { Pane } from "../model/panes.ts";
 import { state } from "../model/state.ts";
 import { KeptRows, placeRows } from "../turns/kept-rows.ts";
 import { fitQuestionPreviews } from "../turns/rows/long-question.ts";
@@ -10,6 +10,7 @@ import { showChatSkeleton } from "./chat-skeleton.ts";
 import { paintFirstRun, renderEmptyState } from "./empty/empty-state.ts";
 import { drawTurns, restWhenLaidOut } from "./kept-turns.ts";
 import { loadOlderAtTop, olderHistorySlot } from "./older-history.ts";
+import { viewOf } from "./pane-view.ts";
 import { duringWorkBlock, renderQueue } from "./queue-rows.ts";
 import { planScrolling } from "./scrolling/draw-scrolling.ts";
 import { rememberReadingSpot } from "./scrolling/reading-spots.ts";
@@ -20,22 +21,21 @@ import { withFoldingWork } from "./scrolling/turn-fold.ts";
 import { liveRows, liveTurnToShow } from "./streaming/chat-bottom.ts";
 import { paintLiveReply } from "./streaming/live-streaming.ts";
 
-/** Draws the chat of the pane being drawn. A `live` draw keeps every row whose messages did not change. */
-export function renderChat({ live = false } = {}): void {
-  const owner = pane();
-  const chat = activeChatBody();
-  noticeScroll(owner);
-  if (owner.shownChatId !== chat?.id) rememberReadingSpot(owner);
-  if (chat && !state.startFailure) drawChat(owner, chat, live && owner.shownChatId === chat.id);
-  else drawNoChat(owner);
+/** Draws a pane's chat. A `live` draw keeps every row whose messages did not change. */
+export function renderChat(pane: Pane, { live = false } = {}): void {
+  const chat = chatBodyOf(pane.chatId);
+  noticeScroll(pane);
+  if (pane.shownChatId !== chat?.id) rememberReadingSpot(pane);
+  if (chat && !state.startFailure) drawChat(pane, chat, live && pane.shownChatId === chat.id);
+  else drawNoChat(pane);
 }
 
-function drawChat(owner: Pane, chat: OpenedChat, keep: boolean): void {
-  const { view } = owner;
+function drawChat(pane: Pane, chat: OpenedChat, keep: boolean): void {
+  const view = viewOf(pane);
   const turns = turnsOf(chat.messages);
   const drawn = new Set(keep ? view.turnDom : []);
   const top = view.turnDom[0]?.host;
-  const scroll = planScrolling(owner, chat, turns);
+  const scroll = planScrolling(pane, chat, turns);
 
   view.turnDom = drawTurns(turns, chat, [...drawn]);
   const redrawn = view.turnDom.filter((entry) => !drawn.has(entry));
@@ -47,32 +47,32 @@ function drawChat(owner: Pane, chat: OpenedChat, keep: boolean): void {
   placeRows(view.column, [
     ...(chat.historyBefore ? [edges.keep("older", [chat.id], () => olderHistorySlot(chat.id))] : []),
     ...view.turnDom.map(({ host }) => host),
-    ...liveRows(view, liveTurnToShow(chat.id, turns.at(-1)), edges),
+    ...liveRows(pane, liveTurnToShow(chat.id, turns.at(-1)), edges),
     duringWorkBlock(view.column),
   ]);
   paintLiveReply(view);
-  renderQueue();
-  paintFirstRun(view.empty, chat);
+  renderQueue(pane);
+  paintFirstRun(pane, chat);
   fitQuestionPreviews(redrawn.map(({ host }) => host));
 
   scroll();
-  owner.shownChatId = chat.id;
+  pane.shownChatId = chat.id;
   // Only with a new top: a page that failed would otherwise be asked for again at each event of a running turn.
-  if (view.turnDom[0]?.host !== top) loadOlderAtTop(owner);
+  if (view.turnDom[0]?.host !== top) loadOlderAtTop(pane);
 }
 
-function drawNoChat(owner: Pane): void {
-  const { view } = owner;
-  owner.shownChatId = null;
+function drawNoChat(pane: Pane): void {
+  const view = viewOf(pane);
+  pane.shownChatId = null;
   view.turnDom = [];
   view.edgeRows = undefined;
   view.liveNote = null;
   dropHold(view);
   setFollowing(view, true);
-  if (state.activeChatId && state.activeChatId === loaded.loadingChatId) {
+  if (pane.chatId && pane.chatId === loaded.loadingChatId) {
     showChatSkeleton(view);
   } else {
     view.column.replaceChildren();
-    renderEmptyState(view.empty);
+    renderEmptyState(pane);
   }
 }

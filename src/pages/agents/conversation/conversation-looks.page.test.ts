@@ -1,9 +1,8 @@
 import { chatRecord, closing, said, tool, user } from "../../../../test/pages/agents/records.ts";
-import { openAgentsView, setTheme } from "../../../../test/pages/agents/view.ts";
+import { openAgentsView, paneView, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test } from "../../../../test/pages/harness.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import type { AppTheme } from "../../../rules/looks/agent-appearance.ts";
-import { pane } from "../model/panes.ts";
 import { all, ask, atRest, openWith, RICH_ANSWER, SHOP, scrollTo } from "./conversation.fixture.ts";
 
 const QUESTION =
@@ -44,7 +43,7 @@ async function look(
   name: string,
   { fromTop = false, themes = ["tamsel", "light"] as AppTheme[] } = {},
 ): Promise<void> {
-  const { scroller, empty } = pane().view;
+  const { scroller, empty } = paneView();
   for (const [size, width] of [
     ["wide", 1280],
     ["narrow", 640],

@@ -2,13 +2,12 @@
 
 import type { ScriptedTurn } from "../../../../test/pages/agents/bridge.ts";
 import { chatRecord, exchange, project, user } from "../../../../test/pages/agents/records.ts";
-import { bridge, openAgentsView } from "../../../../test/pages/agents/view.ts";
+import { bridge, openAgentsView, paneView } from "../../../../test/pages/agents/view.ts";
 import { frame, until } from "../../../../test/pages/harness.ts";
 import type { ChatRecord } from "../../../contract/records/chat.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import { liveTail } from "../model/live/live-turn.ts";
 import { running } from "../model/live/running.ts";
-import { pane } from "../model/panes.ts";
 import { state } from "../model/state.ts";
 import { olderHistory } from "./older-history.ts";
 
@@ -81,7 +80,7 @@ export async function ask(chatId: string, question = "And now?"): Promise<Script
 
 /** Until no read is under way, no word waits, and nothing glides, folds or fades. */
 export async function atRest(): Promise<void> {
-  const { view } = pane();
+  const view = paneView();
   const moves = (animation: Animation) =>
     animation.playState === "running" && animation.effect?.getTiming().iterations === 1;
   await frame();
@@ -117,13 +116,13 @@ export async function inEveryFrame<Seen>(look: () => Seen, during: () => unknown
 }
 
 export async function scrollTo(top: number): Promise<void> {
-  pane().view.scroller.scrollTop = top;
+  paneView().scroller.scrollTop = top;
   await frame();
   await frame();
 }
 
 export function all(selector: string): HTMLElement[] {
-  return [...pane().view.column.querySelectorAll<HTMLElement>(selector)];
+  return [...paneView().column.querySelectorAll<HTMLElement>(selector)];
 }
 
 export function texts(selector: string): string[] {

@@ -7,6 +7,7 @@ import { flashNote } from "../model/notes.ts";
 import { ownState } from "../model/own-state.ts";
 import type { Pane } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
+import { viewOf } from "./pane-view.ts";
 
 /** How near the top the view has to come for the earlier page to be read. */
 const OLDER_HISTORY_EDGE = 80;
@@ -24,28 +25,27 @@ export function olderHistorySlot(chatId: string): HTMLElement {
 }
 
 /** A conversation too short to scroll is at its top too. A hidden one is nowhere. */
-export function loadOlderAtTop(owner: Pane): void {
-  const { clientHeight, scrollTop } = owner.view.scroller;
-  if (clientHeight && scrollTop < OLDER_HISTORY_EDGE) void loadOlderMessages(owner);
+export function loadOlderAtTop(pane: Pane): void {
+  const { clientHeight, scrollTop } = viewOf(pane).scroller;
+  if (clientHeight && scrollTop < OLDER_HISTORY_EDGE) void loadOlderMessages(pane);
 }
 
 /** Reads the exchanges before those held. The draw that follows keeps the reader's line where it is. */
-export async function loadOlderMessages(owner: Pane): Promise<void> {
-  const address = addressOf(owner.shownChatId ?? "");
+export async function loadOlderMessages(pane: Pane): Promise<void> {
+  const address = addressOf(pane.shownChatId ?? "");
   const body = address && loaded.chatById.get(address.chatId);
   if (!address || !body?.historyBefore || olderHistory.loading.has(body.id)) return;
 
-  setLoading(owner, body.id, true);
+  setLoading(pane, body.id, true);
   const answer = await window.zpAgent
     .chatOpen({ ...address, exchangeLimit: PAGE_EXCHANGES, beforeMessageId: body.historyBefore })
     .catch(() => null);
-  setLoading(owner, body.id, false);
+  setLoading(pane, body.id, false);
 
   // The chat was read again or rewound meanwhile, and what that removed must not come back.
   if (loaded.chatById.get(body.id) !== body) return;
   if (!answer?.ok) {
-    if (owner.shownChatId === body.id)
-      flashNote(answer?.error || "Could not load earlier messages.", "error");
+    if (pane.shownChatId === body.id) flashNote(answer?.error || "Could not load earlier messages.", "error");
     return;
   }
   const held = new Set(body.messages.map(({ id }) => id));
@@ -54,9 +54,9 @@ export async function loadOlderMessages(owner: Pane): Promise<void> {
   redraw.chatLive(body.id);
 }
 
-function setLoading(owner: Pane, chatId: string, loading: boolean): void {
+function setLoading(pane: Pane, chatId: string, loading: boolean): void {
   olderHistory.loading[loading ? "add" : "delete"](chatId);
-  const slot = owner.view.column.firstElementChild;
+  const slot = viewOf(pane).column.firstElementChild;
   if (slot instanceof HTMLElement && slot.dataset.olderHistory === chatId) showOlderLoading(slot, loading);
 }
 

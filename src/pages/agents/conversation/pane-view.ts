@@ -1,5 +1,6 @@
 import type { Turn } from "../../../rules/chats/turns.ts";
 import type { LiveTurn } from "../model/live/live-turn.ts";
+import type { Pane } from "../model/panes.ts";
 import type { KeptRows } from "../turns/kept-rows.ts";
 
 /** One pane's conversation: its parts, what is drawn in them, and where the reader is. */
@@ -28,7 +29,6 @@ export interface PaneView {
   /** The scroller's size as last seen, and the conversation's height at our last move. */
   scrollSize: string;
   scrollHeight: number;
-  followObserver: ResizeObserver | null;
 
   /** The next frame of the glide under way. */
   glide: { frame: number; timed: boolean } | null;
@@ -78,13 +78,20 @@ export interface TurnFold {
   animation: Animation;
 }
 
-export function createPaneView(root: HTMLElement): PaneView {
-  const part = (id: string) => root.querySelector<HTMLElement>(`#${id}`)!;
+const views = new WeakMap<Pane, PaneView>();
+
+export function viewOf(pane: Pane): PaneView {
+  const view = views.get(pane) ?? createPaneView(pane);
+  views.set(pane, view);
+  return view;
+}
+
+function createPaneView(pane: Pane): PaneView {
   return {
-    scroller: part("agentChatScroll"),
-    column: part("agentChatMessages"),
-    empty: part("agentEmptyState"),
-    jumpButton: part("agentJumpLatest"),
+    scroller: pane.part("agentChatScroll"),
+    column: pane.part("agentChatMessages"),
+    empty: pane.part("agentEmptyState"),
+    jumpButton: pane.part("agentJumpLatest"),
     turnDom: [],
     edgeRows: undefined,
     liveNote: null,
@@ -94,7 +101,7 @@ export function createPaneView(root: HTMLElement): PaneView {
     selfScrollTop: 0,
     scrollSize: "",
     scrollHeight: 0,
-    followObserver: null,
+
     glide: null,
     hold: null,
     shrink: null,

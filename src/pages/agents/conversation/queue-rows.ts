@@ -3,17 +3,17 @@ import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { spinnerElement } from "../../../design/markup.ts";
 import { productEvent } from "../../shared/product-events.ts";
-import { fillOnce } from "../composer/composer-elements.ts";
-import { editQueued } from "../composer/take-composer.ts";
 import { focusComposer } from "../model/chats/message-box.ts";
-import { pane } from "../model/panes.ts";
+import { fillOnce } from "../model/controls.ts";
+import type { Pane } from "../model/panes.ts";
 import { takeBackThen } from "../model/sending/join-turn.ts";
 import { outbox } from "../model/sending/outbox.ts";
-import { removeQueued } from "../model/sending/queue.ts";
+import { editQueued, removeQueued } from "../model/sending/queue.ts";
 import { queueFor, queueIsHeld } from "../model/sending/send-state.ts";
 import { steerTo } from "../model/sending/stop-answering.ts";
 import type { ComposerMessage } from "../model/sending/unsent.ts";
-import { state } from "../model/state.ts";
+import type { PanePart } from "../model/view-part.ts";
+import { viewOf } from "./pane-view.ts";
 
 const STOPS_THE_AGENT = "Stop the agent's current work and send this now";
 
@@ -29,6 +29,8 @@ type Status = keyof typeof STATUSES;
 /** A fold that takes no time never reports its end. */
 const FOLD_SAFETY_MS = 50;
 
+export const queuedMessages: PanePart = { follows: ["composer"], draw: renderQueue };
+
 /** The node that the conversation keeps as the last child of its message list. */
 export function duringWorkBlock(list: HTMLElement): HTMLElement {
   return (
@@ -37,10 +39,10 @@ export function duringWorkBlock(list: HTMLElement): HTMLElement {
   );
 }
 
-export function renderQueue(): void {
-  const block = blockIn(pane().view.column);
+export function renderQueue(pane: Pane): void {
+  const block = blockIn(viewOf(pane).column);
   if (!block) return;
-  const chatId = state.activeChatId ?? "";
+  const chatId = pane.chatId ?? "";
   const sameChat = block.dataset.chatId === chatId;
   if (!sameChat) {
     block.dataset.chatId = chatId;

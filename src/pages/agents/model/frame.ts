@@ -1,6 +1,3 @@
-/** What all of the Agents view is written against. */
-import { paneSlots } from "./panes.ts";
-
 /** With a message's id, the id of the row that opens its turn. */
 export const TURN_ID_PREFIX = "agentTurn-";
 
@@ -11,12 +8,7 @@ export function viewIsShown(): boolean {
   return document.body.classList.contains(AGENTS_MODE);
 }
 
-/** A part of the view by its id: of the pane being drawn, or one that all panes share. */
+/** A part of the view by its id. Of the parts that every pane has, this finds the focused pane's: see `Pane.part`. */
 export function element<Found extends HTMLElement = HTMLElement>(id: string): Found | null {
-  const { paneCtx, focusedPane } = paneSlots;
-  const found = document.getElementById(id) as Found | null;
-  if (!paneCtx || paneCtx === focusedPane) return found;
-  const name = CSS.escape(id);
-  const own = paneCtx.root.querySelector<Found>(`[data-pane-id="${name}"], #${name}`);
-  return own ?? (focusedPane?.root.contains(found) ? null : found);
+  return document.getElementById(id) as Found | null;
 }

@@ -5,7 +5,7 @@ test("a burst of requests is answered once, and what a drawing asks for waits fo
   const answered: Asked[] = [];
   redraw.answerWith((asked) => {
     answered.push(asked);
-    if (asked.lists) redraw.composer();
+    if (asked.topics.has("lists")) redraw.composer();
   });
   for (let word = 0; word < 100; word++) redraw.words("a");
   redraw.chatLive("a");
@@ -13,9 +13,9 @@ test("a burst of requests is answered once, and what a drawing asks for waits fo
   assert.equal(answered.length, 0);
   await frame();
   assert.deepEqual(answered, [
-    { all: false, lists: true, composer: false, chats: new Map([["a", new Set(["words", "changed"])]]) },
+    { all: false, topics: new Set(["lists"]), chats: new Map([["a", new Set(["words", "changed"])]]) },
   ]);
   redraw.now();
   await frame();
-  assert.deepEqual(answered.slice(1), [{ all: false, lists: false, composer: true, chats: new Map() }]);
+  assert.deepEqual(answered.slice(1), [{ all: false, topics: new Set(["composer"]), chats: new Map() }]);
 });

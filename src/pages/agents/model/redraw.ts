@@ -6,22 +6,29 @@
 /** What was asked since the last frame. */
 export interface Asked {
   all: boolean;
-  lists: boolean;
-  composer: boolean;
+  topics: Set<Topic>;
   chats: Map<string, Set<ChatPart>>;
 }
 
+/** A feature whose changes concern nobody else declares a symbol for them. */
+export type Topic = "lists" | "composer" | symbol;
+
 export type ChatPart = "whole" | "changed" | "words" | "working-line";
 
-const nothing = (): Asked => ({ all: false, lists: false, composer: false, chats: new Map() });
+const nothing = (): Asked => ({ all: false, topics: new Set(), chats: new Map() });
 
 function createRedraw() {
   let asked = nothing();
   let frame = 0;
   let draw = (_asked: Asked) => {};
 
-  function ask(what: "all" | "lists" | "composer"): void {
-    asked[what] = true;
+  function ask(topic: Topic): void {
+    asked.topics.add(topic);
+    frame ||= requestAnimationFrame(now);
+  }
+
+  function askAll(): void {
+    asked.all = true;
     frame ||= requestAnimationFrame(now);
   }
 
@@ -43,11 +50,13 @@ function createRedraw() {
 
   return {
     /** Everything, after a change of projects or of the chat on screen. */
-    all: () => ask("all"),
+    all: askAll,
     /** Both lists of the sidebar, the bar over the chat and the busy dot. */
     lists: () => ask("lists"),
     /** Of every pane: the queue, the pickers, the placeholder and the send button. */
     composer: () => ask("composer"),
+    /** The parts that follow a topic of their own. */
+    topic: ask,
     /** A chat's conversation anew, in the pane that shows it. A chat that nobody sees costs nothing. */
     chat: (chatId: string | null) => askOfChat(chatId, "whole"),
     /** The same, keeping every turn whose messages did not change. */

@@ -4,11 +4,9 @@
  */
 
 import type { ListedChat } from "../../../contract/records/chat.ts";
-import type { Attachment } from "../../../contract/records/chat-message.ts";
 import type { ProjectSpace } from "../../../contract/records/project.ts";
 import { ownState } from "./own-state.ts";
 import { WorkspaceStore } from "./projects/workspace-store.ts";
-import type { HeldPaste } from "./sending/unsent.ts";
 
 /** A chat in the lists, with the project it was read from. */
 export type ChatRow = ListedChat & { spaceId: string };
@@ -24,9 +22,7 @@ export const state = ownState(() => ({
   activeWorktreeId: null as string | null,
   /** The chat of the focused pane. */
   activeChatId: null as string | null,
-  draftChatId: "",
-  attachments: [] as Attachment[],
-  pastes: [] as HeldPaste[],
+
   expandedSpaces: new Set<string>(),
   /** What the Current list is limited to. Without a row it is the whole project. */
   listScope: null as { spaceId: string; worktreeId: string | null } | null,

@@ -1,30 +1,75 @@
-/** The keys that work from anywhere in the view. */
+/**
+ * The keys that work from anywhere in the view. A key press is offered in this order, until somebody takes it:
+ *
+ * 1. the rows of `KEYS_FIRST`;
+ * 2. the open menu or dialog, which listens for as long as it is open;
+ * 3. the focused element;
+ * 4. the rows of `KEYS`.
+ *
+ * A key that no row takes keeps its meaning for the window and the application menu.
+ */
 import { dialog } from "../../../design/dialog.ts";
 import { menu } from "../../../design/menu.ts";
+import { canStopByKey, stopOrSteer } from "../composer/composer-keys.ts";
+import { modelMenu, stepBackInModelMenu } from "../composer/models/model-menu.ts";
 import { focusComposer } from "../model/chats/message-box.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { viewIsShown } from "../model/frame.ts";
-import { cursorIsTaken } from "../model/popups.ts";
+import { command, plain, typesText } from "../model/key-presses.ts";
+import { cursorIsTaken, popupIsOpen } from "../model/popups.ts";
+
+interface KeyRow {
+  key(event: KeyboardEvent): boolean;
+  when(): boolean;
+  run(event: KeyboardEvent): void;
+  /** The browser still delivers the key, to wherever the focus is after `run`. */
+  leavesKey?: true;
+}
+
+/** For what lies in front of the chat, and has a better use for a key than the focused element. */
+const KEYS_FIRST: KeyRow[] = [
+  // To the shared menu, Escape only ever means "close".
+  {
+    key: ({ key, isComposing }) => key === "Escape" && !isComposing,
+    when: () => modelMenu.open !== null,
+    run: stepBackInModelMenu,
+  },
+];
+
+const KEYS: KeyRow[] = [
+  { key: typesText, when: () => noDialog() && !cursorIsTaken(), run: focusComposer, leavesKey: true },
+  { key: command("l"), when: noDialog, run: goToComposer },
+  { key: plain("Escape"), when: () => !popupIsOpen() && canStopByKey(), run: stopOrSteer },
+  { key: command("t"), when: noDialog, run: startAgent },
+];
 
 export function bindKeys(): void {
-  document.addEventListener("keydown", (event) => {
-    if (event.defaultPrevented || !viewIsShown() || dialog.isOpen()) return;
-    if (event.metaKey || event.ctrlKey) runShortcut(event);
-    // The key is left alone: the browser delivers it to where the focus is by then.
-    else if (isStrayTyping(event)) focusComposer();
-  });
+  window.addEventListener("keydown", (event) => offer(KEYS_FIRST, event), { capture: true });
+  window.addEventListener("keydown", (event) => offer(KEYS, event));
 }
 
-function runShortcut(event: KeyboardEvent): void {
-  const key = event.key.toLowerCase();
-  if (event.shiftKey || event.altKey || (key !== "t" && key !== "l")) return;
-  event.preventDefault();
+function offer(rows: KeyRow[], event: KeyboardEvent): void {
+  if (event.defaultPrevented || !viewIsShown()) return;
+  const row = rows.find(({ key, when }) => key(event) && when());
+  if (!row) return;
+  if (!row.leavesKey) {
+    event.preventDefault();
+    event.stopPropagation();
+  }
+  row.run(event);
+}
+
+function noDialog(): boolean {
+  return !dialog.isOpen();
+}
+
+function goToComposer(): void {
   menu.close();
-  if (key === "l") focusComposer();
-  else if (!event.repeat) void createUntitledAgent();
+  focusComposer();
 }
 
-function isStrayTyping({ key, isComposing }: KeyboardEvent): boolean {
-  const types = (key.length === 1 && key !== " ") || key === "Dead" || key === "Process" || isComposing;
-  return types && !cursorIsTaken();
+/** A key that is held down makes one chat. */
+function startAgent({ repeat }: KeyboardEvent): void {
+  menu.close();
+  if (!repeat) void createUntitledAgent();
 }

@@ -4,7 +4,6 @@ import { nextDraw } from "../conversation/scrolling/draw-scrolling.ts";
 import { refreshChats } from "../model/chats/chat-list.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { openChat } from "../model/chats/open-chat.ts";
-import { applyChatEvent } from "../model/live/chat-events.ts";
 import { flashNote } from "../model/notes.ts";
 import { state } from "../model/state.ts";
 
@@ -31,7 +30,7 @@ export function bindPushes(showView: () => void): void {
   window.zpAgent.onFocusChat(
     ({ chatId }) => void bringOnScreen(chatId, "That agent is no longer available."),
   );
-  window.zpAgent.onChatEvent(applyChatEvent);
+
   window.zpAgent.onChatListRebuilt(({ repoPath }) => {
     const project = state.spaces.find(({ path }) => path === repoPath)?.name ?? repoPath;
     flashNote(`The list of chats in ${project} was damaged. Tamsel made it again from the chats.`, "error");

@@ -1,8 +1,7 @@
 import { closing, said, user } from "../../../../test/pages/agents/records.ts";
-import { setTheme } from "../../../../test/pages/agents/view.ts";
+import { paneView, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test } from "../../../../test/pages/harness.ts";
 import { all, ask, atRest, openWith, scrollTo } from "../conversation/conversation.fixture.ts";
-import { pane } from "../model/panes.ts";
 import { approval, QUESTIONS } from "./approval/approval.fixture.ts";
 import { LONG_ANSWER } from "./markdown/samples.fixture.ts";
 
@@ -10,7 +9,7 @@ const QUESTION = "The checkout total is sometimes a cent off. Why?";
 
 /** In every theme, wide and narrow. In none of them may anything stick out sideways. */
 async function look(name: string, height: number): Promise<void> {
-  const { scroller } = pane().view;
+  const { scroller } = paneView();
   for (const [size, width, taller] of [
     ["wide", 1060, 1],
     ["narrow", 640, 1.35],

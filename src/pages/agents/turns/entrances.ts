@@ -1,7 +1,9 @@
 /** A row makes its entrance once. Drawn again meanwhile, it goes on from where it had got to. */
 import { motionScale, reducedMotion } from "../../../design/motion.ts";
 import type { Entrance } from "../model/live/live-turn.ts";
+import { REPLY_ARRIVAL, REVIEW_ARRIVAL } from "../model/live/live-turn.ts";
 import { ownState } from "../model/own-state.ts";
+import type { ViewPart } from "../model/view-part.ts";
 
 /** Longer than any entrance, so one under way is never forgotten. */
 export const RISE_KEEP_MS = 1500;
@@ -12,12 +14,22 @@ const RISE_MS = 150;
 const REPLY_RISE_MS = 300;
 const FADE_MS = 200;
 
-export const entrances = ownState(() => ({
+const entrances = ownState(() => ({
   /** Messages that came live and have not made their entrance yet. */
   arriving: new Set<string>(),
   /** When each entrance under way began, by its message. */
   risingSince: new Map<string, number>(),
 }));
+
+export const rowEntrances: ViewPart = {
+  hears: {
+    "message-added"({ message }) {
+      if (message.role === "user" || message.kind === "tool") entrances.arriving.add(message.id);
+      else if (message.kind === "text") message[REPLY_ARRIVAL] ??= {};
+      else if (message.kind === "review") message[REVIEW_ARRIVAL] = performance.now();
+    },
+  },
+};
 
 /** For a message that landed live. One that was read from the chat is drawn still. */
 export function riseIn(row: HTMLElement, messageId: string): HTMLElement {

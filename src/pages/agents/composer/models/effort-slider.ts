@@ -2,7 +2,7 @@
 import type { EffortLevel } from "../../../../contract/records/agents.ts";
 import { h } from "../../../../design/elements.ts";
 import { effortLabel } from "../../../../rules/agents/effort-levels.ts";
-import { type RoleState, roleState } from "../../model/settings/composer-settings.ts";
+import { activeRole, type RoleState } from "../../model/settings/composer-settings.ts";
 import { setEffort } from "../../model/settings/settings-changes.ts";
 
 const LOWER_STEPS: EffortLevel[] = ["low", "medium", "high", "xhigh", "max"];
@@ -54,7 +54,7 @@ export function effortSlider(role: RoleState, levelWord: HTMLElement): HTMLEleme
 
   function commit(): void {
     const step = steps[range.valueAsNumber];
-    if (step && step !== roleState(role.role).effort) setEffort(role.role, step);
+    if (step && step !== activeRole(role.role).effort) setEffort(role.role, step);
   }
 
   range.addEventListener("input", () => show(snap(range.valueAsNumber)));

@@ -6,7 +6,7 @@ import { iconElement } from "../../../../design/icons.ts";
 import { menu as popups } from "../../../../design/menu.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { activeChatRecord } from "../../model/chats/selection.ts";
-import { type RoleState, roleState } from "../../model/settings/composer-settings.ts";
+import { activeRole, type RoleState } from "../../model/settings/composer-settings.ts";
 import { loginFor, loginsFor } from "../../model/settings/logins.ts";
 import { listedChoices, modelVendor, shortModelLabel } from "../../model/settings/model-choices.ts";
 import {
@@ -43,7 +43,7 @@ interface Listing {
 }
 
 export function modelListFace(menu: ModelMenu): Node[] {
-  const role = roleState(menu.tab);
+  const role = activeRole(menu.tab);
   const groups = modelsByTool(listedChoices(role.choiceId));
   const inUse = groups.find(({ models }) => models.some(({ id }) => id === role.choiceId));
   const currentTool = (inUse ?? groups[0])?.tool ?? "";

@@ -2,7 +2,7 @@
 import { h } from "../../../../design/elements.ts";
 import { iconElement, inlineIconElement } from "../../../../design/icons.ts";
 import { effortLabel } from "../../../../rules/agents/effort-levels.ts";
-import { type RoleState, roleState, type Speed } from "../../model/settings/composer-settings.ts";
+import { activeRole, type RoleState, type Speed } from "../../model/settings/composer-settings.ts";
 import { shortModelLabel } from "../../model/settings/model-choices.ts";
 import { setReview, setSpeed } from "../../model/settings/settings-changes.ts";
 import { effortSlider } from "./effort-slider.ts";
@@ -19,7 +19,7 @@ const AUTO_WORDS = {
 };
 
 export function mainFace(menu: ModelMenu): Node[] {
-  const role = roleState(menu.tab);
+  const role = activeRole(menu.tab);
   const level = h("span", { class: "agent-role__level" }, levelWord(role));
   level.classList.toggle("is-top", role.isTop);
   const name = shortModelLabel(role.choice, role.choiceId);
@@ -51,7 +51,7 @@ export function mainFace(menu: ModelMenu): Node[] {
 }
 
 export function speedListFace(menu: ModelMenu): Node[] {
-  const { role, choice, speed: current } = roleState(menu.tab);
+  const { role, choice, speed: current } = activeRole(menu.tab);
   const speeds = (["standard", "fast", "ultrafast"] as const).filter(
     (speed) => speed === "standard" || choice?.[speed],
   );

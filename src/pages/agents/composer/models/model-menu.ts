@@ -7,12 +7,12 @@ import { segmented } from "../../../../design/segmented.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { activeChatRecord } from "../../model/chats/selection.ts";
 import { ownState } from "../../model/own-state.ts";
-import { roleState } from "../../model/settings/composer-settings.ts";
+import { focusedPane } from "../../model/panes.ts";
+import { activeRole } from "../../model/settings/composer-settings.ts";
 import { loginsFor } from "../../model/settings/logins.ts";
 import { loadModelCatalog } from "../../model/settings/model-catalog.ts";
 import { listedChoices, pickerChoices, type Role } from "../../model/settings/model-choices.ts";
 import { offers } from "../../model/settings/offered-controls.ts";
-import { part } from "../composer-elements.ts";
 import { modelListFace } from "./model-list.ts";
 import { emptyMenuNote, whyMenuIsEmpty } from "./model-menu-empty.ts";
 import { mainFace, speedListFace } from "./model-menu-main.ts";
@@ -41,7 +41,7 @@ export function openModelMenu(chip: HTMLElement, tab: Role): void {
 /** The "/model" command. */
 export function openModelList(): void {
   void loadModelCatalog();
-  open(part("agentModelBtn"), { tab: "agent", view: "models", rail: "", query: "" }, true);
+  open(focusedPane().part("agentModelBtn"), { tab: "agent", view: "models", rail: "", query: "" }, true);
 }
 
 function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): void {
@@ -66,7 +66,7 @@ function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): 
     },
     refresh() {
       // Turning review off takes the reviewer's chip away from under its menu.
-      if (chip.hidden) open(part("agentModelBtn"), menu, fromComposer);
+      if (chip.hidden) open(focusedPane().part("agentModelBtn"), menu, fromComposer);
       else if (drawnFrom !== shownFacts(menu.tab)) draw();
     },
   };
@@ -89,8 +89,6 @@ function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): 
   ] as const;
   segmented<Role>(tabs, { options, value: menu.tab, onChange: (tab) => menu.show({ tab }) });
   const { signal } = listening;
-  // On the window, to come before the shared menu, for which Escape only ever means "close".
-  window.addEventListener("keydown", (event) => stepBackOnEscape(event, menu), { capture: true, signal });
   window.addEventListener("resize", () => placeModelMenu(popup, chip), { signal });
   modelMenu.open = menu;
   draw();
@@ -98,7 +96,7 @@ function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): 
 
 /** Everything the faces are drawn from. While it stays the same, a drag or a half-made click is left alone. */
 function shownFacts(tab: Role): string {
-  const role = roleState(tab);
+  const role = activeRole(tab);
   const listed = listedChoices(role.choiceId);
   const login = activeChatRecord()?.accountId;
   const emptiness = pickerChoices().length === 0 && whyMenuIsEmpty();
@@ -124,11 +122,10 @@ function keepingFocus(popup: HTMLElement, draw: () => void): void {
   if (caret !== null && next.matches(same)) (next as HTMLInputElement).setSelectionRange(caret, caret);
 }
 
-function stepBackOnEscape(event: KeyboardEvent, menu: ModelMenu): void {
-  if (event.key !== "Escape") return;
-  event.stopPropagation();
-  if (event.isComposing) return;
-  event.preventDefault();
+/** Escape in the open menu undoes the last step into it, and closes it from its first face. */
+export function stepBackInModelMenu(): void {
+  const menu = modelMenu.open;
+  if (!menu) return;
   if (menu.query) menu.show({ query: "" });
   else if (menu.view !== "main" && !menu.fromComposer) menu.show({ view: "main" });
   else {

@@ -1,16 +1,15 @@
 import { CATALOG } from "../../../../../test/pages/agents/bridge.ts";
 import { chatRecord } from "../../../../../test/pages/agents/records.ts";
-import { bridge, openAgentsView } from "../../../../../test/pages/agents/view.ts";
+import { bridge, openAgentsView, paneView } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import { WELCOME_DONE_KEY } from "../../model/chats/welcome-state.ts";
 import { element } from "../../model/frame.ts";
-import { pane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
 import { state } from "../../model/state.ts";
 import { exchanges, SHOP } from "../conversation.fixture.ts";
 
 const stored = { [WELCOME_DONE_KEY]: "1" };
-const layer = () => pane().view.empty;
+const layer = () => paneView().empty;
 const says = () =>
   layer().hidden ? [] : [...layer().querySelectorAll("h2, p")].map((line) => line.textContent);
 const starters = () => [...layer().querySelectorAll<HTMLElement>(".agent-starter")];

@@ -10,10 +10,11 @@ import { chatsForSpace, chatWorktreeId } from "../../model/chats/listed-chats.ts
 import { createUntitledAgent } from "../../model/chats/new-chat.ts";
 import { activeSpace, activeWorktree } from "../../model/chats/selection.ts";
 import { welcomePending, welcomeWanted } from "../../model/chats/welcome-state.ts";
-import { pane, paneSlots } from "../../model/panes.ts";
+import type { Pane } from "../../model/panes.ts";
 import { isAnswering, queueFor } from "../../model/sending/send-state.ts";
 import { noAgentInstalled, supportedAgents } from "../../model/settings/model-choices.ts";
 import { state } from "../../model/state.ts";
+import { viewOf } from "../pane-view.ts";
 import { paintWelcome } from "./welcome.ts";
 import { deviceWords } from "./welcome-starters.ts";
 
@@ -40,22 +41,24 @@ const NO_CHAT_OPEN: EmptyState = {
   action: NEW_AGENT,
 };
 
-export function renderEmptyState(empty: HTMLElement): void {
+export function renderEmptyState(pane: Pane): void {
+  const { empty } = viewOf(pane);
   const space = activeSpace();
   if (!viewHasStarted()) empty.hidden = true;
   else if (state.startFailure) paintStartFailure(empty);
   else if (!space) paintEmptyState(empty, NO_PROJECT);
   else if (noAgentInstalled()) paintAddAgentFirst(empty);
-  else if (welcomeWanted()) paintWelcome(empty);
-  else paintEmptyState(empty, noAgentsIn(space) ?? NO_CHAT_OPEN);
+  else if (welcomeWanted(pane)) paintWelcome(pane);
+  else paintEmptyState(empty, (pane.isFocused && noAgentsIn(space)) || NO_CHAT_OPEN);
 }
 
 /** Over a chat the layer shows only before its first message. */
-export function paintFirstRun(empty: HTMLElement, chat: OpenedChat): void {
+export function paintFirstRun(pane: Pane, chat: OpenedChat): void {
+  const { empty } = viewOf(pane);
   const hasWords = chat.messages.length > 0 || queueFor(chat.id).length > 0;
-  const untouched = !hasWords && !isAnswering(chat.id) && pane() === paneSlots.focusedPane;
+  const untouched = !hasWords && !isAnswering(chat.id) && pane.isFocused;
   if (untouched && noAgentInstalled()) paintAddAgentFirst(empty);
-  else if (untouched && welcomePending()) paintWelcome(empty);
+  else if (untouched && welcomePending()) paintWelcome(pane);
   else empty.hidden = true;
 }
 

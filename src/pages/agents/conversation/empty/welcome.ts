@@ -1,21 +1,36 @@
 /** What a person sees before their first message. A starter only fills the composer: they send it. */
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
-import { element } from "../../model/frame.ts";
+import { messageBox } from "../../model/chats/message-box.ts";
+import { endWelcome } from "../../model/chats/welcome-state.ts";
+import { focusedPane, type Pane } from "../../model/panes.ts";
+import type { PanePart } from "../../model/view-part.ts";
+import { viewOf } from "../pane-view.ts";
 import { deviceWords, type Starter, welcomeStarters } from "./welcome-starters.ts";
 
-export function paintWelcome(empty: HTMLElement): void {
+export const firstWelcome: PanePart = {
+  bind: (pane) => messageBox(pane).addEventListener("input", () => markWelcomePick(pane)),
+  hears: {
+    "send-ended"({ outcome }) {
+      if (outcome.ok) endWelcome();
+    },
+  },
+};
+
+export function paintWelcome(pane: Pane): void {
+  const { empty } = viewOf(pane);
   if (!empty.classList.contains("is-welcome")) empty.replaceChildren(welcome(window.zpDash.platform));
   empty.classList.remove("is-cta");
   empty.classList.add("is-welcome");
   empty.hidden = false;
-  markWelcomePick(empty);
+  markWelcomePick(pane);
 }
 
 /** A starter is marked for as long as the composer holds exactly its words. */
-export function markWelcomePick(empty: HTMLElement): void {
+function markWelcomePick(pane: Pane): void {
+  const { empty } = viewOf(pane);
   if (empty.hidden) return;
-  const typed = composerBox()?.value;
+  const typed = messageBox(pane).value;
   for (const card of empty.querySelectorAll<HTMLButtonElement>(".agent-starter")) {
     card.classList.toggle("is-picked", card.value === typed);
     card.ariaPressed = String(card.value === typed);
@@ -23,8 +38,7 @@ export function markWelcomePick(empty: HTMLElement): void {
 }
 
 function pickStarter({ prompt }: Starter): void {
-  const box = composerBox();
-  if (!box) return;
+  const box = messageBox(focusedPane());
   box.value = prompt;
   box.dispatchEvent(new Event("input", { bubbles: true }));
   box.focus();
@@ -61,8 +75,4 @@ function starterCard(starter: Starter): HTMLElement {
     h("span", { class: "agent-starter-title" }, starter.title),
     h("span", { class: "agent-starter-sub" }, starter.sub),
   );
-}
-
-function composerBox(): HTMLTextAreaElement | null {
-  return element<HTMLTextAreaElement>("agentComposerInput");
 }

@@ -7,6 +7,7 @@ import { ownState } from "../../model/own-state.ts";
 import type { Pane } from "../../model/panes.ts";
 import { unfolded } from "../../turns/render-turn.ts";
 import type { PaneView } from "../pane-view.ts";
+import { viewOf } from "../pane-view.ts";
 import { glideChatToBottom, stopGlide } from "./glide.ts";
 import { type PlacedRow, placed, rowsInView, successorOf } from "./reader-place.ts";
 import { readingSpotFor, restoreReadingSpot } from "./reading-spots.ts";
@@ -41,12 +42,12 @@ export const nextDraw = ownState(() => ({
 }));
 
 /** Answers what to call once the new rows are in. */
-export function planScrolling(owner: Pane, chat: OpenedChat, turns: Turn[]): () => void {
-  const { view } = owner;
+export function planScrolling(pane: Pane, chat: OpenedChat, turns: Turn[]): () => void {
+  const view = viewOf(pane);
   const forced = nextDraw.forceScroll === chat.id;
   if (forced) nextDraw.forceScroll = null;
 
-  if (owner.shownChatId !== chat.id) {
+  if (pane.shownChatId !== chat.id) {
     const spot = forced ? undefined : readingSpotFor(chat);
     return () => openAt(view, chat.id, spot);
   }

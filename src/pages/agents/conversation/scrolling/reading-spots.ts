@@ -5,10 +5,13 @@ import { loaded, type ReadingSpot } from "../../model/chats/loaded-chats.ts";
 import { TURN_ID_PREFIX } from "../../model/frame.ts";
 import type { Pane } from "../../model/panes.ts";
 import type { PaneView } from "../pane-view.ts";
+import { viewOf } from "../pane-view.ts";
 import { atBottom, holdRowAt } from "./scroll-position.ts";
 
 /** For the chat that is about to leave the pane, while its rows are still there to measure. */
-export function rememberReadingSpot({ shownChatId, view }: Pane): void {
+export function rememberReadingSpot(pane: Pane): void {
+  const { shownChatId } = pane;
+  const view = viewOf(pane);
   if (!shownChatId || !view.scroller.clientHeight) return;
   const spot = view.following || atBottom(view.scroller) ? null : spotIn(view, shownChatId);
   if (spot) loaded.readingSpots.set(shownChatId, spot);

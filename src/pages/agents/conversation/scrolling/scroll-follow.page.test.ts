@@ -1,11 +1,10 @@
 import type { ScriptedTurn } from "../../../../../test/pages/agents/bridge.ts";
 import { chatRecord, closing, exchange, said, tool, user } from "../../../../../test/pages/agents/records.ts";
-import { bridge } from "../../../../../test/pages/agents/view.ts";
+import { bridge, paneView } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import { loaded } from "../../model/chats/loaded-chats.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
 import { element } from "../../model/frame.ts";
-import { pane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
 import { outbox } from "../../model/sending/outbox.ts";
 import { state } from "../../model/state.ts";
@@ -26,7 +25,7 @@ import {
 import { nextDraw } from "./draw-scrolling.ts";
 import { distanceToEnd } from "./scroll-position.ts";
 
-const view = () => pane().view;
+const view = () => paneView();
 const gap = () => distanceToEnd(view().scroller);
 const scrollBy = (pixels: number) => scrollTo(view().scroller.scrollTop + pixels);
 const viewTop = () => view().scroller.getBoundingClientRect().top;

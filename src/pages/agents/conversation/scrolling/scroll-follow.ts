@@ -9,6 +9,7 @@ import { FOLD_TOGGLED } from "../../turns/folds.ts";
 import { fitQuestionPreviews } from "../../turns/rows/long-question.ts";
 import { loadOlderAtTop } from "../older-history.ts";
 import type { PaneView } from "../pane-view.ts";
+import { viewOf } from "../pane-view.ts";
 import { stopGlide } from "./glide.ts";
 import { releaseSteerHold } from "./scroll-holds.ts";
 import { atBottom, distanceToEnd, fitsView, pinChatToBottom, setFollowing } from "./scroll-position.ts";
@@ -16,14 +17,14 @@ import { atBottom, distanceToEnd, fitsView, pinChatToBottom, setFollowing } from
 /** Positions come back as fractions of a pixel. */
 const SLACK_PX = 1;
 
-export function bindChatFollow(owner: Pane): void {
-  const { view } = owner;
+export function bindChatFollow(pane: Pane): void {
+  const view = viewOf(pane);
   const { scroller, column, jumpButton } = view;
   const passive = { passive: true };
 
-  scroller.addEventListener("scroll", () => noticeScroll(owner), passive);
+  scroller.addEventListener("scroll", () => noticeScroll(pane), passive);
   // At the very top a turn of the wheel scrolls nothing, and is the way to ask again for a page that failed.
-  scroller.addEventListener("wheel", ({ deltaY }) => deltaY < 0 && loadOlderAtTop(owner), passive);
+  scroller.addEventListener("wheel", ({ deltaY }) => deltaY < 0 && loadOlderAtTop(pane), passive);
 
   // Who opens something wants to read it, not to be taken past it.
   column.addEventListener(FOLD_TOGGLED, () => {
@@ -38,18 +39,19 @@ export function bindChatFollow(owner: Pane): void {
   });
 
   // Pictures, fonts and the queue take their height outside any draw.
-  view.followObserver = new ResizeObserver(() => {
+  const sizes = new ResizeObserver(() => {
     if (noticeResize(view) || !view.following || scroller.scrollHeight === view.scrollHeight) return;
     pinChatToBottom(view);
   });
-  view.followObserver.observe(scroller);
-  view.followObserver.observe(column);
+  sizes.observe(scroller);
+  sizes.observe(column);
+  pane.closed.addEventListener("abort", () => sizes.disconnect());
   setFollowing(view, true);
 }
 
 /** Takes in a move of the view. Whatever is about to move it looks first, since the event comes only with a frame. */
-export function noticeScroll(owner: Pane): void {
-  const { view } = owner;
+export function noticeScroll(pane: Pane): void {
+  const view = viewOf(pane);
   const { scroller } = view;
   if (noticeResize(view)) return;
   const moved = scroller.scrollTop - view.selfScrollTop;
@@ -60,11 +62,11 @@ export function noticeScroll(owner: Pane): void {
   if (pulledByTheEnd) return;
   if (view.turnFold) view.turnFold.answerTop -= moved;
   // While words arrive, a slow hand would be pinned back before it got clear of the end.
-  const leaving = moved < 0 && isAnswering(owner.shownChatId);
+  const leaving = moved < 0 && isAnswering(pane.shownChatId);
   stopGlide(view);
   setFollowing(view, atBottom(scroller) && !leaving);
   releaseSteerHold(view);
-  loadOlderAtTop(owner);
+  loadOlderAtTop(pane);
 }
 
 /** A pane of another size wraps its text anew and moves without the reader's doing. */

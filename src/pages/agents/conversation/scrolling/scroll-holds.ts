@@ -1,10 +1,9 @@
 /** What keeps a followed conversation from jumping when it gets shorter. */
 import { motionScale, reducedMotion } from "../../../../design/motion.ts";
-import { paneForChat } from "../../model/chat-panes.ts";
-import { paneSlots } from "../../model/panes.ts";
-import { outbox } from "../../model/sending/outbox.ts";
+import { paneForChat, paneSlots } from "../../model/panes.ts";
 import { EASE_OUT } from "../../turns/entrances.ts";
 import type { PaneView } from "../pane-view.ts";
+import { viewOf } from "../pane-view.ts";
 import { stopGlide } from "./glide.ts";
 import { pinChatToBottom } from "./scroll-position.ts";
 
@@ -16,9 +15,9 @@ const LEAST_SHRINK_PX = 2;
 
 /** Keeps the view still from a stopped turn's closing line until the next message lands, over several draws. */
 export function holdForSteer(chatId: string): void {
-  const owner = paneForChat(chatId);
-  if (owner?.shownChatId !== chatId || reducedMotion()) return;
-  const { view } = owner;
+  const pane = paneForChat(chatId);
+  if (pane?.shownChatId !== chatId || reducedMotion()) return;
+  const view = viewOf(pane);
   if (view.hold || !view.following) return;
 
   stopGlide(view);
@@ -30,7 +29,6 @@ export function holdForSteer(chatId: string): void {
 }
 
 export function holdForJobSend(chatId: string): void {
-  outbox.jobSending.add(chatId);
   holdForSteer(chatId);
   for (const { hold } of holdsOn(chatId)) hold.jobHandoff = true;
 }
@@ -78,7 +76,7 @@ export function stopShrink(view: PaneView): void {
 }
 
 function holdsOn(chatId: string) {
-  return paneSlots.panes.flatMap(({ view }) =>
-    view.hold?.chatId === chatId ? [{ view, hold: view.hold }] : [],
-  );
+  return paneSlots.panes
+    .map(viewOf)
+    .flatMap((view) => (view.hold?.chatId === chatId ? [{ view, hold: view.hold }] : []));
 }

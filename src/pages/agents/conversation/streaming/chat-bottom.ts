@@ -5,9 +5,10 @@ import type { Turn } from "../../../../rules/chats/turns.ts";
 import { thoughtLine } from "../../model/live/live-text-rules.ts";
 import { type LiveTurn, liveTail } from "../../model/live/live-turn.ts";
 import { running } from "../../model/live/running.ts";
+import type { Pane } from "../../model/panes.ts";
 import { fold } from "../../turns/folds.ts";
 import type { KeptRows } from "../../turns/kept-rows.ts";
-import type { PaneView } from "../pane-view.ts";
+import { viewOf } from "../pane-view.ts";
 import { createLiveNote } from "./live-note.ts";
 import { paintWorking, workingLine } from "./working-line.ts";
 
@@ -17,9 +18,10 @@ export function liveTurnToShow(chatId: string, newest: Turn | undefined): LiveTu
   return live && newest?.meta && newest.meta.at >= live.startedAt ? undefined : live;
 }
 
-export function liveRows(view: PaneView, live: LiveTurn | undefined, rows: KeptRows): HTMLElement[] {
+export function liveRows(pane: Pane, live: LiveTurn | undefined, rows: KeptRows): HTMLElement[] {
+  const view = viewOf(pane);
   if (!live || !liveTail(live).trim()) view.liveNote = null;
-  else if (view.liveNote?.live !== live) view.liveNote = createLiveNote(live);
+  else if (view.liveNote?.live !== live) view.liveNote = createLiveNote(pane, live);
   if (!live) return [];
 
   const thought = live.thinking ? rows.keep("thought:live", [live], () => liveThought(live)) : undefined;

@@ -1,14 +1,15 @@
 import { h } from "../../../../design/elements.ts";
 import { revealMore } from "../../model/live/live-text-rules.ts";
 import { type LiveTurn, liveTail } from "../../model/live/live-turn.ts";
-import { pane, paneSlots } from "../../model/panes.ts";
+import type { Pane } from "../../model/panes.ts";
 import { replyRiseIn } from "../../turns/entrances.ts";
 import { GrowingMarkdown } from "../../turns/markdown/growing-markdown.ts";
 import { closeOpenMarks } from "../../turns/markdown/open-marks.ts";
 import { fadeNewWords, settleFades } from "../../turns/stream-fade.ts";
 import type { LiveNote } from "../pane-view.ts";
+import { viewOf } from "../pane-view.ts";
 
-export function createLiveNote(live: LiveTurn): LiveNote {
+export function createLiveNote(pane: Pane, live: LiveTurn): LiveNote {
   const node = h("div", { class: "agent-msg-text agent-note is-newest", id: "agentStreamingText" });
   const markdown = new GrowingMarkdown(node);
   let shown = "";
@@ -31,7 +32,7 @@ export function createLiveNote(live: LiveTurn): LiveNote {
     shown = text;
 
     // A fade repaints its pane in every frame, which holds up keys, and four of those cost the frame rate.
-    const isWatched = pane() === paneSlots.focusedPane && performance.now() >= pane().view.typingUntil;
+    const isWatched = pane.isFocused && performance.now() >= viewOf(pane).typingUntil;
     if (isWatched) fadeNewWords(node, live);
     else live.fade = { shown: node.textContent.length, parts: [] };
   }

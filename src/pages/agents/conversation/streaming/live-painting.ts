@@ -1,12 +1,11 @@
-/** The changes of a running turn that need no draw of the chat, for the pane being drawn. */
+/** The changes of a running turn that need no draw of the chat. */
 
-import { element } from "../../model/frame.ts";
 import { liveTail } from "../../model/live/live-turn.ts";
 import { running } from "../../model/live/running.ts";
-import { pane } from "../../model/panes.ts";
+import type { Pane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
-import { state } from "../../model/state.ts";
 import { renderChat } from "../chat-drawing.ts";
+import { viewOf } from "../pane-view.ts";
 import { noticeScroll } from "../scrolling/scroll-follow.ts";
 import { pinChatToBottom } from "../scrolling/scroll-position.ts";
 import { paintLiveThought } from "./chat-bottom.ts";
@@ -14,21 +13,20 @@ import { notePaintDone, paintIsDue, paintLiveReply } from "./live-streaming.ts";
 import { paintWorking } from "./working-line.ts";
 
 /** Words that come after a pause are painted at once; those that keep coming wait for their turn. */
-export function paintStreaming(): void {
-  const owner = pane();
-  const { view } = owner;
-  const live = running.streamingByChat.get(state.activeChatId ?? "");
+export function paintStreaming(pane: Pane): void {
+  const view = viewOf(pane);
+  const live = running.streamingByChat.get(pane.chatId ?? "");
   if (!live) return;
   const thought = view.edgeRows?.get("thought:live");
   if ((!view.liveNote && liveTail(live).trim()) || (!thought && live.thinking)) {
-    renderChat({ live: true });
+    renderChat(pane, { live: true });
     return;
   }
   if (!paintIsDue(view)) {
     redraw.words(live.chatId);
     return;
   }
-  noticeScroll(owner);
+  noticeScroll(pane);
   const started = performance.now();
   if (thought) paintLiveThought(thought, live);
   paintLiveReply(view);
@@ -37,8 +35,8 @@ export function paintStreaming(): void {
   notePaintDone(view, started);
 }
 
-export function paintWorkingLine(): void {
-  const live = running.streamingByChat.get(state.activeChatId ?? "");
-  const line = element("agentWorkingLine");
+export function paintWorkingLine(pane: Pane): void {
+  const live = running.streamingByChat.get(pane.chatId ?? "");
+  const line = viewOf(pane).edgeRows?.get("working");
   if (live && line) paintWorking(line, live);
 }

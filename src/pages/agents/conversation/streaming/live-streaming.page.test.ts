@@ -1,9 +1,8 @@
 import { closing, said, tool } from "../../../../../test/pages/agents/records.ts";
-import { bridge, toastText } from "../../../../../test/pages/agents/view.ts";
+import { bridge, paneView, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import { element } from "../../model/frame.ts";
 import { running } from "../../model/live/running.ts";
-import { pane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
 import { streamFadeMs } from "../../turns/stream-fade.ts";
 import { all, ask, atRest, exchanges, openWith, RICH_ANSWER, texts } from "../conversation.fixture.ts";
@@ -16,16 +15,16 @@ test("words after a pause are on screen in the very next frame, and those right 
   await frame();
   assert.equal(liveText(), "First");
 
-  await until(() => performance.now() > pane().view.nextStreamPaint + 50);
+  await until(() => performance.now() > paneView().nextStreamPaint + 50);
   turn.stream(" second");
   await frame();
   assert.equal(liveText(), "First second");
 
-  pane().view.nextStreamPaint = Number.POSITIVE_INFINITY;
+  paneView().nextStreamPaint = Number.POSITIVE_INFINITY;
   turn.stream(" third");
   await frame();
   assert.equal(liveText(), "First second");
-  pane().view.nextStreamPaint = 0;
+  paneView().nextStreamPaint = 0;
   await frame();
   assert.equal(liveText(), "First second third");
 });
@@ -68,7 +67,7 @@ test("new words fade in, and those the stream had not let out fade in with the s
   turn.stream("Seen already.");
   await atRest();
   assert.deepEqual(texts(".agent-stream-fresh"), []);
-  pane().view.nextStreamPaint = 0;
+  paneView().nextStreamPaint = 0;
   turn.stream(" New.");
   redraw.now();
   assert.deepEqual(texts(".agent-stream-fresh"), [" New."]);
@@ -87,7 +86,7 @@ test("while the person types, new words are simply there", async () => {
   turn.stream("Seen already.");
   await atRest();
   element("agentComposerInput")!.dispatchEvent(new Event("input"));
-  pane().view.nextStreamPaint = 0;
+  paneView().nextStreamPaint = 0;
   turn.stream(" New.");
   redraw.now();
   assert.deepEqual([liveText(), texts(".agent-stream-fresh")], ["Seen already. New.", []]);

@@ -1,13 +1,14 @@
 import type { HelperMessage } from "../../../../contract/records/chat-message.ts";
 import { h, setText } from "../../../../design/elements.ts";
-import { visibleChatIds } from "../../model/chat-panes.ts";
 import { loaded } from "../../model/chats/loaded-chats.ts";
 import type { LiveTurn } from "../../model/live/live-turn.ts";
 import { running } from "../../model/live/running.ts";
 import { checkWorkingLines } from "../../model/live/running-check.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
+import { visibleChatIds } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
+import type { ViewPart } from "../../model/view-part.ts";
 import { isHelperRunning, paintHelperRow } from "../../turns/rows/helper-row.ts";
 import { paintPlanClocks } from "../../turns/rows/plan-clocks.ts";
 import { workingWords } from "./working-words.ts";
@@ -16,6 +17,12 @@ const TICK_MS = 1000;
 const RUNNING_CHECK_TICKS = 30;
 
 export const ticker = ownState(() => ({ timer: 0 }));
+
+/** A chat that begins or ends answering has the composer drawn. */
+export const workingTicker: ViewPart = {
+  follows: ["composer"],
+  draw: syncWorkingTicker,
+};
 
 export function workingLine(): HTMLElement {
   return h(
@@ -44,7 +51,7 @@ export function paintWorking(line: HTMLElement, live: LiveTurn): void {
 }
 
 /** One ticker moves the clocks of all panes on, for as long as any chat answers. */
-export function syncWorkingTicker(): void {
+function syncWorkingTicker(): void {
   if (running.answering.size) startWorkingTicker();
   else stopWorkingTicker();
 }

@@ -6,7 +6,7 @@ import {
   said,
   user,
 } from "../../../../../test/pages/agents/records.ts";
-import { bridge, toastText } from "../../../../../test/pages/agents/view.ts";
+import { bridge, paneView, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import {
   all,
@@ -25,7 +25,6 @@ import { ticker } from "../../conversation/streaming/working-line.ts";
 import { element } from "../frame.ts";
 import { running } from "../live/running.ts";
 import { checkWorkingLines } from "../live/running-check.ts";
-import { pane } from "../panes.ts";
 import { state } from "../state.ts";
 import { chatLists, refreshChats } from "./chat-list.ts";
 import { loadChat } from "./chat-loading.ts";
@@ -56,7 +55,7 @@ test("a conversation too short to scroll reads on until it can", async () => {
   await openWith(Array.from({ length: 30 }, (_, index) => user(`Question ${index}`)));
   await until(() => questions().length > 5);
   await atRest();
-  assert.ok(questions().length < 30 && pane().view.following);
+  assert.ok(questions().length < 30 && paneView().following);
 });
 
 test("a page that failed is told once, and a turn of the wheel asks again", async () => {
@@ -113,7 +112,7 @@ test("a chat that can't be read leaves the empty state, not the skeleton", async
   bridge.answer("chatOpen", () => Promise.reject(new Error("gone")));
   await openChat(broken.id);
   await frame();
-  assert.deepEqual([all("*").length, pane().view.empty.hidden], [0, false]);
+  assert.deepEqual([all("*").length, paneView().empty.hidden], [0, false]);
 });
 
 test("the read after a turn keeps the rows on screen, and what was saved while it was under way", async () => {

@@ -1,7 +1,6 @@
 import { running } from "../live/running.ts";
 import { ownState } from "../own-state.ts";
 import { paneSlots } from "../panes.ts";
-import { state } from "../state.ts";
 import { ChatBodyCache } from "./chat-cache.ts";
 
 /** Where the reader was in a chat they left further up. */
@@ -26,7 +25,6 @@ export const loaded = ownState(() => ({
 /** A body that is on screen or about to change stays loaded, however many others there are. */
 function isInUse(chatId: string): boolean {
   return (
-    chatId === state.activeChatId ||
     paneSlots.panes.some((pane) => pane.chatId === chatId || pane.shownChatId === chatId) ||
     running.streamingByChat.has(chatId) ||
     running.reviewLiveByChat.has(chatId) ||

@@ -3,9 +3,12 @@ import { bridge, openAgentsView, reloadAgentsView } from "../../../../../test/pa
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import { chat, chatButton, find, messageBox } from "../../sidebar/sidebar.fixture.ts";
 import { AGENTS_MODE } from "../frame.ts";
+import { focusedPane } from "../panes.ts";
 import { state } from "../state.ts";
-import { cursorFreeAfterAnswer, drafts } from "./message-box.ts";
+import { cursorFreeAfterAnswer, drafts, readComposer, replaceDraft } from "./message-box.ts";
 import { openChat } from "./open-chat.ts";
+
+const held = () => readComposer(focusedPane());
 
 const scene = () => ({
   projects: [project("shop")],
@@ -16,13 +19,16 @@ const storedDrafts = () => Object.keys(localStorage).filter((key) => key.startsW
 test("half-written words stay with their chat over a switch and a new start", async () => {
   await openAgentsView({ ...scene(), open: "Cart" });
   await person.type("Empty the cart wh");
-  state.attachments.push({ path: "/tmp/cart.png", name: "cart.png" });
+  replaceDraft(state.activeChatId!, {
+    ...held(),
+    attachments: [{ path: "/tmp/cart.png", name: "cart.png" }],
+  });
   await person.click(chatButton("Search"));
-  assert.deepEqual([messageBox().value, state.attachments], ["", []]);
+  assert.deepEqual([messageBox().value, held().attachments], ["", []]);
   await person.type("Rank by");
   await person.click(chatButton("Cart"));
   await person.type("en paid");
-  assert.deepEqual([messageBox().value, state.attachments.length], ["Empty the cart when paid", 1]);
+  assert.deepEqual([messageBox().value, held().attachments.length], ["Empty the cart when paid", 1]);
 
   await reloadAgentsView();
   assert.equal(messageBox().value, "Empty the cart when paid");

@@ -1,11 +1,12 @@
 /**
- * One message box serves whichever chat is on screen. A sentence begun in one chat must never follow the person into the
+ * A pane's message box serves whichever chat the pane shows. A sentence begun in one chat must never follow the person into the
  * next, where it could go to the wrong agent, and must be there again after a switch, a reload or a restart.
  */
 import { dialog } from "../../../../design/dialog.ts";
-import { element, viewIsShown } from "../frame.ts";
+import { viewIsShown } from "../frame.ts";
 import { ownState } from "../own-state.ts";
 import { readStored, writeStored } from "../page-store.ts";
+import { focusedPane, type Pane, paneForChat } from "../panes.ts";
 import { cursorIsTaken } from "../popups.ts";
 import { redraw } from "../redraw.ts";
 import type { Draft } from "../sending/unsent.ts";
@@ -19,23 +20,32 @@ export const drafts = ownState(() => ({
   byChat: new Map<string, Draft>(),
 }));
 
-/** Keeps what is in the box with the chat it was written for. Cheap enough for every key press. */
-export function saveDraft(): void {
-  const text = messageBox()?.value;
-  if (text === undefined) return;
-  // Under the empty id stand the words for a chat not made yet.
-  setDraft(state.draftChatId, { text, attachments: [...state.attachments], pastes: [...state.pastes] });
+export function messageBox(pane: Pane): HTMLTextAreaElement {
+  return pane.part("agentComposerInput");
 }
 
-/** Hands the box to a chat, with what was left there. What it holds now is dropped: `saveDraft` comes first. */
-export function restoreDraft(chatId: string | null): void {
-  const { text, attachments, pastes } = draftOf(chatId ?? "");
-  const box = messageBox();
-  if (box) box.value = text;
-  state.attachments = [...attachments];
-  state.pastes = [...pastes];
-  state.draftChatId = chatId ?? "";
+/** What a pane's composer holds now. Under the empty id stands the draft for a chat not made yet. */
+export function readComposer(pane: Pane): Draft {
+  const { attachments = [], pastes = [] } = drafts.byChat.get(pane.chatId ?? "") ?? {};
+  return { text: messageBox(pane).value, attachments, pastes };
+}
+
+/** Keeps what is in the box with the chat it was written for. Cheap enough for every key press. */
+export function saveDraft(pane: Pane): void {
+  setDraft(pane.chatId ?? "", readComposer(pane));
+}
+
+/** Puts its chat's draft into a pane's box. What the box holds now is dropped: `saveDraft` comes first. */
+export function restoreDraft(pane: Pane): void {
+  messageBox(pane).value = draftOf(pane.chatId ?? "").text;
   redraw.composer();
+}
+
+/** Also in the box that shows the draft, from which the next switch would save the old words again. */
+export function replaceDraft(chatId: string, draft: Draft): void {
+  setDraft(chatId, draft);
+  const pane = paneForChat(chatId);
+  if (pane) restoreDraft(pane);
 }
 
 /** Only the words outlive the page. */
@@ -56,16 +66,14 @@ export function setDraft(chatId: string, draft: Draft): void {
   writeStored(DRAFT_KEY_PREFIX + chatId, hasWords ? draft.text : null);
 }
 
-/** Empties the box too when it is this chat's, or the next switch would save the words again. */
 export function forgetDraft(chatId: string): void {
-  setDraft(chatId, { text: "", attachments: [], pastes: [] });
-  if (state.draftChatId === chatId) restoreDraft(chatId);
+  replaceDraft(chatId, { text: "", attachments: [], pastes: [] });
 }
 
 /** The caret goes to the end, so a draft is continued. On another screen or in a dialog it stays where it is. */
 export function focusComposer(): void {
-  const box = messageBox();
-  if (!box || !viewIsShown() || dialog.isOpen()) return;
+  if (!viewIsShown() || dialog.isOpen()) return;
+  const box = messageBox(focusedPane());
   box.focus();
   box.setSelectionRange(box.value.length, box.value.length);
 }
@@ -74,8 +82,4 @@ export function focusComposer(): void {
 export function cursorFreeAfterAnswer(chatId: string): boolean {
   const isWalkingLists = document.querySelector(".agent-nav-pane :focus-visible") !== null;
   return chatId === state.activeChatId && viewIsShown() && !cursorIsTaken() && !isWalkingLists;
-}
-
-function messageBox(): HTMLTextAreaElement | null {
-  return element<HTMLTextAreaElement>("agentComposerInput");
 }

@@ -24,7 +24,7 @@ export async function createUntitledAgent(): Promise<ChatRecord | undefined> {
   if (!space.path) return refuse("That project has no folder yet.");
   if (refuseNewChat()) return undefined;
 
-  const coderChoiceId = pickedModel("agent");
+  const coderChoiceId = pickedModel(activeChatRecord(), "agent");
   // Taken now: the person may go elsewhere while the session is prepared.
   const { cwd } = target;
   const worktreeId = activeWorktree()?.id ?? "";

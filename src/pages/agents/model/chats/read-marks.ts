@@ -1,9 +1,8 @@
 /** A chat that has been seen stops calling for attention. */
 import { hasUnseen } from "../../../../rules/chats/agent-chat-status.ts";
 import { viewIsShown } from "../frame.ts";
-import { paneSlots } from "../panes.ts";
+import { visibleChatIds } from "../panes.ts";
 import { redraw } from "../redraw.ts";
-import { state } from "../state.ts";
 import { addressOf, findChat, patchChat } from "./listed-chats.ts";
 
 /** Costs nothing when nothing came since the last mark, so it may be called at every look. Never fails. */
@@ -21,7 +20,5 @@ export async function markChatRead(chatId: string): Promise<void> {
 
 /** The person is looking at this chat right now. */
 export function chatIsWatched(chatId: string): boolean {
-  const { panes, focusedPane } = paneSlots;
-  const inOtherPane = panes.some((pane) => pane !== focusedPane && pane.chatId === chatId);
-  return (chatId === state.activeChatId || inOtherPane) && viewIsShown() && document.hasFocus();
+  return visibleChatIds().includes(chatId) && viewIsShown() && document.hasFocus();
 }

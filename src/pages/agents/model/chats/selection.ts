@@ -1,12 +1,16 @@
 /** What is on screen: one project, at most one of its rows, and one chat. Nothing here asks for a drawing. */
 import type { OpenedChat } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
+import { focusedPane } from "../panes.ts";
 import { findSpace, findWorktree } from "../projects/project-tree.ts";
 import { type ChatRow, state } from "../state.ts";
 import { findChat } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
 import { restoreDraft, saveDraft } from "./message-box.ts";
 import { noteChatViewed, rememberLastChat } from "./tab-memory.ts";
+
+/** The chat whose settings a composer shows; null for the chat that its next message will make. */
+export type ShownChat = OpenedChat | ChatRow | null;
 
 export function activeSpace(): ProjectSpace | null {
   return findSpace(state.activeSpaceId);
@@ -21,13 +25,17 @@ export function activeChat(): ChatRow | null {
   return findChat(state.activeChatId);
 }
 
-export function activeChatBody() {
-  return loaded.chatById.get(state.activeChatId ?? "") ?? null;
+export function activeChatRecord(): ShownChat {
+  return chatRecordOf(state.activeChatId);
+}
+
+export function chatBodyOf(chatId: string | null): OpenedChat | null {
+  return loaded.chatById.get(chatId ?? "") ?? null;
 }
 
 /** The row carries the chat's settings too, so they are right from the click on, before the chat is read. */
-export function activeChatRecord(): OpenedChat | ChatRow | null {
-  return activeChatBody() ?? activeChat();
+export function chatRecordOf(chatId: string | null): ShownChat {
+  return chatBodyOf(chatId) ?? findChat(chatId);
 }
 
 /** Where a new chat would run. */
@@ -39,11 +47,11 @@ export function currentTarget(): { cwd: string; branchSlug: string; label: strin
 
 /** The only way the chat on screen changes, so the message box is never left with another chat's words. */
 export function setActiveChatId(chatId: string | null): void {
-  if (state.draftChatId !== (chatId ?? "")) {
-    saveDraft();
-    restoreDraft(chatId);
+  if (chatId !== state.activeChatId) {
+    saveDraft(focusedPane());
+    state.activeChatId = chatId;
+    restoreDraft(focusedPane());
   }
-  state.activeChatId = chatId;
   rememberLastChat(activeChat());
   if (chatId) noteChatViewed(chatId);
 }

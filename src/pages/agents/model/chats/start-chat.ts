@@ -4,6 +4,7 @@ import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { isEnabled, newChatCoder } from "../../../../rules/agents/agent-model-prefs.ts";
 import { flashNote } from "../notes.ts";
+import { focusedPane } from "../panes.ts";
 import { currentApprovalLevel } from "../settings/approval-level.ts";
 import { composerSettings, currentEffort } from "../settings/composer-settings.ts";
 import { readLastModels } from "../settings/last-models.ts";
@@ -19,6 +20,7 @@ import { type ChatRow, state } from "../state.ts";
 import { loaded } from "./loaded-chats.ts";
 import { draftOf, forgetDraft, saveDraft, setDraft } from "./message-box.ts";
 import { openChat } from "./open-chat.ts";
+import { activeChatRecord } from "./selection.ts";
 
 /** In the place of a chat's id, for the chat that the next message makes. */
 export const NO_CHAT = "";
@@ -37,7 +39,7 @@ export async function startChat(
   loaded.chatById.set(chat.id, chat);
   state.chats = [emptyRow(chat, space), ...state.chats.filter(({ id }) => id !== chat.id)];
   // Words written before there was a chat are this one's, and never leave the box.
-  saveDraft();
+  saveDraft(focusedPane());
   setDraft(chat.id, draftOf(NO_CHAT));
   forgetDraft(NO_CHAT);
   await openChat(chat.id);
@@ -65,6 +67,7 @@ function newChatIn(space: ProjectSpace, options: Omit<NewChat, "repoPath">): New
   const { coderAuto, reviewerAuto, ...shown } = composerSettings();
   const wanted = options.coderChoiceId || shown.coderChoiceId || readLastModels().coderChoiceId || "";
   const prefs = modelPrefs();
+  const onScreen = activeChatRecord();
   const usable = isEnabled(prefs, cliOf(wanted)) && !choiceFor(wanted)?.unsupported;
   const instead = usable
     ? undefined
@@ -76,14 +79,14 @@ function newChatIn(space: ProjectSpace, options: Omit<NewChat, "repoPath">): New
     fullPermissions: true,
     env: {},
     extraDirs: space.extraDirs ?? [],
-    approvalLevel: currentApprovalLevel(),
+    approvalLevel: currentApprovalLevel(onScreen),
     ...shown,
     ...options,
     coderChoiceId,
-    effort: instead?.effort ?? options.effort ?? currentEffort("agent", coderChoiceId),
+    effort: instead?.effort ?? options.effort ?? currentEffort(onScreen, "agent", coderChoiceId),
     reviewerEffort:
       options.reviewerEffort ??
-      currentEffort("reviewer", options.reviewerChoiceId ?? shown.reviewerChoiceId ?? ""),
+      currentEffort(onScreen, "reviewer", options.reviewerChoiceId ?? shown.reviewerChoiceId ?? ""),
   };
 }
 

@@ -1,5 +1,5 @@
-import { visibleChatIds } from "../chat-panes.ts";
 import { viewIsShown } from "../frame.ts";
+import { visibleChatIds } from "../panes.ts";
 import { chatIsWatched, markChatRead } from "./read-marks.ts";
 
 /** What the person looks at counts as read, and the main process raises no notification about it. */

@@ -1,4 +1,5 @@
 import { writeStored } from "../page-store.ts";
+import type { Pane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { activeSpace } from "./selection.ts";
@@ -15,8 +16,8 @@ export function welcomePending(): boolean {
 }
 
 /** The welcome stands in for a chat, so the composer shows too. */
-export function welcomeWanted(): boolean {
-  return !state.activeChatId && activeSpace() !== null && welcomePending();
+export function welcomeWanted(pane: Pane): boolean {
+  return pane.isFocused && !pane.chatId && activeSpace() !== null && welcomePending();
 }
 
 export function endWelcome(): void {

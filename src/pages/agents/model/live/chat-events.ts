@@ -1,30 +1,30 @@
 /** Turns what the main process says about a chat into changes of the view's state. Nothing is read from disk again. */
 import type { ChatEvent } from "../../../../contract/records/chat-event.ts";
 import type { WaitItem } from "../../../../contract/records/chat-work.ts";
-import { suggestions } from "../../composer/suggestions.ts";
 import { refreshChats } from "../chats/chat-list.ts";
 import { patchChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { flashNote } from "../notes.ts";
 import { bringBackDefaultFor } from "../projects/default-project.ts";
 import { redraw } from "../redraw.ts";
+import { noteArrival } from "../sending/hand-over.ts";
 import { returnJoined } from "../sending/queue.ts";
 import { state } from "../state.ts";
+import { announce } from "../view-events.ts";
 import { addMessage, updateMessage } from "./message-events.ts";
 import { running } from "./running.ts";
-import {
-  noteActivity,
-  noteDelta,
-  noteHelperStep,
-  noteStatus,
-  noteTurnEnd,
-  noteUsage,
-} from "./turn-events.ts";
+import { noteActivity, noteDelta, noteStatus, noteTurnEnd, noteUsage, stillAlive } from "./turn-events.ts";
 
-/** Kinds that are not named here are for other listeners of the same pushes. */
 export function applyChatEvent(event: ChatEvent): void {
+  if (!event.chatId) return;
+  noteArrival(event);
+  takeIntoModel(event);
+  announce(event);
+}
+
+/** The kinds that are not named here concern only the parts that hear them. */
+function takeIntoModel(event: ChatEvent): void {
   const { chatId } = event;
-  if (!chatId) return;
   switch (event.kind) {
     case "delta":
       noteDelta(chatId, event.channel, event.text);
@@ -48,7 +48,7 @@ export function applyChatEvent(event: ChatEvent): void {
       noteUsage(chatId, event);
       break;
     case "agent-delta":
-      noteHelperStep(chatId, event);
+      stillAlive(chatId);
       break;
     case "titled":
       patchChat(chatId, { title: event.title });
@@ -82,11 +82,6 @@ export function applyChatEvent(event: ChatEvent): void {
       if (event.done) running.reviewLiveByChat.delete(chatId);
       else running.reviewLiveByChat.set(chatId, event);
       redraw.chatLive(chatId);
-      break;
-    case "suggestion":
-      if (event.text)
-        suggestions.byChat.set(chatId, { text: event.text, afterMessageId: event.afterMessageId });
-      redraw.composer();
       break;
     case "schedule-chat":
       if (state.spaces.some((space) => space.path === event.repoPath)) void refreshChats();

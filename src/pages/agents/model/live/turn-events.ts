@@ -1,7 +1,3 @@
-/** A running turn from its start to its end, as the main process reports it. */
-import { sanitizeText } from "../../../../rules/answers/agent-output.ts";
-import { helpers } from "../../turns/rows/helper-row.ts";
-import { agentToolPhrase } from "../../turns/rows/tool-phrases.ts";
 import { refreshChats } from "../chats/chat-list.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
@@ -16,8 +12,6 @@ import { LIVE_THINKING_CHARS, tailOf } from "./live-text-rules.ts";
 import { type LiveTurn, newLiveTurn } from "./live-turn.ts";
 import { running } from "./running.ts";
 import { endOrphanedTurn } from "./running-check.ts";
-
-const HELPER_LINE_CHARS = 48;
 
 /** A start time begins a turn; 0 comes after its end. */
 export function noteActivity(chatId: string, startedAt: number): void {
@@ -82,18 +76,6 @@ export function noteUsage(chatId: string, { input, output }: { input: number; ou
   if (!live) return;
   live.inputTokens = input;
   live.outputTokens = output;
-  redraw.workingLine(chatId);
-}
-
-export function noteHelperStep(
-  chatId: string,
-  step: { messageId: string; text: string; tool?: string },
-): void {
-  stillAlive(chatId);
-  const lastLine = () => sanitizeText(step.text).trim().split("\n").at(-1)!.slice(0, HELPER_LINE_CHARS);
-  const phrase = step.tool ? agentToolPhrase(step.tool) : lastLine();
-  if (!phrase) return;
-  helpers.doing.set(step.messageId, phrase);
   redraw.workingLine(chatId);
 }
 

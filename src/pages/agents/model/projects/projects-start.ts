@@ -1,4 +1,4 @@
-/** What the sidebar needs before the chats are listed: its stores, the Default project, and a project that is shown. */
+/** What the view needs before the chats are listed: the stores, the Default project, and a project that is shown. */
 
 import { setActiveSpace } from "../chats/open-chat.ts";
 import { loadTabMemory, worktreeToResume } from "../chats/tab-memory.ts";
@@ -11,7 +11,7 @@ import { firstShownSpaceId, spaceIsShown } from "./shown-projects.ts";
 import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";
 import { WorkspaceStore } from "./workspace-store.ts";
 
-export function loadSidebarStores(): void {
+export function loadProjects(): void {
   state.workspaces = new WorkspaceStore({ read: readStoredJson, write: writeStoredJson });
   loadSpaces();
   loadTabMemory();

@@ -1,15 +1,15 @@
 /** Asks the main process what really runs, so that a missed event never leaves a chat working or a queue stuck. */
 import type { ChatProcesses } from "../../../../contract/records/chat-work.ts";
 import { livePaneIsStale } from "../../../../rules/chats/turn-liveness.ts";
-import { releaseSteerHolds } from "../../conversation/scrolling/scroll-holds.ts";
-import { visibleChatIds } from "../chat-panes.ts";
 import { spaceOfChat } from "../chats/listed-chats.ts";
 import { tabMemory } from "../chats/tab-memory.ts";
 import { answerWithin } from "../late-answers.ts";
 import { running } from "../live/running.ts";
 import { endOrphanedTurn } from "../live/running-check.ts";
 import { ownState } from "../own-state.ts";
+import { visibleChatIds } from "../panes.ts";
 import { redraw } from "../redraw.ts";
+import { announce } from "../view-events.ts";
 import { confirmArrivals, settleHandOvers, unconfirmed } from "./hand-over.ts";
 import { outbox } from "./outbox.ts";
 import { nextQueued } from "./queue.ts";
@@ -51,7 +51,7 @@ export function resumeSteeredQueue(chatId: string, { busy, reviewing }: ChatProc
   const space = spaceOfChat(chatId);
   const message = nextQueued(chatId);
   if (space && message && !tabMemory.closedChatIds.has(chatId)) void runTurns(space, { id: chatId }, message);
-  else releaseSteerHolds(chatId);
+  else announce({ kind: "steer-dropped", chatId });
 }
 
 async function readProcesses(chatId: string): Promise<void> {

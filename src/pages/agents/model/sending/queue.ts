@@ -1,8 +1,11 @@
 /** Each chat's messages that wait for its agent. */
 import { productEvent } from "../../../shared/product-events.ts";
-import { releaseSteerHolds } from "../../conversation/scrolling/scroll-holds.ts";
+import { draftOf, focusComposer, readComposer, replaceDraft } from "../chats/message-box.ts";
 import { running } from "../live/running.ts";
+import { paneForChat } from "../panes.ts";
 import { redraw } from "../redraw.ts";
+import { announce } from "../view-events.ts";
+import { paragraphs } from "./composer-message.ts";
 import { outbox } from "./outbox.ts";
 import { saveQueues } from "./queue-store.ts";
 import { queueFor } from "./send-state.ts";
@@ -35,9 +38,23 @@ export function leaveQueue(chatId: string, id: string): void {
 export function removeQueued(chatId: string, message: ComposerMessage): boolean {
   const place = queueFor(chatId).indexOf(message);
   if (place < 0) return false;
-  if (place === 0 && outbox.steering.delete(chatId)) releaseSteerHolds(chatId);
+  if (place === 0 && outbox.steering.delete(chatId)) announce({ kind: "steer-dropped", chatId });
   leaveQueue(chatId, message.id);
   return true;
+}
+
+/** Moves a waiting message into a chat's draft, after what is there already. */
+export function editQueued(chatId: string, message: ComposerMessage, intoChatId = chatId): void {
+  if (!removeQueued(chatId, message)) return;
+  const pane = paneForChat(intoChatId);
+  const { text, attachments, pastes } = pane ? readComposer(pane) : draftOf(intoChatId);
+  replaceDraft(intoChatId, {
+    text: paragraphs(text.trim(), message.text),
+    attachments: [...attachments, ...message.attachments],
+    pastes: [...pastes, ...message.pastes],
+  });
+  // The person may have moved on while the agent gave the message back.
+  if (pane?.isFocused) focusComposer();
 }
 
 /** From now on the queue drains as if it had been written in this run of the app. */

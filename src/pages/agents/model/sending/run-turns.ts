@@ -1,25 +1,25 @@
-/** One chat's turns, one after another: the message given, then what has queued up behind it. */
+/**
+ * One chat's turns, one after another: the message given, then what has queued up behind it. At every step a message is
+ * in the queue, handed over or in its chat, so that none is lost. What the person sees of this is left to the parts
+ * that hear it announced.
+ */
 import type { ChatAddress, TurnOutcome } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
-import { editQueued } from "../../composer/take-composer.ts";
-import { nextDraw } from "../../conversation/scrolling/draw-scrolling.ts";
-import { releaseSteerHolds } from "../../conversation/scrolling/scroll-holds.ts";
 import { refreshChats } from "../chats/chat-list.ts";
 import { loadChat } from "../chats/chat-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";
 import { tabMemory } from "../chats/tab-memory.ts";
-import { endWelcome, welcomePending } from "../chats/welcome-state.ts";
 import { answerWithin } from "../late-answers.ts";
 import { newLiveTurn } from "../live/live-turn.ts";
 import { running } from "../live/running.ts";
-import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
+import { announce } from "../view-events.ts";
 import { hasAudio } from "./composer-message.ts";
 import { handOver, settleHandOvers, takeBack } from "./hand-over.ts";
 import { outbox } from "./outbox.ts";
-import { leaveQueue, nextQueued, putFirst, takeJoined } from "./queue.ts";
+import { editQueued, leaveQueue, nextQueued, putFirst, takeJoined } from "./queue.ts";
 import { isAnswering, queueFor, setSending, streamingFor } from "./send-state.ts";
 import type { ComposerMessage } from "./unsent.ts";
 
@@ -47,14 +47,7 @@ export async function runTurns(
     if (outcome.refused) return refuse(chatId, message, outcome);
     message = await finishTurn(address, message, outcome);
   }
-  releaseSteerHolds(chatId, { keepJobHandoff: true });
-}
-
-/** The next draw of the chat goes to its end, where the person's message now stands. */
-export function travelToNewest(chatId: string): void {
-  nextDraw.forceScroll = chatId;
-  nextDraw.glideFor = chatId;
-  redraw.chatLive(chatId);
+  announce({ kind: "sends-over", chatId });
 }
 
 async function sendTurn(address: ChatAddress, message: ComposerMessage): Promise<Outcome> {
@@ -62,7 +55,7 @@ async function sendTurn(address: ChatAddress, message: ComposerMessage): Promise
   const live = { ...newLiveTurn(chatId), status: hasAudio(message.attachments) ? "Transcribing audio" : "" };
   running.streamingByChat.set(chatId, live);
   setSending(true, chatId);
-  travelToNewest(chatId);
+  announce({ kind: "message-placed", chatId });
 
   const request = { ...handOver(address, message), suggested: message.suggested };
   leaveQueue(chatId, message.id);
@@ -80,18 +73,18 @@ async function sendTurn(address: ChatAddress, message: ComposerMessage): Promise
 }
 
 async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome): Promise<void> {
-  const why = outcome.error || "Not sent.";
+  const { error } = outcome;
   takeBack(chatId, message);
-  flashNote(`${why} Your message is back in the queue.`, "error");
+  announce({ kind: "send-refused", chatId, error, keptIn: "queue" });
   if (outcome.busy) return;
 
   outbox.steering.delete(chatId);
-  releaseSteerHolds(chatId);
+  announce({ kind: "steer-dropped", chatId });
   await readFinishedChat(chatId);
   if (findChat(chatId)) return;
   // Nobody can see the queue of a chat that is gone.
-  for (const orphan of queueFor(chatId)) editQueued(chatId, orphan, state.draftChatId);
-  flashNote(`${why} Your message is still in the box.`, "error");
+  for (const orphan of queueFor(chatId)) editQueued(chatId, orphan, state.activeChatId ?? "");
+  announce({ kind: "send-refused", chatId, error, keptIn: "box" });
 }
 
 /** Answers the message that goes next, if one does. */
@@ -106,8 +99,8 @@ async function finishTurn(
   const goesOn = () =>
     !tabMemory.closedChatIds.has(chatId) &&
     (outcome.ok || Boolean(outcome.stopped && steeredTo && queueFor(chatId).includes(steeredTo)));
-  const told = tellFailure(chatId, sent, outcome);
-  if (outcome.ok && welcomePending()) endWelcome();
+  const hasRow = !outcome.lost && !outbox.handedOver.has(sent.id);
+  announce({ kind: "send-ended", chatId, outcome, hasRow });
 
   if (goesOn() && nextQueued(chatId)) outbox.betweenTurns.add(chatId);
   if (outcome.ok) takeJoined(chatId, sent.id);
@@ -119,24 +112,8 @@ async function finishTurn(
   // A turn that began during the reads takes the queue over.
   if (isAnswering(chatId)) return undefined;
   if (goesOn()) return nextQueued(chatId);
-  releaseSteerHolds(chatId);
-  // There is one toast, and the failure matters more.
-  if (!told) tellWaiting(queueFor(chatId).length);
+  announce({ kind: "queue-held", chatId, waiting: queueFor(chatId).length });
   return undefined;
-}
-
-/** A chat that is being watched shows its failure as a row, unless the turn never got as far as saving one. */
-function tellFailure(chatId: string, sent: ComposerMessage, { ok, stopped, lost, error }: Outcome): boolean {
-  const hasRow = !lost && !outbox.handedOver.has(sent.id);
-  if (ok || stopped || !error || (hasRow && chatIsWatched(chatId))) return false;
-  flashNote(error, "error");
-  return true;
-}
-
-function tellWaiting(count: number): void {
-  if (!count) return;
-  const waiting = count === 1 ? "1 message is" : `${count} messages are`;
-  flashNote(`${waiting} still waiting in the chat. Press Send now on one to send it.`);
 }
 
 /** Never fails and never hangs: the queue must go on whatever becomes of the reads. */

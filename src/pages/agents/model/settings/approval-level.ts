@@ -3,7 +3,7 @@ import type { ApprovalLevel } from "../../../../contract/records/agents.ts";
 import type { ChatAddress } from "../../../../contract/records/chat.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { LABELS, nameOf, normalizeLevel } from "../../../../rules/approvals/agent-approvals.ts";
-import { activeChatRecord, activeSpace } from "../chats/selection.ts";
+import { activeChatRecord, activeSpace, type ShownChat } from "../chats/selection.ts";
 import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
 import { readStored, writeStored } from "../page-store.ts";
@@ -15,13 +15,13 @@ import { pickedModel } from "./composer-settings.ts";
 const LAST_APPROVAL_KEY = "tamsel.agent.lastApprovalLevel";
 const ANSWER_TIMEOUT_MS = 5000;
 
-export function composerCli(): string {
-  return cliOf(pickedModel("agent"));
+export function composerCli(chat: ShownChat): string {
+  return cliOf(pickedModel(chat, "agent"));
 }
 
 /** As it was asked for, whether or not the agent offers it. */
-export function currentApprovalLevel(): ApprovalLevel {
-  return normalizeLevel(activeChatRecord()?.approvalLevel ?? readStored(LAST_APPROVAL_KEY));
+export function currentApprovalLevel(chat: ShownChat): ApprovalLevel {
+  return normalizeLevel(chat?.approvalLevel ?? readStored(LAST_APPROVAL_KEY));
 }
 
 /** No message carries the level, so a save that fails must not leave the button promising it. */
@@ -33,8 +33,8 @@ export async function setApprovalLevel(approvalLevel: ApprovalLevel): Promise<vo
   if (!chat || !space) return;
 
   const address = { repoPath: space.path, chatId: chat.id };
-  const before = currentApprovalLevel();
-  const agent = nameOf(composerCli());
+  const before = currentApprovalLevel(chat);
+  const agent = nameOf(composerCli(chat));
   writeChatSettings(chat.id, { approvalLevel });
   const answer = await answerWithin(
     ANSWER_TIMEOUT_MS,

@@ -4,7 +4,7 @@ import type { ComposerSettings } from "../../../../contract/records/chat.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { isAutoId, middleLevel } from "../../../../rules/agents/agent-model-prefs.ts";
 import { nearestEffort } from "../../../../rules/agents/effort-levels.ts";
-import { activeChatRecord } from "../chats/selection.ts";
+import { activeChatRecord, type ShownChat } from "../chats/selection.ts";
 import { readLastModels } from "./last-models.ts";
 import { choiceFor, effortInfo, pickerChoices, pickerIdOf, type Role } from "./model-choices.ts";
 import { readReviewerModel } from "./model-memory.ts";
@@ -40,11 +40,12 @@ export const ROLE_FIELDS = {
 
 /** The login and the approval level are saved on the chat, and travel with no message. */
 export function composerSettings(): Partial<ComposerSettings> {
-  const coder = pickedModel("agent");
-  const reviewer = pickedModel("reviewer");
-  const effort = currentEffort("agent", coder);
-  const speed = currentSpeed("agent", coder);
-  const reviewerSpeed = currentSpeed("reviewer", reviewer);
+  const chat = activeChatRecord();
+  const coder = pickedModel(chat, "agent");
+  const reviewer = pickedModel(chat, "reviewer");
+  const effort = currentEffort(chat, "agent", coder);
+  const speed = currentSpeed(chat, "agent", coder);
+  const reviewerSpeed = currentSpeed(chat, "reviewer", reviewer);
   return {
     coderChoiceId: coder,
     reviewerChoiceId: reviewer,
@@ -52,29 +53,33 @@ export function composerSettings(): Partial<ComposerSettings> {
     reviewerAuto: isAutoId(reviewer),
     // Left out for a model without levels, so that the chat keeps its level for a later model.
     ...(effort && { effort }),
-    reviewerEffort: currentEffort("reviewer", reviewer),
+    reviewerEffort: currentEffort(chat, "reviewer", reviewer),
     fast: speed === "fast",
     reviewerFast: reviewerSpeed === "fast",
     ultrafast: speed === "ultrafast",
     reviewerUltrafast: reviewerSpeed === "ultrafast",
-    mode: currentMode(),
+    mode: currentMode(chat),
   };
 }
 
 /** For the reviewer, empty while review is off. */
-export function pickedModel(role: Role): string {
-  const chat = activeChatRecord();
+export function pickedModel(chat: ShownChat, role: Role): string {
   if (role === "reviewer") return chat ? pickerIdOf(chat, role) : newChatChoices().reviewerChoiceId;
   // A chat that was made before the first list of models came has none of its own.
   return chat ? pickerIdOf(chat, role) || usualCoderId() : newChatCoderId();
 }
 
-export function roleState(role: Role): RoleState {
-  const picked = pickedModel(role);
+/** For the focused pane's menus and keys. */
+export function activeRole(role: Role): RoleState {
+  return roleState(activeChatRecord(), role);
+}
+
+export function roleState(chat: ShownChat, role: Role): RoleState {
+  const picked = pickedModel(chat, role);
   const on = role === "agent" || picked !== "";
-  const choiceId = on ? picked : reviewerModelFor(pickedModel("agent"));
+  const choiceId = on ? picked : reviewerModelFor(pickedModel(chat, "agent"));
   const { effortLevels, topEffort } = effortInfo(choiceId);
-  const effort = currentEffort(role, choiceId);
+  const effort = currentEffort(chat, role, choiceId);
   return {
     role,
     on,
@@ -83,22 +88,22 @@ export function roleState(role: Role): RoleState {
     levels: effortLevels,
     effort,
     isTop: on && effort !== "" && effort === topEffort,
-    speed: currentSpeed(role, choiceId),
+    speed: currentSpeed(chat, role, choiceId),
   };
 }
 
 /** The stored level as this model has it. The level last used never fills in for a chat's own empty one. */
-export function currentEffort(role: Role, choiceId: string): EffortLevel | "" {
+export function currentEffort(chat: ShownChat, role: Role, choiceId: string): EffortLevel | "" {
   const { effortLevels, defaultEffort } = effortInfo(choiceId);
   if (!effortLevels.length) return "";
-  const stored = (activeChatRecord() ?? readLastModels())[ROLE_FIELDS[role].effort];
+  const stored = (chat ?? readLastModels())[ROLE_FIELDS[role].effort];
   return stored ? nearestEffort(stored, effortLevels) : defaultEffort || middleLevel(effortLevels);
 }
 
 /** The stored speed, when this model has it. */
-export function currentSpeed(role: Role, choiceId: string): Speed {
+export function currentSpeed(chat: ShownChat, role: Role, choiceId: string): Speed {
   const choice = choiceFor(choiceId);
-  const stored = activeChatRecord() ?? newChatChoices();
+  const stored = chat ?? newChatChoices();
   if (choice?.ultrafast && stored[ROLE_FIELDS[role].ultrafast]) return "ultrafast";
   return choice?.fast && stored[ROLE_FIELDS[role].fast] ? "fast" : "standard";
 }

@@ -1,8 +1,7 @@
 /** What a chat may do with the project: build, or only plan. */
-
 import type { OutputMode } from "../../../../contract/records/agents.ts";
 import { switches } from "../../../shared/switches.ts";
-import { activeChatRecord } from "../chats/selection.ts";
+import type { ShownChat } from "../chats/selection.ts";
 import { readLastModels } from "./last-models.ts";
 
 /** Keeps the composer usable in a page that was started without the list. */
@@ -27,7 +26,7 @@ export function resolveMode(id: string): OutputMode {
 }
 
 /** The id of the mode that the composer shows and sends. */
-export function currentMode(): string {
-  const stored = switches.agentModePicker ? (activeChatRecord() ?? readLastModels()).mode : "";
+export function currentMode(chat: ShownChat): string {
+  const stored = switches.agentModePicker ? (chat ?? readLastModels()).mode : "";
   return resolveMode(stored ?? "").id;
 }

@@ -7,7 +7,7 @@ import { productEvent } from "../../../shared/product-events.ts";
 import { activeChatRecord, activeSpace } from "../chats/selection.ts";
 import { redraw } from "../redraw.ts";
 import { writeChatSettings } from "./chat-settings.ts";
-import { currentSpeed, pickedModel, ROLE_FIELDS, roleState, type Speed } from "./composer-settings.ts";
+import { activeRole, currentSpeed, pickedModel, ROLE_FIELDS, type Speed } from "./composer-settings.ts";
 import { saveLastModels } from "./last-models.ts";
 import { pickerIdOf, type Role } from "./model-choices.ts";
 import { rememberModelPick, rememberRecentModel, rememberReviewerModel } from "./model-memory.ts";
@@ -16,7 +16,7 @@ import { resolveMode } from "./output-mode.ts";
 
 /** A pick in the model list. The stored level stays, and shows as the nearest one the new model has. */
 export function pickModel(role: Role, choice: ListedModel): void {
-  const before = roleState(role);
+  const before = activeRole(role);
   // The one it replaces too, so that going back is one pick.
   rememberRecentModel(before.choiceId);
   rememberRecentModel(choice.id);
@@ -28,12 +28,12 @@ export function pickModel(role: Role, choice: ListedModel): void {
   applyComposerModels({ [ROLE_FIELDS[role].model]: choice.id });
   // Cursor's levels are its models, so the pick names the level.
   if (choice.cli === "cursor" && choice.defaultEffort) setEffort(role, choice.defaultEffort);
-  if (currentSpeed(role, choice.id) !== before.speed) setSpeed(role, "standard");
+  if (currentSpeed(activeChatRecord(), role, choice.id) !== before.speed) setSpeed(role, "standard");
 }
 
 export function applyComposerModels({
-  coderChoiceId = pickedModel("agent"),
-  reviewerChoiceId = pickedModel("reviewer"),
+  coderChoiceId = pickedModel(activeChatRecord(), "agent"),
+  reviewerChoiceId = pickedModel(activeChatRecord(), "reviewer"),
 }): void {
   const models = { coderChoiceId, reviewerChoiceId };
   saveLastModels(models);
@@ -65,7 +65,8 @@ export function setSpeed(role: Role, speed: Speed): void {
 
 /** An empty id turns review off. */
 export function setReview(reviewerChoiceId: string, effort: EffortLevel | "" = ""): void {
-  if (reviewerChoiceId !== pickedModel("reviewer")) applyComposerModels({ reviewerChoiceId });
+  if (reviewerChoiceId !== pickedModel(activeChatRecord(), "reviewer"))
+    applyComposerModels({ reviewerChoiceId });
   rememberReviewerModel(reviewerChoiceId);
   if (reviewerChoiceId && effort) setEffort("reviewer", effort);
 }

@@ -28,8 +28,45 @@ interface Divider {
   most(): number;
 }
 
-/** Answers the function that fits the chosen sizes into the room there is now. */
-export function bindPaneResizers(workspace: HTMLElement): () => void {
+export function bindPaneResizers(workspace: HTMLElement): void {
+  const { width, split } = dividersOf(workspace);
+
+  function choose(divider: Divider, size: number): void {
+    const fitted = show(workspace, divider, size);
+    writeStored(divider.key, fitted ? String(fitted) : null);
+  }
+
+  function bind(divider: Divider, handles: HTMLElement[], [back, forth]: string[]): void {
+    divider.handle.addEventListener("keydown", (event) => {
+      if (event.key !== back && event.key !== forth) return;
+      event.preventDefault();
+      choose(divider, sizeOf(divider) + (event.key === back ? -RESIZE_STEP : RESIZE_STEP));
+    });
+    for (const handle of handles) {
+      handle.addEventListener("dblclick", (event) => isOnControl(event) || choose(divider, 0));
+      handle.addEventListener("pointerdown", (event) => {
+        if (event.button === 0 && !isOnControl(event))
+          dragDivider(event, divider, (size) => choose(divider, size));
+      });
+    }
+  }
+
+  bind(width, [width.handle], ["ArrowLeft", "ArrowRight"]);
+  bind(
+    split,
+    [split.handle, workspace.querySelector<HTMLElement>("#agentSessionsHead")!],
+    ["ArrowUp", "ArrowDown"],
+  );
+  window.addEventListener("resize", () => reclampPaneSizes(workspace));
+}
+
+/** Fits the stored sizes, not those on screen, into the room there is: a size comes back when there is room again. */
+export function reclampPaneSizes(workspace: HTMLElement): void {
+  for (const divider of Object.values(dividersOf(workspace)))
+    show(workspace, divider, Math.max(0, Number(readStored(divider.key)) || 0));
+}
+
+function dividersOf(workspace: HTMLElement): { width: Divider; split: Divider } {
   const find = (selector: string) => workspace.querySelector<HTMLElement>(selector)!;
   const pane = find(".agent-nav-pane");
   const width: Divider = {
@@ -53,44 +90,15 @@ export function bindPaneResizers(workspace: HTMLElement): () => void {
     // A hidden view measures nothing, which is no reason to shrink.
     most: () => (pane.offsetHeight < 1 ? Infinity : pane.offsetHeight - PANE_BOTTOM_MIN),
   };
+  return { width, split };
+}
 
-  function show(divider: Divider, size: number): number {
-    const fitted = size && clamp(divider, size);
-    workspace.classList.toggle(divider.marker, fitted > 0);
-    workspace.style.setProperty(divider.property, fitted ? `${fitted}px` : null);
-    divider.handle.ariaValueNow = fitted ? String(fitted) : null;
-    return fitted;
-  }
-
-  function choose(divider: Divider, size: number): void {
-    const fitted = show(divider, size);
-    writeStored(divider.key, fitted ? String(fitted) : null);
-  }
-
-  function bind(divider: Divider, handles: HTMLElement[], [back, forth]: string[]): void {
-    divider.handle.addEventListener("keydown", (event) => {
-      if (event.key !== back && event.key !== forth) return;
-      event.preventDefault();
-      choose(divider, sizeOf(divider) + (event.key === back ? -RESIZE_STEP : RESIZE_STEP));
-    });
-    for (const handle of handles) {
-      handle.addEventListener("dblclick", (event) => isOnControl(event) || choose(divider, 0));
-      handle.addEventListener("pointerdown", (event) => {
-        if (event.button === 0 && !isOnControl(event))
-          dragDivider(event, divider, (size) => choose(divider, size));
-      });
-    }
-  }
-
-  // From what is stored and not from what is on screen, so that a size comes back when the window has room again.
-  function reclampPaneSizes(): void {
-    for (const divider of [width, split]) show(divider, Math.max(0, Number(readStored(divider.key)) || 0));
-  }
-
-  bind(width, [width.handle], ["ArrowLeft", "ArrowRight"]);
-  bind(split, [split.handle, find("#agentSessionsHead")], ["ArrowUp", "ArrowDown"]);
-  window.addEventListener("resize", reclampPaneSizes);
-  return reclampPaneSizes;
+function show(workspace: HTMLElement, divider: Divider, size: number): number {
+  const fitted = size && clamp(divider, size);
+  workspace.classList.toggle(divider.marker, fitted > 0);
+  workspace.style.setProperty(divider.property, fitted ? `${fitted}px` : null);
+  divider.handle.ariaValueNow = fitted ? String(fitted) : null;
+  return fitted;
 }
 
 function maxNavWidth(workspace: HTMLElement): number {

@@ -7,8 +7,7 @@ export const AGENTS_MINIMISED_KEY = "tamsel_agent_agents_minimised";
 const MOTION_MS = 320;
 const EASING = "cubic-bezier(0.22, 1, 0.36, 1)";
 
-/** Answers the function that applies what is stored. */
-export function bindAgentsMinimise(workspace: HTMLElement): () => void {
+export function bindAgentsMinimise(workspace: HTMLElement): void {
   const find = (selector: string) => workspace.querySelector<HTMLElement>(selector)!;
   const button = find("#agentMinimiseBtn");
   const bar = find("#agentBar");
@@ -16,16 +15,10 @@ export function bindAgentsMinimise(workspace: HTMLElement): () => void {
   const section = find(".agent-sessions-section");
   let motions: Animation[] = [];
 
-  function setAgentsMinimised(minimised: boolean): void {
-    workspace.classList.toggle("agents-minimised", minimised);
-    button.ariaExpanded = String(!minimised);
-    bar.hidden = !minimised;
-  }
-
   function choose(minimised: boolean): void {
     for (const motion of motions) motion.cancel();
     const before = { section: section.getBoundingClientRect(), projects: projects.offsetHeight };
-    setAgentsMinimised(minimised);
+    setAgentsMinimised(workspace, minimised);
     writeStored(AGENTS_MINIMISED_KEY, minimised ? "1" : null);
     // The control that was pressed has just left the page.
     (minimised ? bar : button).focus();
@@ -61,7 +54,16 @@ export function bindAgentsMinimise(workspace: HTMLElement): () => void {
 
   button.addEventListener("click", () => choose(true));
   bar.addEventListener("click", () => choose(false));
-  return () => setAgentsMinimised(readStored(AGENTS_MINIMISED_KEY) === "1");
+}
+
+export function restoreAgentsMinimised(workspace: HTMLElement): void {
+  setAgentsMinimised(workspace, readStored(AGENTS_MINIMISED_KEY) === "1");
+}
+
+function setAgentsMinimised(workspace: HTMLElement, minimised: boolean): void {
+  workspace.classList.toggle("agents-minimised", minimised);
+  workspace.querySelector("#agentMinimiseBtn")!.ariaExpanded = String(!minimised);
+  workspace.querySelector<HTMLElement>("#agentBar")!.hidden = !minimised;
 }
 
 function play(element: HTMLElement, frames: PropertyIndexedKeyframes): Animation {

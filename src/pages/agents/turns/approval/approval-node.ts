@@ -1,12 +1,13 @@
 /** An agent's request to act: a card while it waits for the person, and one quiet line ever after. */
 import type { OpenedChat } from "../../../../contract/records/chat.ts";
-import type { ApprovalMessage, ApprovalRow } from "../../../../contract/records/chat-message.ts";
+import type { ApprovalMessage, ApprovalRow, ChatMessage } from "../../../../contract/records/chat-message.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { nameOf } from "../../../../rules/approvals/agent-approvals.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { redraw } from "../../model/redraw.ts";
 import { state } from "../../model/state.ts";
+import type { ViewPart } from "../../model/view-part.ts";
 import { answerApproval, isBeingAnswered, waitingApprovals } from "./approval-answer.ts";
 import { appendDecision, type SendAnswer } from "./approval-decision.ts";
 import { approvalDetail, approvalSubject } from "./approval-detail.ts";
@@ -27,6 +28,11 @@ const APPROVAL_DONE: Partial<Record<ApprovalRow["state"], [IconName, string]>> =
   deny: ["x", "Denied"],
   cancel: ["stop", "Not answered, the turn was stopped"],
   stopped: ["stop", "Not answered, the turn was stopped"],
+};
+
+/** The card itself is drawn as its kind of message. While one waits, the empty message box says how to answer it. */
+export const approvalCards: ViewPart = {
+  hears: { "message-added": redrawPlaceholder, "message-update": redrawPlaceholder },
 };
 
 export function approvalNode({ approval }: ApprovalMessage, chat: OpenedChat): HTMLElement {
@@ -93,4 +99,8 @@ function approvalDoneLine(request: ApprovalRow): HTMLElement {
     subject ? h("code", {}, subject) : null,
     reason ? h("q", {}, reason) : null,
   );
+}
+
+function redrawPlaceholder({ message }: { message: ChatMessage }): void {
+  if (message.kind === "approval") redraw.composer();
 }

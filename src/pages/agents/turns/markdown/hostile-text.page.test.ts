@@ -1,9 +1,8 @@
 import { exchange } from "../../../../../test/pages/agents/records.ts";
-import { bridge } from "../../../../../test/pages/agents/view.ts";
+import { bridge, paneView } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test } from "../../../../../test/pages/harness.ts";
 import { h } from "../../../../design/elements.ts";
 import { all, openWith } from "../../conversation/conversation.fixture.ts";
-import { pane } from "../../model/panes.ts";
 import { renderMarkdown } from "./blocks.ts";
 import { HOSTILE_ANSWERS } from "./samples.fixture.ts";
 
@@ -54,7 +53,7 @@ test("a link of any other scheme than web or mail is only its words", async () =
 // A text that hangs the page runs into this file's time limit. The bench holds each to a much closer one.
 test("text made to stall the page is drawn to its end, with a bounded number of elements, inside the column", async () => {
   await openWith(exchange("Hi", "Hello"));
-  const { column, scroller } = pane().view;
+  const { column, scroller } = paneView();
   for (const [name, text] of HOSTILE_ANSWERS) {
     const block = column.appendChild(
       h("div", { class: "agent-msg-text" }, renderMarkdown(`${text}\n\nThe end`)),

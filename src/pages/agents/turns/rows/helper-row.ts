@@ -1,17 +1,36 @@
 import type { HelperMessage } from "../../../../contract/records/chat-message.ts";
 import { h, setText } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
+import { sanitizeText } from "../../../../rules/answers/agent-output.ts";
 import { formatDuration } from "../../../../rules/chats/format-duration.ts";
 import { ownState } from "../../model/own-state.ts";
+import { redraw } from "../../model/redraw.ts";
+import type { ViewPart } from "../../model/view-part.ts";
 import { fold } from "../folds.ts";
 import { renderMarkdown } from "../markdown/blocks.ts";
+import { agentToolPhrase } from "./tool-phrases.ts";
 
 const AGENT_STARTING = "Starting";
+const HELPER_LINE_CHARS = 48;
 
-export const helpers = ownState(() => ({
+const helpers = ownState(() => ({
   /** What each running helper last said it was doing, by its message. */
   doing: new Map<string, string>(),
 }));
+
+export const helperSteps: ViewPart = {
+  hears: {
+    "agent-delta"({ chatId, messageId, text, tool }) {
+      const phrase = tool ? agentToolPhrase(tool) : lastLine(text);
+      if (!phrase) return;
+      helpers.doing.set(messageId, phrase);
+      redraw.workingLine(chatId);
+    },
+    "message-update"({ message }) {
+      if (message.kind === "agent" && message.done) helpers.doing.delete(message.id);
+    },
+  },
+};
 
 /** A helper agent in one line, which opens on its answer, or on its task while it has none. */
 export function helperRow(helper: HelperMessage, chatId: string): HTMLElement {
@@ -50,4 +69,8 @@ function stateText(helper: HelperMessage): string {
   }
   const ending = helper.stranded ? "no answer" : helper.failed || "done";
   return helper.durationMs ? `${ending} · ${formatDuration(helper.durationMs)}` : ending;
+}
+
+function lastLine(text: string): string {
+  return sanitizeText(text).trim().split("\n").at(-1)!.slice(0, HELPER_LINE_CHARS);
 }

@@ -1,7 +1,7 @@
 import { assert, test, until } from "../../../../test/pages/harness.ts";
 import { h } from "../../../design/elements.ts";
 import { AGENTS_MODE } from "../model/frame.ts";
-import { alignWindowButtons } from "./agent-window-buttons.ts";
+import { alignWindowButtons } from "./window-buttons.ts";
 
 test("the window's buttons follow the middle of the toolbar's content, and go back when the view does", async () => {
   const reports: unknown[] = [];

@@ -3,8 +3,16 @@ import { assert, frame, person, test, until } from "../../../../test/pages/harne
 import { switches } from "../../shared/switches.ts";
 import { redraw } from "../model/redraw.ts";
 import { offers } from "../model/settings/offered-controls.ts";
-import { becomes, box, drawn, openComposer, openWelcome, sent, startTurn } from "./composer.fixture.ts";
-import { fillComposer } from "./take-composer.ts";
+import {
+  becomes,
+  box,
+  drawn,
+  fillComposer,
+  openComposer,
+  openWelcome,
+  sent,
+  startTurn,
+} from "./composer.fixture.ts";
 
 const fill = (text: string) => fillComposer({ text, attachments: [], pastes: [] });
 

@@ -5,11 +5,17 @@ import { shownName } from "../../../rules/chats/agent-chat-name.ts";
 import { activeChat, activeSpace, activeWorktree } from "../model/chats/selection.ts";
 import { element } from "../model/frame.ts";
 import { folderBranchOf } from "../model/projects/folder-branch.ts";
+import type { ViewPart } from "../model/view-part.ts";
 
-export function buildCrumb(): HTMLElement {
-  return h(
-    "header",
-    { class: "agent-crumb" },
+export const crumb: ViewPart = {
+  slot: "bar",
+  build: buildCrumb,
+  follows: ["lists"],
+  draw: renderCrumb,
+};
+
+function buildCrumb(): HTMLElement[] {
+  return [
     h("span", { id: "agentCrumbProject" }),
     h("span", { id: "agentCrumbSep", "aria-hidden": "true", hidden: true }, "›"),
     h("h2", { id: "agentCrumbChat" }),
@@ -19,10 +25,10 @@ export function buildCrumb(): HTMLElement {
       iconElement("branch", 14),
       h("span", { id: "agentCrumbBranchName" }),
     ),
-  );
+  ];
 }
 
-export function renderCrumb(): void {
+function renderCrumb(): void {
   const chat = activeChat();
   const row = activeWorktree();
   const space = activeSpace();

@@ -1,5 +1,8 @@
 /** macOS's window buttons don't grow with the page, so the main process is told where the toolbar's middle is. */
 import { viewIsShown } from "../model/frame.ts";
+import type { ViewPart } from "../model/view-part.ts";
+
+export const windowButtons: ViewPart = { start: alignWindowButtons };
 
 export function alignWindowButtons(): void {
   const toolbar = document.querySelector(".agent-crumb");

@@ -1,0 +1,52 @@
+import { h } from "../../../design/elements.ts";
+import { iconElement } from "../../../design/icons.ts";
+import { messageBox } from "../model/chats/message-box.ts";
+import type { PanePart } from "../model/view-part.ts";
+import { renderChat } from "./chat-drawing.ts";
+import { viewOf } from "./pane-view.ts";
+import { paintStreaming, paintWorkingLine } from "./streaming/live-painting.ts";
+import { letKeyShowFirst } from "./streaming/live-streaming.ts";
+
+export const conversation: PanePart = {
+  slot: "body",
+  build: () => [buildStage()],
+  bind: (pane) => messageBox(pane).addEventListener("input", () => letKeyShowFirst(viewOf(pane))),
+  follows: ["whole", "changed", "words", "working-line"],
+  draw(pane, changed) {
+    if (changed.has("whole") || changed.has("changed")) renderChat(pane, { live: !changed.has("whole") });
+    if (changed.has("words")) paintStreaming(pane);
+    if (changed.has("working-line")) paintWorkingLine(pane);
+  },
+};
+
+function buildStage(): HTMLElement {
+  const jump = "Jump to latest";
+  return h(
+    "div",
+    { id: "agentChatStage", class: "agent-chat-stage" },
+    h(
+      "div",
+      {
+        id: "agentChatScroll",
+        class: "agent-chat-scroll",
+        role: "region",
+        "aria-label": "Conversation",
+        tabindex: 0,
+      },
+      h("div", { id: "agentChatMessages", class: "agent-chat-messages" }),
+    ),
+    h("div", { id: "agentEmptyState", class: "agent-empty-state", "aria-live": "polite", hidden: true }),
+    h(
+      "button",
+      {
+        id: "agentJumpLatest",
+        class: "agent-jump-latest",
+        type: "button",
+        "aria-label": jump,
+        "data-tip": jump,
+        hidden: true,
+      },
+      iconElement("arrow-up"),
+    ),
+  );
+}

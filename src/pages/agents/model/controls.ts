@@ -1,0 +1,21 @@
+/** What the controls of every room are made and painted with. */
+import { h } from "../../../design/elements.ts";
+
+/** A button in the composer's bar that opens a menu. */
+export function chip(id: string, marks: Record<string, string>, ...children: Node[]): HTMLButtonElement {
+  const popup = { ...marks, "aria-expanded": "false", "data-tip-side": "top" };
+  return h("button", { id, type: "button", class: "agent-chip", ...popup }, ...children);
+}
+
+/** Names a control for the pointer and for assistive technology. */
+export function describe(control: HTMLElement, tip: string, spoken = tip): void {
+  if (control.dataset.tip !== tip) control.dataset.tip = tip;
+  if (control.ariaLabel !== spoken) control.ariaLabel = spoken;
+}
+
+/** Builds an element's content only when it is to show something else, so a press on it is never lost. */
+export function fillOnce(holder: HTMLElement, showing: string, build: () => (Node | string)[]): void {
+  if (holder.dataset.showing === showing) return;
+  holder.dataset.showing = showing;
+  holder.replaceChildren(...build());
+}

@@ -1,0 +1,34 @@
+/** How the model comes to know what is stored, and stays current. */
+
+import { restoreDraft } from "./chats/message-box.ts";
+import { applyChatEvent } from "./live/chat-events.ts";
+import { focusedPane } from "./panes.ts";
+import { redraw } from "./redraw.ts";
+import { PROCESS_POLL_MS, refreshChatProcesses } from "./sending/process-poll.ts";
+import { loadQueues } from "./sending/queue-store.ts";
+import { refreshLogins } from "./settings/logins.ts";
+import { bindModelCatalogRefresh, loadModelCatalog } from "./settings/model-catalog.ts";
+import { followModelPrefs } from "./settings/new-chat-defaults.ts";
+
+export function keepModelCurrent(): void {
+  setInterval(refreshChatProcesses, PROCESS_POLL_MS);
+  for (const event of ["focus", "tamsel:chat-shown"]) window.addEventListener(event, refreshChatProcesses);
+  window.zpAgent.onChatEvent(applyChatEvent);
+  window.zpAgent.onLoginChanged(refreshLogins);
+  window.addEventListener("tamsel:model-prefs-changed", () => {
+    followModelPrefs();
+    redraw.composer();
+  });
+  bindModelCatalogRefresh();
+}
+
+/** Brings back the words that were not sent when the page last ended. */
+export function loadUnsent(): void {
+  loadQueues();
+  restoreDraft(focusedPane());
+}
+
+export async function loadModels(): Promise<void> {
+  await loadModelCatalog();
+  void refreshLogins();
+}

@@ -1,0 +1,46 @@
+/** How the model tells the parts of the view what happened in a chat, without knowing any of them. */
+
+import type { TurnOutcome } from "../../../contract/records/chat.ts";
+import type { ChatEvent } from "../../../contract/records/chat-event.ts";
+import type { ShownMessage } from "./live/live-turn.ts";
+
+/** What the page itself does to a chat, beside what the main process says of it. */
+interface PageHappenings {
+  /** A message that came live has joined a loaded chat. One that the chat held already is not told. */
+  "message-added": { message: ShownMessage };
+  /** The person's message now stands at the chat's end, sent or queued. */
+  "message-placed": object;
+  /** The turn that waits on a job is being ended for a message of the person's. */
+  "job-send": object;
+  /** The message that a turn was ended for is not coming now. */
+  "steer-dropped": object;
+  "send-refused": { error: string | undefined; keptIn: "queue" | "box" };
+  /** A turn that this page sent is over. `hasRow` is whether the chat itself shows how it ended. */
+  "send-ended": { outcome: TurnOutcome; hasRow: boolean };
+  /** Nothing more is sent by itself, because the turn did not end well or the chat's tab is closed. */
+  "queue-held": { waiting: number };
+  /** The last of the turns that this page sent in a row is over. */
+  "sends-over": object;
+}
+
+type PageEvent = {
+  [Kind in keyof PageHappenings]: { chatId: string; kind: Kind } & PageHappenings[Kind];
+}[keyof PageHappenings];
+
+export type ViewEvent = ChatEvent | PageEvent;
+
+export type Listeners = {
+  [Kind in ViewEvent["kind"]]?: (event: Extract<ViewEvent, { kind: Kind }>) => void;
+};
+
+let listener = (_event: ViewEvent) => {};
+
+/** The parts hear it at once, and before anything is drawn. */
+export function announce(event: ViewEvent): void {
+  listener(event);
+}
+
+/** The start-up names who passes the events on. */
+export function passEventsTo(next: (event: ViewEvent) => void): void {
+  listener = next;
+}

@@ -1,0 +1,44 @@
+/** What a feature offers in order to join the Agents view. It then takes one line in `shell/parts.ts`. */
+
+import type { Pane } from "./panes.ts";
+import type { ChatPart, Topic } from "./redraw.ts";
+import type { Listeners } from "./view-events.ts";
+
+interface Part {
+  /** Runs once, when the view is in the page. */
+  start?(): void;
+  /** Runs before the chats are listed, to apply what is stored. */
+  load?(): void;
+  /** The view has come back on screen. While it was hidden, nothing in it could be measured. */
+  shown?(): void;
+  /** An event of the main process is heard after the model has taken it in. */
+  hears?: Listeners;
+}
+
+/** In the bar over the chat, or on either side of the panes. */
+export type ViewSlot = "bar" | "left" | "right";
+
+/** A part that the view has once. */
+export interface ViewPart extends Part {
+  /** Where the elements of `build` stand. */
+  slot?: ViewSlot;
+  build?(): HTMLElement[];
+  /** It is drawn when one of these is asked of `redraw`, and when everything is. */
+  follows?: Topic[];
+  draw?(): void;
+}
+
+/** A pane from top to bottom, and the two ends of the bar in its composer. */
+export type PaneSlot = "head" | "body" | "foot" | "composer-start" | "composer-end";
+
+/** A part that every pane has. It reads its chat from the pane, never from `state.activeChatId`. */
+export interface PanePart extends Part {
+  slot?: PaneSlot;
+  /** `partsIn` builds the parts of a slot that lies inside this one. */
+  build?(partsIn: (slot: PaneSlot) => HTMLElement[]): HTMLElement[];
+  bind?(pane: Pane): void;
+  /** A `ChatPart` counts only when it was asked of the pane's own chat. */
+  follows?: (Topic | ChatPart)[];
+  /** `changed` is what was asked of the pane's chat. */
+  draw?(pane: Pane, changed: ReadonlySet<ChatPart>): void;
+}

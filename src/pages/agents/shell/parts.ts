@@ -1,0 +1,52 @@
+/**
+ * Everything that the Agents view is made of. Parts are started, told of events and drawn in this order, and those of
+ * one slot stand in it.
+ */
+
+import { crumb } from "../bar/crumb.ts";
+import { windowButtons } from "../bar/window-buttons.ts";
+import { composer } from "../composer/composer.ts";
+import { dictateButton } from "../composer/composer-dictation.ts";
+import { copyOnSelect } from "../composer/copy-on-select.ts";
+import { approvalButton, modeButton } from "../composer/mode-controls.ts";
+import { modelChips } from "../composer/models/model-chips.ts";
+import { sendButton } from "../composer/send-button.ts";
+import { sendNotices } from "../composer/send-notices.ts";
+import { suggestedReplies } from "../composer/suggestions.ts";
+import { conversation } from "../conversation/conversation.ts";
+import { firstWelcome } from "../conversation/empty/welcome.ts";
+import { queuedMessages } from "../conversation/queue-rows.ts";
+import { chatScrolling } from "../conversation/scrolling/chat-scrolling.ts";
+import { workingTicker } from "../conversation/streaming/working-line.ts";
+import type { PanePart, ViewPart } from "../model/view-part.ts";
+import { sidebar } from "../sidebar/sidebar.ts";
+import { approvalCards } from "../turns/approval/approval-node.ts";
+import { rowEntrances } from "../turns/entrances.ts";
+import { helperSteps } from "../turns/rows/helper-row.ts";
+
+export const VIEW_PARTS: ViewPart[] = [
+  sidebar,
+  crumb,
+  windowButtons,
+  approvalCards,
+  helperSteps,
+  rowEntrances,
+  workingTicker,
+  sendNotices,
+  suggestedReplies,
+];
+
+export const PANE_PARTS: PanePart[] = [
+  composer,
+  modelChips,
+  modeButton,
+  approvalButton,
+  dictateButton,
+  sendButton,
+  queuedMessages,
+  // It comes after the composer, whose height decides how much room the conversation has to scroll in.
+  conversation,
+  chatScrolling,
+  firstWelcome,
+  copyOnSelect,
+];

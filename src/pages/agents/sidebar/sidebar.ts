@@ -1,0 +1,124 @@
+/** The left bar as a whole.  */
+import { h } from "../../../design/elements.ts";
+import { iconElement } from "../../../design/icons.ts";
+import { switches } from "../../shared/switches.ts";
+import { workingAgentsShown } from "../model/chats/chat-activity.ts";
+import { viewHasStarted } from "../model/chats/chat-list.ts";
+import { element, viewIsShown } from "../model/frame.ts";
+import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
+import type { ViewPart } from "../model/view-part.ts";
+import { buildAgentsSection, renderSessions } from "./agents-list.ts";
+import { refitWithTheFace } from "./fit-names.ts";
+import { bindPaneResizers, reclampPaneSizes } from "./layout/dividers.ts";
+import { bindNavListInsets } from "./layout/list-insets.ts";
+import { bindAgentsMinimise, restoreAgentsMinimised } from "./layout/minimise-agents.ts";
+import { defaultAgent, startDefaultAgent } from "./new-agent.ts";
+import { buildProjectsSection, renderSpaces } from "./projects-list.ts";
+
+/** The rows say how many minutes ago a chat spoke. */
+const CLOCK_TICK_MS = 30_000;
+
+export const sidebar: ViewPart = {
+  slot: "left",
+  build: () => [
+    buildSidebar(),
+    buildDivider({ id: "agentNavResizer", orientation: "vertical", label: "Resize the sidebar" }),
+  ],
+  start: bindSidebar,
+  load() {
+    reclampPaneSizes(workspace());
+    restoreAgentsMinimised(workspace());
+  },
+  shown: () => reclampPaneSizes(workspace()),
+  follows: ["lists"],
+  draw: renderSidebar,
+};
+
+function buildSidebar(): HTMLElement {
+  return h(
+    "nav",
+    { class: "agent-nav-pane", "aria-label": "Projects and agents" },
+    h(
+      "div",
+      { class: "agent-new-row" },
+      h(
+        "button",
+        {
+          id: "agentNewAgentBtn",
+          type: "button",
+          class: "agent-nav-item",
+          "data-tip": "New agent in Default",
+          click: startDefaultAgent,
+        },
+        h("span", { class: "agent-place-mark" }, iconElement("compose")),
+        "New agent",
+      ),
+    ),
+    buildProjectsSection(),
+    buildDivider({ id: "agentPaneRule", orientation: "horizontal", label: "Resize the projects list" }),
+    buildAgentsSection(),
+    h(
+      "button",
+      {
+        id: "agentBar",
+        type: "button",
+        hidden: true,
+        "aria-expanded": "false",
+        "aria-label": "Show Agents",
+        "data-tip": "Show Agents",
+      },
+      "Agents",
+      h("span", { id: "agentBarMeta" }),
+      iconElement("chevron-down", 14),
+    ),
+  );
+}
+
+function buildDivider({
+  id,
+  orientation,
+  label,
+}: Record<"id" | "orientation" | "label", string>): HTMLElement {
+  return h("div", {
+    id,
+    role: "separator",
+    tabindex: 0,
+    "aria-orientation": orientation,
+    "aria-label": label,
+    "data-tip": "Drag to resize. Double-click to reset.",
+  });
+}
+
+function bindSidebar(): void {
+  bindPaneResizers(workspace());
+  bindAgentsMinimise(workspace());
+  bindNavListInsets(workspace().querySelector(".agent-nav-pane")!);
+  refitWithTheFace();
+  setInterval(() => viewIsShown() && redraw.lists(), CLOCK_TICK_MS);
+}
+
+function renderSidebar(): void {
+  const newAgent = element("agentNewAgentBtn")!;
+  newAgent.parentElement!.hidden = !switches.agentNewButton;
+  // Not `disabled`, which would drop the keyboard's focus.
+  newAgent.ariaDisabled = String(defaultAgent.starting);
+
+  if (viewHasStarted() || state.spaces.length > 0) renderSpaces();
+  if (viewHasStarted()) renderSessions();
+  renderAgentsBar();
+}
+
+/** The line that stands for the Agents section while that is minimised. */
+function renderAgentsBar(): void {
+  const count = workingAgentsShown().length;
+  const working = count > 0 ? `${count} working` : "";
+  const meta = element("agentBarMeta")!;
+  if (meta.textContent === working) return;
+  meta.replaceChildren(...(working ? [h("span", { class: "t-dot t-dot--live" }), working] : []));
+  element("agentBar")!.ariaLabel = working ? `Show Agents, ${working}` : "Show Agents";
+}
+
+function workspace(): HTMLElement {
+  return element("agentWorkspace")!;
+}
