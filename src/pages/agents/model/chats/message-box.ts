@@ -3,9 +3,9 @@
  * next, where it could go to the wrong agent, and must be there again after a switch, a reload or a restart.
  */
 import { dialog } from "../../../../design/dialog.ts";
+import { readStored, writeStored } from "../../../shared/page-store.ts";
 import { viewIsShown } from "../frame.ts";
 import { ownState } from "../own-state.ts";
-import { readStored, writeStored } from "../page-store.ts";
 import { focusedPane, type Pane, paneForChat } from "../panes.ts";
 import { cursorIsTaken } from "../popups.ts";
 import { redraw } from "../redraw.ts";

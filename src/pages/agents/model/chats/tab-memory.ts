@@ -3,8 +3,8 @@
  * and where they were last, kept across restarts. Entries of places and chats that are gone match nothing, and stay.
  */
 import { fieldsOf } from "../../../../rules/loose-json.ts";
+import { readStoredJson, writeStoredJson } from "../../../shared/page-store.ts";
 import { ownState } from "../own-state.ts";
-import { readStoredJson, writeStoredJson } from "../page-store.ts";
 import { findSpace, findWorktree } from "../projects/project-tree.ts";
 import { type ChatRow, state } from "../state.ts";
 import { texts, textsByKey } from "../stored-values.ts";

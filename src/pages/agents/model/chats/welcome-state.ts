@@ -1,4 +1,4 @@
-import { writeStored } from "../page-store.ts";
+import { writeStored } from "../../../shared/page-store.ts";
 import type { Pane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";

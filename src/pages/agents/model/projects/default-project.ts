@@ -1,9 +1,9 @@
 /** Each workspace has a Default project, for the chats that are started without choosing one. */
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
+import { readStoredJson, writeStored } from "../../../shared/page-store.ts";
 import { refreshChats } from "../chats/chat-list.ts";
 import { flashNote } from "../notes.ts";
-import { readStoredJson, writeStored } from "../page-store.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { texts } from "../stored-values.ts";

@@ -4,9 +4,9 @@
  */
 import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
 import { folderName } from "../../../../rules/projects/folder-path.ts";
+import { readStored, writeStored, writeStoredJson } from "../../../shared/page-store.ts";
 import { flashNote } from "../notes.ts";
 import { ownState } from "../own-state.ts";
-import { readStored, writeStored, writeStoredJson } from "../page-store.ts";
 import { state } from "../state.ts";
 import { texts } from "../stored-values.ts";
 import { sendPreviewPlaces } from "./places-sync.ts";

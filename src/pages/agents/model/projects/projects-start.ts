@@ -1,8 +1,8 @@
 /** What the view needs before the chats are listed: the stores, the Default project, and a project that is shown. */
 
+import { readStoredJson, writeStoredJson } from "../../../shared/page-store.ts";
 import { setActiveSpace } from "../chats/open-chat.ts";
 import { loadTabMemory, worktreeToResume } from "../chats/tab-memory.ts";
-import { readStoredJson, writeStoredJson } from "../page-store.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { ensureDefaultSpace, syncTeamDefaultNames } from "./default-project.ts";

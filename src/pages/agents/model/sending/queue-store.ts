@@ -1,6 +1,6 @@
 /** The words that have left the box and are not in a chat yet, kept where a reload or a restart finds them. */
 import { fieldsOf, listOf } from "../../../../rules/loose-json.ts";
-import { readStoredJson, writeStored, writeStoredJson } from "../page-store.ts";
+import { readStoredJson, writeStored, writeStoredJson } from "../../../shared/page-store.ts";
 import { outbox } from "./outbox.ts";
 import type { Unsent } from "./unsent.ts";
 

@@ -1,6 +1,6 @@
 /** The models last chosen, from which a new chat starts. Fast mode costs extra, so it is never among them. */
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
-import { readStoredJson, writeStoredJson } from "../page-store.ts";
+import { readStoredJson, writeStoredJson } from "../../../shared/page-store.ts";
 import { textsByKey } from "../stored-values.ts";
 
 export type LastModels = Partial<

@@ -3,8 +3,8 @@ import type { EffortLadder, ListedModel, ModelCatalog } from "../../../../contra
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { type ModelPrefs, read, visibleChoices } from "../../../../rules/agents/agent-model-prefs.ts";
+import { readStored, writeStored } from "../../../shared/page-store.ts";
 import { ownState } from "../own-state.ts";
-import { readStored, writeStored } from "../page-store.ts";
 
 export type Role = "agent" | "reviewer";
 

@@ -1,6 +1,6 @@
 /** What this computer remembers of the models: the ones picked lately, how often, and since when each is listed. */
 import { fieldsOf, listOf } from "../../../../rules/loose-json.ts";
-import { readStored, readStoredJson, writeStored, writeStoredJson } from "../page-store.ts";
+import { readStored, readStoredJson, writeStored, writeStoredJson } from "../../../shared/page-store.ts";
 import { type ModelGroup, RECENT_MODELS_MAX } from "./model-list-rules.ts";
 import { noteSeenModels } from "./model-novelty.ts";
 

@@ -1,6 +1,6 @@
 /** The sidebar's two dividers: its border with the chat, and the line between its lists. */
 
-import { readStored, writeStored } from "../../model/page-store.ts";
+import { readStored, writeStored } from "../../../shared/page-store.ts";
 import { holdFitting } from "../fit-names.ts";
 
 export const NAV_WIDTH_KEY = "tamsel_agent_nav_width";

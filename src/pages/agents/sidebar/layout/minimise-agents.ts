@@ -1,6 +1,6 @@
 /** The Agents section of the sidebar can give its room to the projects, and leave one line behind. */
 import { motionScale, reducedMotion } from "../../../../design/motion.ts";
-import { readStored, writeStored } from "../../model/page-store.ts";
+import { readStored, writeStored } from "../../../shared/page-store.ts";
 
 export const AGENTS_MINIMISED_KEY = "tamsel_agent_agents_minimised";
 

@@ -1,5 +1,5 @@
 /** The page's lasting store. It may refuse any read or write, and what is in it may be anything. */
-import { parseJson } from "../../../rules/loose-json.ts";
+import { parseJson } from "../../rules/loose-json.ts";
 
 export function readStored(key: string): string | null {
   try {
