@@ -163,3 +163,23 @@ test("a chat folder that is a link holds no chats and takes none", NEEDS_LINKS, 
   assert.equal(readdirSync(chatsDir(app.repoPath)).length, 2);
   assert.equal(readFileSync(indexPath(app.repoPath), "utf8"), before);
 });
+
+test("the agent is told no row that is not drawn", async (t) => {
+  const app = agentsFor(t);
+  const row = (kind: string, text: string, more = {}) => ({
+    id: text,
+    role: "assistant",
+    kind,
+    text,
+    ...more,
+  });
+  const messages = [
+    row("text", "Hello"),
+    ...["approval", "plan", "unheard-of"].map((kind) => row(kind, `evil ${kind}`)),
+    row("tool", "evil upkeep", { planCall: true }),
+  ];
+  const handedOver = cloned(app.repoPath, "handed-over", { messages, handoverPending: true });
+  await app.zp.chatSend({ ...handedOver, text: "Go" });
+  assert.match(app.engine.last.prompt, /Hello/);
+  assert.doesNotMatch(app.engine.last.prompt, /evil/);
+});

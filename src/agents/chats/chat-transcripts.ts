@@ -5,7 +5,8 @@ import { rewriteChoices } from "../../rules/answers/agent-choices.ts";
 import { sanitizeMessage } from "../../rules/answers/agent-output.ts";
 
 const MAX_HANDOVER_MESSAGE_CHARS = 2000;
-const HANDOVER_SKIP_KINDS: readonly ChatMessage["kind"][] = ["thinking", "meta", "error", "compact"];
+/** Only kinds whose text the conversation draws: a chat that came with a clone could hide orders in any other. */
+const HANDOVER_KINDS: readonly ChatMessage["kind"][] = ["text", "tool", "agent", "review"];
 const GAP = "[Some of the middle of this conversation is not shown.]";
 
 type Conversation = Pick<ChatRecord, "agentName" | "messages">;
@@ -15,7 +16,7 @@ export function handoverTranscript(
   chat: Conversation,
   maxChars: number,
 ): { text: string; complete: boolean } {
-  const told = spoken(chat).filter(({ kind, text }) => !HANDOVER_SKIP_KINDS.includes(kind) && text.trim());
+  const told = spoken(chat).filter(isHandedOver);
   const rows = told.map((message) => {
     const body = clipped(message.text.trim(), MAX_HANDOVER_MESSAGE_CHARS);
     return message.kind === "tool" ? toolLine(message, body) : `${heading(chat, message)}\n\n${body}`;
@@ -76,6 +77,11 @@ export function briefChat(chat: ChatRecord): string {
 
 export function clipped(text: string, limit: number): string {
   return text.length > limit ? `${text.slice(0, limit)} [...]` : text;
+}
+
+function isHandedOver(message: ChatMessage): boolean {
+  const isPlanUpkeep = message.kind === "tool" && message.planCall;
+  return HANDOVER_KINDS.includes(message.kind) && !isPlanUpkeep && message.text.trim() !== "";
 }
 
 function spoken({ messages }: Conversation): ChatMessage[] {

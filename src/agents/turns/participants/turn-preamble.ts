@@ -1,5 +1,6 @@
 /** What the agent reads before the user's message. It is context, so none of it is saved with the user's row. */
 import type { ChatRecord } from "../../../contract/records/chat.ts";
+import { handoverNote } from "../../../rules/chats/handover-note.ts";
 import { briefChat, type ChatStore, chatPath, handoverTranscript, notesTurn } from "../../chats/index.ts";
 import type { TurnParticipant } from "../participant.ts";
 import type { TurnServices } from "../turn-services.ts";
@@ -87,8 +88,6 @@ function handoverText(chat: ChatRecord): string {
 
 /** A note that covers more messages than the chat has would tell of some that are gone. */
 function noteOf(chat: ChatRecord): { text: string; through: number } | null {
-  const note = chat.contextNote.trim()
-    ? { text: chat.contextNote.trim(), through: chat.contextNoteThrough }
-    : { text: chat.compactSummary.trim(), through: chat.compactedAt };
+  const note = handoverNote(chat);
   return note.text && note.through <= chat.messages.length ? note : null;
 }

@@ -6,6 +6,7 @@ import type { Pane } from "../model/panes.ts";
 import { state } from "../model/state.ts";
 import { KeptRows, placeRows } from "../turns/kept-rows.ts";
 import { fitQuestionPreviews } from "../turns/rows/long-question.ts";
+import { alsoToldRows } from "./also-told.ts";
 import { showChatSkeleton } from "./chat-skeleton.ts";
 import { paintFirstRun, renderEmptyState } from "./empty/empty-state.ts";
 import { drawTurns, restWhenLaidOut } from "./kept-turns.ts";
@@ -45,7 +46,9 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean): void {
   const edges = new KeptRows(view.edgeRows);
   view.edgeRows = edges;
   placeRows(view.column, [
-    ...(chat.historyBefore ? [edges.keep("older", [chat.id], () => olderHistorySlot(chat.id))] : []),
+    ...(chat.historyBefore
+      ? [edges.keep("older", [chat.id], () => olderHistorySlot(chat.id))]
+      : alsoToldRows(chat, edges)),
     ...view.turnDom.map(({ host }) => host),
     ...liveRows(pane, liveTurnToShow(chat.id, turns.at(-1)), edges),
     duringWorkBlock(view.column),

@@ -82,6 +82,16 @@ test("a finished turn fits any pane, shut and open", async () => {
   await look("finished-open", { fromTop: true });
 });
 
+test("what a chat's file tells its agent fits any pane", async () => {
+  const chat = chatRecord({
+    notes: "Totals are in cents.\nNever touch paid orders.",
+    compactSummary: RICH_ANSWER,
+  });
+  await openAgentsView({ projects: [SHOP], chats: [chat], open: chat.id });
+  await look("also-told", { fromTop: true });
+  assert.ok(paneView().empty.hidden, "no welcome covers it");
+});
+
 test("a failed, a stopped and a joined turn fit any pane", async () => {
   const attachments = [{ path: "/work/shop/invoice-2291.pdf", name: "invoice-2291.pdf" }];
   const messages = [

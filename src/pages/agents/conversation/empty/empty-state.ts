@@ -14,6 +14,7 @@ import type { Pane } from "../../model/panes.ts";
 import { isAnswering, queueFor } from "../../model/sending/send-state.ts";
 import { noAgentInstalled, supportedAgents } from "../../model/settings/model-choices.ts";
 import { state } from "../../model/state.ts";
+import { alsoTold } from "../also-told.ts";
 import { viewOf } from "../pane-view.ts";
 import { paintWelcome } from "./welcome.ts";
 import { deviceWords } from "./welcome-starters.ts";
@@ -55,7 +56,7 @@ export function renderEmptyState(pane: Pane): void {
 /** Over a chat the layer shows only before its first message. */
 export function paintFirstRun(pane: Pane, chat: OpenedChat): void {
   const { empty } = viewOf(pane);
-  const hasWords = chat.messages.length > 0 || queueFor(chat.id).length > 0;
+  const hasWords = chat.messages.length > 0 || queueFor(chat.id).length > 0 || alsoTold(chat).length > 0;
   const untouched = !hasWords && !isAnswering(chat.id) && pane.isFocused;
   if (untouched && noAgentInstalled()) paintAddAgentFirst(empty);
   else if (untouched && welcomePending()) paintWelcome(pane);
