@@ -1,12 +1,14 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
+import type { ChatMessage, UserMessage } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
 import { isReport } from "../../../rules/chats/turns.ts";
 import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../model/live/live-turn.ts";
+import { isBeingAnswered } from "./approval/approval-answer.ts";
 import { approvalNode } from "./approval/approval-node.ts";
 import { replyRiseIn } from "./entrances.ts";
 import { renderMarkdown } from "./markdown/blocks.ts";
 import { closingLine } from "./rows/closing-line.ts";
-import { errorRow } from "./rows/error-row.ts";
+import { endsInError, errorRow } from "./rows/error-row.ts";
 import { helperRow } from "./rows/helper-row.ts";
 import { planRow } from "./rows/plan-row.ts";
 import { thinkingRow } from "./rows/thinking-row.ts";
@@ -14,27 +16,52 @@ import { toolRow } from "./rows/tool-row.ts";
 import { reportLine, userRow } from "./rows/user-row.ts";
 import { fadeSavedWords } from "./stream-fade.ts";
 
-/** A fresh element for one saved message. A kind that has no look of its own is drawn as the agent's text. */
+type AgentMessage = Exclude<ChatMessage, UserMessage>;
+
+interface MessageKind<Message> {
+  draw(message: Message, chat: OpenedChat): HTMLElement;
+  /** What the row's look depends on beside its message. The row is drawn anew when one of these values changes. */
+  dependsOn?(message: Message, turn: { chat: OpenedChat; running?: boolean }): unknown[];
+}
+
+/** A kind that the contract gains does not compile until it has its row here. */
+const MESSAGE_KINDS: { [Kind in AgentMessage["kind"]]: MessageKind<Extract<AgentMessage, { kind: Kind }>> } =
+  {
+    text: { draw: answerNode },
+    thinking: { draw: (message, chat) => thinkingRow(message, chat.id) },
+    tool: { draw: toolRow },
+    agent: { draw: (message, chat) => helperRow(message, chat.id) },
+    approval: {
+      draw: approvalNode,
+      // A card can be answered only while its turn runs, and only once.
+      dependsOn: ({ approval }, { running }) => [running, isBeingAnswered(approval)],
+    },
+    error: { draw: errorRow, dependsOn: (message, { chat }) => [endsInError(chat, message)] },
+    meta: { draw: closingLine },
+    plan: { draw: ({ plan }) => planRow(plan) },
+    // These have no look of their own yet.
+    review: { draw: answerNode },
+    context: { draw: answerNode },
+    schedule: { draw: answerNode },
+    compact: { draw: answerNode },
+  };
+
+/** A fresh element for one saved message. */
 export function messageNode(message: ShownMessage, chat: OpenedChat): HTMLElement {
   if (message.role === "user") return isReport(message) ? reportLine(message) : userRow(message, chat);
-  switch (message.kind) {
-    case "approval":
-      return approvalNode(message, chat);
-    case "meta":
-      return closingLine(message);
-    case "tool":
-      return toolRow(message);
-    case "thinking":
-      return thinkingRow(message, chat.id);
-    case "agent":
-      return helperRow(message, chat.id);
-    case "plan":
-      return planRow(message.plan);
-    case "error":
-      return errorRow(message, chat);
-    default:
-      return answerNode(message);
-  }
+  return kindOf(message).draw(message, chat);
+}
+
+export function lookDependsOn(
+  message: ChatMessage,
+  turn: { chat: OpenedChat; running?: boolean },
+): unknown[] {
+  return message.role === "user" ? [] : (kindOf(message).dependsOn?.(message, turn) ?? []);
+}
+
+/** A chat's file may come from a later release, with kinds that this one draws as the agent's text. */
+function kindOf({ kind }: AgentMessage): MessageKind<AgentMessage> {
+  return MESSAGE_KINDS[Object.hasOwn(MESSAGE_KINDS, kind) ? kind : "text"];
 }
 
 function answerNode(message: ShownMessage): HTMLElement {

@@ -2,11 +2,9 @@ import type { OpenedChat } from "../../../contract/records/chat.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import { isAgentText } from "../../../rules/chats/turn-answer.ts";
 import type { LiveTurn } from "../model/live/live-turn.ts";
-import { isBeingAnswered } from "./approval/approval-answer.ts";
 import { riseIn } from "./entrances.ts";
 import type { KeptRows } from "./kept-rows.ts";
-import { messageNode } from "./message-node.ts";
-import { endsInError } from "./rows/error-row.ts";
+import { lookDependsOn, messageNode } from "./message-node.ts";
 
 /** What one turn is drawn with. */
 export interface TurnDrawing {
@@ -21,9 +19,7 @@ export interface TurnDrawing {
 
 /** The row of a saved message: the one from the turn's last draw, unless the message changed. */
 export function messageRow(message: ChatMessage, { chat, rows, running }: TurnDrawing): HTMLElement {
-  // A card can be answered only while its turn runs, and only once.
-  const card = message.kind === "approval" ? [running, isBeingAnswered(message.approval)] : [];
-  const sources = [sourceOf(message), endsInError(chat, message), ...card];
+  const sources = [sourceOf(message), ...lookDependsOn(message, { chat, running })];
   return rows.keep(message.id, sources, () => {
     const row = messageNode(message, chat);
     return running || message.role === "user" ? riseIn(row, message.id) : row;

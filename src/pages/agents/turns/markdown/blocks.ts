@@ -10,7 +10,7 @@ import { isTableStart } from "../../../../rules/answers/table-cells.ts";
 import { lightenText } from "../heavy-text.ts";
 import { type Block, type DrawNested, endOfRun, plainBlock } from "./block.ts";
 import { codeIn, colourCode } from "./code-block.ts";
-import { isUnfinishedChoices, readFence } from "./fences.ts";
+import { isUnfinishedData, readFence } from "./fences.ts";
 import { inlineMarkdown } from "./inline.ts";
 import {
   isBlank,
@@ -74,7 +74,7 @@ function scanBlocks(lines: string[], depth: number, streaming = false): PlacedBl
     depth < DEEPEST_NESTING ? fragmentOf(scanBlocks(inner, depth + 1)) : plainBlock(inner.join("\n"));
   const blocks: PlacedBlock[] = [];
   for (let start = endOfRun(lines, 0, isBlank); start < lines.length; ) {
-    if (streaming && isUnfinishedChoices(lines, start)) break;
+    if (streaming && isUnfinishedData(lines, start)) break;
     const { node, end } = readBlock(lines, start, drawNested);
     blocks.push({ node, start });
     start = endOfRun(lines, end, isBlank);
