@@ -50,7 +50,7 @@ test("the rooms of src/ import only what their row allows", () => {
   assertNone([...outward, ...breaches(inside("src/"), SOURCE)]);
 });
 
-test("the rooms of the Agents view import only what their row allows", { todo: true }, () => {
+test("the rooms of the Agents view import only what their row allows", () => {
   assertNone(breaches(inside("src/pages/agents/"), AGENTS_VIEW));
 });
 
@@ -59,7 +59,7 @@ test("no two domains need each other, however far round", () => {
   assertNone(findCycle(amongRooms.filter(({ from, to }) => from !== to)));
 });
 
-test("no file imports itself, however far round", { todo: true }, () => {
+test("no file imports itself, however far round", () => {
   assertNone(findCycle(arrows));
 });
 

@@ -1,8 +1,8 @@
 import { chatRecord, exchange, project } from "../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, toastText } from "../../../../../test/pages/agents/view.ts";
-import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
+import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import { dialog } from "../../../../design/dialog.ts";
-import { element } from "../frame.ts";
+import { AGENTS_MODE, element } from "../frame.ts";
 import { popupIsOpen } from "../popups.ts";
 import { state } from "../state.ts";
 import { createUntitledAgent } from "./new-chat.ts";
@@ -43,6 +43,17 @@ test("typing with the caret nowhere goes into the message box, first letter incl
   box.blur();
   for (const key of ["h", "i"]) await person.press(key);
   assert.equal(box.value, "hi");
+});
+
+test("Ctrl+L takes the caret to the message box, but not on another screen", async () => {
+  await open();
+  for (const isShown of [false, true]) {
+    document.body.classList.toggle(AGENTS_MODE, isShown);
+    await frame();
+    element("agentNewAgentBtn")!.focus();
+    await person.press("Control+L");
+    assert.equal(document.activeElement?.id, isShown ? "agentComposerInput" : "agentNewAgentBtn");
+  }
 });
 
 test("a chat is made where it was asked for, also when the person has moved on meanwhile", async () => {
