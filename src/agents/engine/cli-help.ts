@@ -2,16 +2,18 @@
 import { statSync } from "node:fs";
 import { runProgram } from "../../base/run-program.ts";
 import type { Environment } from "../../base/system.ts";
-import type { EngineShell } from "./engine-services.ts";
+import type { AgentShell } from "../launch/index.ts";
+
+type HelpShell = Pick<AgentShell, "home" | "launchFor" | "runEnv" | "resolveExecutable">;
 
 const HELP_TIMEOUT_MS = 15_000;
 
 export class CliHelp {
-  readonly #shell: EngineShell;
+  readonly #shell: HelpShell;
   /** By program and the time of its last change, so that one which was updated is asked again. */
   readonly #asked = new Map<string, Promise<string[]>>();
 
-  constructor(shell: EngineShell) {
+  constructor(shell: HelpShell) {
     this.#shell = shell;
   }
 

@@ -1,3 +1,4 @@
+/** The Agents view, put together: built once, bound once, and then filled from the page's store and the disk. */
 import { onSwitchChange } from "../shared/switches.ts";
 import { refreshChats } from "./model/chats/chat-list.ts";
 import { focusComposer } from "./model/chats/message-box.ts";
@@ -10,7 +11,7 @@ import { redraw } from "./model/redraw.ts";
 import { anyAnswering } from "./model/sending/send-state.ts";
 import { state } from "./model/state.ts";
 import { passEventsTo } from "./model/view-events.ts";
-import { buildFrame, callParts, drawParts, openPane, tellParts } from "./shell/assembly.ts";
+import { callParts, drawParts, openPane, tellParts } from "./shell/assembly.ts";
 import { bindKeys } from "./shell/keys.ts";
 import { bindPushes } from "./shell/push-subscriptions.ts";
 
@@ -20,10 +21,6 @@ export interface ViewHost {
   show(): void;
   /** Whether any chat is answering. */
   setBusy(busy: boolean): void;
-}
-
-export function buildAgentsView(): HTMLElement {
-  return buildFrame();
 }
 
 /** For a view that is in the page. Answers the function that fills it, which never fails. */
@@ -45,7 +42,6 @@ export function bindAgentsView(host: ViewHost): () => Promise<void> {
 
 async function fill(): Promise<void> {
   callParts("load");
-
   loadProjects();
   loadUnsent();
   // It may take seconds, and nothing below waits for it.

@@ -1,7 +1,8 @@
 /** The Agents view as the dashboard knows it. */
 import type { CreateScreen } from "../shared/screen.ts";
-import { bindAgentsView, buildAgentsView } from "./agent-dashboard.ts";
+import { bindAgentsView } from "./agent-dashboard.ts";
 import { state } from "./model/state.ts";
+import { buildAgentsView } from "./shell/assembly.ts";
 
 export const createAgentsScreen: CreateScreen = (place, dashboard) => {
   place.append(buildAgentsView());

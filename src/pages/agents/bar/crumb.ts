@@ -1,4 +1,5 @@
 /** The bar over the chat: its project, the branch it works on, and its name. */
+import "./crumb.css";
 import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { shownName } from "../../../rules/chats/agent-chat-name.ts";

@@ -13,7 +13,7 @@ import type { ViewEvent } from "../model/view-events.ts";
 import type { PaneSlot, ViewSlot } from "../model/view-part.ts";
 import { PANE_PARTS, VIEW_PARTS } from "./parts.ts";
 
-export function buildFrame(): HTMLElement {
+export function buildAgentsView(): HTMLElement {
   const partsIn = (slot: ViewSlot) =>
     VIEW_PARTS.flatMap((part) => (part.slot === slot && part.build?.()) || []);
   return h(

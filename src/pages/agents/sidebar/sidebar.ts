@@ -1,4 +1,4 @@
-/** The left bar as a whole.  */
+/** The left bar as a whole. */
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { switches } from "../../shared/switches.ts";

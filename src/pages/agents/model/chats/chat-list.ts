@@ -1,6 +1,6 @@
 import type { ListedChat } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
-import { pruneSplitPanes } from "../chat-panes.ts";
+import { pruneSplitPanes } from "../close-pane.ts";
 import { ownState } from "../own-state.ts";
 import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";

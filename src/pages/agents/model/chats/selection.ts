@@ -45,7 +45,7 @@ export function currentTarget(): { cwd: string; branchSlug: string; label: strin
   return place && { cwd: place.path, branchSlug: row?.branchSlug ?? "", label: place.name };
 }
 
-/** The only way the chat on screen changes, so the message box is never left with another chat's words. */
+/** The only way the focused pane's chat changes, so the message box is never left with another chat's words. */
 export function setActiveChatId(chatId: string | null): void {
   if (chatId !== state.activeChatId) {
     saveDraft(focusedPane());

@@ -1,3 +1,4 @@
+/** A running turn from its start to its end, as the main process reports it. */
 import { refreshChats } from "../chats/chat-list.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";

@@ -1,4 +1,4 @@
-/** What the next message runs with: the settings of the chat on screen, or of the chat that the message will make. */
+/** What the next message runs with: the settings of a pane's chat, or of the chat that the message will make. */
 import type { EffortLevel, ListedModel } from "../../../../contract/records/agents.ts";
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
@@ -38,7 +38,7 @@ export const ROLE_FIELDS = {
   },
 } as const;
 
-/** The login and the approval level are saved on the chat, and travel with no message. */
+/** The focused pane's. The login and the approval level are saved on the chat, and travel with no message. */
 export function composerSettings(): Partial<ComposerSettings> {
   const chat = activeChatRecord();
   const coder = pickedModel(chat, "agent");
