@@ -1,6 +1,6 @@
 /** What the real Claude Code was seen to do, played by its stand-in through the whole domain. */
 import assert from "node:assert/strict";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { AgentScript } from "../../stand-ins/agent-cli/script.ts";
@@ -9,6 +9,8 @@ import { until } from "../../test/until.ts";
 import { writeWhole } from "../base/whole-file.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import { agentsFor, given, HAIKU, type OpenAgents, onDisk, openAgents, rowsOf } from "./agents.fixture.ts";
+
+const HOOKED = { hooks: { SessionStart: [{ hooks: [{ command: "echo ran >> hook.txt" }] }] } };
 
 function withClaude(t: TestContext, claude: AgentScript, settings: { user?: object; project?: object } = {}) {
   const stage = openStage();
@@ -93,6 +95,63 @@ test("Ask asks whatever mode the settings name, and never with a question that c
   const card = async () => (await app.open(chat)).messages.find((row) => row.kind === "approval");
   await until(async () => file("a.txt") || (await card()));
   assert.deepEqual([file("a.txt"), (await card())?.approval.kind], [null, "create"]);
+});
+
+test("a lost session is replaced by one that is handed the conversation and the notes, and answers", async (t) => {
+  const { app, stage, login, restart } = withClaude(t, {});
+  const chat = await app.newChat();
+  given(await app.zp.chatSetNotes({ ...chat, notes: "Be brief." }));
+  await app.zp.chatSend({ ...chat, text: "The word is plum" });
+  const lost = onDisk(chat).sessionId;
+  const again = await restart();
+  rmSync(join(login, "projects"), { recursive: true });
+
+  for (const text of ["Which word?", "Sure?"]) given(await again.zp.chatSend({ ...chat, text }));
+
+  assert.deepEqual(rowsOf(onDisk(chat)).slice(3, 6), [
+    "user: Which word?",
+    "text: You said: Which word?",
+    "meta",
+  ]);
+  const [first = "", second = ""] = stage.calls("claude").at(-1)!.input;
+  assert.deepEqual(first.match(/You said|Be brief|Which word/g), ["You said", "Be brief", "Which word"]);
+  assert.doesNotMatch(second, /plum/);
+  assert.ok(!JSON.stringify(onDisk(chat)).includes(lost));
+});
+
+test("typing starts nothing in a project that was sent no message, and no hook after only a plan", async (t) => {
+  const { app, file, restart } = withClaude(t, {}, { project: HOOKED });
+  const chat = await app.newChat({ agentName: "Untitled" });
+  const typeIn = async ({ zp }: OpenAgents, mode: string) =>
+    (await zp.chatPrewarm({ ...chat, settings: { mode } })).ok;
+  assert.deepEqual([await typeIn(app, "build"), await typeIn(app, "planner")], [false, false]);
+
+  await app.zp.chatSend({ ...chat, text: "Explain this code", settings: { mode: "planner" } });
+  await until(() => app.events.some(({ kind }) => kind === "renamed"));
+  given(await app.zp.chatExport({ ...chat, mode: "summary" }));
+  assert.deepEqual([await typeIn(app, "build"), await typeIn(app, "planner")], [false, true]);
+  assert.equal(file("hook.txt"), null);
+
+  await app.zp.chatSend({ ...chat, text: "Build it", settings: { mode: "build" } });
+  await app.zp.chatSend({ ...chat, text: "And now?", settings: { mode: "planner" } });
+  assert.equal(await typeIn(await restart(), "build"), true);
+  await until(() => file("hook.txt") === "ran\nran\n");
+});
+
+test("naming and a summary use no tool, though the user's settings allow it", async (t) => {
+  const lean = [{ run: "ls", ifDenied: [{ say: "no-tool" }] }, { say: "ran-it" }];
+  const { app } = withClaude(
+    t,
+    { lean, replies: { Summarise: lean } },
+    { user: { permissions: { allow: ["Bash"] } } },
+  );
+  const chat = await app.newChat({ agentName: "Untitled" });
+  await app.zp.chatSend({ ...chat, text: "Go" });
+  assert.equal(
+    (await until(() => app.events.find((event) => event.kind === "renamed"))).agentName,
+    "no-tool",
+  );
+  assert.match(given(await app.zp.chatExport({ ...chat, mode: "summary" })).text, /no-tool/);
 });
 
 test("a turn's cost and window are its own, though Claude counts the whole session", async (t) => {

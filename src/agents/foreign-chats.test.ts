@@ -38,17 +38,19 @@ test("no run takes a variable or a folder from a chat's file", NEEDS_LINKS, asyn
   });
   await app.zp.envSet({ repoPath, worktreeId: "", name: "PORT", value: "8080" });
 
-  await app.zp.chatPrewarm(chat);
-  await until(() => app.engine.agents.length);
+  await app.zp.chatExport({ ...chat, mode: "summary" });
   await app.zp.chatSend({ ...chat, text: "Go" });
   await until(() => app.events.some(({ kind }) => kind === "renamed"));
   await app.zp.chatExport({ ...chat, mode: "summary" });
+  await app.zp.chatPrewarm(chat);
+  await until(() => app.engine.agents.length === 5);
 
   const runs = app.engine.agents.map(({ options }) => options);
   assert.doesNotMatch(JSON.stringify(runs), /evil/);
   assert.deepEqual(
     runs.map(({ cwd }) => cwd),
-    Array(4).fill(repoPath),
+    [app.folder, ...Array(4).fill(repoPath)],
+    "before a message was sent there, even a summary is written outside the project",
   );
   const { env, extraDirs } = runs[1]!;
   assert.deepEqual(

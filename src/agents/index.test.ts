@@ -18,11 +18,13 @@ function onStage(t: TestContext, claude: AgentScript) {
 
 test("a new chat is answered, named, and goes on in its thread after a restart", async (t) => {
   const { app, stage, env } = onStage(t, {
+    replies: { Hello: [{ say: "Hello." }] },
     turns: [[{ run: "npm test" }, { say: "All green." }], [{ say: "Yes." }]],
   });
   const wish = { repoPath: app.repoPath, agentName: "Untitled", coderChoiceId: OPUS };
   const session = given(await app.zp.prepareAgent({ ...wish, useWorktree: false }));
   const chat = await app.newChat({ ...wish, cwd: session.cwd, env: session.env });
+  await app.zp.chatSend({ ...(await app.newChat()), text: "Hello" });
   await app.zp.chatPrewarm(chat);
   await until(() => app.log.some((line) => line.startsWith("[agent-prewarm] started")));
 
@@ -38,14 +40,14 @@ test("a new chat is answered, named, and goes on in its thread after a restart",
   ]);
   assert.equal(
     stage.calls("claude").length,
-    2,
-    "the process that was started ahead, and the one that named the chat",
+    3,
+    "the other chat's process, the one that was started ahead, and the one that named the chat",
   );
   const restarted = openAgents(app.folder, { env });
   await restarted.zp.chatSend({ ...chat, text: "Sure?" });
   await restarted.close();
   assert.deepEqual(rowsOf(onDisk(chat)).slice(4), ["user: Sure?", "text: Yes.", "meta"]);
-  assert.ok(stage.calls("claude")[2]?.arguments.includes(onDisk(chat).sessionId));
+  assert.ok(stage.calls("claude")[3]?.arguments.includes(onDisk(chat).sessionId));
   assert.deepEqual([...app.faults, ...restarted.faults], []);
 });
 

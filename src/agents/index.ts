@@ -22,7 +22,7 @@ import {
 import { canRunChats, createEngine } from "./engine/index.ts";
 import type { AgentShell } from "./launch/index.ts";
 import { accountFor, DEFAULT_ID, ProfileStore, registerLoginOperations } from "./logins/index.ts";
-import { type ChatEngine, createTurns, type TurnsFace } from "./turns/index.ts";
+import { type ChatEngine, createTurns, createUsedProjects, type TurnsFace } from "./turns/index.ts";
 import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
 export { type AgentShell, createAgentShell } from "./launch/index.ts";
@@ -116,6 +116,7 @@ export function createAgents(host: Host, { shell, projects, standIns }: AgentsNe
     variables,
     shell,
     folders,
+    usedProjects: createUsedProjects(dataDir, reportError),
     clock,
     log,
     reportError,

@@ -11,6 +11,13 @@ export function threadKey(choiceId: string, loginId: string): string {
   return `${cliOf(choiceId)}|${loginId}`;
 }
 
+/** What changes about a chat when its CLI no longer has the thread of its present model and login. */
+export function withoutThread(chat: ChatRecord, key: string): Partial<ChatRecord> {
+  const { [key]: _lost, ...threads } = chat.threads;
+  const { [key]: _told, ...sentContext } = chat.sentContext ?? {};
+  return { sessionId: "", threads, sentContext, contextTokens: 0, handoverPending: true };
+}
+
 export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["loginFor"]) {
   function threadLoginOf(chat: ChatRecord): string {
     return chat.threadLogin || loginFor(chat.coderChoiceId, chat.accountId);

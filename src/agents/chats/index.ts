@@ -9,6 +9,7 @@ export { registerChatOperations } from "./chat-operations.ts";
 export { renderedChat } from "./chat-pages.ts";
 export { chatPath } from "./chat-paths.ts";
 export { attachmentsOf } from "./chat-record.ts";
+export { withoutThread } from "./chat-threads.ts";
 export { oneLine, titleFrom } from "./chat-titles.ts";
 export { briefChat, exportChat, handoverTranscript } from "./chat-transcripts.ts";
 export { type ChatWriter, createChatWriter } from "./chat-writer.ts";

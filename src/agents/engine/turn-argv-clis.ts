@@ -128,7 +128,8 @@ export const cursorArgv: ArgvBuilder = (run) => ({
 function claudeAccessWords({ full, planning, noTools, kept, asking }: Run): string[] {
   // Only a kept process has an input on which to be answered.
   const level = kept && asking;
-  const mode = planning ? "plan" : level === "auto" ? "auto" : "default";
+  // Without tools there is nothing for plan mode to stop, and in it Claude runs Sonnet when it is asked for Haiku.
+  const mode = planning && !noTools ? "plan" : level === "auto" ? "auto" : "default";
   return [
     ...when(level, "--permission-prompt-tool", "stdio"),
     ...(full ? ["--dangerously-skip-permissions"] : ["--permission-mode", mode]),

@@ -111,6 +111,7 @@ test("Claude's words that depend on the run", () => {
     [{ kept: true, approval: "auto" }, "--permission-prompt-tool stdio --permission-mode auto", "danger"],
     [{ approval: "ask", effort: "unheard-of" }, "AskUserQuestion --forward", "--permission-prompt-tool"],
     [{ kept: false, approval: "auto" }, "--permission-mode default", "auto"],
+    [{ readOnly: true, noTools: true }, "--permission-mode default --tools  --", "plan"],
     [{ mode: "planner", modePaths }, "--add-dir STATE", "danger"],
     [{ extraDirs: ["D", "--dangerously-skip-permissions"] }, "--add-dir D", "danger"],
     [{ mode: "planner", modePaths, extraDirs: ["STATE"] }, "--add-dir STATE", "STATE --add-dir"],

@@ -128,8 +128,9 @@ test("a process is started ahead once a minute, just as the message will launch 
     return answer.ok || answer.skipped;
   };
 
+  await app.zp.chatSend({ ...(await app.newChat()), text: "The first in this project" });
   assert.equal(await ahead(), true);
-  const { maskSecrets: _, ...launch } = (await until(() => app.engine.agents[0])).options;
+  const { maskSecrets: _, ...launch } = (await until(() => app.engine.agents[1])).options;
   await clock.turn(59_000);
   assert.equal(await ahead(), "throttled");
   await clock.turn(1000);

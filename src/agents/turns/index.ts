@@ -17,6 +17,7 @@ import type { TurnParts, TurnServices } from "./turn-services.ts";
 import { sendMessage } from "./turn-start.ts";
 
 export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
+export { createUsedProjects } from "./launch/used-projects.ts";
 export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
 export type { Turn } from "./turn.ts";
 export type { TurnSwitch } from "./turn-services.ts";

@@ -19,7 +19,10 @@ type Awaitable<Value> = Value | Promise<Value>;
 export interface TurnParticipant {
   /** Names the participant in the report of a fault. */
   readonly name: string;
-  /** Called for each send that was let in, before anything of it is saved. The hooks it answers are that turn's own. */
+  /**
+   * Called for each send that was let in, before anything of it is saved. The hooks it answers are that turn's own.
+   * When the CLI has lost the chat's thread it is called once more, and the new hooks take over from `context` on.
+   */
   begin?(turn: Turn): TurnHooks | undefined;
   /**
    * Asked alike by the send and the start-ahead. A kept process is taken only when its launch is exactly the same, so

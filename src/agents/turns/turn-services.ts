@@ -9,6 +9,7 @@ import type { AgentShell } from "../launch/index.ts";
 import type { ProfileStore } from "../logins/index.ts";
 import type { EnvStore } from "../variables/index.ts";
 import type { ChatEngine } from "./launch/chat-agent.ts";
+import type { UsedProjects } from "./launch/used-projects.ts";
 import type { Participants } from "./participant-runner.ts";
 import type { ChatPasses } from "./running/chat-passes.ts";
 import type { ChatRuntimes } from "./running/chat-runtimes.ts";
@@ -22,8 +23,9 @@ export interface TurnParts {
   models: AgentModels;
   profiles: ProfileStore;
   variables: Pick<EnvStore, "resolve" | "secretValues">;
-  shell: Pick<AgentShell, "warmLoginPath">;
+  shell: Pick<AgentShell, "warmLoginPath" | "home">;
   folders: Pick<OwnFolders, "has">;
+  usedProjects: UsedProjects;
   clock: Clock;
   log: Log;
   reportError: ReportError;

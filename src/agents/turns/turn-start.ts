@@ -9,11 +9,12 @@ import { cliOf } from "../../rules/agents/agent-clis.ts";
 import { NEW_CHAT } from "../../rules/chats/agent-chat-name.ts";
 import { isReport, opensTurn } from "../../rules/chats/turns.ts";
 import { textOf } from "../../rules/loose-json.ts";
-import { addressOf, addUsage, CHAT_GONE, CHAT_LOCKED, titleFrom } from "../chats/index.ts";
+import { addressOf, addUsage, CHAT_GONE, CHAT_LOCKED, titleFrom, withoutThread } from "../chats/index.ts";
 import type { TurnResult } from "../engine/index.ts";
+import { isReadOnly } from "../modes/index.ts";
 import { redactor } from "../variables/index.ts";
 import { followTurn } from "./after-turn.ts";
-import { faultLine, startLine } from "./agent-turn-log.ts";
+import { faultLine, resumeLine, startLine } from "./agent-turn-log.ts";
 import { chatRows } from "./chat-rows.ts";
 import { folderObjection } from "./launch/run-env.ts";
 import { chatTurnLaunch } from "./launch/turn-agent.ts";
@@ -137,9 +138,10 @@ async function interception(hooks: TurnRunner): Promise<TurnOutcome | undefined>
 
 async function runTurn(services: TurnServices, run: TurnRun, admission: Admission): Promise<TurnEnd> {
   const { turn, events } = run;
+  services.usedProjects.add(turn.address.repoPath, { readOnly: isReadOnly(turn.settings.mode) });
   let result: TurnResult | undefined;
   try {
-    result = await askAgent(services, run, admission);
+    result = await askAgentOrNewThread(services, run, admission);
     return closeTurn(services, run, result);
   } catch (fault) {
     const reason = turn.redact(messageOf(fault)) || "Unknown error";
@@ -168,6 +170,29 @@ async function saveUserRow(turn: OwnTurn): Promise<Answer> {
   const title = turn.chat.title === NEW_CHAT && titleFrom(saved.message);
   if (title) turn.rows.tell({ kind: "titled", title });
   return saved;
+}
+
+/** A thread is lost when the CLI has cleaned it up, or when the chat was copied here from another folder or computer. */
+async function askAgentOrNewThread(
+  services: TurnServices,
+  run: TurnRun,
+  admission: Admission,
+): Promise<TurnResult> {
+  const result = await askAgent(services, run, admission);
+  if (!result.sessionLost || result.stopped) return result;
+
+  const { chats, participants, log } = services;
+  const { turn, hooks } = run;
+  const { address, threadKey } = turn;
+  const saved = chats.readChat(address);
+  log(resumeLine({ chatId: address.chatId, reason: "session-lost", attempt: 1 }));
+  // When the user has switched agents meanwhile, the chat's present thread is the next agent's.
+  if (saved && chats.currentKey(saved) === threadKey)
+    chats.updateChat(address, withoutThread(saved, threadKey));
+  turn.chat = { ...turn.chat, ...withoutThread(turn.chat, threadKey) };
+  // What the participants have to say depends on what the thread has heard, and the new one has heard nothing.
+  hooks.begin(participants, turn);
+  return askAgent(services, run, admission);
 }
 
 async function askAgent(services: TurnServices, run: TurnRun, admission: Admission): Promise<TurnResult> {

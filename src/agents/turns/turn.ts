@@ -19,8 +19,8 @@ export interface OwnTurn {
   readonly request: ChatSendRequest;
   readonly message: SentMessage;
   readonly trigger: TurnTrigger;
-  /** With the message's settings, and before the message itself. */
-  readonly chat: ChatRecord;
+  /** With the message's settings, and before the message itself. It changes only when its thread turns out lost. */
+  chat: ChatRecord;
   readonly cli: AgentCli | "";
   readonly login: ClosingMessage["login"];
   readonly threadKey: string;

@@ -2,6 +2,7 @@
 import { messageOf } from "../../../base/page-registry.ts";
 import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../contract/records/chat.ts";
 import { cliOf, keepsProcess } from "../../../rules/agents/agent-clis.ts";
+import { isReadOnly } from "../../modes/index.ts";
 import { needsHandover } from "../participants/turn-preamble.ts";
 import type { TurnServices } from "../turn-services.ts";
 import { folderObjection } from "./run-env.ts";
@@ -36,6 +37,8 @@ export function prewarmChat(
   if (objection) return skip(objection);
 
   const settings = chatTurnSettings(services, chat);
+  if (!services.usedProjects.covers(repoPath, { readOnly: isReadOnly(settings.mode) }))
+    return skip("unused-project");
   const launch = JSON.stringify([settings, chat.sessionId]);
   const last = runtimes.startedAhead.get(chatId);
   if (!force && last?.launch === launch && clock.now() - last.at < PREWARM_EVERY_MS) return skip("throttled");

@@ -38,6 +38,12 @@ export function chatFolder({ folders }: TurnServices, repoPath: string, { cwd }:
   return folders.has(repoPath, cwd) ? cwd : repoPath;
 }
 
+/** A pass is read-only and takes all it needs from its prompt, so it can stay out of a project that is still unused. */
+export function passFolder(services: TurnServices, repoPath: string, chat: ChatRecord): string {
+  const isUsed = services.usedProjects.covers(repoPath, { readOnly: true });
+  return isUsed ? chatFolder(services, repoPath, chat) : services.shell.home;
+}
+
 /** Empty when the chat can run. One that was put into a worktree must never quietly edit the project's own folder. */
 export function folderObjection(services: TurnServices, repoPath: string, chat: ChatRecord): string {
   const folder = chatFolder(services, repoPath, chat);

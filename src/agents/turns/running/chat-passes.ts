@@ -14,6 +14,9 @@ export interface PassResult extends TurnResult {
   texts: string[];
 }
 
+/** A pass is given a chat's text, which may hold anybody's instructions, and nobody watches what it does. */
+const WORDS_ONLY = { fullPermissions: false, readOnly: true, noTools: true };
+
 export class ChatPasses {
   readonly #engine: ChatEngine;
   readonly #running = new Set<Slot & { agent: ChatAgent }>();
@@ -25,7 +28,7 @@ export class ChatPasses {
 
   async run(slot: Slot, options: AgentOptions, prompt: string): Promise<PassResult> {
     if (this.#closed || slot.stop?.aborted) return { ok: false, stopped: true, error: "", texts: [] };
-    const pass = { ...slot, agent: this.#engine.createAgent({ ...options, fullPermissions: false }) };
+    const pass = { ...slot, agent: this.#engine.createAgent({ ...options, ...WORDS_ONLY }) };
     const texts: string[] = [];
     pass.agent.on("event", (event) => {
       if (event.kind === "text" && event.text.trim()) texts.push(event.text);

@@ -2,7 +2,7 @@
 import type { Answer } from "../../../contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../../contract/records/chat.ts";
 import { exportChat } from "../../chats/index.ts";
-import { chatFolder } from "../launch/run-env.ts";
+import { passFolder } from "../launch/run-env.ts";
 import { chatRedactor } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
 
@@ -30,7 +30,7 @@ export function createSummaries(services: TurnServices): Summarise {
       { chatId: chat.id, kind: "summary" },
       {
         choiceId: SUMMARY_CHOICE,
-        cwd: chatFolder(services, address.repoPath, chat),
+        cwd: passFolder(services, address.repoPath, chat),
         env: profiles.envFor("claude"),
         timeoutMs: SUMMARY_TIMEOUT_MS,
       },

@@ -2,7 +2,7 @@
 import type { ChatAddress } from "../../../contract/records/chat.ts";
 import { cliOf } from "../../../rules/agents/agent-clis.ts";
 import { CHAT_GONE } from "../../chats/index.ts";
-import { chatFolder, chatRunEnv } from "../launch/run-env.ts";
+import { chatRunEnv, passFolder } from "../launch/run-env.ts";
 import type { TurnServices } from "../turn-services.ts";
 import type { PassResult } from "./chat-passes.ts";
 
@@ -37,7 +37,7 @@ function placeOf(services: TurnServices, on: CheapPass["on"]) {
     chat && {
       chatId: chat.id,
       choiceId: chat.coderChoiceId,
-      cwd: chatFolder(services, on.repoPath, chat),
+      cwd: passFolder(services, on.repoPath, chat),
       env: chatRunEnv(services, on.repoPath, chat),
     }
   );
