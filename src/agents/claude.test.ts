@@ -3,11 +3,12 @@ import assert from "node:assert/strict";
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import type { AgentScript } from "../../stand-ins/agent-cli/script.ts";
+import type { Action, AgentScript } from "../../stand-ins/agent-cli/script.ts";
 import { openStage } from "../../stand-ins/stage.ts";
 import { until } from "../../test/until.ts";
 import { writeWhole } from "../base/whole-file.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
+import { turnsOf } from "../rules/chats/turns.ts";
 import { agentsFor, given, HAIKU, type OpenAgents, onDisk, openAgents, rowsOf } from "./agents.fixture.ts";
 
 const HOOKED = { hooks: { SessionStart: [{ hooks: [{ command: "echo ran >> hook.txt" }] }] } };
@@ -216,4 +217,51 @@ test("as root, the refusal of full access is one plain sentence, and the Planner
     ],
   );
   given(await app.zp.chatSend({ ...chat, text: "Go", settings: { mode: "planner" } }));
+});
+
+test("whatever ends a turn badly leaves one row in sight", async (t) => {
+  const cases: [Action[], RegExp][] = [
+    [[{ refuse: "too-many-requests" }], /^Claude Code is busy right now/],
+    [[{ refuse: "overloaded" }], /^Claude Code is busy right now/],
+    [[{ refuse: "bad-key" }], /^Claude Code is signed out/],
+    [[{ retry: true }, { fail: "The request was too large." }], /^The request was too large\.$/],
+    [
+      [{ retry: true }, { exit: 1, stderr: "at main (cli.js:1)" }],
+      /^Claude Code stopped unexpectedly\..*cli\.js:1/s,
+    ],
+    [[{ refuse: "usage-limit" }], /^Claude Code resets /],
+  ];
+  const replies = Object.fromEntries(cases.map(([actions], at) => [`Case ${at}`, actions]));
+  const { app } = withClaude(t, { replies });
+  const shown: string[][] = [];
+  for (const text of Object.keys(replies)) {
+    const chat = await app.newChat();
+    await app.zp.chatSend({ ...chat, text });
+    shown.push(turnsOf(onDisk(chat).messages).flatMap(({ items }) => items.map((row) => row.text)));
+  }
+  assert.deepEqual(
+    shown.filter((rows, at) => rows.length !== 1 || !cases[at]![1].test(rows[0]!)),
+    [],
+  );
+});
+
+test("a call that was refused is marked, whether the user or the mode refused it", async (t) => {
+  const { app } = withClaude(t, { replies: { Go: [{ tool: "Grep", input: {} }, { run: "rm -r build" }] } });
+  const [planner, asking] = [
+    await app.newChat({ mode: "planner" }),
+    await app.newChat({ approvalLevel: "ask" }),
+  ];
+  await app.zp.chatSend({ ...planner, text: "Go" });
+  const sending = app.zp.chatSend({ ...asking, text: "Go" });
+  const card = await until(async () =>
+    (await app.open(asking)).messages.find((row) => row.kind === "approval"),
+  );
+  await app.zp.chatApproval({ ...asking, requestId: card.approval.requestId, decision: "deny" });
+  await sending;
+
+  for (const chat of [planner, asking])
+    assert.deepEqual(
+      onDisk(chat).messages.flatMap((row) => (row.kind === "tool" ? [row.refused] : [])),
+      [undefined, true],
+    );
 });

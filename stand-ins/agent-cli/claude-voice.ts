@@ -59,6 +59,14 @@ export function claudeVoice(claude: ClaudeProcess, signal: AbortSignal, parent: 
     tell({ type: "user", message: { role: "user", content }, tool_use_result: details });
   }
 
+  function refuse(id: string, words: string): void {
+    const content = [{ type: "tool_result", tool_use_id: id, content: words, is_error: true }];
+    const why = words.includes("No such tool")
+      ? { call_ended: "target_unavailable" }
+      : { permission_decision: { decision: "reject" } };
+    tell({ type: "user", message: { role: "user", content }, tool_result_meta: [{ id, ...why }] });
+  }
+
   /** A subagent and a long command are tasks also in the foreground, though no list names them. */
   async function inForeground(task: Fields, work: () => Promise<void>, end: Fields): Promise<void> {
     print({ type: "system", subtype: "task_started", ...task, is_backgrounded: false });
@@ -86,7 +94,7 @@ export function claudeVoice(claude: ClaudeProcess, signal: AbortSignal, parent: 
       const id = call(tool.name, tool.input);
       const refusal = await claude.permit(tool, action.ask ?? false, signal);
       if (refusal) {
-        result(id, { content: refusal, is_error: true });
+        refuse(id, refusal);
         return false;
       }
       work();

@@ -127,6 +127,9 @@ test("a file is written only once that is allowed, and a typed no reaches the ag
   await visitor.reads(".agent-approval", "unwanted.txt");
   await visitor.type("one is enough\n");
   await visitor.reads(CONVERSATION, "I left it out.");
+  await visitor.readsAll(".agent-turn-work > summary", ["Activity · 2 tools · 1 not allowed"]);
+  await visitor.use(".agent-turn-work > summary");
+  await visitor.readsAll(".agent-tool-refused + *", ["unwanted.txt"]);
 
   assert.equal(readFileSync(join(folder, "wanted.txt"), "utf8"), "yes");
   assert.equal(existsSync(join(folder, "unwanted.txt")), false);

@@ -93,7 +93,7 @@ function heading({ agentName }: Conversation, { role }: ChatMessage): string {
 }
 
 function toolLine(message: ToolMessage, detail: string): string {
-  return `- [tool] ${toolName(message)}: ${detail}`;
+  return `- [tool] ${toolName(message)}${message.refused ? " (not allowed)" : ""}: ${detail}`;
 }
 
 function toolName({ name }: ToolMessage): string {

@@ -15,6 +15,8 @@ interface Happenings {
   /** `phase` only where the CLI labels its blocks. */
   text: { text: string; phase?: "commentary" | "final_answer" };
   tool: { name: string; detail: string; toolUseId?: string; edit?: EditDiff };
+  /** The call never ran: the user, a rule or the mode did not allow it. */
+  "tool-refused": { toolUseId: string };
   "tool-edit": { toolUseId: string; edit: EditDiff };
   /** `launched`: the call only started background work, whose answer comes as `agent-result`. */
   "tool-result": { toolUseId: string; text: string; usage: HelperUsage | null; launched: boolean };
@@ -98,6 +100,8 @@ export interface TurnResult {
   /** Empty when ok or stopped, exactly "timeout" for the time limit, else a sentence for the user. */
   error: string;
   stopped?: boolean;
+  /** The process died in the middle of the turn. `error` is then its last words, not a sentence for the user. */
+  crashed?: true;
   /** The CLI stopped at a time limit of its own, and reported success. */
   cut?: boolean;
   resumable?: Resumable | "";

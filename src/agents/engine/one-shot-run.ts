@@ -7,8 +7,8 @@ import { removeMusePromptFile, writeMusePromptFile } from "./private-prompt-file
 import { startTimeLimit } from "./time-limit.ts";
 import type { Turn } from "./turn.ts";
 import {
+  crashedEnding,
   type Ending,
-  failedEnding,
   interruptedEnding,
   naturalEnding,
   stoppedBeforeStart,
@@ -97,7 +97,7 @@ function follow(turn: Turn, cli: CliProcess, stream: StreamReader, rules: OneSho
       const reports = [ownLimit.message(settings.timeoutMs, reader.sawText)];
       return { result: turnResult(turn, { cut: true, error: ownLimit.error }), reports };
     }
-    if (cli.exitError) return failedEnding(turn, cli.exitError);
+    if (cli.exitError) return crashedEnding(turn, cli.exitError);
     const complete = reader.protocolDone || (rules.endsWithExit && (reader.sawText || reader.sawUsage));
     const unfinished = { message: UNFINISHED_MESSAGE, resumable: "unfinished" } as const;
     return naturalEnding(turn, complete ? shortfall : { ...shortfall, ...unfinished }, "");

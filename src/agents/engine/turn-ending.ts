@@ -58,6 +58,12 @@ export function failedEnding(turn: Turn, lastWords: string): Ending {
   return { result: turnResult(turn, { error }), reports: [error] };
 }
 
+/** Of a turn whose process exited badly without having reported an error. */
+export function crashedEnding(turn: Turn, lastWords: string): Ending {
+  const { result, reports } = failedEnding(turn, lastWords);
+  return { result: { ...result, crashed: true }, reports };
+}
+
 /** A wait before the turn begins, which Stop cuts short. */
 export function untilStopped(turn: Turn, wait: Promise<unknown>): Promise<unknown> {
   const stop = Promise.withResolvers<void>();

@@ -1,6 +1,7 @@
 /** No CLI tells of a spent allowance or a busy service by its exit code, so both are recognised by their words. */
 
 const QUOTA_MESSAGE = "This login has hit its usage limit.";
+const BUSY_MESSAGE = "The service is busy right now.";
 
 const QUOTA_ERROR_PATTERNS = [
   /rate[_\s-]?limit/i,
@@ -45,6 +46,7 @@ export function quotaResetText(text: string): string {
   return (RESETS.exec(text) ?? TRY_AGAIN.exec(text))?.[1]?.trim() ?? "";
 }
 
+/** What a row says in the place of a quota error's own words. */
 export function quotaFriendlyText(text: string): string {
-  return isQuotaError(text) ? QUOTA_MESSAGE : text;
+  return isTransientLimit(text) ? BUSY_MESSAGE : QUOTA_MESSAGE;
 }

@@ -1,10 +1,9 @@
 /** How a turn ends. Only `turn-end` ends a window's working line, so every way out sends it, and only once. */
 import type { TurnOutcome } from "../../contract/records/chat.ts";
 import type { ChatMessage, TurnModel } from "../../contract/records/chat-message.ts";
-import { looksSignedOut, signedOutNotice } from "../../rules/agents/agent-signed-out.ts";
+import { signedOutNotice } from "../../rules/agents/agent-signed-out.ts";
 import { addUsage, whyNotSaved } from "../chats/index.ts";
 import type { TurnResult } from "../engine/index.ts";
-import { isQuotaError } from "./agent-quota.ts";
 import { endLine, signedOutLine } from "./agent-turn-log.ts";
 import { turnModel } from "./launch/turn-settings.ts";
 import type { TurnEnd } from "./participant.ts";
@@ -26,16 +25,7 @@ export interface TurnRun {
 export function closeTurn(services: TurnServices, run: TurnRun, result: TurnResult): TurnEnd {
   const { turn, hooks, events } = run;
   const { seen } = events;
-  events.finish(result);
-  hooks.call("beforeClosingRow", result);
-  const failed = !result.ok && !result.stopped;
-  const signedOut = failed && (seen.signedOut || looksSignedOut(result.error));
-  const limitSaid = seen.quotaText || (isQuotaError(result.error) ? result.error : "");
-  const quotaText = failed && !signedOut ? limitSaid : "";
-  // An agent that could not even start has said nothing.
-  if (failed && !signedOut && !quotaText && !seen.errorShown && result.error)
-    turn.rows.addError(result.error);
-
+  const { signedOut, quotaText } = events.finish(result);
   const closingRow = saveClosingRow(services, turn, seen, result);
   if (result.ok) noteWhatWasTold(services, run);
   const error = signedOut ? saySignedOut(services, turn) : result.error;
@@ -45,13 +35,13 @@ export function closeTurn(services: TurnServices, run: TurnRun, result: TurnResu
 }
 
 /** Ends a turn whose agent never came back, because one of the app's own steps failed. */
-export function closeUnrunTurn({ turn, hooks, events }: TurnRun, reason: string): TurnResult {
+export function closeUnrunTurn({ turn, events }: TurnRun, reason: string): TurnResult {
   const result = {
     ok: false,
     error: `Tamsel could not run this message (${reason}). Send it again to retry.`,
   };
-  events.finish(result);
-  hooks.call("beforeClosingRow", result);
+  // Without the reason, which is no CLI's and must not be read as a limit or a lost login.
+  events.finish({ ok: false, error: "" });
   turn.rows.addError(result.error);
   return result;
 }

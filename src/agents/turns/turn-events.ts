@@ -1,16 +1,15 @@
-/** Turns what an agent emits into what the chat keeps and the window sees. Whole blocks are saved; fragments are only shown. */
+/** Turns what an agent emits into what the chat keeps and the window sees. */
 
-import { isSignOutLine, looksSignedOut } from "../../rules/agents/agent-signed-out.ts";
+import { isSignOutLine } from "../../rules/agents/agent-signed-out.ts";
 import { sanitize as sanitizeEdit } from "../../rules/chats/agent-edit-diff.ts";
 import { addUsage, type MessageDraft } from "../chats/index.ts";
-import type { AgentEvent, EventOf } from "../engine/index.ts";
-import { isQuotaError, quotaFriendlyText } from "./agent-quota.ts";
-import { cliErrorLine } from "./agent-turn-log.ts";
+import type { AgentEvent, EventOf, TurnResult } from "../engine/index.ts";
 import type { ChatAgent } from "./launch/chat-agent.ts";
 import type { TurnRunner } from "./participant-runner.ts";
 import type { Turn } from "./turn.ts";
 import { createEventMasker } from "./turn-masking.ts";
 import type { TurnServices } from "./turn-services.ts";
+import { type Holdup, TurnTrouble } from "./turn-trouble.ts";
 
 /** What a turn's events have told, for its end. */
 export class Seen {
@@ -22,11 +21,6 @@ export class Seen {
   fastNotice = "";
   /** The backup model that answered. */
   fallback = "";
-  /** The first error that told of a usage limit, in the CLI's words. */
-  quotaText = "";
-  signedOut = false;
-  /** The chat has a row that says what went wrong. */
-  errorShown = false;
 }
 
 export class TurnEvents {
@@ -36,11 +30,9 @@ export class TurnEvents {
   readonly #hooks: TurnRunner;
   /** By the id of their call. */
   readonly #toolRows = new Map<string, string>();
-  readonly #limitsTold = new Set<EventOf<"rate-limit">["status"]>();
+  readonly #trouble: TurnTrouble;
   readonly #liveUsage: { input: number; output: number };
   #threadId: string;
-  /** A CLI that reports every attempt leaves one row, not a dozen. */
-  #retryRow = "";
   /** Words that read like a sign-out. They were only the agent's own if the turn goes on. */
   #heldSignOutLine: MessageDraft | null = null;
 
@@ -49,6 +41,7 @@ export class TurnEvents {
     this.#services = services;
     this.#turn = turn;
     this.#hooks = hooks;
+    this.#trouble = new TurnTrouble(services, turn);
     this.#liveUsage = { input: Math.max(0, input - cacheRead), output };
     this.#threadId = turn.chat.sessionId;
   }
@@ -68,10 +61,11 @@ export class TurnEvents {
     });
   }
 
-  /** Gives every row that is still open its last state. */
-  finish({ ok, stopped }: { ok: boolean; stopped?: boolean }): void {
-    if (ok || stopped) this.#saveHeldSignOutLine();
-    if (ok && this.#retryRow) this.#turn.rows.patch(this.#retryRow, { resolved: true });
+  /** Gives every row that is still open its last state, the participants' too. */
+  finish(result: TurnResult): Holdup {
+    if (result.ok || result.stopped) this.#saveHeldSignOutLine();
+    this.#hooks.call("beforeClosingRow", result);
+    return this.#trouble.finish(result);
   }
 
   #take(event: AgentEvent): void {
@@ -95,12 +89,15 @@ export class TurnEvents {
       case "tool-edit":
         this.#edit(event);
         break;
+      case "tool-refused":
+        this.#refused(event);
+        break;
       case "error":
       case "retry":
-        this.#trouble(event);
+        this.#trouble.report(event);
         break;
       case "rate-limit":
-        this.#limit(event);
+        this.#trouble.limit(event);
         break;
       case "session":
         this.#session(event);
@@ -130,7 +127,7 @@ export class TurnEvents {
     if (event.kind === "text" && isSignOutLine(event.text)) {
       if (this.#heldSignOutLine?.text !== event.text) this.#saveHeldSignOutLine();
       this.#heldSignOutLine = draft;
-      this.seen.signedOut = true;
+      this.#trouble.signedOut = true;
       return;
     }
     this.#saveHeldSignOutLine();
@@ -141,7 +138,7 @@ export class TurnEvents {
     if (!this.#heldSignOutLine) return;
     this.#turn.rows.add(this.#heldSignOutLine);
     this.#heldSignOutLine = null;
-    this.seen.signedOut = false;
+    this.#trouble.signedOut = false;
   }
 
   #tool({ name, detail, edit, toolUseId }: EventOf<"tool">): void {
@@ -156,36 +153,9 @@ export class TurnEvents {
     if (row && edit) this.#turn.rows.patch(row, { edit });
   }
 
-  /** The user never sees a CLI's own sign-in instructions or quota wording. The turn's end says what to do instead. */
-  #trouble(event: EventOf<"error" | "retry">): void {
-    const { seen } = this;
-    const { address, cli, rows } = this.#turn;
-    const line = cliErrorLine(event, { chatId: address.chatId, cli });
-    if (!line) return;
-    this.#services.log(line);
-    if (event.kind === "retry" && event.recovered) return;
-
-    seen.signedOut ||= "signedOut" in event || looksSignedOut(event.message);
-    if (seen.signedOut) return;
-    if (isQuotaError(event.message)) seen.quotaText ||= event.message;
-
-    const text = quotaFriendlyText(event.message);
-    if (event.kind === "error") seen.errorShown = rows.addError(text) !== null;
-    else if (this.#retryRow) rows.patch(this.#retryRow, { text });
-    else this.#retryRow = rows.addError(text)?.id ?? "";
-  }
-
-  /** A limit that is reached is a row, and one that is near a note: each once a turn, the note once for each reset. */
-  #limit({ status, message, resetsAt }: EventOf<"rate-limit">): void {
-    const { chats } = this.#services;
-    const { address, rows } = this.#turn;
-    if (this.#limitsTold.has(status)) return;
-    this.#limitsTold.add(status);
-    if (status === "rejected") rows.addError(message);
-    else if (!resetsAt || resetsAt !== chats.readChat(address)?.limitNoteResetsAt) {
-      chats.updateChat(address, { limitNoteResetsAt: resetsAt }, { quiet: true });
-      rows.tell({ kind: "note", text: message });
-    }
+  #refused({ toolUseId }: EventOf<"tool-refused">): void {
+    const row = this.#toolRows.get(toolUseId);
+    if (row) this.#turn.rows.patch(row, { refused: true });
   }
 
   #session({ sessionId }: EventOf<"session">): void {

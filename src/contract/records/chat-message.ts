@@ -74,6 +74,8 @@ export interface ToolMessage extends Assistant {
   planStep?: string;
   /** The call only kept the plan. */
   planCall?: true;
+  /** The call was not allowed, and never ran. */
+  refused?: true;
   edit?: EditDiff;
 }
 
@@ -111,7 +113,9 @@ export interface ErrorMessage extends Assistant {
   limit?: LimitFacts;
   /** The CLI whose login is gone. */
   signedOut?: AgentCli;
-  /** The turn came through after all. */
+  /** The CLI's process died in the middle of the turn. */
+  crash?: { cli: AgentCli; lastWords: string };
+  /** It is over, or a later row says it better, so it is not drawn. */
   resolved?: boolean;
 }
 

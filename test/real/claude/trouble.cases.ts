@@ -67,6 +67,27 @@ export const CASES: Record<string, RealCase> = {
     assert.match(resetText, /\d/);
   },
 
+  async "a refused call is marked, whoever refused it, and one that ran and failed is not"(open) {
+    const script = { Go: [[{ run: "touch one" }], [{ run: "ls /nowhere" }], [{ say: "Done." }]] };
+    const refused = (pc: RealComputer) =>
+      pc.saved().messages.flatMap((row) => (row.kind === "tool" ? row.refused === true : []));
+
+    const byUser = await open({ script, chat: { approvalLevel: "ask" } });
+    const turn = byUser.send("Go");
+    await byUser.decide("deny");
+    await byUser.decide("allow");
+    given(await turn);
+    const byRule = await open({ script, userSettings: { permissions: { deny: ["Bash(touch:*)"] } } });
+    given(await byRule.send("Go"));
+    const byPlanner = await open({ script, chat: { mode: "planner" } });
+    given(await byPlanner.send("Go"));
+    assert.deepEqual([byUser, byRule, byPlanner].map(refused), [
+      [true, false],
+      [true, false],
+      [true, true],
+    ]);
+  },
+
   "a refused key is signed out": (open) => isSignedOut(open, "key"),
   "a refused subscription is signed out": (open) => isSignedOut(open, "subscription"),
   "no login is signed out": (open) => isSignedOut(open, "none"),

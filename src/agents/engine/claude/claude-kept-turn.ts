@@ -16,7 +16,14 @@ import type { WarmClaudePool } from "../kept-process-pool.ts";
 import type { Holder } from "../line-protocol.ts";
 import { startTimeLimit, type TimeLimit } from "../time-limit.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn.ts";
-import { type Ending, failedEnding, interruptedEnding, naturalEnding, turnResult } from "../turn-ending.ts";
+import {
+  crashedEnding,
+  type Ending,
+  failedEnding,
+  interruptedEnding,
+  naturalEnding,
+  turnResult,
+} from "../turn-ending.ts";
 import { TurnReader } from "../turn-reader.ts";
 import type { WarmEntry } from "../warm-entry.ts";
 import type { BackgroundWork } from "./background-end.ts";
@@ -130,7 +137,8 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
     const silence = protocolDone ? "The agent stopped unexpectedly." : UNFINISHED_MESSAGE;
     const { stderr, exitError } = this.#entry.process;
     const startFailure = this.#answered ? undefined : startFailureIn(stderr, this.#turn);
-    const failure = startFailure ?? failedEnding(this.#turn, protocolError || exitError || silence);
+    const ending = exitError && !protocolError ? crashedEnding : failedEnding;
+    const failure = startFailure ?? ending(this.#turn, protocolError || exitError || silence);
     this.#finish(interruptedEnding(this.#turn, this.#limit.struck) ?? failure, "closed");
   }
 

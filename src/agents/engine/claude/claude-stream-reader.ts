@@ -154,8 +154,17 @@ function toolResultEvents(record: Fields, options: ReadOptions): AgentEvent[] {
     const result = resultText(block.content);
     const launched = result.launched || inBackground || BACKGROUND_COMMAND.test(result.text);
     const answer: AgentEvent = { kind: "tool-result", toolUseId, ...result, launched };
+    if (wasRefused(record, toolUseId)) return [{ kind: "tool-refused", toolUseId }, answer];
     return edit ? [{ kind: "tool-edit", toolUseId, edit }, answer] : [answer];
   });
+}
+
+/** `is_error` doesn't tell: a command that ran and failed has it too. */
+function wasRefused(record: Fields, toolUseId: string): boolean {
+  const facts = recordsOf(record.tool_result_meta).find(({ id }) => id === toolUseId);
+  return (
+    fieldsOf(facts?.permission_decision).decision === "reject" || facts?.call_ended === "target_unavailable"
+  );
 }
 
 function answerEvents(record: Fields, options: ReadOptions): AgentEvent[] {

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { until } from "../../../../test/until.ts";
+import type { ChatAddress } from "../../../contract/records/chat.ts";
 import {
   agentsFor,
   CODEX,
@@ -13,6 +14,10 @@ import {
 import { isQuotaError, isTransientLimit, quotaResetText } from "../agent-quota.ts";
 
 const SPENT = "You've hit your limit · resets 3am (Asia/Calcutta)";
+
+function errorsInSight(chat: ChatAddress): string[] {
+  return onDisk(chat).messages.flatMap((row) => (row.kind === "error" && !row.resolved ? row.text : []));
+}
 
 async function addLogin(app: OpenAgents, label: string) {
   return given(await app.zp.profileAdd({ cli: "claude", label })).profile;
@@ -51,6 +56,17 @@ test("with no other login the chat is offered the other agents", async (t) => {
   }
 });
 
+test("the error that ends a turn decides between busy and spent, not a retry before it", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  app.engine.next.push((agent) => {
+    agent.tell({ kind: "retry", message: "429 Too Many Requests" }, { kind: "error", message: SPENT });
+    return { ok: false, error: SPENT };
+  });
+  await app.zp.chatSend({ ...chat, text: "Go" });
+  assert.match(errorsInSight(chat).join("|"), /^Claude Code resets 3am\.[^|]*$/);
+});
+
 test("two chats that hit one login's limit both move to the next, which stays fresh", async (t) => {
   const app = agentsFor(t);
   const [second] = [await addLogin(app, "Work"), await addLogin(app, "Spare")];
@@ -69,7 +85,7 @@ test("two chats that hit one login's limit both move to the next, which stays fr
     ["Default to Work", "Default to Work"],
   );
   for (const chat of chats) {
-    assert.equal(rowsOf(onDisk(chat))[1], "error: This login has hit its usage limit.");
+    assert.match(errorsInSight(chat).join("|"), /^Default hit its limit, so this chat moved to Work\.[^|]*$/);
     await app.zp.chatSend({ ...chat, text: "Again" });
     const { options, prompt } = app.engine.last;
     assert.deepEqual([options.env?.CLAUDE_CONFIG_DIR, options.sessionId], [second.dir, ""]);
@@ -124,5 +140,5 @@ test("a stopped turn moves no login, and limit reports are told once", async (t)
 
   assert.deepEqual(app.moves, []);
   assert.equal(app.events.filter(({ kind }) => kind === "note").length, 1);
-  assert.equal(rowsOf(onDisk(chat)).filter((row) => row === "error: Reached").length, 2);
+  assert.deepEqual(errorsInSight(chat), ["Reached", "Reached"]);
 });

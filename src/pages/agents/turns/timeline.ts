@@ -71,11 +71,12 @@ function markNewest(
 
   // Claude names a tool when it starts; the others only once it has finished.
   const namesToolsEarly = (chat.coderChoiceId || "claude").split(":")[0] === "claude";
-  const tools = parts.filter(({ kind }) => kind === "tool");
+  const tools = parts.filter((part) => part.kind === "tool");
   for (const tool of tools) {
     const row = rows.get(tool.id);
-    row?.classList.toggle("is-running", namesToolsEarly && !writing && tool === parts.at(-1));
-    if (row) highlightLatestTool(row, tool === tools.at(-1));
+    const ran = !tool.refused;
+    row?.classList.toggle("is-running", ran && namesToolsEarly && !writing && tool === parts.at(-1));
+    if (row) highlightLatestTool(row, ran && tool === tools.at(-1));
   }
 }
 

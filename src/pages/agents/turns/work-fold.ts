@@ -12,10 +12,12 @@ export function workFold(
   look: { key: string; openAtFirst: boolean },
 ): HTMLElement {
   const tools = work.filter(({ kind }) => kind === "tool").length;
+  const refused = work.filter((row) => row.kind === "tool" && row.refused).length;
+  const counts = [tools && `${tools} ${tools === 1 ? "tool" : "tools"}`, refused && `${refused} not allowed`];
   return fold({
     ...look,
     className: "agent-turn-work",
-    summary: [tools ? `Activity · ${tools} ${tools === 1 ? "tool" : "tools"}` : "Activity"],
+    summary: [["Activity", ...counts].filter(Boolean).join(" · ")],
     body: () => h("div", { class: "agent-fold-body" }, ...timelineRows(work, { chat, rows: new KeptRows() })),
   });
 }

@@ -18,6 +18,11 @@ test("an agent that can't go on says why, and what the person can do", async () 
     [limit({ resetText: "3am" }), /^Claude Code is out of usage.*resets 3am\. Send a message/, 0],
     [error({ signedOut: "cursor" }), /^Cursor is signed out\.Run cursor-agent in a terminal/, 1],
     [error({ text: "Not logged in · Please run /login" }), /^Claude Code is signed out/, 1],
+    [
+      error({ crash: { cli: "claude", lastWords: "at main" } }),
+      /^Claude Code stopped unexpectedly.*carry on\.at main$/,
+      0,
+    ],
     [error({}), /^As saved$/, 0],
   ] as const) {
     await openWith([user("Go"), closing(), message]);

@@ -22,6 +22,7 @@ interface Holdup {
 
 export function errorRow(message: ErrorMessage, chat: OpenedChat): HTMLElement {
   if (message.limit) return holdupRow(limitHoldup(message.limit), message, chat);
+  if (message.crash) return crashRow(message.crash);
   const cli = signedOutCli(message, cliOf(chat.coderChoiceId));
   if (cli !== null) return holdupRow(signedOutHoldup(cli), message, chat);
   return h(
@@ -35,6 +36,16 @@ export function errorRow(message: ErrorMessage, chat: OpenedChat): HTMLElement {
 /** Once anything follows an error, it is only a record of what happened. */
 export function endsInError(chat: OpenedChat, message: ChatMessage | undefined): boolean {
   return message?.kind === "error" && message === chat.messages.at(-1) && !isAnswering(chat.id);
+}
+
+function crashRow({ cli, lastWords }: NonNullable<ErrorMessage["crash"]>): HTMLElement {
+  const title = `${CLI_FACTS[cli].label} stopped unexpectedly`;
+  return h(
+    "div",
+    { class: "agent-msg-error", role: "group", "aria-label": title },
+    iconElement("warning"),
+    h("p", {}, h("strong", {}, title), "Send a message to carry on.", lightenText(h("samp", {}, lastWords))),
+  );
 }
 
 function limitHoldup({ cli, resetText, transient }: LimitFacts): Holdup {
