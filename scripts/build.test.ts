@@ -5,8 +5,13 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { type TestContext, test } from "node:test";
+import { systemClock } from "../src/base/clock.ts";
+import { runProgram } from "../src/base/run-program.ts";
+import { createSocketServer } from "../src/base/socket-server.ts";
+import { hostOs } from "../src/base/system.ts";
+import { agentToolsDir, toolScript } from "../src/base/tool-scripts.ts";
 import { scratchFolder } from "../test/folders.ts";
-import { buildAll, mainProcess, page } from "./build.ts";
+import { buildAll, mainProcess, page, toolScripts } from "./build.ts";
 
 /** A program that uses its build as the app does, and loads its other half when a line arrives. */
 function smallProgram(t: TestContext) {
@@ -86,4 +91,39 @@ test("a page starts from one chunk that its HTML names, however its lazy parts s
     preloaded.map((name) => read(name).match(/(eager|lazy) [ab]/g)),
     [["eager a", "eager b"]],
   );
+});
+
+test("a command is found by its file's name, and asks the app through a real socket", async (t) => {
+  const [source, output, dataDir] = [scratchFolder(t), scratchFolder(t), scratchFolder(t)];
+  mkdirSync(join(source, "greetings"));
+  writeFileSync(
+    join(source, "greetings/tamsel-greet-cli.tool.ts"),
+    `import { askApp } from ${JSON.stringify(join(import.meta.dirname, "../src/base/socket-client.ts"))};
+    const limits = { timeoutMs: 600_000, maxAnswerChars: 1000 };
+    const result = await askApp(process.env.GREET_SOCK!, { name: process.argv[2] }, limits);
+    console.log(result.ok ? result.answer : result.problem);
+    process.exitCode = result.ok ? 0 : 1;`,
+  );
+  await buildAll([toolScripts(source, output)], output);
+
+  const server = createSocketServer(
+    { os: hostOs(), dataDir, clock: systemClock, log: assert.fail },
+    {
+      name: "greet.sock",
+      label: "greetings",
+      maxRequestChars: 100,
+      maxAnswerMs: 60_000,
+      answer: (request) => `Hello, ${(request as { name: string }).name}`,
+    },
+  );
+  t.after(server.close);
+  await server.open();
+  const args = [toolScript(agentToolsDir(output), "tamsel-greet-cli"), "Zoë"];
+  const program = { command: process.execPath, args, env: { GREET_SOCK: server.path() } };
+  // The command's own limit is longer than this, so a timer or a socket that it left open would show.
+  const greet = () => runProgram(program, { timeoutMs: 60_000 }).then(({ code, stdout }) => [code, stdout]);
+
+  assert.deepEqual(await greet(), [0, "Hello, Zoë\n"]);
+  server.close();
+  assert.deepEqual(await greet(), [1, "unreachable\n"]);
 });

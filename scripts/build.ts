@@ -5,6 +5,7 @@
 import { existsSync, globSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { type BuildOptions, build as bundle, context, type Plugin } from "esbuild";
+import { agentToolsDir, TOOL_SCRIPT_SUFFIX, TOOL_SOURCE_SUFFIX } from "../src/base/tool-scripts.ts";
 import { CHUNK_NAMES, useBuild, writeOutput } from "./build-output.ts";
 import { sheetsInScripts, startInOneChunk } from "./build-pages.ts";
 
@@ -42,6 +43,22 @@ const workers: BuildOptions = {
   platform: "node",
   format: "esm",
 };
+
+/** A tool script has no chunks: an agent may run it when the app that would keep them has long ended. */
+export function toolScripts(source: string, buildFolder: string): BuildOptions {
+  const entryPoints = globSync(`**/*${TOOL_SOURCE_SUFFIX}`, { cwd: source }).map((file) => ({
+    in: join(source, file),
+    out: basename(file, TOOL_SOURCE_SUFFIX),
+  }));
+  return {
+    ...shared,
+    entryPoints,
+    outdir: agentToolsDir(buildFolder),
+    outExtension: { ".js": TOOL_SCRIPT_SUFFIX },
+    platform: "node",
+    format: "esm",
+  };
+}
 
 /** Each becomes one variable holding the module, so that the host can put the text between its own lines. */
 const script = (name: string, file: string, folder: string): BuildOptions => ({
@@ -108,6 +125,7 @@ function everything(): BuildOptions[] {
   return [
     main,
     workers,
+    toolScripts(SOURCE, BUILD),
     icon,
     fonts,
     ...pages.map((folder) => page(join(SOURCE, folder), join(BUILD, folder))),

@@ -1,0 +1,35 @@
+/** How an agent's command asks the app. It is bundled into every such command, so keep its imports few. */
+import { connect } from "node:net";
+import { systemClock, within } from "./clock.ts";
+import { parseLine, readLine } from "./socket-line.ts";
+
+export interface CallLimits {
+  timeoutMs: number;
+  maxAnswerChars: number;
+}
+
+/** Each command has its own sentences for the problems. */
+export type CallResult =
+  | { ok: true; answer: unknown }
+  /** `code` is the system's, such as "ENOENT" when the app is not running. */
+  | { ok: false; problem: "unreachable"; code: string }
+  /** "no-answer" is a clean close, and so the success of a request that has no answer. */
+  | { ok: false; problem: "no-answer" | "timeout" | "too-large" | "not-json" };
+
+/** One request on a connection of its own. `path` must not be empty. */
+export async function askApp(path: string, request: object, limits: CallLimits): Promise<CallResult> {
+  const line = `${JSON.stringify(request)}\n`;
+  const socket = connect({ path });
+  // The sending side stays open: a named pipe can't be half closed.
+  socket.write(line);
+  const read = await within(systemClock, limits.timeoutMs, readLine(socket, limits.maxAnswerChars), null);
+  socket.destroy();
+
+  if (!read) return { ok: false, problem: "timeout" };
+  if (read.state === "broken")
+    return { ok: false, problem: "unreachable", code: read.error.code ?? read.error.message };
+  if (read.state === "too-large") return { ok: false, problem: "too-large" };
+  if (read.state === "ended") return { ok: false, problem: "no-answer" };
+  const answer = parseLine(read.text);
+  return answer === undefined ? { ok: false, problem: "not-json" } : { ok: true, answer };
+}
