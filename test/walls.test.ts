@@ -59,11 +59,7 @@ test("no two domains need each other, however far round", () => {
   assertNone(findCycle(amongRooms.filter(({ from, to }) => from !== to)));
 });
 
-test("no file of a page imports itself, however far round", () => {
-  assertNone(findCycle(inside("src/pages/")));
-});
-
-test("no file imports itself, however far round", { todo: true }, () => {
+test("no file imports itself, however far round", () => {
   assertNone(findCycle(arrows));
 });
 

@@ -1,8 +1,14 @@
+import type { ReportError } from "../../base/reporting.ts";
 import type { ChatAddress } from "../../contract/records/chat.ts";
 import type { ChatNews } from "../../contract/records/chat-event.ts";
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
-import type { MessageDraft } from "../chats/index.ts";
-import type { TurnServices } from "./turn-services.ts";
+import type { ChatStore, MessageDraft } from "../chats/index.ts";
+
+interface RowServices {
+  chats: ChatStore;
+  sendChatEvent(chatId: string, news: ChatNews): void;
+  reportError: ReportError;
+}
 
 export type ChatRows = ReturnType<typeof chatRows>;
 
@@ -11,7 +17,7 @@ export type ChatRows = ReturnType<typeof chatRows>;
  * is on disk, and later news waits behind it. The many steps in between are told at once and saved together.
  */
 export function chatRows(
-  { chats, sendChatEvent, reportError }: TurnServices,
+  { chats, sendChatEvent, reportError }: RowServices,
   address: ChatAddress,
   fieldsFor: (draft: MessageDraft) => Partial<ChatMessage>[],
 ) {

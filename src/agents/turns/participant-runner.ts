@@ -77,7 +77,10 @@ export class TurnRunner extends HookRunner<TurnHooks> {
   /** Null once the turn is over. */
   #disposals: (() => unknown)[] | null = [];
 
+  /** When a turn begins again, what its first participants held is let go before the next ask for it. */
   begin(participants: Participants, turn: Turn): void {
+    this.dispose();
+    this.#disposals = [];
     this.members = participants.begin(turn);
   }
 

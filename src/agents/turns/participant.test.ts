@@ -221,6 +221,23 @@ test("a grant is revoked once, by whichever road its turn ends", async (t) => {
   await until(() => revoked === 1);
 });
 
+test("a turn that begins again on a new thread holds one grant at a time", async (t) => {
+  const steps: string[] = [];
+  const grant = inTurns((turn) => ({
+    context() {
+      steps.push(`granted for ${turn.userRowId}`);
+      turn.onDispose(() => steps.push("revoked"));
+      return "";
+    },
+  }));
+  const app = agentsFor(t, { participants: [grant] });
+  const chat = await app.newChat();
+  app.engine.next.push(() => ({ ok: false, sessionLost: true }));
+  given(await app.zp.chatSend({ ...chat, text: "Go" }));
+  const granted = `granted for ${onDisk(chat).messages[0]?.id}`;
+  assert.deepEqual(steps, [granted, "revoked", granted, "revoked"]);
+});
+
 test("work after a turn runs in order, and background work waits for none of it", async (t) => {
   const review = Promise.withResolvers<void>();
   const ran: string[] = [];

@@ -21,7 +21,8 @@ export interface TurnParticipant {
   readonly name: string;
   /**
    * Called for each send that was let in, before anything of it is saved. The hooks it answers are that turn's own.
-   * When the CLI has lost the chat's thread it is called once more, and the new hooks take over from `context` on.
+   * When the CLI has lost the chat's thread the turn is disposed and begun again, and the new hooks take over
+   * from `context` on.
    */
   begin?(turn: Turn): TurnHooks | undefined;
   /**
