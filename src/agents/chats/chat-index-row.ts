@@ -3,6 +3,7 @@ import type { ChatIndexRow, ChatRecord } from "../../contract/records/chat.ts";
 import { normalizeLevel } from "../../rules/approvals/agent-approvals.ts";
 import { savedCategory } from "../../rules/chats/agent-chat-category.ts";
 import { firstSpokenLine, trailingQuestion } from "../../rules/chats/turn-ending.ts";
+import { turnInOrder } from "../../rules/chats/turn-order.ts";
 import { numberOf, textOf } from "../../rules/loose-json.ts";
 import { DEFAULT_MODE, resolveModeId } from "../modes/index.ts";
 
@@ -50,12 +51,17 @@ export function summarise(chat: ChatRecord): ChatIndexRow {
 
 /** Tool calls and the like are steps, not outcomes: a chat's dot must not flicker with each of them. */
 export function lastTurnFacts({ messages }: ChatRecord): LastTurnFacts {
-  const last = messages.findLast((message) => message.kind === "text" || message.kind === "error");
+  const asked = messages.findLastIndex(({ role, kind }) => role === "user" && kind === "text");
+  // Words that an error cut off are saved after it.
+  const last =
+    turnInOrder(messages.slice(asked + 1)).findLast(
+      (row) => row.kind === "text" || (row.kind === "error" && !row.resolved),
+    ) ?? messages[asked];
   if (!last) return { lastRole: "", lastKind: "", lastAt: 0, question: "", lastLine: "" };
   const agentSaid = last.role === "user" ? "" : last.text;
   return {
     lastRole: last.role,
-    lastKind: last.kind,
+    lastKind: last.kind === "error" ? "error" : "text",
     lastAt: numberOf(last.at),
     question: last.kind === "text" ? trailingQuestion(agentSaid) : "",
     lastLine: firstSpokenLine(agentSaid),

@@ -78,3 +78,16 @@ test("the beginning of a secret that Stop cut in two is not saved", async (t) =>
   await app.zp.chatSend({ ...chat, text: "Go" });
   assert.equal(rowsOf(onDisk(chat))[1], "text: The key is");
 });
+
+test("a chat is listed by how its turn ended, not by the row that was saved last", async (t) => {
+  const app = agentsFor(t);
+  for (const [events, result, lastKind] of [
+    [[piece("One"), { kind: "error", message: "Boom" }], { ok: false, error: "Boom" }, "error"],
+    [[block("One."), { kind: "retry", message: "Retrying" }], { ok: false, stopped: true }, "text"],
+  ] as const) {
+    const chat = await app.newChat();
+    app.engine.next.push((agent) => agent.tell(...events) ?? result);
+    await app.zp.chatSend({ ...chat, text: "Go" });
+    assert.equal((await app.list()).find(({ id }) => id === chat.chatId)?.lastKind, lastKind);
+  }
+});
