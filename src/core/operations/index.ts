@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Domain } from "../../base/domain.ts";
 import type { Host } from "../../base/host.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
+import { zp } from "../../contract/zp-onboarding.ts";
 import { registerClipboardOperations } from "./clipboard-operations.ts";
 import { openUrl } from "./open-url.ts";
 
@@ -11,6 +12,7 @@ export function createDesktopOperations({ desktop: { app, clipboard, shell } }: 
     operations(registry) {
       registerClipboardOperations(registry, { clipboard, fontFolder: join(app.resourcesPath, "fonts") });
       registry.handle(zpAgent.members.openUrl, (_sender, url) => openUrl(shell, url));
+      registry.handle(zp.members.openUrl, (_sender, url) => openUrl(shell, url));
     },
   };
 }

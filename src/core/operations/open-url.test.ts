@@ -1,5 +1,8 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import { hostIn } from "../../base/host.fixture.ts";
+import { callsFrom } from "../../base/page-calls.fixture.ts";
+import { createDesktopOperations } from "./index.ts";
 import { openUrl } from "./open-url.ts";
 
 test("only web and mail addresses reach the system, as they were checked", async () => {
@@ -23,4 +26,15 @@ test("only web and mail addresses reach the system, as they were checked", async
   ])
     assert.deepEqual(await openUrl(shell, url), { ok: false, error });
   assert.deepEqual(opened, ["https://example.com/a%20b", "http://localhost:3000/", "mailto:ada@example.com"]);
+});
+
+test("onboarding opens links too, under the same rule", async () => {
+  const opened: string[] = [];
+  const host = hostIn("", {
+    desktop: { app: { resourcesPath: "" }, shell: { openExternal: async (url) => void opened.push(url) } },
+  });
+  const { request } = callsFrom("onboarding", createDesktopOperations(host).operations!);
+  assert.deepEqual(await request("zp.openUrl", "https://example.com/guide"), { ok: true });
+  await request("zp.openUrl", "file:///bin/sh");
+  assert.deepEqual(opened, ["https://example.com/guide"]);
 });
