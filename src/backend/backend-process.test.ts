@@ -177,6 +177,23 @@ test("a program that is missing is an error, which the watchdog ends once it is 
   await becomeReady();
 });
 
+test("the report of a backend that can't be started says which program it was, and of which kind of build", async (t) => {
+  const { backend, world, reports, gone } = hostedBackend(t);
+  // The system refuses a path through a file at once, and a missing program only a moment later.
+  const throughFile = `${world.command}/inside`;
+  for (world.command of [throughFile, "/nowhere/zenpod-backend"]) {
+    backend.ensureBackend();
+    await gone();
+  }
+  assert.deepEqual(
+    reports.map(({ source, details }) => [source, details]),
+    [
+      ["backend-spawn", { command: throughFile, packaged: false }],
+      ["backend-process", { packaged: false }],
+    ],
+  );
+});
+
 test("a quit ends the backend for good, also one that is waiting to be started again", async (t) => {
   const running = hostedBackend(t);
   await running.start();

@@ -27,6 +27,7 @@ export interface BackendProcessParts {
   notices: Pick<BackendNotices, "notifyBackendDown" | "outageEnded">;
   /** Asked at every start, since the account and the settings may have changed. */
   launch(): BackendLaunch;
+  isPackaged: boolean;
   isQuitting(): boolean;
   /** False on a system without the program, and while an account is being deleted. */
   mayRun(): boolean;
@@ -80,16 +81,17 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
     if (child || parts.isQuitting() || !parts.mayRun()) return;
     cancelRespawn?.();
     status.set("starting");
+    let launch: BackendLaunch | undefined;
     try {
-      spawnBackend();
+      launch = parts.launch();
+      spawnBackend(launch);
     } catch (error) {
-      reportError("backend-spawn", error, {}, "fatal");
+      reportError("backend-spawn", error, { command: launch?.command, packaged: parts.isPackaged }, "fatal");
       status.set("error");
     }
   }
 
-  function spawnBackend(): void {
-    const launch = parts.launch();
+  function spawnBackend(launch: BackendLaunch): void {
     const started = startBackendChild(launch, { clock, log });
     child = { ...started, launch, lastHeartbeatAt: null };
     if (started.pid) log(`[tamsel] backend spawned (pid=${started.pid})`);
@@ -121,7 +123,10 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
     if (parts.isQuitting()) return;
     if (!isUp) {
       const error = new Error(`Backend not healthy after ${HEALTH_TIMEOUT_S}s`);
-      reportError("backend-health", error, { timeoutSeconds: HEALTH_TIMEOUT_S });
+      reportError("backend-health", error, {
+        timeoutSeconds: HEALTH_TIMEOUT_S,
+        respawnAttempts: ladders.crashCount(),
+      });
     }
     status.set(isUp ? "ready" : "error");
   }
@@ -134,7 +139,7 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
     events.forgetActivity();
 
     if ("failure" in end) {
-      reportError("backend-process", end.failure, {}, "fatal");
+      reportError("backend-process", end.failure, { packaged: parts.isPackaged }, "fatal");
       status.set("error");
       return;
     }

@@ -24,6 +24,8 @@ export interface RespawnLadders {
   afterAudioExit(uptimeMs: number): Rung;
   /** A healthy start does not end an audio incident: the microphone may wedge again at once. */
   forgetCrashes(): void;
+  /** The crashes in a row so far. */
+  crashCount(): number;
 }
 
 export function createRespawnLadders(): RespawnLadders {
@@ -46,6 +48,7 @@ export function createRespawnLadders(): RespawnLadders {
     forgetCrashes() {
       crashes = 0;
     },
+    crashCount: () => crashes,
   };
 }
 

@@ -19,6 +19,7 @@ export interface SupervisorParts extends BackendNoticeParts {
   errors: ErrorReports;
   analytics: Analytics;
   launch(): BackendLaunch;
+  isPackaged: boolean;
   /** The signed-in account's database. */
   dbPath(): string;
   dictationGate(): Promise<DictationGate>;
@@ -58,6 +59,7 @@ export function createBackendSupervisor(parts: SupervisorParts): BackendSupervis
     events,
     notices,
     launch,
+    isPackaged: parts.isPackaged,
     isQuitting,
     mayRun,
   });

@@ -103,20 +103,26 @@ test("a backend that asks for its own restart gets it, even during a dictation",
 });
 
 test("a backend that takes too long to start is an error, until the watchdog finds it healthy", async (t) => {
-  const { backend, reports, play, live, roundTrip, spawns } = hostedBackend(t);
+  const { backend, clock, reports, play, live, signal, gone, roundTrip, spawns } = hostedBackend(t);
   play({ answers: { "GET /api/health": { status: 503 } } });
   backend.ensureBackend();
+  signal("SIGKILL");
+  await gone();
+  await clock.turn(1500);
   backend.startWatch();
   await roundTrip();
   await live(89, roundTrip);
   assert.equal(backend.status.current(), "starting");
   await live(1, roundTrip);
   await until(() => backend.status.current() === "error");
-  assert.equal(reports[0]?.message, "Backend not healthy after 90s");
+  assert.deepEqual(
+    [reports[1]?.message, reports[1]?.details],
+    ["Backend not healthy after 90s", { timeoutSeconds: 90, respawnAttempts: 1 }],
+  );
 
   play({});
   await live(30, roundTrip);
-  assert.deepEqual([await backend.waitForBackendPermissionCheck(), spawns()], [true, 1]);
+  assert.deepEqual([await backend.waitForBackendPermissionCheck(), spawns()], [true, 2]);
 });
 
 test("waking up only opens the microphone again, once for a wake and the unlock that follows it", async (t) => {

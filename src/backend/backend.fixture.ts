@@ -35,6 +35,7 @@ export function hostedBackend(t: TestContext) {
       cwd: dirname(stage.env.HOME!),
       env: { ...standIn.env, ZP_DB_PATH: world.db },
     }),
+    isPackaged: false,
     dbPath: () => world.db,
     dictationGate: async () => ({ authed: true, allowed: world.dictation, reason: "paused" }),
     isOnboarded: () => true,

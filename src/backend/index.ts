@@ -54,6 +54,7 @@ export function createBackend(host: Host, { agents }: BackendNeeds): Backend {
     downloadPage: env.TAMSEL_DOWNLOAD_PAGE,
     openDashboard: host.mainWindow.openDashboard,
     launch,
+    isPackaged: desktop.app.isPackaged,
     dbPath,
     dictationGate,
     dictationChosen,

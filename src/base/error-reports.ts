@@ -1,6 +1,7 @@
 /** The one way in which the main process files a fault, and the rare box that tells the person of one. */
 
 import type { Dialogs } from "../platform/desktop.ts";
+import { jsonOf } from "../rules/loose-json.ts";
 import { messageOf } from "./page-registry.ts";
 import type { Log } from "./reporting.ts";
 
@@ -44,7 +45,9 @@ export function reporterInLog(log: Log): ErrorReporter {
     capture({ source, severity, name, message, details }) {
       const { filename, sourceId, url, line, lineNumber } = details;
       const isFromScript = source.startsWith("renderer-") && source !== "renderer-process";
-      const what = isFromScript ? `at ${filename || sourceId || url}:${line ?? lineNumber ?? "?"}` : message;
+      const what = isFromScript
+        ? `at ${filename || sourceId || url}:${line ?? lineNumber ?? "?"}`
+        : `${message} ${Object.keys(details).length > 0 ? jsonOf(details) : ""}`.trimEnd();
       log(`[${severity}] ${source}: ${name} ${what}`);
     },
   };
