@@ -38,6 +38,16 @@ const AGENTS_VIEW: Walls = {
   ".": ["model", "turns", "dialogs", "*", "shell"],
 };
 
+/** The dashboard puts the screens together, so no screen may need it. */
+const PAGES: Walls = {
+  shared: [],
+  bridge: ["shared"],
+  // A domain's page half, or a small window's page.
+  "*": ["shared", "*"],
+  settings: ["shared", "*"],
+  dashboard: ["shared", "*", "settings"],
+};
+
 interface Arrow {
   from: string;
   to: string;
@@ -48,6 +58,10 @@ const arrows = readArrows();
 test("the rooms of src/ import only what their row allows", () => {
   const outward = arrows.filter(({ to }) => !to.startsWith("src/"));
   assertNone([...outward, ...breaches(inside("src/"), SOURCE)]);
+});
+
+test("the rooms of the pages import only what their row allows", () => {
+  assertNone(breaches(inside("src/pages/"), PAGES));
 });
 
 test("the rooms of the Agents view import only what their row allows", () => {

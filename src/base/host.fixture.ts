@@ -55,6 +55,16 @@ export function hostIn(folder: string, { desktop = {}, ...changes }: HostChanges
       dictationUnavailableReason: "",
     }),
     mainWindow: { window: () => null, dashboard: () => null, openDashboard: async () => false },
+    smallWindow: (name) => ({
+      current: () => null,
+      ensure() {
+        throw new Error(`This host has no windows. Give it a \`smallWindow\` of the test's own for ${name}.`);
+      },
+      show() {},
+      isShown: () => false,
+      hide() {},
+      release() {},
+    }),
     quit: { quitWithoutAsking() {}, isQuitting: () => false, isClosing: () => false, cancelOnQuit() {} },
     ...changes,
   };

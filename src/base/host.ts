@@ -1,5 +1,6 @@
 /** What every domain stands on. `core/` makes the one host; what a domain needs of other domains is handed over beside it. */
 import type { AppFeatures, DashboardView } from "../contract/records/app.ts";
+import type { SmallWindowName } from "../contract/small-windows.ts";
 import type { AppWindow, Desktop, Os, Page } from "../platform/desktop.ts";
 import type { Account } from "./account.ts";
 import type { Analytics } from "./analytics.ts";
@@ -10,6 +11,7 @@ import type { FlagFiles } from "./flag-files.ts";
 import type { Log } from "./reporting.ts";
 import type { SecretStore } from "./secret-store.ts";
 import type { SettingsStore } from "./settings-store.ts";
+import type { PrepareSmallWindow, SmallWindow } from "./small-window.ts";
 import type { Environment } from "./system.ts";
 
 /** The part of the host that needs no account and no window, and so exists first. */
@@ -39,6 +41,8 @@ export interface Host extends Services {
   /** What is turned on for this user on this computer, worked out anew for every question. */
   features(): AppFeatures;
   readonly mainWindow: MainWindowAccess;
+  /** Each call gives a window of its own, so a domain keeps the one it got. */
+  smallWindow(name: SmallWindowName, prepare?: PrepareSmallWindow): SmallWindow;
   readonly quit: Quit;
 }
 

@@ -13,8 +13,8 @@ import { zpScheduler } from "./zp-scheduler.ts";
 import { zpVoice } from "./zp-voice.ts";
 import { zpWindowsDictation } from "./zp-windows-dictation.ts";
 
-/** Every object through which a page and the main process talk. One that is missing here is never answered. */
-export const bridgeObjects: readonly BridgeObject<Members>[] = [
+/** The objects that pages find on their window. One that is missing here is never answered. */
+export const windowObjects: readonly BridgeObject<Members>[] = [
   zpBackend,
   zpWindowsDictation,
   zpDash,
@@ -27,9 +27,10 @@ export const bridgeObjects: readonly BridgeObject<Members>[] = [
   zpMenu,
   zpMeetingPill,
   zpCriticalBattery,
-  pageReports,
-  pageActivity,
 ];
+
+/** Every object through which a page and the main process talk. */
+export const bridgeObjects: readonly BridgeObject<Members>[] = [...windowObjects, pageReports, pageActivity];
 
 export function operations(): Member[] {
   return bridgeObjects.flatMap((object) => membersOf(object.members));

@@ -5,20 +5,17 @@
  * functions below. The page's side of the object, the names on the wire, the types of the handlers in the main
  * process and the list of pages that may call an operation all come from that record, so nothing is named twice.
  */
+import { SMALL_WINDOW_NAMES } from "./small-windows.ts";
 
 /** Every kind of page the app has. The host knows which kind a call comes from; a message can't claim it. */
-export type PageKind =
-  | "dashboard"
-  | "onboarding"
-  | "menubar"
-  | "overlay"
-  | "transcript"
-  | "card"
-  | "meeting-pill"
-  | "critical-battery"
-  | "agent-notice"
-  | "preview-window"
-  | "orb-layer";
+export const PAGE_KINDS = [
+  "dashboard",
+  "onboarding",
+  "preview-window",
+  "orb-layer",
+  ...SMALL_WINDOW_NAMES,
+] as const;
+export type PageKind = (typeof PAGE_KINDS)[number];
 
 interface Named {
   /** The object and the member, as a page writes it: "zpDash.getVersion". Set by `bridgeObject`. */

@@ -1,4 +1,4 @@
-import { bridgeObject, notice, type PageKind, push, request } from "./operations.ts";
+import { bridgeObject, notice, PAGE_KINDS, push, request } from "./operations.ts";
 import type { AppTheme, Tone } from "./records/app.ts";
 
 export type PageErrorReport =
@@ -22,22 +22,8 @@ export interface AppClick {
   interactive: boolean;
 }
 
-const everyPage: PageKind[] = [
-  "dashboard",
-  "onboarding",
-  "menubar",
-  "overlay",
-  "transcript",
-  "card",
-  "meeting-pill",
-  "critical-battery",
-  "agent-notice",
-  "preview-window",
-  "orb-layer",
-];
-
 /** What the bridge scripts say and hear for themselves. No page finds this object on its window. */
-export const pageReports = bridgeObject("pageReports", everyPage, {
+export const pageReports = bridgeObject("pageReports", PAGE_KINDS, {
   error: notice<[report: PageErrorReport]>(),
   click: notice<[click: AppClick]>(),
   /** A page's start-up arguments keep the theme it was made with; this is the one now in force. */

@@ -25,6 +25,7 @@ import { createServices } from "./services.ts";
 import { createSettings } from "./settings/index.ts";
 import { turnParticipants } from "./turn-participants.ts";
 import { createWindow } from "./window/index.ts";
+import { createSmallWindow } from "./window/small-window.ts";
 
 /** The running app, as the main module, the scripts and the journeys see it. */
 export type App = Awaited<ReturnType<typeof startApp>>;
@@ -45,6 +46,8 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     analytics: noAnalytics,
     quit,
     features: () => currentAppFeatures(host, dictation.support()),
+    smallWindow: (name, prepare) =>
+      createSmallWindow(services, { name, prepare, theme: () => window.theme() }),
     mainWindow: {
       window: () => window.mainWindow.window(),
       dashboard: () => window.mainWindow.dashboard(),

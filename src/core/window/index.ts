@@ -30,6 +30,7 @@ export interface WindowNeeds {
 export interface WindowDomain extends Domain {
   readonly mainWindow: MainWindow;
   readonly router: PaneRouter;
+  theme(): AppTheme;
 }
 
 export function createWindow(host: Host, { cloud, dictation }: WindowNeeds): WindowDomain {
@@ -73,6 +74,7 @@ export function createWindow(host: Host, { cloud, dictation }: WindowNeeds): Win
   return {
     mainWindow,
     router,
+    theme: theme.get,
 
     operations(registry) {
       const { window, glass, alignButtons } = mainWindow;

@@ -1,31 +1,24 @@
-import type { BridgeObject, GivenMembers, Members } from "../../contract/operations.ts";
-import { zpBackend } from "../../contract/zp-backend.ts";
-import { zpCriticalBattery } from "../../contract/zp-critical-battery.ts";
-import { zpMeetingPill } from "../../contract/zp-meeting-pill.ts";
-import { zpMenu } from "../../contract/zp-menu.ts";
+import { windowObjects } from "../../contract/index.ts";
+import { type BridgeRoutine, SMALL_WINDOWS, type SmallWindowName } from "../../contract/small-windows.ts";
 import type { InstallBridge, PageTransport } from "../../platform/page-transport.ts";
 import { exposeObject } from "./calls.ts";
 import { reportClicks } from "./click-analytics.ts";
 import { reportErrors, runEach } from "./start-up.ts";
 import { followAppTheme, followTone } from "./theme-bootstrap.ts";
 
-type Piece = (transport: PageTransport) => void;
-
-/** What each small window's page has besides the app theme, by its kind. */
-const pieces: Record<string, Piece[]> = {
-  menubar: [reportErrors, clicksIn("menubar"), followTone, has(zpBackend, {}), has(zpMenu, {})],
-  "meeting-pill": [has(zpMeetingPill, {})],
-  "critical-battery": [has(zpCriticalBattery, {})],
+const ROUTINES: Record<BridgeRoutine, (transport: PageTransport) => void> = {
+  errors: reportErrors,
+  clicks: (transport) => reportClicks(transport, transport.kind),
+  tone: followTone,
 };
 
 export const install: InstallBridge = (transport) => {
-  runEach([followAppTheme, ...(pieces[transport.kind] ?? [])].map((piece) => () => piece(transport)));
+  const name = transport.kind as SmallWindowName;
+  const { routines = [] } = SMALL_WINDOWS[name];
+  const objects = windowObjects.filter(({ pages }) => pages.includes(name));
+  runEach([
+    () => followAppTheme(transport),
+    ...routines.map((routine) => () => ROUTINES[routine](transport)),
+    ...objects.map((object) => () => exposeObject(transport, object, {})),
+  ]);
 };
-
-function clicksIn(surface: string): Piece {
-  return (transport) => reportClicks(transport, surface);
-}
-
-function has<Group extends Members>(object: BridgeObject<Group>, given: GivenMembers<Group>): Piece {
-  return (transport) => exposeObject(transport, object, given);
-}

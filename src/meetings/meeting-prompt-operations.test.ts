@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { callsFrom } from "../../base/page-calls.fixture.ts";
-import type { BackendResult } from "../../contract/records/backend.ts";
-import { registerMeetingPromptOperations, registerPopoverOperations } from "./small-window-operations.ts";
+import { callsFrom } from "../base/page-calls.fixture.ts";
+import type { BackendResult } from "../contract/records/backend.ts";
+import { registerMeetingPromptOperations } from "./meeting-prompt-operations.ts";
 
 function makePrompt(answer: BackendResult, sighting = { id: "call-1", label: "Weekly", mic_key: "mic-7" }) {
   const state = {
@@ -73,24 +73,4 @@ test("closing the card mutes the call; letting it run out doesn't", async () => 
   const ranOut = makePrompt({ status: 200 });
   assert.deepEqual(await ranOut.request("zpMeetingPill.expire"), { ok: true });
   assert.deepEqual(ranOut.state, { pending: null, cooldowns: [], sent: [] });
-});
-
-test("the popover hides before it opens the dashboard, and a failure there stays inside the app", async () => {
-  const steps: unknown[] = [];
-  const { request } = callsFrom("menubar", (registry) =>
-    registerPopoverOperations(registry, {
-      hide: () => steps.push("hide"),
-      openDashboard: async (view) => {
-        steps.push(view);
-        if (view === "settings") throw new Error("no window");
-        return true;
-      },
-      quit: () => {},
-      reportError: (_source, error) => steps.push(String(error)),
-    }),
-  );
-  assert.equal(await request("zpMenu.openDashboard"), true);
-  await request("zpMenu.setup");
-  await new Promise(setImmediate);
-  assert.deepEqual(steps, ["hide", "today", "hide", "settings", "Error: no window"]);
 });

@@ -1,0 +1,53 @@
+/** What the "Meeting detected" card asks for. */
+import type { PageRegistry } from "../base/page-registry.ts";
+import type { Answer } from "../contract/answers.ts";
+import type { BackendRefusal, BackendResult, MeetingSighting } from "../contract/records/backend.ts";
+import { zpMeetingPill } from "../contract/zp-meeting-pill.ts";
+
+export interface MeetingPromptParts {
+  /** The call that the card on screen offers to record. */
+  pending(): Pick<MeetingSighting, "id" | "label" | "mic_key"> | null;
+  /** Notes the time, so that this call is not offered again for a while. */
+  startCooldown(callId: string): void;
+  /** Takes the card off the screen and forgets the pending call. */
+  hide(): void;
+  /** Never rejects. */
+  backendRequest(method: string, path: string, body: unknown, timeoutMs: number): Promise<BackendResult>;
+}
+
+export function registerMeetingPromptOperations(registry: PageRegistry, prompt: MeetingPromptParts): void {
+  registry.handle(zpMeetingPill.members.start, async (): Promise<Answer> => {
+    const call = prompt.pending();
+    if (!call) return { ok: false, error: "This meeting is no longer available." };
+    if (call.id) prompt.startCooldown(call.id);
+
+    const recording = {
+      title: call.label,
+      source: "detected",
+      call_id: call.id,
+      // Tells the backend which app holds the microphone, so the recording stops the moment the call hangs up.
+      mic_key: call.mic_key ?? null,
+    };
+    const result = await prompt.backendRequest("POST", "/api/meetings/recordings/start", recording, 15_000);
+    if (result.status < 200 || result.status > 299) {
+      const detail = (result.data as BackendRefusal | undefined)?.detail;
+      return { ok: false, error: detail || result.error || "Could not start recording." };
+    }
+    prompt.hide();
+    return { ok: true };
+  });
+
+  registry.handle(zpMeetingPill.members.expire, () => {
+    prompt.hide();
+    return { ok: true };
+  });
+
+  registry.handle(zpMeetingPill.members.dismiss, () => {
+    const call = prompt.pending();
+    if (call?.id) prompt.startCooldown(call.id);
+    // The backend then offers no call of any app for the rest of this stretch of calling.
+    void prompt.backendRequest("POST", "/api/meetings/detection/decline", null, 1_500);
+    prompt.hide();
+    return { ok: true };
+  });
+}
