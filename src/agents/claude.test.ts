@@ -206,6 +206,23 @@ test("a refused key and a missing login are signed out, and a usage limit is spe
   assert.deepEqual((await failureOf({ turns: [[{ refuse: "usage-limit" }]] }))?.limit?.spent, ["claude"]);
 });
 
+test("a long command, which Claude reports as a task, can be stopped, and leaves a turn that ends well", async (t) => {
+  const { app, stage } = withClaude(t, {
+    turns: [
+      [{ run: "sleep 600", runsUntil: "never" }],
+      [{ run: "npm test", runsUntil: "green" }, { say: "Green." }],
+    ],
+  });
+  const chat = await app.newChat();
+  const stopped = app.zp.chatSend({ ...chat, text: "Wait" });
+  await until(async () => rowsOf(await app.open(chat)).includes("tool: sleep 600"));
+  await app.zp.chatStop(chat);
+  assert.deepEqual(await stopped, { ok: false, stopped: true, error: "" });
+  stage.release("green");
+  given(await app.zp.chatSend({ ...chat, text: "Test" }));
+  assert.deepEqual(rowsOf(onDisk(chat)).slice(-3), ["tool: npm test", "text: Green.", "meta"]);
+});
+
 test("as root, the refusal of full access is one plain sentence, and the Planner answers", async (t) => {
   const { app } = withClaude(t, { asRoot: true });
   const chat = await app.newChat();

@@ -167,6 +167,7 @@ export class ClaudeSession implements ClaudeProcess {
     if (record.type === "user") {
       const { role, content } = fieldsOf(record.message);
       assert.deepEqual([role, recordsOf(content).at(-1)?.type], ["user", "text"]);
+      if (record.uuid) print({ type: "command_lifecycle", command_uuid: record.uuid, state: "queued" });
       this.#enqueue({ message: record });
     } else if (record.type === "control_request") {
       const answer = this.#control(fieldsOf(record.request));

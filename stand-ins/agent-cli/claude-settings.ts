@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { type Fields, fieldsOf, listOf, parseJson, recordsOf, textOf } from "../../src/rules/loose-json.ts";
 import { isStaged } from "../frame.ts";
 import type { Flags } from "./claude-flags.ts";
+import { print } from "./player.ts";
 
 export function loginFolder(): string {
   return process.env.CLAUDE_CONFIG_DIR?.trim() || join(homedir(), ".claude");
@@ -28,7 +29,11 @@ export function readSettings(flags: Flags) {
     allowedTools: listOf(fieldsOf(user.permissions).allow).map(textOf),
     runStartHooks(): void {
       const groups = [user, project].flatMap(({ hooks }) => recordsOf(fieldsOf(hooks).SessionStart));
-      for (const hook of groups.flatMap(({ hooks }) => recordsOf(hooks))) execSync(textOf(hook.command));
+      for (const hook of groups.flatMap(({ hooks }) => recordsOf(hooks))) {
+        print({ type: "system", subtype: "hook_started", hook_event: "SessionStart" });
+        execSync(textOf(hook.command));
+        print({ type: "system", subtype: "hook_response", hook_event: "SessionStart", outcome: "success" });
+      }
     },
   };
 }

@@ -50,6 +50,8 @@ export function claudeVoice(claude: ClaudeProcess, signal: AbortSignal, parent: 
 
   function call(name: string, input: object): string {
     const id = claude.newId("toolu");
+    if (parent)
+      print({ type: "system", subtype: "task_progress", tool_use_id: parent, last_tool_name: name });
     answer({ type: "tool_use", id, name, input });
     return id;
   }

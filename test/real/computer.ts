@@ -21,7 +21,8 @@ export interface Setting extends CliSetting {
 }
 
 export type RealComputer = Awaited<ReturnType<typeof realComputer>>;
-export type RealCase = (open: (setting: Setting) => Promise<RealComputer>) => Promise<void>;
+export type OpenComputer = (setting: Setting) => Promise<RealComputer>;
+export type RealCase = (open: OpenComputer) => Promise<void>;
 
 export async function realComputer(t: TestContext, cli: RealCli, setting: Setting) {
   t.after(async () => {

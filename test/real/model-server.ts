@@ -11,13 +11,12 @@ import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import { type Fields, fieldsOf } from "../../src/rules/loose-json.ts";
+import type { Refusal } from "../../stand-ins/agent-cli/script.ts";
 
 export type ModelScript = Record<string, Reply[]>;
 
 /** A function chooses by the request, such as by its model. */
 export type Reply = Part[] | Refusal | ((request: Received) => Part[] | Refusal);
-
-export type Refusal = "overloaded" | "too-many-requests" | "bad-key" | "usage-limit";
 
 export type Part =
   /** With `until` the words are streamed, and their block stays open until the case releases that name. */

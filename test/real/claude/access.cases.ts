@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { given } from "../../../src/agents/agents.fixture.ts";
 import { writeWhole } from "../../../src/base/whole-file.ts";
 import { until } from "../../until.ts";
-import type { RealCase } from "../computer.ts";
+import type { OpenComputer, RealCase, Setting } from "../computer.ts";
 import { conversationOf, NAMING, type Part } from "../model-server.ts";
 
 const PROJECT_SETTINGS = ".claude/settings.json";
@@ -85,6 +85,15 @@ export const CASES: Record<string, RealCase> = {
     await asksBeforeWriting(open, { files: { [PROJECT_SETTINGS]: JSON.stringify(settings) } });
   },
 
+  async "auto runs a command that the service finds harmless, without a card"(open) {
+    const pc = await open({
+      chat: { approvalLevel: "auto" },
+      script: { Go: [[{ run: "sh -c 'touch made'" }], [{ say: "Made." }]] },
+    });
+    given(await pc.send("Go"));
+    assert.equal(pc.file("made"), "");
+  },
+
   async "under ask the model has no tool for questions, and asks in words"(open) {
     const pc = await open({
       chat: { approvalLevel: "ask" },
@@ -139,7 +148,7 @@ export const CASES: Record<string, RealCase> = {
   },
 };
 
-async function asksBeforeWriting(open: Parameters<RealCase>[0], setting: object): Promise<void> {
+async function asksBeforeWriting(open: OpenComputer, setting: Partial<Setting>): Promise<void> {
   const pc = await open({
     ...setting,
     chat: { approvalLevel: "ask" },

@@ -2,7 +2,8 @@
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
 import { recordsOf, textOf } from "../../../src/rules/loose-json.ts";
-import type { Exchange, Part, Refusal, Wire } from "../model-server.ts";
+import type { Refusal } from "../../../stand-ins/agent-cli/script.ts";
+import type { Exchange, Part, Wire } from "../model-server.ts";
 
 /** Every request is counted alike, so that equal turns must cost the same. */
 const USAGE = {

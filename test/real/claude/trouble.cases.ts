@@ -3,25 +3,24 @@ import assert from "node:assert/strict";
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { given, HAIKU } from "../../../src/agents/agents.fixture.ts";
-import type { RealCase, RealComputer } from "../computer.ts";
+import { until } from "../../until.ts";
+import type { OpenComputer, RealCase, RealComputer } from "../computer.ts";
 import { conversationOf } from "../model-server.ts";
 
 const CHAT = { "The word is plum": [[{ say: "Noted." }]], "Which word?": [[{ say: "Plum." }]] };
 
 export const CASES: Record<string, RealCase> = {
-  async "a lost session is replaced, handed the conversation, and answers"(open) {
+  "a lost session is replaced, handed the conversation, and answers": (open) =>
+    outlivesSession(open, { typing: false }),
+  "a lost session is replaced also when its process was started ahead": (open) =>
+    outlivesSession(open, { typing: true }),
+
+  async "a kept process changes to another model"(open) {
     const pc = await open({ script: CHAT });
     given(await pc.send("The word is plum"));
-    const lost = pc.saved().sessionId;
-    await pc.restart();
-    rmSync(join(pc.home, ".claude", "projects"), { recursive: true });
-
-    given(await pc.send("Which word?"));
-    assert.deepEqual(pc.rows().slice(3), ["user: Which word?", "text: Plum.", "meta"]);
-    const told = conversationOf(pc.model.received("Which word?")[0]);
-    assert.match(told, /The word is plum.*Noted\..*Which word\?/s);
-    assert.equal(told.split("Which word?").length, 2, "the new message is not part of the history");
-    assert.notEqual(pc.saved().sessionId, lost);
+    given(await pc.send("Which word?", { coderChoiceId: "claude:claude-opus-4-8[1m]" }));
+    assert.equal(pc.model.received("Which word?")[0]?.model, "claude-opus-4-8");
+    assert.equal(closingRow(pc)?.model?.fallback, undefined);
   },
 
   async "the context meter follows a change to a model with a smaller window"(open) {
@@ -93,7 +92,26 @@ export const CASES: Record<string, RealCase> = {
   "no login is signed out": (open) => isSignedOut(open, "none"),
 };
 
-async function isSignedOut(open: Parameters<RealCase>[0], login: "key" | "subscription" | "none") {
+async function outlivesSession(open: OpenComputer, { typing }: { typing: boolean }) {
+  const pc = await open({ script: CHAT });
+  given(await pc.send("The word is plum"));
+  const lost = pc.saved().sessionId;
+  await pc.restart();
+  rmSync(join(pc.home, ".claude", "projects"), { recursive: true });
+
+  if (typing) {
+    given(await pc.app().zp.chatPrewarm(pc.chat));
+    await until(() => pc.app().log.some((line) => line.startsWith("[agent-prewarm] started")));
+  }
+  given(await pc.send("Which word?"));
+  assert.deepEqual(pc.rows().slice(3), ["user: Which word?", "text: Plum.", "meta"]);
+  const told = conversationOf(pc.model.received("Which word?")[0]);
+  assert.match(told, /The word is plum.*Noted\..*Which word\?/s);
+  assert.equal(told.split("Which word?").length, 2, "the new message is not part of the history");
+  assert.notEqual(pc.saved().sessionId, lost);
+}
+
+async function isSignedOut(open: OpenComputer, login: "key" | "subscription" | "none") {
   const pc = await open({ login, script: { Hello: ["bad-key"] } });
   assert.equal((await pc.send("Hello")).ok, false);
   assert.equal(lastError(pc)?.signedOut, "claude");
