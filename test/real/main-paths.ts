@@ -53,6 +53,11 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     await pc.decide("deny", "One is enough.");
     given(await turn);
     assert.deepEqual([pc.file("one"), pc.file("two")], ["", null]);
+    const tools = pc.saved().messages.filter((row) => row.kind === "tool");
+    assert.deepEqual(
+      tools.map((row) => row.refused),
+      [undefined, true],
+    );
     assert.match(conversationOf(pc.model.received("Make two files").at(-1)), /One is enough\./);
   },
 

@@ -83,6 +83,11 @@ test("a reviewer runs in its CLI's read-only form, and knows how its prompt arri
   }
 });
 
+test("a lean Claude run has no tools, and none of the project's settings", () => {
+  const run = buildReviewerArgv(models, "claude:m", { os: "linux", home: "/home", env: {}, lean: true });
+  assert.match(run?.args.join(" ") ?? "", /--tools {2}--setting-sources user/);
+});
+
 test("a lean pass leaves out the personal notes of the login and of the home, each once", () => {
   const excluded = (CLAUDE_CONFIG_DIR: string) =>
     JSON.parse(leanClaudeArgs({ CLAUDE_CONFIG_DIR }, "/home")[2]!).claudeMdExcludes;

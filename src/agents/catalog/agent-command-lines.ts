@@ -56,6 +56,9 @@ const FULL_PERMISSION_FLAGS: Record<AgentCli, string> = {
   cursor: "--force",
 };
 
+/** A project's settings are left out too, because their hooks run even where no tool does. */
+const CLAUDE_NO_TOOLS = ["--tools", "", "--setting-sources", "user"];
+
 /** A typed line has to stay far below the shell's limit for arguments. */
 const MAX_INLINE_MEMORY = 24_000;
 const AGY_PRINT_MARGIN_MS = 15_000;
@@ -103,7 +106,10 @@ export function buildReviewerArgv(
 
   switch (choice.cli) {
     case "claude":
-      return run(["-p", "--model", model], lean ? leanClaudeArgs(options.env, options.home) : []);
+      return run(
+        ["-p", "--model", model],
+        lean ? [...CLAUDE_NO_TOOLS, ...leanClaudeArgs(options.env, options.home)] : [],
+      );
     case "codex":
       return run(["exec", "-m", model, "-"]);
     case "opencode":

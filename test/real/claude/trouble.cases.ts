@@ -48,20 +48,20 @@ export const CASES: Record<string, RealCase> = {
   async "an overloaded service is busy, not spent, and no backup model is said to have answered"(open) {
     const pc = await open({ script: { Hello: ["overloaded"] } });
     assert.equal((await pc.send("Hello")).ok, false);
-    assert.deepEqual(lastError(pc)?.limit, { cli: "claude", resetText: "", transient: true, spent: [] });
+    assert.deepEqual(errorRow(pc)?.limit, { cli: "claude", resetText: "", transient: true, spent: [] });
     assert.equal(closingRow(pc)?.model?.fallback, undefined);
   },
 
   async "too many requests is busy, not spent"(open) {
     const pc = await open({ script: { Hello: ["too-many-requests"] } });
     assert.equal((await pc.send("Hello")).ok, false);
-    assert.deepEqual(lastError(pc)?.limit, { cli: "claude", resetText: "", transient: true, spent: [] });
+    assert.deepEqual(errorRow(pc)?.limit, { cli: "claude", resetText: "", transient: true, spent: [] });
   },
 
   async "a usage limit is spent, with the time at which it resets"(open) {
     const pc = await open({ login: "subscription", script: { Hello: ["usage-limit"] } });
     assert.equal((await pc.send("Hello")).ok, false);
-    const { transient, spent, resetText = "" } = lastError(pc)?.limit ?? {};
+    const { transient, spent, resetText = "" } = errorRow(pc)?.limit ?? {};
     assert.deepEqual({ transient, spent }, { transient: false, spent: ["claude"] });
     assert.match(resetText, /\d/);
   },
@@ -114,11 +114,17 @@ async function outlivesSession(open: OpenComputer, { typing }: { typing: boolean
 async function isSignedOut(open: OpenComputer, login: "key" | "subscription" | "none") {
   const pc = await open({ login, script: { Hello: ["bad-key"] } });
   assert.equal((await pc.send("Hello")).ok, false);
-  assert.equal(lastError(pc)?.signedOut, "claude");
+  assert.equal(errorRow(pc)?.signedOut, "claude");
 }
 
-function lastError(pc: RealComputer) {
-  return pc.saved().messages.findLast((row) => row.kind === "error");
+/** However often Claude has told of a failure, it leaves one row to read. */
+function errorRow(pc: RealComputer) {
+  const shown = pc
+    .saved()
+    .messages.filter((row) => row.kind === "error")
+    .filter((row) => !row.resolved);
+  assert.equal(shown.length, 1);
+  return shown[0];
 }
 
 function closingRow(pc: RealComputer) {
