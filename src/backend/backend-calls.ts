@@ -7,7 +7,7 @@ import type { PauseReason } from "./dictation-gate.ts";
 const QUICK_MS = 1500;
 
 export interface BackendCalls {
-  /** A failed answer may carry the backend's own wish to be restarted. */
+  /** A failed answer may carry the backend's own request to be restarted. */
   probeBackendHealth(): Promise<{ up: boolean; result: BackendResult }>;
   /** Rejects when the backend can't say, which is no denial. */
   backendPermissionStatus(): Promise<{ accessibility: boolean }>;

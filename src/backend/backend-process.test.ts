@@ -124,7 +124,7 @@ test("another account restarts the backend on its own database, by force when it
 
   world.db = "two.db";
   backend.restartBackendForAccountChange();
-  backend.restartBackend("A second wish changes nothing");
+  backend.restartBackend("A second request changes nothing");
   await clock.turn(3000);
   await gone();
   assert.match(log(), /escalating to SIGKILL/);

@@ -15,7 +15,7 @@ import type { BackendStatus } from "./backend-status.ts";
 
 const BACKEND_AUDIO_RECOVERY_EXIT_CODE = 2;
 const PLANNED_RESTART_DELAY_MS = 300;
-/** A report carries the log's tail, which should hold the child's last words. */
+/** A report carries the log's tail, which should hold the child's last output. */
 const EXIT_REPORT_DELAY_MS = 50;
 
 export interface BackendProcessParts {
@@ -95,7 +95,7 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
     const started = startBackendChild(launch, { clock, log });
     child = { ...started, launch, lastHeartbeatAt: null };
     if (started.pid) log(`[tamsel] backend spawned (pid=${started.pid})`);
-    // What a child still had in its pipe when it ended must not pass for its successor's word.
+    // Lines left in the pipe of a child that has ended must not be taken for the next child's.
     const subscriptions = [
       started.client.onHeartbeat(noteHeartbeat),
       started.client.onEvent(events.broadcastBackendEvent),

@@ -1,6 +1,6 @@
 /**
  * The pages' way to the backend program. Two routes need more than passing on: the dictation key is only ever
- * switched on for a person who may dictate, and the notification switches are remembered for the main process.
+ * switched on for a user who may dictate, and the notification switches are remembered for the main process.
  */
 
 import { messageOf, type PageRegistry } from "../base/page-registry.ts";

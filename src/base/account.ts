@@ -4,7 +4,7 @@ import type { Listen } from "../platform/desktop.ts";
 /** What an admin has turned on for an account. Only an outright true counts. */
 export type AccountFeatures = Readonly<Record<string, unknown>>;
 
-/** What the shell needs to know of the person's account. */
+/** What the domains need to know of the user's account. The cloud client answers it. */
 export interface Account {
   /** Whose session is stored, valid or not. */
   currentUser(): AccountUser | null;

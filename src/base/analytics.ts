@@ -1,4 +1,4 @@
-/** Product events: counts and kinds, never the person's words. */
+/** Product events: counts and kinds, never the user's words. */
 export interface Analytics {
   /** Never throws. */
   track(name: string, props?: Record<string, unknown>): void;

@@ -3,14 +3,14 @@ import type { DesktopApp, Listen, Page } from "../platform/desktop.ts";
 import { Signal } from "../platform/signal.ts";
 import type { PageRegistry } from "./page-registry.ts";
 
-/** The app's own living pages, in whichever window. Pages of other sites are none of them. */
+/** The app's own open pages, in whichever window. Pages of other sites are not among them. */
 export interface AppPages {
   all(): Page[];
   /** Reaches every page that the contract lets hear it. A page that is loading hears it once it has loaded. */
   push<Payload>(operation: Push<Payload, unknown[], boolean>, payload: Payload): void;
   /** Reaches one page. */
   readonly pushTo: PageRegistry["push"];
-  /** Also after a reload. A page that has just loaded has missed every push so far. */
+  /** Fires also after a reload. A page that has just loaded has to be told the current state. */
   readonly onLoaded: Listen<[page: Page]>;
 }
 
@@ -34,7 +34,7 @@ export function trackAppPages(
     push(operation, payload) {
       const hearers: readonly string[] = operation.pages;
       for (const page of pages) {
-        // A dead page would be sent every event of its absence when it comes back, and one that stays dead hoards them.
+        // Pushes to a crashed page would queue up without end, and all arrive when it is reloaded.
         if (hearers.includes(page.kind) && !page.isCrashed()) registry.push(page, operation, payload);
       }
     },

@@ -1,4 +1,4 @@
-/** The one way in which the main process files a fault, and the rare box that tells the person of one. */
+/** The one way in which the main process files a fault, and the rare box that tells the user of one. */
 
 import type { Dialogs } from "../platform/desktop.ts";
 import { jsonOf } from "../rules/loose-json.ts";
@@ -39,7 +39,7 @@ export function createErrorReports(reporter: ErrorReporter): ErrorReports {
   };
 }
 
-/** Keeps reports on this computer. Of a page's fault only its place is written: its text may hold the person's words. */
+/** Keeps reports on this computer. Of a page's fault only its place is written: its text may hold the user's words. */
 export function reporterInLog(log: Log): ErrorReporter {
   return {
     capture({ source, severity, name, message, details }) {
@@ -53,7 +53,7 @@ export function reporterInLog(log: Log): ErrorReporter {
   };
 }
 
-/** Nobody waits for the box: the app goes on while the person reads. */
+/** Nobody waits for the box: the app goes on while the user reads. */
 export function showNonblockingError(
   dialog: Pick<Dialogs, "message">,
   message: string,

@@ -11,7 +11,7 @@ const CURRENT_FLOW = 2;
 
 /** The writers answer false when the disk refused, and the fact then stays as it was. */
 export interface FlagFiles {
-  /** True once in a data folder's life. A mark that can't be kept is none: every launch would be the first. */
+  /** True once in a data folder's life. False when the mark can't be written, or every launch would be the first. */
   markFirstLaunch(): boolean;
   isOnboarded(): boolean;
   /** 0 before onboarding. A damaged record counts as flow 1, the reading that takes no feature away. */
@@ -19,7 +19,7 @@ export interface FlagFiles {
   /** Whether onboarding ended with dictation wanted, be it possible on this computer or not. */
   onboardedWithDictation(): boolean;
   markOnboarded(choice: { dictation: boolean }): boolean;
-  /** For a computer that is set up. Only since the second flow does a no count, so saying it moves the record there. */
+  /** For a computer that is set up. Flow 1 has dictation always on, so turning it off moves the record to flow 2. */
   saveDictationChoice(dictation: boolean): boolean;
   readLastSeenVersion(): string | null;
   writeLastSeenVersion(version: string): boolean;

@@ -1,6 +1,6 @@
 /**
- * The one door through which pages reach the main process. It knows which handler answers an operation, and it
- * turns away every caller that the contract doesn't name.
+ * Every call from a page to the main process passes here. The registry knows which handler answers an operation, and
+ * refuses every caller that the contract doesn't name.
  */
 
 import { operations as contractOperations } from "../contract/index.ts";
@@ -135,7 +135,7 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** A page of another site, a frame inside a page or a page without the object has no business with an operation. */
+/** A page of another site, a frame inside a page or a page without the object may not call an operation. */
 function accepts(operation: Member, sender: Sender): boolean {
   const pages: readonly string[] = operation.pages;
   return sender.page.isAppPage && sender.isTopFrame && pages.includes(sender.kind);

@@ -1,5 +1,5 @@
-/** One line for the app's log. It never holds the person's words or a secret. */
+/** One line for the app's log. It never holds the user's words or a secret. */
 export type Log = (line: string) => void;
 
-/** A fault that the person can do nothing about. `source` names the place, such as "chat-write". Never throws. */
+/** A fault that the user can do nothing about. `source` names the place, such as "chat-write". Never throws. */
 export type ReportError = (source: string, error: unknown) => void;

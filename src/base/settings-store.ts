@@ -6,7 +6,7 @@ import { type Fields, fieldsOf, isFields } from "../rules/loose-json.ts";
 import type { ReportError } from "./reporting.ts";
 import { readJsonFile, setAside, writeWhole } from "./whole-file.ts";
 
-/** A person can edit the file, so every reader checks the value it takes. */
+/** A user can edit the file, so every reader checks the value it takes. */
 export type Settings = Fields;
 
 const DEFAULTS = {

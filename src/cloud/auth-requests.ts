@@ -4,12 +4,12 @@ import type { Fields } from "../rules/loose-json.ts";
 import type { CloudFetch } from "./cloud-fetch.ts";
 import { HttpError, TimeoutError } from "./exchange.ts";
 
-/** Longer than other calls: the cloud sends mail and checks passwords, and a person is waiting. */
+/** Longer than other calls: the cloud sends mail and checks passwords, and a user is waiting. */
 const IDLE_MS = 15_000;
 
 export const UNREACHABLE = "Could not reach the sign-in service. Check your connection and try again.";
 
-/** A call of sign-in. What it rejects with is a sentence for the person: the cloud's own, or one of ours. */
+/** A call of sign-in. What it rejects with is a sentence for the user: the cloud's own, or one of ours. */
 export type ApiPost = (path: string, body: object) => Promise<Fields>;
 
 export function createApiPost(cloudFetch: CloudFetch, log: Log): ApiPost {

@@ -135,7 +135,7 @@ test("of two sign-ins the later one holds, also when the earlier is answered las
   assert.equal(auth.currentUser()?.email, GRACE.email);
 });
 
-test("a network's failure reaches the person as a sentence, and a page that is no answer signs nobody in", async (t) => {
+test("a network's failure reaches the user as a sentence, and a page that is no answer signs nobody in", async (t) => {
   const { auth, signIn, service } = await openCloud(t);
   service.isOnline = false;
   await assert.rejects(signIn(), /^Error: Could not reach the sign-in service/);
@@ -164,7 +164,7 @@ test("Google is asked for through the browser, and failed exchanges are tried ag
   assert.equal((await signedIn)?.isNewAccount, true);
 });
 
-test("Google's tokens are dropped when they arrive after the person has decided otherwise", async (t) => {
+test("Google's tokens are dropped when they arrive after the user has decided otherwise", async (t) => {
   const { auth, config, signIn, service, clock, opened } = await openCloud(t);
   const decisions: [decide: () => unknown, signedIn?: string][] = [
     [auth.cancelGoogleSignIn],

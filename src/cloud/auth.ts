@@ -1,4 +1,4 @@
-/** The ways in and the way out. A failure is thrown, and its message is a sentence for the person. */
+/** The ways in and the way out. A failure is thrown, and its message is a sentence for the user. */
 import type { AccountUser } from "../contract/records/app.ts";
 import type { Fields } from "../rules/loose-json.ts";
 import { UNREACHABLE } from "./auth-requests.ts";
@@ -24,7 +24,7 @@ export interface Auth extends Pick<SessionKeeper, "getValidSession" | "isAuthent
 export function createAuth(parts: GoogleParts & { session: SessionKeeper }): Auth {
   const { apiPost, session } = parts;
   let google: AbortController | undefined;
-  // Sign-ins and sign-outs are numbered as the person asks for them. The last one asked for wins, not the last answered.
+  // Sign-ins and sign-outs are numbered as the user asks for them. The last one asked for wins, not the last answered.
   let lastAsked = 0;
   let lastSettled = 0;
 

@@ -1,4 +1,4 @@
-/** The person signs in in their browser. Google tells the cloud, which keeps the tokens until the app asks for them. */
+/** The user signs in in their browser. Google tells the cloud, which keeps the tokens until the app asks for them. */
 import { randomBytes } from "node:crypto";
 import { type Clock, sleep } from "../base/clock.ts";
 import type { Shell } from "../platform/desktop.ts";

@@ -70,7 +70,7 @@ export function openSessionFile({ dataDir, secrets, log }: SessionFileParts): Se
   };
 }
 
-/** Keeps whatever else the cloud says of the person. */
+/** Keeps whatever else the cloud says of the user. */
 export function userFrom(sent: unknown): AccountUser | null {
   return isFields(sent) ? { ...sent, sub: textOf(sent.sub), email: textOf(sent.email) } : null;
 }

@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import { hostOs } from "../base/system.ts";
 import { launch } from "./launch.ts";
 import { copyLegacyVariables } from "./lifecycle/legacy-variables.ts";
-import { surviveStrayErrors } from "./lifecycle/process-errors.ts";
+import { reportUncaughtErrors } from "./lifecycle/process-errors.ts";
 import { hasDisplay } from "./open-desktop.ts";
 
 /** The build stands in one folder, with this file at its top. */
@@ -40,7 +40,7 @@ running.then(
       if (!app.quit.isClosing())
         console.log("Tamsel runs on. Start it again for its window; Ctrl+C ends it.");
     });
-    surviveStrayErrors(process, app.host.errors);
+    reportUncaughtErrors(process, app.host.errors);
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
       process.on(signal, app.quit.quitWithoutAsking);
   },

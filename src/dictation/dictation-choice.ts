@@ -1,4 +1,4 @@
-/** Turning dictation on and off after set-up. The person's words, expansions and history stay either way. */
+/** Turning dictation on and off after set-up. The user's words, expansions and history stay either way. */
 
 import type { Backend } from "../backend/index.ts";
 import type { Analytics } from "../base/analytics.ts";

@@ -5,7 +5,7 @@ import type { DictionaryShortcut } from "../contract/records/app.ts";
 import type { Shortcuts } from "../platform/desktop.ts";
 
 const DEFAULT_ACCELERATOR = "Control+Option+D";
-/** A recording that Settings never ends must not cost the person the shortcut. */
+/** A recording that Settings never ends must not cost the user the shortcut. */
 const CAPTURE_LIMIT_MS = 15_000;
 
 const SYMBOLS: Record<string, string> = { Command: "⌘", Control: "⌃", Option: "⌥", Shift: "⇧" };
@@ -33,7 +33,7 @@ export function createDictionaryShortcut(parts: DictionaryShortcutParts): Dictio
   let registered: string | null = null;
   let cancelResume: CancelTimer | undefined;
 
-  /** Empty when the person has turned it off. */
+  /** Empty when the user has turned it off. */
   function stored(): string {
     const { dictionaryShortcut } = parts.settings.readSettings();
     return typeof dictionaryShortcut === "string" ? dictionaryShortcut : DEFAULT_ACCELERATOR;

@@ -29,7 +29,7 @@ function trimmedDashboard() {
   return { clock, world, collections, lines };
 }
 
-test("the dashboard is collected only while the person is away: once, and then every half hour", async () => {
+test("the dashboard is collected only while the user is away: once, and then every half hour", async () => {
   const cases = [
     { away: {}, minutes: [] },
     { away: { shown: false, focused: false }, minutes: [2, 32] },

@@ -1,4 +1,4 @@
-/** A full garbage collection of the dashboard pauses it, so it runs only while the person is away. */
+/** A full garbage collection of the dashboard pauses it, so it runs only while the user is away. */
 import type { CancelTimer, Clock } from "../base/clock.ts";
 import { messageOf } from "../base/page-registry.ts";
 import type { Log } from "../base/reporting.ts";

@@ -18,7 +18,7 @@ const PRODUCT = "Tamsel";
 const EARLIER_PRODUCTS = ["ZenPod", "Quenbar"];
 
 /**
- * The folder that holds everything the app keeps for the person. Call it once per launch, before anything reads app
+ * The folder that holds everything the app keeps for the user. Call it once per launch, before anything reads app
  * data: a folder left by an earlier name of the product is renamed on the way. Nothing is created.
  */
 export function resolveUserDataDir(

@@ -51,7 +51,7 @@ test("earlier values fill what is missing or still empty, and stay where they we
     "[tamsel] restored 2 setting(s) from the previous name: agent_spaces, home_range",
   ]);
 
-  // What the person removes later stays removed.
+  // What the user removes later stays removed.
   values.tamsel_agent_spaces = "[]";
   assert.deepEqual(migrateLocalStore(storeOf(values), silent), { migrated: 0, moved: [], alreadyDone: true });
   assert.equal(values.tamsel_agent_spaces, "[]");

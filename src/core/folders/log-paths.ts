@@ -78,7 +78,7 @@ export function logDirectoryCandidates({
   const logsOf = (product: string) => productLogs(product, { env, homeDir, os });
   const isDevelopment = Boolean(env.ZP_USER_DATA_DIR) || env.ZP_MOCK_KEYCHAIN === "1";
   const preferred = explicit ?? logsOf(isDevelopment ? "Tamsel Dev" : "Tamsel");
-  // A development profile never writes among the person's real logs; Windows has no folders of earlier products.
+  // A development profile never writes among the user's real logs; Windows has no folders of earlier products.
   if (isDevelopment || os === "win32") return [preferred];
   return [...new Set([preferred, logsOf("Tamsel"), logsOf("Quenbar"), logsOf("ZenPod")])];
 }

@@ -4,10 +4,10 @@ import type { Backend } from "../../backend/index.ts";
 import type { Analytics } from "../../base/analytics.ts";
 import type { ReportError } from "../../base/reporting.ts";
 import type { Cloud } from "../../cloud/index.ts";
-import { runSteps } from "../lifecycle/steps.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { PaneRouter } from "../window/open-dashboard.ts";
 import type { LaunchGate } from "./launch-gate.ts";
+import { runSteps } from "./steps.ts";
 
 export interface AccountChangeParts {
   cloud: Pick<Cloud, "auth" | "resetCaches">;
@@ -19,7 +19,7 @@ export interface AccountChangeParts {
   errors: { reportError: ReportError };
 }
 
-/** How the person came in, as analytics counts it. */
+/** How the user came in, as analytics counts it. */
 export type WayIn = {
   method: "email" | "google";
   mode: "signup" | "login" | "reset";
@@ -32,20 +32,20 @@ export function afterSignIn(parts: AccountChangeParts, way: WayIn, reason: strin
     "sign-in",
     [
       { name: "caches", run: cloud.resetCaches },
-      // A session that lapsed has left its dashboard behind the sign-in screen, with its person's name on it.
+      // A session that lapsed has left its dashboard behind the sign-in screen, with its user's name on it.
       { name: "old dashboard", run: () => mainWindow.destroyPane("dashboard") },
       { name: "backend", run: backend.restartBackendForAccountChange },
       { name: "count", run: () => parts.analytics.track("signin_completed", way) },
       { name: "gate", holds: true, run: () => gate.enforceAuthGate({ userAsked: true, reason }) },
       { name: "usage sync", run: gate.syncAndGate },
-      { name: "window", run: () => way.method === "google" && comeBackFromBrowser(parts) },
+      { name: "window", run: () => way.method === "google" && presentAfterGoogleSignIn(parts) },
     ],
     parts.errors.reportError,
   );
 }
 
-/** The person may have closed the window meanwhile, and with it the page that would have led them on. */
-async function comeBackFromBrowser({ mainWindow, router }: AccountChangeParts): Promise<void> {
+/** The user may have closed the window meanwhile, and with it the page that would have led them on. */
+async function presentAfterGoogleSignIn({ mainWindow, router }: AccountChangeParts): Promise<void> {
   const how = { userAsked: true, reason: "google-sign-in" };
   if (mainWindow.activePane()) mainWindow.presentMainWindow(how);
   else await router.openDashboard(undefined, how);

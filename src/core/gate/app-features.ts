@@ -1,4 +1,4 @@
-/** What is turned on for this person on this computer. Worked out anew for every question. */
+/** What is turned on for this user on this computer. Worked out anew for every question. */
 
 import type { Account } from "../../base/account.ts";
 import type { FlagFiles } from "../../base/flag-files.ts";

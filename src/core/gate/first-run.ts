@@ -9,9 +9,9 @@ import type { DashboardView } from "../../contract/records/app.ts";
 import { zp } from "../../contract/zp-onboarding.ts";
 import type { Dictation } from "../../dictation/index.ts";
 import type { DesktopApp, Notifications } from "../../platform/desktop.ts";
-import { runSteps, type Step } from "../lifecycle/steps.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { PaneRouter } from "../window/open-dashboard.ts";
+import { runSteps, type Step } from "./steps.ts";
 
 const NOTIFICATION_SWITCH_MS = 2000;
 
@@ -59,7 +59,7 @@ function finishingSteps(
   return [
     { name: "record", run: () => parts.flags.markOnboarded({ dictation }) },
     { name: "notification switch", holds: true, run: setNotifications },
-    // Now the person expects the system's question. A later notification must not bring it by surprise.
+    // Now the user expects the system's question. A later notification must not bring it by surprise.
     {
       name: "notification permission",
       run: () => notifications && desktop.notifications.settings({ request: true }),
@@ -76,7 +76,7 @@ function finishingSteps(
   ];
 }
 
-/** The way may lead back to onboarding, and without that pane the window would then be bare. */
+/** Opening the dashboard may show onboarding again, and without that pane the window would then be empty. */
 async function leaveOnboarding({ router, mainWindow }: FirstRunParts, reason: string, view?: DashboardView) {
   await router.openDashboard(view, { userAsked: true, reason });
   const hasEntered = mainWindow.activePane() === "dashboard";

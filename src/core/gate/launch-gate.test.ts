@@ -33,7 +33,7 @@ function gateFor({ signedIn = true, onboarded = true, env = {} } = {}) {
   return { gate, world, happened };
 }
 
-test("the launch lets dictation listen, and the dashboard open, only as far as the person has come", async () => {
+test("the launch lets dictation listen, and the dashboard open, only as far as the user has come", async () => {
   const cases = [
     [{}, ["listen", "dashboard launch"]],
     [{ signedIn: false }, ["pause signed_out", "onboarding launch"]],

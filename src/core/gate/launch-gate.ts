@@ -1,4 +1,4 @@
-/** Which screen the person must see and whether dictation may listen: at launch, around a sign-in, and every hour. */
+/** Which screen the user must see and whether dictation may listen: at launch, around a sign-in, and every hour. */
 
 import type { Backend, DictationGate } from "../../backend/index.ts";
 import type { Account } from "../../base/account.ts";
@@ -15,9 +15,9 @@ export interface LaunchGateParts {
 }
 
 export interface LaunchGate {
-  /** Shows sign-in to someone who is signed out. Answers whether the person is signed in. */
+  /** Shows sign-in to someone who is signed out. Answers whether the user is signed in. */
   enforceAuthGate(how?: PresentOptions): Promise<boolean>;
-  /** Closes dictation when a sign-in has lapsed. It never shows sign-in by itself: the person may be typing. */
+  /** Closes dictation when a sign-in has lapsed. It never shows sign-in by itself: the user may be typing. */
   syncAndGate(): Promise<void>;
   openLaunchWindow(): Promise<void>;
   /** True until the first window has been chosen, with or without success. */

@@ -39,7 +39,7 @@ async function openOperations(t: TestContext) {
   return { auth: cloud.auth, steps, onboarding: from("onboarding"), dashboard: from("dashboard") };
 }
 
-test("a step that fails after the tokens are stored is reported, and the person is in all the same", async (t) => {
+test("a step that fails after the tokens are stored is reported, and the user is in all the same", async (t) => {
   const { auth, steps, onboarding } = await openOperations(t);
   assert.deepEqual(await onboarding("zp.loginEmail", null), {
     ok: false,

@@ -3,13 +3,13 @@ import { EventEmitter } from "node:events";
 import test from "node:test";
 import { createErrorReports } from "../../base/error-reports.ts";
 import { collectedReports } from "../../base/errors.fixture.ts";
-import { surviveStrayErrors } from "./process-errors.ts";
+import { reportUncaughtErrors } from "./process-errors.ts";
 
-test("stray faults are filed whatever was thrown, and a reporter that fails itself harms nobody", (t) => {
+test("uncaught faults are filed whatever was thrown, and a reporter that fails itself harms nobody", (t) => {
   t.mock.method(console, "error", () => {});
   const { errors, reports } = collectedReports();
   const process = new EventEmitter();
-  surviveStrayErrors(process, errors);
+  reportUncaughtErrors(process, errors);
   process.emit("uncaughtException", new TypeError("broken"));
   process.emit("unhandledRejection", "a bare text");
   assert.deepEqual(

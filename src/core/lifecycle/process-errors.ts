@@ -1,7 +1,7 @@
 import type { ErrorReports } from "../../base/error-reports.ts";
 
 /** A fault that nobody caught is filed, and the app stays up: agents may be in the middle of their work. */
-export function surviveStrayErrors(
+export function reportUncaughtErrors(
   source: Pick<NodeJS.EventEmitter, "on">,
   { reportError }: Pick<ErrorReports, "reportError">,
 ): void {

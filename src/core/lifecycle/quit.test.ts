@@ -156,7 +156,7 @@ test("a quit that is cancelled has run only the steps for every request", async 
   assert.deepEqual(happened, ["lessons"]);
 });
 
-test("chats that can't be saved keep the app open and within reach, until they can or the person gives them up", async () => {
+test("chats that can't be saved keep the app open and within reach, until they can or the user gives them up", async () => {
   for (const wayOut of ["the disk is mended", "Quit anyway"]) {
     let isFull = true;
     const flushChats = async () => assert.ok(!isFull, "The disk is full.");

@@ -82,7 +82,7 @@ export function setupQuitHandler(services: Services, parts: QuitParts): Quit {
     await leave();
   }
 
-  /** A disk that stays full must not keep the person in the app for ever. */
+  /** A disk that stays full must not keep the user in the app for ever. */
   async function offerToLeaveUnsaved(detail: string): Promise<void> {
     const box = { type: "error", message: UNSAVED, detail, defaultId: 0, cancelId: 0 } as const;
     const chosen = await dialog.message(null, { ...box, buttons: ["OK", "Quit anyway"] }).catch(() => 0);

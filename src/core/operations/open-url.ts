@@ -5,7 +5,7 @@ import type { Shell } from "../../platform/desktop.ts";
 /** An agent may have written the address, and any other scheme could start a program. */
 const SCHEMES = ["http:", "https:", "mailto:"];
 
-/** Hands a link to the person's browser or mail program. */
+/** Hands a link to the user's browser or mail program. */
 export async function openUrl(shell: Pick<Shell, "openExternal">, url: unknown): Promise<Answer> {
   const text = typeof url === "string" ? url.trim() : "";
   if (!text) return { ok: false, error: "A link is required" };

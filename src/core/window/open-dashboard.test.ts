@@ -95,7 +95,7 @@ test("an open waits for the page operations, and shows nothing once the app is o
   assert.deepEqual([await opened, happened], [false, []]);
 });
 
-test("every open ends on onboarding until the person is signed in and set up; each pane is made once", async (t) => {
+test("every open ends on onboarding until the user is signed in and set up; each pane is made once", async (t) => {
   const { flags, world, happened, router, shown, register } = shell(t);
   const open = async () => (await router.openDashboard("help")) && shown();
   register();
@@ -128,7 +128,7 @@ test("a pending review of the permissions opens Settings once, when no other scr
   assert.deepEqual(happened.slice(1), ["zpDash.onShowView agents", "zpDash.onShowView settings"]);
 });
 
-test("only the person's own wish, or an app that is in front already, takes the keyboard", async (t) => {
+test("only the user's own request, or an app that is in front already, takes the keyboard", async (t) => {
   const { world, mainWindow, router } = readyShell(t);
   const after = async (userAsked: boolean) => {
     await router.openDashboard(undefined, { userAsked });

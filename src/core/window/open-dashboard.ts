@@ -1,4 +1,4 @@
-/** Decides on which pane a wish to see the app ends. */
+/** Decides which pane answers a request to show the app. */
 
 import type { Account } from "../../base/account.ts";
 import type { Analytics } from "../../base/analytics.ts";
@@ -27,7 +27,7 @@ export interface PaneRouterParts {
 }
 
 export interface PaneRouter {
-  /** Shows sign-in or onboarding instead to someone who is not that far. False when the app is on its way out. */
+  /** Shows sign-in or onboarding instead to someone who is not that far. False when the app is closing. */
   openDashboard(view?: DashboardView, how?: PresentOptions): Promise<boolean>;
   /** `updateMode` pins the pane to the speech model's one-time update. */
   createOnboarding(how?: PresentOptions & { updateMode?: boolean }): void;
@@ -54,7 +54,7 @@ export function createPaneRouter(parts: PaneRouterParts): PaneRouter {
     if (!(await parts.account.isSignedIn())) return "sign-in";
     const flow = parts.flags.onboardedFlow();
     if (flow === 0) return "onboarding";
-    // Since the second flow dictation is optional, and never stands between the person and the app.
+    // Since the second flow dictation is optional, and never keeps the user from the dashboard.
     return flow === 1 && dictation.support().supported ? dictation.unfinishedSetup() : null;
   }
 

@@ -5,12 +5,12 @@ import { zpMenu } from "../../contract/zp-menu.ts";
 
 export interface PopoverParts {
   hide(): void;
-  /** Shows sign-in or onboarding instead where the person is not that far. False while the app quits. */
+  /** Shows sign-in or onboarding instead where the user is not that far. False while the app quits. */
   openDashboard(
     view: DashboardView,
     how: { force: boolean; userAsked: boolean; reason: string },
   ): Promise<boolean>;
-  /** May ask the person first. */
+  /** May ask the user first. */
   quit(): void;
   reportError(source: string, error: unknown): void;
 }

@@ -35,7 +35,7 @@ export function registerWindowOperations(
     return window !== null;
   });
 
-  registry.handle(zpAgent.members.setWindowVibrancy, (_sender, wish) => glass.apply(wish), {
+  registry.handle(zpAgent.members.setWindowVibrancy, (_sender, request) => glass.apply(request), {
     refused: NO_GLASS,
   });
   registry.onNotice(zpDash.members.alignWindowButtons, (_sender, center) => alignButtons(center));

@@ -1,5 +1,5 @@
 /**
- * Showing a window the plain way drags the person over to its desktop. Only their own action may do that; whatever the
+ * Showing a window the plain way drags the user over to its desktop. Only their own action may do that; whatever the
  * app decides by itself waits until they come back.
  */
 

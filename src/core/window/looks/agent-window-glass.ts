@@ -18,9 +18,9 @@ export interface GlassParts {
 }
 
 export interface AgentWindowGlass {
-  /** The dashboard's wish. It is kept while another pane is shown, so the page needn't ask again. */
-  apply(wish: unknown): GlassAnswer;
-  /** The page that wished is gone. */
+  /** Takes the dashboard's request. It is kept while another pane is shown, so the page needn't ask again. */
+  apply(request: unknown): GlassAnswer;
+  /** Forgets the request when the page that made it is gone. */
   reset(): void;
   /** After the shown pane or the theme has changed. */
   repaint(): void;
@@ -28,14 +28,15 @@ export interface AgentWindowGlass {
 
 export function createAgentWindowGlass(parts: GlassParts): AgentWindowGlass {
   const isMac = parts.os === "darwin";
-  let wish: WindowGlass | null = null;
+  let requested: WindowGlass | null = null;
   /** Setting a window's material anew makes it flicker. */
   let painted: { window: GlassWindow; material: "under-window" | null; colour: string } | null = null;
 
   function repaint(): GlassAnswer {
     const window = parts.window();
     if (!window) return NO_GLASS;
-    const glass = parts.isDashboardShown() && wish?.mode !== "solid" && wish?.level ? wish : null;
+    const glass =
+      parts.isDashboardShown() && requested?.mode !== "solid" && requested?.level ? requested : null;
     const material = glass?.mode === "frosted" ? "under-window" : null;
     try {
       paint(window, material, glass ? TRANSPARENT : parts.solidColour());
@@ -60,26 +61,26 @@ export function createAgentWindowGlass(parts: GlassParts): AgentWindowGlass {
       window.setBackground(parts.solidColour());
       if (isMac) window.setMaterial(null);
     } catch {
-      // The window is on its way out.
+      // The window is closing.
     }
   }
 
   return {
     apply(asked) {
-      if (!isMac || !isWish(asked)) return NO_GLASS;
-      wish = { mode: asked.mode, level: asked.level };
+      if (!isMac || !isWindowGlass(asked)) return NO_GLASS;
+      requested = { mode: asked.mode, level: asked.level };
       const answer = repaint();
       return parts.isDashboardShown() ? answer : NO_GLASS;
     },
     reset() {
-      wish = null;
+      requested = null;
       repaint();
     },
     repaint,
   };
 }
 
-function isWish(value: unknown): value is WindowGlass {
+function isWindowGlass(value: unknown): value is WindowGlass {
   const { mode, level } = fieldsOf(value);
   const isMode = mode === "solid" || mode === "clear" || mode === "frosted";
   return isMode && typeof level === "number" && level >= 0 && level <= 100;

@@ -25,7 +25,7 @@ test("the theme changes at sunrise and sunset to the second, and at no other tim
   assert.equal(clock.waiting(), 0);
 });
 
-test("a theme that a page merely applies yields to the schedule; one that the person picks ends it", (t) => {
+test("a theme that a page merely applies yields to the schedule; one that the user picks ends it", (t) => {
   const { settings, schedule } = scheduleAt(t, "12:00:00");
   schedule.set({ enabled: true });
   assert.equal(schedule.report("green", { manual: false }), "light");

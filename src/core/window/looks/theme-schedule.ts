@@ -20,9 +20,9 @@ export interface ThemeScheduleParts {
 
 export interface ThemeScheduler {
   get(): ThemeSchedule;
-  /** Throws a sentence for the person when the result makes no sense, and what the disk answers. */
+  /** Throws a sentence for the user when the result makes no sense, and what the disk answers. */
   set(changes: unknown): ThemeSchedule;
-  /** A page has applied a theme. One that the person picked ends the schedule; any other yields to it. */
+  /** A page has applied a theme. One that the user picked ends the schedule; any other yields to it. */
   report(id: unknown, how: { manual: boolean }): AppTheme;
   /** Applies the theme of this moment. */
   tick(): AppTheme;

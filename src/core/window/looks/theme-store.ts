@@ -3,7 +3,7 @@ import type { Listen } from "../../../platform/desktop.ts";
 import { Signal } from "../../../platform/signal.ts";
 import { type AppTheme, getTheme } from "../../../rules/looks/agent-appearance.ts";
 
-/** The one theme that all of the app's windows wear. */
+/** The one theme that all of the app's windows use. */
 export interface ThemeStore {
   get(): AppTheme;
   /** An id that is no theme means the default. Answers the theme now in force. */

@@ -18,7 +18,7 @@ export function themeBg(theme: AppTheme): string {
   return WINDOW_COLOURS[theme].background;
 }
 
-/** What every page is started with, so that its first paint wears the theme. */
+/** What every page is started with, so that its first paint has the theme. */
 export function themeArgs(theme: AppTheme): string[] {
   return [`--zp-theme=${getTheme(theme).tone}`, `--zp-agent-theme=${theme}`];
 }
