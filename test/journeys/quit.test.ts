@@ -44,6 +44,22 @@ test("a quit asks about a running agent, then saves the stopped turn to its last
   assert.equal(isRunning(backend), false);
 });
 
+test("the question names what the backend is busy with", async (t) => {
+  const { app, computer } = await openApp(t);
+  computer.backend.play({
+    events: [
+      { type: "meeting_started", meeting_id: "m1" },
+      { type: "state", state: "recording" },
+    ],
+  });
+  await until(() => app.backend.activity().dictationState === "recording");
+
+  app.desktop.app.quit();
+  const lines =
+    "• A meeting is being recorded. The recording would be cut short.\n• A dictation is in progress.";
+  await answerDialog(app.desktop, lines, "Cancel");
+});
+
 test("an agent that ignores the stop is killed, and its turn is saved all the same", async (t) => {
   const { app, computer, quit, rows } = await answering(t, "deaf");
   const programs = [...computer.stage.pids("claude"), app.backend.child()!.pid!];
