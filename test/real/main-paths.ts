@@ -225,4 +225,24 @@ export const MAIN_PATHS: Record<string, RealCase> = {
       "meta",
     ]);
   },
+
+  async "a subagent in the background that ends during the last words is still reported on"(open) {
+    const pc = await open({
+      script: {
+        Delegate: [
+          [{ helper: "Count the files", background: true }],
+          [{ say: "It is under way.", until: "helped" }],
+        ],
+        "Count the files": [[{ say: "There are three.", until: "speaking" }]],
+        "There are three.": [[{ say: "The helper found three." }]],
+      },
+    });
+    const turn = pc.send("Delegate");
+    await until(() => pc.streamed().endsWith("way."));
+    pc.model.release("speaking");
+    await until(() => pc.rows().includes("agent: There are three."));
+    pc.model.release("helped");
+    given(await turn);
+    assert.deepEqual(pc.rows().slice(-2), ["text: The helper found three.", "meta"]);
+  },
 };

@@ -8,6 +8,13 @@ import { claudeCutMessage, userStopMessage } from "./claude-texts.ts";
 export class BackgroundWork {
   /** Tasks that began and have not ended. */
   readonly pendingTasks = new Set<string>();
+  /**
+   * A background task has ended, and the main agent has not read of it. It reads such news with the result of its next
+   * tool, or else in a turn that it starts for that.
+   */
+  hasUnreadReport = false;
+  /** The tasks that the main agent itself sent to the background. */
+  readonly #launched = new Set<string>();
   readonly #userStops: UserStops;
   /** By task: the main agent's own subagents, and the work that they handed on. */
   readonly #agentNames = new Map<string, string>();
@@ -25,10 +32,7 @@ export class BackgroundWork {
     if (event.kind === "agent-task" && event.agentId) this.#began(event, record);
     else if (event.kind === "agent-result") this.#ended(event);
     else if (event.kind === "text" && event.text.trim()) this.#userStopUnanswered = false;
-    else if (event.kind === "tool-result" && event.launched) {
-      const task = textOf(fieldsOf(record.tool_use_result).backgroundTaskId);
-      if (task) this.pendingTasks.add(task);
-    }
+    else if (event.kind === "tool-result") this.#toolAnswered(event, record);
   }
 
   /**
@@ -65,15 +69,27 @@ export class BackgroundWork {
     return facts;
   }
 
-  #began({ agentId, name }: EventOf<"agent-task">, record: Fields): void {
+  #toolAnswered({ launched }: EventOf<"tool-result">, record: Fields): void {
+    const task = launched && textOf(fieldsOf(record.tool_use_result).backgroundTaskId);
+    this.hasUnreadReport = false;
+    if (!task) return;
+    this.pendingTasks.add(task);
+    this.#launched.add(task);
+  }
+
+  #began({ agentId, name, background }: EventOf<"agent-task">, record: Fields): void {
     this.pendingTasks.add(agentId);
+    if (background && !record.owned_by_subagent) this.#launched.add(agentId);
     if (record.owned_by_subagent) this.#innerNames.set(agentId, name || "work");
     else if (record.task_type === "local_agent") this.#agentNames.set(agentId, name || "agent");
   }
 
   #ended({ agentId, status }: EventOf<"agent-result">): void {
     this.pendingTasks.delete(agentId);
-    if (status !== "stopped") return;
+    if (status !== "stopped") {
+      this.hasUnreadReport ||= this.#launched.has(agentId);
+      return;
+    }
     const agent = this.#agentNames.get(agentId);
     const work = this.#innerNames.get(agentId);
     if (!this.#userStops.wasUserStop(agentId)) {

@@ -10,6 +10,22 @@ const ANSWER = [says.init, says.text("Hi"), says.result()];
 const sentKinds = (cli: Puppet) => cli.heard.map((record) => fieldsOf(record.request).subtype ?? record.type);
 const lastReply = (cli: Puppet): Fields => fieldsOf(fieldsOf(cli.heard.at(-1)?.response).response);
 
+test("a task that ends during the last words is reported in the same turn, unless Claude has read of it", async () => {
+  const toolResult = { type: "user", message: { content: [{ type: "tool_result", tool_use_id: "call" }] } };
+  const started = says.started("helper", { task_type: "local_agent", is_backgrounded: true });
+  const ended = [says.init, started, says.ended("helper")];
+
+  const late = await puppetEngine().begin(CHAT);
+  late.cli.print(...ended, says.text("It is under way."), says.result());
+  assert.equal(await late.outcome(), undefined);
+  late.cli.print(says.init, says.text("It found three."), says.report());
+  assert.deepEqual([(await late.outcome())?.ok, late.all("text").at(-1)?.text], [true, "It found three."]);
+
+  const read = await puppetEngine().begin(CHAT);
+  read.cli.print(...ended, toolResult, says.text("It found three."), says.result());
+  assert.equal((await read.outcome())?.ok, true);
+});
+
 test("the turns of a chat share one process, and each is told its own share of the running cost", async () => {
   const { begin, puppets } = puppetEngine();
   const costs = [];

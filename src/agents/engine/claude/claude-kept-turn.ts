@@ -169,6 +169,7 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
   /** Claude is at work again, so its last answer is still to come. */
   #goesOn(): void {
     this.#resting = false;
+    this.#work.hasUnreadReport = false;
     this.#stopQuiet();
   }
 
@@ -176,7 +177,7 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
   #reconsider(): void {
     if (!this.#waitsOnClaude) return;
     this.#stopQuiet();
-    if (this.#joins.any || this.#hasBackgroundWork) this.#awaitWhatIsOwed();
+    if (this.#joins.any || this.#hasBackgroundWork || this.#work.hasUnreadReport) this.#awaitWhatIsOwed();
     else this.#endTurn();
   }
 
