@@ -63,7 +63,7 @@ function isUsedByOthers(buildFolder: string): boolean {
   return others.length > ended.length;
 }
 
-function isAlive(pid: number): boolean {
+export function isAlive(pid: number): boolean {
   try {
     return process.kill(pid, 0);
   } catch (error) {

@@ -2,6 +2,7 @@
 import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { constants, tmpdir } from "node:os";
 import { join } from "node:path";
+import { isAlive } from "./build-output.ts";
 
 const root = join(import.meta.dirname, "..");
 /** The builds stay inside the checkout, where they find its packages. */
@@ -30,15 +31,7 @@ export function useOwnFolders(): void {
 }
 
 function removeKilledRuns(): void {
-  for (const name of readdirSync(RUNS)) if (!isRunning(Number(name))) remove(join(RUNS, name));
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM";
-  }
+  for (const name of readdirSync(RUNS)) if (!isAlive(Number(name))) remove(join(RUNS, name));
 }
 
 function remove(folder: string): void {

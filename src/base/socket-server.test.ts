@@ -91,7 +91,8 @@ test("no connection lasts: not a silent one, one whose answer hangs, or one that
     ['"silent"\n', '"too-slow"\n'],
   );
   await clock.turn(30_000);
-  assert.deepEqual([await third(), clock.waiting() <= 1], ['"not-json"\n', true]);
+  assert.equal(await third(), '"not-json"\n');
+  await until(() => clock.waiting() === 0);
 });
 
 test("the socket replaces what a crash left, is its owner's alone, and goes with all its connections", async (t) => {

@@ -4,17 +4,12 @@ import type { PageObject } from "../../contract/operations.ts";
 import { pageActivity, pageReports } from "../../contract/page-reports.ts";
 import type { zpAgent } from "../../contract/zp-agent.ts";
 import type { PageTransport } from "../../platform/page-transport.ts";
+import { guarded } from "../shared/guarded.ts";
 import { pageObject } from "./calls.ts";
 
 /** Runs every step, whatever becomes of the others: a page without its objects would load for ever. */
 export function runEach(steps: readonly (() => void)[]): void {
-  for (const step of steps) {
-    try {
-      step();
-    } catch (error) {
-      reportError(error);
-    }
-  }
+  for (const step of steps) guarded(step);
 }
 
 /** For reports, which never change what the page does: one that can't be made or sent is dropped. */
