@@ -142,9 +142,11 @@ export function createAgents(host: Host, { shell, projects, standIns }: AgentsNe
     turns.registerOperations(registry);
   }
 
-  function close(): Promise<void> {
+  async function close(): Promise<void> {
     shell.resetLoginPath();
-    return engine.closeAll();
+    await engine.closeAll();
+    // A turn whose agent ignored the stop ends only now, and its closing row must be there before the chats are saved.
+    await turns.stopAll();
   }
 
   async function flushChats(): Promise<void> {

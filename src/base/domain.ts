@@ -83,9 +83,10 @@ export const QUIT_PHASES = {
   stopWork: { waitMs: 2000 },
   /**
    * Ends what the work ran on. Agent processes, terminals and dev servers have process groups of their own, so nothing
-   * else would end them with the app. Timers, monitors and shortcuts go too.
+   * else would end them with the app. Timers, monitors and shortcuts go too. The wait must outlast the two seconds
+   * that a process gets between being asked to end and being killed, or its turn would end after `save`.
    */
-  release: { waitMs: 2000 },
+  release: { waitMs: 3000 },
   /** Sends what the phases before have counted. */
   report: { waitMs: 0 },
   /**

@@ -142,8 +142,8 @@ test("stopped turns get two seconds for their last rows before their processes g
   quit.cancelOnQuit(clock.every(1000, () => {}));
 
   await askToQuit();
-  await clock.turn(4000);
-  assert.deepEqual(times, ["schedules at 0", "turns at 0", "processes at 2000", "analytics at 4000"]);
+  await clock.turn(5000);
+  assert.deepEqual(times, ["schedules at 0", "turns at 0", "processes at 2000", "analytics at 5000"]);
   assert.deepEqual([happened, clock.waiting()], [["chats", "backend", "gone"], 0]);
 });
 
