@@ -1,7 +1,9 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import { isAgentText } from "../../../rules/chats/turn-answer.ts";
+import { guarded } from "../../shared/guarded.ts";
 import type { LiveTurn } from "../model/live/live-turn.ts";
+import { rowOrNotice } from "./damaged-row.ts";
 import { riseIn } from "./entrances.ts";
 import type { KeptRows } from "./kept-rows.ts";
 import { lookDependsOn, messageNode } from "./message-node.ts";
@@ -19,9 +21,9 @@ export interface TurnDrawing {
 
 /** The row of a saved message: the one from the turn's last draw, unless the message changed. */
 export function messageRow(message: ChatMessage, { chat, rows, running }: TurnDrawing): HTMLElement {
-  const sources = [sourceOf(message), ...lookDependsOn(message, { chat, running })];
+  const sources = [sourceOf(message), ...(guarded(() => lookDependsOn(message, { chat, running })) ?? [])];
   return rows.keep(message.id, sources, () => {
-    const row = messageNode(message, chat);
+    const row = rowOrNotice(() => messageNode(message, chat));
     return running || message.role === "user" ? riseIn(row, message.id) : row;
   });
 }

@@ -1,4 +1,5 @@
 /** While a turn runs it is a timeline. Once it is finished, its work folds into one line and the answer stands alone. */
+
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
 import { isLeakedBlock } from "../../../rules/chats/response-parts.ts";
@@ -6,6 +7,7 @@ import { isAgentText, turnAnswer } from "../../../rules/chats/turn-answer.ts";
 import { turnInOrder, visibleTurnItems } from "../../../rules/chats/turn-order.ts";
 import type { Turn } from "../../../rules/chats/turns.ts";
 import { ownState } from "../model/own-state.ts";
+import { rowOrNotice } from "./damaged-row.ts";
 import { messageRow, sourceOf, type TurnDrawing } from "./message-row.ts";
 import { timelineRows } from "./timeline.ts";
 import { appendTurnFooter } from "./turn-footer.ts";
@@ -34,8 +36,11 @@ export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
   );
   if (!turn.meta) return rows;
 
-  const footer = h("div", { class: "agent-turn-footer" });
-  appendTurnFooter(footer, turn, drawing.chat);
+  const footer = rowOrNotice(() => {
+    const host = h("div", { class: "agent-turn-footer" });
+    appendTurnFooter(host, turn, drawing.chat);
+    return host;
+  });
   return [...rows, footer];
 }
 
@@ -55,11 +60,11 @@ function segmentRows(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
   ]);
 }
 
-/** Only the newest state of a plan is drawn, and none of the calls that merely kept it. */
+/** Only the newest state of a plan is drawn, and none of the calls that merely kept it. A damaged plan gets its notice. */
 function withoutPlanUpkeep(items: ChatMessage[]): ChatMessage[] {
   const plan = items.findLast((item) => item.kind === "plan" && item.plan?.steps);
   return items.filter((item) =>
-    item.kind === "plan" ? item === plan : !(item.kind === "tool" && item.planCall),
+    item.kind === "plan" ? item === plan || !item.plan?.steps : !(item.kind === "tool" && item.planCall),
   );
 }
 

@@ -30,7 +30,7 @@ export function waitingApprovals(chat: { id: string; messages: ChatMessage[] } |
   );
   return chat.messages
     .slice(start + 1)
-    .flatMap((row) => (row.kind === "approval" && row.approval.state === "waiting" ? row.approval : []));
+    .flatMap((row) => (row.kind === "approval" && row.approval?.state === "waiting" ? row.approval : []));
 }
 
 export function approvalDraft({ requestId }: ApprovalRow): ApprovalDraft {
