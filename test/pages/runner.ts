@@ -131,7 +131,7 @@ async function makePage(file: string, folder: string): Promise<void> {
   const sheet = existsSync(join(folder, `${name}.css`)) ? `<link rel="stylesheet" href="${name}.css">` : "";
   writeFileSync(
     join(folder, `${name}.html`),
-    `<!doctype html><html><head><meta charset="utf-8"><title>${file}</title>${sheet}</head><body><script type="module" src="${name}.js"></script></body></html>`,
+    `<!doctype html><html lang="en"><head><meta charset="utf-8"><title>${file}</title>${sheet}</head><body><script type="module" src="${name}.js"></script></body></html>`,
   );
 }
 
