@@ -12,8 +12,7 @@ test("a newcomer goes from the first start to a streamed answer with the keyboar
   });
 
   const signUp = await visit(await open.pane("onboarding"));
-  await signUp.sees("#authEmail:focus");
-  await signUp.choose("Create an account");
+  await signUp.sees("#authName:focus");
   await signUp.fill("Grace Hopper", "grace@example.com", "a bug in relay 70");
   await signUp.reads(".auth-view", "Your code is in the terminal");
   await signUp.fill(cloud.lastCode("grace@example.com")!);

@@ -11,9 +11,9 @@ import { type Visitor, visit } from "./visitor.ts";
 const GRACE = { email: "grace@example.com", name: "Grace Hopper", password: "a bug in relay 70" };
 const DAY_MS = 86_400_000;
 
-async function atSignIn({ pane }: OpenApp): Promise<Visitor> {
+async function atSignIn({ pane }: OpenApp, firstField = "#authEmail"): Promise<Visitor> {
   const visitor = await visit(await pane("onboarding"));
-  await visitor.sees("#authEmail:focus");
+  await visitor.sees(`${firstField}:focus`);
   return visitor;
 }
 
@@ -25,7 +25,7 @@ async function atDashboard({ dashboard }: OpenApp, account: string): Promise<Vis
 
 /** Answers the function that says yes in the browser. */
 async function beginWithGoogle(open: OpenApp): Promise<() => Promise<unknown>> {
-  const visitor = await atSignIn(open);
+  const visitor = await atSignIn(open, "#authName");
   await visitor.press("Shift+Tab");
   await visitor.choose("Continue with Google");
   const consent = new URL(await until(() => open.app.desktop.records.opened[0], "the browser"));
@@ -38,8 +38,7 @@ async function beginWithGoogle(open: OpenApp): Promise<() => Promise<unknown>> {
 test("a newcomer makes an account and stands before the agents, tomorrow too, online or not", async (t) => {
   const open = await openApp(t, { signedIn: false });
   const { computer } = open;
-  const newcomer = await atSignIn(open);
-  await newcomer.choose("Create an account");
+  const newcomer = await atSignIn(open, "#authName");
   await newcomer.fill(GRACE.name, GRACE.email, GRACE.password);
   await newcomer.reads(".auth-view", "Your code is in the terminal");
   await newcomer.fill(computer.cloud.lastCode(GRACE.email)!);

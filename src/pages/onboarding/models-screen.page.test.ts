@@ -1,4 +1,5 @@
 import "./onboarding.css";
+import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
 import { one } from "../../design/page.fixture.ts";
 import { readModelStatus, statusLine } from "./model-status.ts";
@@ -59,6 +60,7 @@ test("the screen follows a download that fails and is tried again, and hands ove
   world.status = FALLBACK;
   await says("Couldn't finish the download.");
   await picture("models-fallback");
+  await assertAccessible("a download that failed");
   await person.click(one(".models-fallback button"));
   assert.deepEqual(world.asked, ["/api/model/download"]);
 

@@ -1,7 +1,7 @@
 /** The wizard: signing in, which so far is all of set-up, or the wait for a speech model after an update. */
 import { h } from "../../design/elements.ts";
 import { openModelsScreen } from "./models-screen.ts";
-import { createSignInScreen } from "./sign-in.ts";
+import { type AuthMode, createSignInScreen } from "./sign-in.ts";
 import { createStepAnalytics } from "./step-analytics.ts";
 
 /** Fills the page's body. */
@@ -13,7 +13,8 @@ export async function startOnboarding(): Promise<void> {
 
   // The answer and the push can both come, in either order.
   zp.onUpdateMode(enterUpdateMode);
-  if (await zp.isUpdateMode().catch(() => false)) enterUpdateMode();
+  const [isUpdate, firstMode] = await Promise.all([zp.isUpdateMode().catch(() => false), firstAuthMode()]);
+  if (isUpdate) enterUpdateMode();
   if (!isUpdateMode) beginSetup();
 
   function beginSetup(): void {
@@ -21,7 +22,7 @@ export async function startOnboarding(): Promise<void> {
     const signIn = createSignInScreen({ proceedAfterSignIn });
     stage.replaceChildren(signIn.element);
     reportStep("signin", 0);
-    signIn.enter();
+    signIn.enter(firstMode);
   }
 
   function enterUpdateMode(): void {
@@ -29,6 +30,12 @@ export async function startOnboarding(): Promise<void> {
     isUpdateMode = true;
     stage.replaceChildren(openModelsScreen());
   }
+}
+
+/** With a real service an account may come from any computer. The local one has none before the first set-up here. */
+async function firstAuthMode(): Promise<AuthMode> {
+  const { zp } = window;
+  return zp.cloudIsLocal && !(await zp.isOnboarded().catch(() => true)) ? "signup" : "login";
 }
 
 /** When all goes well the main process closes this page. Otherwise the answer says what is in the way. */

@@ -1,4 +1,5 @@
 import "./onboarding.css";
+import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, test, until } from "../../../test/pages/harness.ts";
 import { one } from "../../design/page.fixture.ts";
 import { startOnboarding } from "./onboarding.ts";
@@ -64,6 +65,34 @@ test("addresses, codes and refusals", () => {
   );
   assert.equal(prettyAuthError(), "Something went wrong. Try again.");
   assert.match(prettyResetError("TOO MANY attempts"), /^Too many tries/);
+});
+
+test("the screen leads with creating an account only where none can exist", async () => {
+  for (const [answers, title] of [
+    [{ cloudIsLocal: true, isOnboarded: false }, "Create your account"],
+    [{ cloudIsLocal: true, isOnboarded: true }, "Sign in to Tamsel"],
+    [{ cloudIsLocal: true, isOnboarded: new Error("No answer") }, "Sign in to Tamsel"],
+    [{ cloudIsLocal: false, isOnboarded: false }, "Sign in to Tamsel"],
+  ] as const) {
+    await open(answers);
+    assert.equal(one("h1").textContent, title, JSON.stringify(answers));
+  }
+});
+
+test("every view of the panel is accessible, also with an error", async () => {
+  await open({ cloudIsLocal: true });
+  await submit("x", "");
+  await assertAccessible("signing in");
+  await press("Forgot password?");
+  await submit("s@x.y");
+  await titled("Enter your code");
+  await assertAccessible("a new password");
+  await press("Back to sign in");
+  await press("Create an account");
+  await assertAccessible("a new account");
+  await submit("Sam", "s@x.y", "12345678");
+  await titled("Verify your email");
+  await assertAccessible("the code");
 });
 
 test("the first thing wrong is said and gets the cursor, and nothing is sent", async () => {

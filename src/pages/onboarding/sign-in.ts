@@ -35,7 +35,7 @@ const MODES = {
   },
 };
 
-type AuthMode = keyof typeof MODES;
+export type AuthMode = keyof typeof MODES;
 
 /** `proceedAfterSignIn` leads on from here, and answers a sentence for the person when it can't. */
 export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(): Promise<string> }) {
@@ -128,8 +128,8 @@ export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(
       ),
       buildCarousel("What Tamsel does", showcaseSlides(zp.dictationSupported)),
     ),
-    enter() {
-      setAuthMode("login");
+    enter(firstMode: AuthMode) {
+      setAuthMode(firstMode);
       maybeSkipSignIn().catch(() => {});
     },
   };
