@@ -24,7 +24,7 @@ export function createFrame(screens: Screens): Frame {
   const { body } = document;
   const rows = Object.entries(screens) as [ScreenName, ScreenRow][];
   const rail = createRail(rows, showView);
-  const title = h("h1", { id: "barTitle" });
+  const title = h("h1", { id: "barTitle", hidden: true });
   let current: ScreenName = "today";
   let features: AppFeatures | null = null;
   let analyticsView = "none";
@@ -71,6 +71,7 @@ export function createFrame(screens: Screens): Frame {
     body.classList.toggle(AGENTS_MODE, screen === "agents");
     const row = screens[screen];
     title.textContent = row.namesItself ? "" : (row.barTitle ?? row.title);
+    title.hidden = !title.textContent;
     const shown = slots.get(screen)!.show(tab);
     rail.mark(current);
     return shown;

@@ -19,7 +19,7 @@ function buildCrumb(): HTMLElement[] {
   return [
     h("span", { id: "agentCrumbProject" }),
     h("span", { id: "agentCrumbSep", "aria-hidden": "true", hidden: true }, "›"),
-    h("h2", { id: "agentCrumbChat" }),
+    h("h2", { id: "agentCrumbChat", hidden: true }),
     h(
       "span",
       { id: "agentCrumbBranch", hidden: true },
@@ -38,6 +38,7 @@ function renderCrumb(): void {
   setText(element("agentCrumbChat"), chat ? shownName(chat) : "");
   setText(element("agentCrumbBranchName"), branch);
   element("agentCrumbSep")!.hidden = !chat;
+  element("agentCrumbChat")!.hidden = !chat;
   element("agentCrumbBranch")!.hidden = !branch;
   element("agentCrumbBranch")!.dataset.tip = `Branch: ${branch}`;
 }

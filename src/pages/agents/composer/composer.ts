@@ -2,7 +2,7 @@
 
 import { h } from "../../../design/elements.ts";
 import { messageBox, saveDraft } from "../model/chats/message-box.ts";
-import { welcomeWanted } from "../model/chats/welcome-state.ts";
+import { firstMessageWanted } from "../model/chats/welcome-state.ts";
 import type { Pane } from "../model/panes.ts";
 import { forgetNewChatChoices } from "../model/settings/new-chat-defaults.ts";
 import type { PanePart } from "../model/view-part.ts";
@@ -18,6 +18,12 @@ export const composer: PanePart = {
       "form",
       { id: "agentComposer", class: "t-composer agent-composer", hidden: true },
       h("textarea", { id: "agentComposerInput", rows: 1, "aria-label": "Message", autocomplete: "off" }),
+      // Shift+Tab steps the effort, and Tab would come to the conversation only after the whole sidebar.
+      h(
+        "button",
+        { id: "agentSkipToChat", type: "button", class: "t-btn t-btn--primary agent-skip-link" },
+        "Go to the conversation",
+      ),
       h(
         "div",
         { class: "t-composer__bar" },
@@ -31,8 +37,8 @@ export const composer: PanePart = {
   bind: bindBox,
   follows: ["composer"],
   draw(pane) {
-    // The welcome's starters put their words into the box, and the first message makes the chat.
-    pane.part("agentComposer").hidden = !pane.chatId && !welcomeWanted(pane);
+    pane.part("agentComposer").hidden = !pane.chatId && !firstMessageWanted(pane);
+    pane.part("agentSkipToChat").hidden = !pane.chatId;
     if (pane.isFocused && pane.chatId) forgetNewChatChoices();
   },
 };
@@ -43,6 +49,7 @@ function bindBox(pane: Pane): void {
   box.addEventListener("keydown", onComposerKey);
   bindStartAhead(box);
   bindComposerFocusReport(box);
+  pane.part("agentSkipToChat").addEventListener("click", () => pane.part("agentChatScroll").focus());
 
   const form = pane.part<HTMLFormElement>("agentComposer");
   form.addEventListener("submit", (event) => {

@@ -4,6 +4,7 @@ import { assert, person, picture, test, until } from "../../../../test/pages/har
 import { dialog } from "../../../design/dialog.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { activeSpace } from "../model/chats/selection.ts";
+import { endWelcome } from "../model/chats/welcome-state.ts";
 import { element } from "../model/frame.ts";
 import { state } from "../model/state.ts";
 
@@ -35,6 +36,30 @@ test("one folder makes a project of its name, which is opened, stored and given 
   assert.equal(dialog.isOpen(), false);
   assert.equal(activeSpace()?.path, "/work/blog");
   assert.match(localStorage.getItem("tamsel_agent_spaces")!, /\/work\/blog/);
+});
+
+test("after the dialog the keys go into a message, whose first chat is made in the new project", async () => {
+  const ways = {
+    Enter: () => person.press("Enter"),
+    button: () => person.click(element("agentProjectSave")!),
+  };
+  for (const [way, create] of Object.entries(ways)) {
+    await openDialog();
+    endWelcome();
+    await pick("/work/blog");
+    await create();
+    await person.type(" a b");
+    assert.deepEqual(
+      [dialog.isOpen(), element<HTMLTextAreaElement>("agentComposerInput")!.value],
+      [false, " a b"],
+      way,
+    );
+    await picture("project-made");
+    await person.press("Enter");
+    await until(() => bridge.calls("chatSend").length > 0);
+    assert.equal(bridge.calls("chatSend")[0]![0].repoPath, "/work/blog");
+    for (const turn of bridge.turns.values()) turn.end("Done.");
+  }
 });
 
 test("further folders become rows, told apart by their paths where their names are the same", async () => {

@@ -1,9 +1,12 @@
 /** The dialog that makes a project of a name and some folders. */
+
 import { dialog } from "../../../design/dialog.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { folderName } from "../../../rules/projects/folder-path.ts";
 import { answerOf } from "../../shared/main-answers.ts";
+import { focusComposer } from "../model/chats/message-box.ts";
+import { redraw } from "../model/redraw.ts";
 import { saveProject } from "./save-project.ts";
 
 export function openProjectModal(): void {
@@ -59,7 +62,7 @@ export function openProjectModal(): void {
   name.addEventListener("keydown", (event) => {
     if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();
-    if (save()) opened.close();
+    save();
   });
   renderProjectFolders();
 
@@ -93,7 +96,12 @@ export function openProjectModal(): void {
     const refusal = saveProject(name.value.trim(), folders);
     setError(refusal?.text ?? "");
     if (refusal?.about === "name") name.focus();
-    return !refusal;
+    if (refusal) return false;
+    // Closing gives the focus back to the button that opened the dialog, where Space would open it again.
+    opened.close();
+    redraw.now();
+    focusComposer();
+    return true;
   }
 
   function setError(text: string): void {

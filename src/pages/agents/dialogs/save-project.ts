@@ -3,6 +3,7 @@ import { folderName } from "../../../rules/projects/folder-path.ts";
 import { productEvent } from "../../shared/product-events.ts";
 import { refreshChats } from "../model/chats/chat-list.ts";
 import { scopeListTo, setActiveChatId } from "../model/chats/selection.ts";
+import { justSaved } from "../model/chats/welcome-state.ts";
 import { flashNote } from "../model/notes.ts";
 import { forgetFolderBranch } from "../model/projects/folder-branch.ts";
 import { saveSpaces } from "../model/projects/project-store.ts";
@@ -53,6 +54,7 @@ function withFolderRows(rows: WorktreeRow[], folders: string[]): WorktreeRow[] {
 
 function select(space: ProjectSpace): void {
   state.activeSpaceId = space.id;
+  justSaved.spaceId = space.id;
   state.activeWorktreeId = null;
   state.expandedSpaces.add(space.id);
   scopeListTo(space.id, null);

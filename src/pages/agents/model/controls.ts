@@ -2,7 +2,11 @@
 import { h } from "../../../design/elements.ts";
 
 /** A button in the composer's bar that opens a menu. */
-export function chip(id: string, marks: Record<string, string>, ...children: Node[]): HTMLButtonElement {
+export function chip(
+  id: string,
+  marks: Record<string, string>,
+  ...children: (Node | string)[]
+): HTMLButtonElement {
   const popup = { ...marks, "aria-expanded": "false", "data-tip-side": "top" };
   return h("button", { id, type: "button", class: "agent-chip", ...popup }, ...children);
 }

@@ -8,10 +8,12 @@
  *
  * A key that no row takes keeps its meaning for the window and the application menu.
  */
+
 import { dialog } from "../../../design/dialog.ts";
 import { menu } from "../../../design/menu.ts";
 import { canStopByKey, stopOrSteer } from "../composer/composer-keys.ts";
 import { modelMenu, stepBackInModelMenu } from "../composer/models/model-menu.ts";
+import { caretIsInBox, isPageKey, pageConversation } from "../conversation/scrolling/page-keys.ts";
 import { focusComposer } from "../model/chats/message-box.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { viewIsShown } from "../model/frame.ts";
@@ -41,6 +43,7 @@ const KEYS: KeyRow[] = [
   { key: command("l"), when: noDialog, run: goToComposer },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStopByKey(), run: stopOrSteer },
   { key: command("t"), when: noDialog, run: startAgent },
+  { key: isPageKey, when: caretIsInBox, run: pageConversation },
 ];
 
 export function bindKeys(): void {

@@ -91,7 +91,7 @@ test("Active lists the turn begun last first, and a chat with only a job last", 
     [lines(), find("#agentListTab-active").textContent],
     [["Routes", "Feed", "Lost"], "Active (3)"],
   );
-  assert.equal(chatButton("Routes").ariaLabel, "Routes, builder, working, shop / api");
+  assert.equal(chatButton("Routes").ariaLabel, "Routes, 3m, builder, working, shop / api");
 });
 
 test("a project that could not be read keeps its rows, is named, and can be tried again", async () => {
@@ -112,9 +112,9 @@ test("a row keeps its element and the focus while its chat changes and moves", a
   const button = chatButton("Chat 3");
   button.focus();
   const turn = bridge.begin("Chat 3");
-  assert.equal(chatButton("Chat 3").ariaLabel, "Chat 3, builder, working");
+  assert.equal(chatButton("Chat 3").ariaLabel, "Chat 3, 3m, builder, working");
   turn.end("Done.");
-  await until(() => lines()[0] === "Chat 3" && button.ariaLabel === "Chat 3, builder, new reply");
+  await until(() => lines()[0] === "Chat 3" && button.ariaLabel === "Chat 3, now, builder, new reply");
   assert.equal(document.activeElement, button);
 
   bridge.begin("Chat 2").end("Done.");

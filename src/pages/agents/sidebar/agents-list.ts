@@ -23,7 +23,7 @@ export function buildAgentsSection(): HTMLElement {
   minimise.id = "agentMinimiseBtn";
   return h(
     "section",
-    { class: "agent-pane-section agent-sessions-section", "aria-label": "Agents" },
+    { class: "agent-pane-section agent-sessions-section", "aria-label": "Agent list" },
     h("div", { id: "agentSessionsHead", class: "agent-pane-header" }, h("h2", {}, "Agents"), minimise),
     h(
       "div",

@@ -95,6 +95,7 @@ function makeRow(id: string): HTMLElement {
     },
     agentIconElement(null, { id }),
     h("span", { class: "agent-nav-name agent-item-title" }),
+    " ",
     h("span", { class: "agent-nav-meta agent-item-when" }),
   );
   const actions = [
@@ -131,7 +132,9 @@ function paintRow(row: HTMLElement, look: ChatLook): void {
   button.classList.toggle("active", look.isSelected);
   button.classList.toggle("is-unread", status === "unread");
   button.ariaCurrent = look.isSelected ? "true" : null;
-  button.ariaLabel = [agentRowLabel(name, kind, status), look.location].filter(Boolean).join(", ");
+  // The name begins with the words on screen, for whoever says them to press the row.
+  const shown = [name, look.when].filter(Boolean).join(", ");
+  button.ariaLabel = [agentRowLabel(shown, kind, status), look.location].filter(Boolean).join(", ");
   button.title = look.tooltip;
 
   const face = part(row, ".t-agent-icon");

@@ -69,6 +69,7 @@ function makeProject(spaceId: string): HTMLElement {
     },
     h("span", { class: "agent-place-mark agent-space-tile", "aria-hidden": "true" }),
     h("span", { class: "agent-nav-name agent-space-name" }),
+    " ",
     h("span", { class: "agent-nav-meta agent-space-count" }),
   );
   const add = rowButton("agent-space-add", "plus", () => startAgentIn(spaceId, null));
@@ -116,8 +117,9 @@ function pressProject(spaceId: string): void {
 
 function paintProject(element: HTMLElement, look: ProjectLook): void {
   paintPlace(element, look);
+  if (look.count > 0) nameButton(element, `${look.name}, ${look.count} inside`, look.label);
   part(element, ".agent-space-item").ariaExpanded = look.count > 0 ? String(look.isOpen) : null;
-  part(element, ".agent-space-tile").textContent = spaceInitial(look.name);
+  part(element, ".agent-space-tile").dataset.initial = spaceInitial(look.name);
   part(element, ".agent-space-count").textContent = look.count > 0 ? String(look.count) : "";
 }
 
@@ -126,11 +128,15 @@ function paintPlace(element: HTMLElement, { name, path, depth, isSelected, statu
   const button = part(element, ".agent-nav-item");
   button.classList.toggle("active", isSelected);
   button.ariaCurrent = isSelected ? "true" : null;
-  button.ariaLabel = label ? `${name}: ${label}` : name;
+  nameButton(element, name, label);
   button.title = path;
   part(element, ".agent-place-mark").dataset.status = status;
   setName(part(element, ".agent-nav-name"), name);
   labelButton(part(element, ".agent-row-action"), `New agent in ${name}`);
+}
+
+function nameButton(element: HTMLElement, shown: string, status: string): void {
+  part(element, ".agent-nav-item").ariaLabel = status ? `${shown}: ${status}` : shown;
 }
 
 /** The first letter or digit, in any script. Emoji and signs before it are passed over. */

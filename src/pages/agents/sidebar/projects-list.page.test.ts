@@ -17,7 +17,7 @@ test("a click opens a project and unfolds it; only the open one folds again", as
   assert.deepEqual(lines(), ["blog", "shop", "Default"]);
   assert.deepEqual(
     [projectButton("space-shop").textContent, projectButton("space-blog").ariaExpanded],
-    ["Sshop3", null],
+    ["shop 3", null],
   );
 
   const unfolded = ["blog", "shop", "api", "docs", "web", "Default"];
@@ -78,7 +78,7 @@ test("a tile shows the most urgent of its own chats, a row's icon those of the r
   ];
   assert.deepEqual(shown(projectButton("space-shop")), [
     "error",
-    "shop: 1 agent ended in an error, 2 agents working",
+    "shop, 3 inside: 1 agent ended in an error, 2 agents working",
   ]);
   assert.deepEqual(shown(rowButton("api")), ["working", "api: 2 agents working"]);
   assert.deepEqual(shown(rowButton("docs")), ["idle", "docs"]);

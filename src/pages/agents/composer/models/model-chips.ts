@@ -42,6 +42,7 @@ function buildChips(): HTMLElement[] {
       { "aria-haspopup": "dialog", "data-role": "agent" },
       h("span", { id: "agentModelMark", class: "agent-chip__icon" }),
       h("span", { id: "agentModelLabel", class: "agent-chip__label" }),
+      " ",
       h("span", { id: "agentModelLevel", class: "agent-chip__level" }),
       bolt("agentModelFast"),
       iconElement("chevron-down", 12, "agent-chip__caret"),
@@ -75,7 +76,13 @@ function renderAgentChip(pane: Pane, agent: RoleState): void {
 
   const login = loginsFor(choiceId).length > 1 && loginFor(chatRecordOf(pane.chatId), choiceId);
   const tip = `Agent: ${fullName(agent)}${login ? `\nAccount: ${login.label}` : ""}`;
-  describe(pane.part("agentModelBtn"), tip, `Agent: ${listed(label, effortLabel(effort))}`);
+  describe(pane.part("agentModelBtn"), tip, `Agent: ${listed(label, spokenEffort(effort))}`);
+}
+
+/** The word on the chip comes first, for whoever says it to press the chip. */
+function spokenEffort(effort: string): string {
+  const [short, long] = [shortEffort(effort), effortLabel(effort)];
+  return short === long ? long : `${short} (${long})`;
 }
 
 function renderReviewerChip(pane: Pane, reviewer: RoleState): void {

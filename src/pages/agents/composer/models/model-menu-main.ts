@@ -33,6 +33,7 @@ export function mainFace(menu: ModelMenu): Node[] {
       click: () => menu.show({ view: "models", rail: "", query: "" }),
     },
     h("span", { class: "agent-role__name" }, name),
+    " ",
     level,
     iconElement("chevron-right", 12),
   );

@@ -1,4 +1,5 @@
 import { writeStored } from "../../../shared/page-store.ts";
+import { ownState } from "../own-state.ts";
 import type { Pane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
@@ -30,4 +31,14 @@ export function endWelcome(): void {
 
 export function endWelcomeForExistingChats(): void {
   if (state.chats.some(({ messageCount }) => messageCount > 0)) endWelcome();
+}
+
+export const justSaved = ownState(() => ({
+  /** The project that came out of the project dialog last. */
+  spaceId: "",
+}));
+
+/** Without a chat, the composer shows only where a first message is the next step. That message makes the chat. */
+export function firstMessageWanted(pane: Pane): boolean {
+  return welcomeWanted(pane) || (pane.isFocused && !pane.chatId && state.activeSpaceId === justSaved.spaceId);
 }

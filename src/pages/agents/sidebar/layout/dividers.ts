@@ -42,6 +42,7 @@ export function bindPaneResizers(workspace: HTMLElement): void {
       event.preventDefault();
       choose(divider, sizeOf(divider) + (event.key === back ? -RESIZE_STEP : RESIZE_STEP));
     });
+    new ResizeObserver(() => tellSize(divider)).observe(divider.part);
     for (const handle of handles) {
       handle.addEventListener("dblclick", (event) => isOnControl(event) || choose(divider, 0));
       handle.addEventListener("pointerdown", (event) => {
@@ -97,8 +98,16 @@ function show(workspace: HTMLElement, divider: Divider, size: number): number {
   const fitted = size && clamp(divider, size);
   workspace.classList.toggle(divider.marker, fitted > 0);
   workspace.style.setProperty(divider.property, fitted ? `${fitted}px` : null);
-  divider.handle.ariaValueNow = fitted ? String(fitted) : null;
   return fitted;
+}
+
+/** Screen readers are told the size on screen, which the style sheet gives until somebody moves the divider. */
+function tellSize(divider: Divider): void {
+  const size = Math.round(sizeOf(divider));
+  if (size === 0) return;
+  divider.handle.ariaValueNow = String(size);
+  divider.handle.ariaValueMin = String(Math.min(size, divider.least));
+  divider.handle.ariaValueMax = String(Math.max(size, divider.most()));
 }
 
 function maxNavWidth(workspace: HTMLElement): number {

@@ -106,7 +106,9 @@ function readHeading(lines: string[], at: number, drawNested: DrawNested): Block
   const title = line.slice(level).replace(/\s#+$/, "").trim();
   const label = title.replaceAll(/[*_]/g, "").replace(/:\s*$/, "");
   const box = riskBox(label, lines, at + 1, drawNested);
-  return box ?? { node: h(HEADINGS[level - 1] ?? "h4", {}, inlineMarkdown(title)), end: at + 1 };
+  // A heading without words would stand as an empty entry in a screen reader's outline.
+  const tag = title.trim() ? (HEADINGS[level - 1] ?? "h4") : "div";
+  return box ?? { node: h(tag, {}, inlineMarkdown(title)), end: at + 1 };
 }
 
 /** A bold label on a line of its own heads a section. With words right under it, it is only a sentence's beginning. */

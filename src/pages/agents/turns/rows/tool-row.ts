@@ -7,7 +7,6 @@ import { toolPresentation, toolSaid } from "./tool-presentation.ts";
 
 /** More than any line has room for. */
 const PREVIEW_CHARS = 400;
-const SPOKEN_CHARS = 120;
 const REFUSED = "Not allowed";
 
 /** Every tool is drawn as a command is: what it was, and one line that opens in place. */
@@ -20,12 +19,15 @@ export function toolRow(message: ToolMessage): HTMLElement {
       class: "agent-tool-head",
       role: "button",
       tabindex: 0,
-      "aria-label": `${label}: ${message.refused ? `${REFUSED}, ` : ""}${preview.slice(0, SPOKEN_CHARS)}`,
       // Selecting the command to copy it must not fold it.
       click: () => getSelection()?.toString() || toggle(),
       keydown: onKey,
     },
-    h("span", { class: "agent-tool-icon" }, kind === "shell" ? ">_" : iconElement(icon, 14)),
+    h(
+      "span",
+      { class: "agent-tool-icon", "aria-hidden": "true" },
+      kind === "shell" ? ">_" : iconElement(icon, 14),
+    ),
     h("span", { class: "agent-tool-label" }, label),
     message.refused && h("span", { class: "agent-tool-refused" }, REFUSED),
     h("span", { class: "agent-tool-preview" }, preview.slice(0, PREVIEW_CHARS)),
