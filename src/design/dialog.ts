@@ -4,7 +4,7 @@ import { h } from "./elements.ts";
 import { type IconName, iconElement } from "./icons.ts";
 import { type Content, classNames, contentNode } from "./markup-text.ts";
 import { after, motionScale, reducedMotion, settle } from "./motion.ts";
-import { type Layer, openLayers } from "./open-layer.ts";
+import { type Layer, openLayers, setOpenLayer } from "./open-layer.ts";
 import { tooltips } from "./tooltips.ts";
 
 export interface DialogAction {
@@ -67,7 +67,7 @@ function open(options: DialogOptions): DialogApi {
   const { el, scrim, actions } = build(options);
   const listening = new AbortController();
   const { signal } = listening;
-  const layer = claimLayer(el, scrim, listening);
+  const layer = claimLayer(el, scrim, listening, (event) => onKey(event, api, keyButtons));
   const buttons = [...actions.keys()];
   const api: DialogApi = { el, scrim, buttons, close: () => layer.close() };
   const marked = (mark: keyof KeyButtons) => buttons.find((button) => actions.get(button)?.[mark]);
@@ -75,7 +75,6 @@ function open(options: DialogOptions): DialogApi {
 
   for (const [button, action] of actions)
     button.addEventListener("click", runner(button, action, api), { signal });
-  document.addEventListener("keydown", (event) => onKey(event, api, keyButtons), { capture: true, signal });
   if (options.dismissible) onClickBeside(scrim, api.close, signal);
   else scrim.addEventListener("pointerdown", ({ target }) => target === scrim && nudge(el), { signal });
 
@@ -87,10 +86,16 @@ function open(options: DialogOptions): DialogApi {
   return api;
 }
 
-function claimLayer(element: HTMLElement, scrim: HTMLElement, listening: AbortController): Layer {
+function claimLayer(
+  element: HTMLElement,
+  scrim: HTMLElement,
+  listening: AbortController,
+  onKey: Layer["onKey"],
+): Layer {
   const opener = document.activeElement;
   const layer: Layer = {
     element,
+    onKey,
     close(instant) {
       if (openLayers.dialog !== layer) return;
       if (element.contains(openLayers.menu?.anchor ?? null)) openLayers.menu?.close(instant);
@@ -105,7 +110,7 @@ function claimLayer(element: HTMLElement, scrim: HTMLElement, listening: AbortCo
       if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
     },
   };
-  openLayers.dialog = layer;
+  setOpenLayer("dialog", layer);
   return layer;
 }
 
@@ -124,8 +129,6 @@ function runner(button: HTMLButtonElement, { act }: DialogAction, api: DialogApi
 }
 
 function onKey(event: KeyboardEvent, api: DialogApi, buttons: KeyButtons): void {
-  // The keys belong to a menu that was opened from inside the dialog, or to an input method that is composing.
-  if (openLayers.menu || event.isComposing) return;
   if (event.key === "Tab") {
     cycleFocus(event, api.el);
   } else if (event.key === "Escape") {

@@ -34,10 +34,8 @@ export function menuKeys(menu: MenuControls): (event: KeyboardEvent) => void {
   }
 
   return (event) => {
-    if (event.isComposing) return;
     if (event.key === "Escape") {
       event.preventDefault();
-      event.stopImmediatePropagation();
       return menu.close();
     }
     // A popover's keys belong to its fields.

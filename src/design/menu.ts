@@ -6,7 +6,7 @@ import { type Content, classNames, contentNode } from "./markup-text.ts";
 import { type MenuControls, menuKeys } from "./menu-keys.ts";
 import { type MenuPlacement, placeAtAnchor, placeAtPoint } from "./menu-placement.ts";
 import { after, wait } from "./motion.ts";
-import { type Layer, openLayers } from "./open-layer.ts";
+import { type Layer, openLayers, setOpenLayer } from "./open-layer.ts";
 import { tooltips } from "./tooltips.ts";
 
 export interface MenuAction {
@@ -67,8 +67,9 @@ function open(options: MenuOptions): HTMLElement {
   else if (anchor) placeAtAnchor(element, anchor, placement);
 
   const listening = new AbortController();
-  const layer = claimLayer(element, options, listening);
+  const layer = claimLayer(element, options, listening, (event) => onKey(event));
   const controls = createControls(layer, actions, options);
+  const onKey = menuKeys(controls);
   listen(layer, controls, listening.signal);
   element.focus({ preventScroll: true });
   const checked = controls.rows.findIndex((row) => row.ariaChecked === "true");
@@ -81,11 +82,13 @@ function claimLayer(
   element: HTMLElement,
   { anchor, onClose }: MenuOptions,
   listening: AbortController,
+  onKey: Layer["onKey"],
 ): Layer {
   const focusHome = anchor ?? document.activeElement;
   const layer: Layer = {
     element,
     anchor,
+    onKey,
     close(instant) {
       if (openLayers.menu !== layer) return;
       openLayers.menu = null;
@@ -98,7 +101,7 @@ function claimLayer(
       onClose?.();
     },
   };
-  openLayers.menu = layer;
+  setOpenLayer("menu", layer);
   anchor?.setAttribute("aria-expanded", "true");
   return layer;
 }
@@ -156,7 +159,6 @@ function listen({ element, anchor }: Layer, controls: MenuControls, signal: Abor
   element.addEventListener("pointermove", follow, { signal });
   element.addEventListener("pointerleave", () => controls.highlight(-1), { signal });
   element.addEventListener("click", (event) => controls.pick(rowAt(event)), { signal });
-  document.addEventListener("keydown", menuKeys(controls), { capture: true, signal });
   document.addEventListener("pointerdown", closeFromOutside, { capture: true, signal });
 }
 

@@ -3,7 +3,25 @@ export interface Layer {
   element: HTMLElement;
   /** The control it belongs to. */
   anchor?: HTMLElement | undefined;
+  /** Gets each key before the focused element does. A key whose default it prevents goes no further. */
+  onKey(event: KeyboardEvent): void;
   close(instant?: boolean): void;
 }
 
 export const openLayers: Record<"menu" | "dialog", Layer | null> = { menu: null, dialog: null };
+
+/** The caller has closed the layer of that kind that was open. */
+export function setOpenLayer(kind: keyof typeof openLayers, layer: Layer): void {
+  openLayers[kind] = layer;
+  // Adding the same listener again does nothing.
+  document.addEventListener("keydown", offerKey, { capture: true });
+}
+
+/** Only the topmost layer has the keys: a menu may be opened from inside a dialog, never the other way round. */
+function offerKey(event: KeyboardEvent): void {
+  const top = openLayers.menu ?? openLayers.dialog;
+  // While an input method composes, Escape and Return are its own.
+  if (!top || event.isComposing) return;
+  top.onKey(event);
+  if (event.defaultPrevented) event.stopPropagation();
+}

@@ -3,26 +3,27 @@ import type { AccountUser, AuthStatus, DashboardView } from "../../contract/reco
 import { h } from "../../design/elements.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
 import { leave, stay } from "../../design/leave.ts";
+import { type Layer, openLayers, setOpenLayer } from "../../design/open-layer.ts";
 import { here, onMac } from "../shared/platform-words.ts";
 import { showToast } from "../shared/toast.ts";
 
 type Person = Partial<Pick<AccountUser, "name" | "email">>;
 
-interface Door {
+interface SignOutItem {
   icon: IconName;
   label: string;
   waiting: string;
   failure: string;
 }
 
-const LOG_OUT: Door = {
+const LOG_OUT: SignOutItem = {
   icon: "log-out",
   label: "Log out",
   waiting: "Signing out...",
   failure: "Could not sign out. Try again.",
 };
 /** For a session that has lapsed. Signing out clears what is left of it, and leads to the sign-in screen. */
-const SIGN_IN: Door = {
+const SIGN_IN: SignOutItem = {
   icon: "key",
   label: "Sign in",
   waiting: "Opening...",
@@ -54,7 +55,7 @@ export async function initProfile({ place, showView, setOwnerName }: AccountMenu
     divider(),
     item("settings", go("settings"), itemText("Settings"), keys),
     item("help", go("help"), itemText("Help")),
-    ...(status ? [divider(), doorItem(status.authenticated ? LOG_OUT : SIGN_IN)] : []),
+    ...(status ? [divider(), signOutItem(status.authenticated ? LOG_OUT : SIGN_IN)] : []),
   );
   const tip = { "data-tip": "Account", "data-tip-side": "right" };
   const button = h(
@@ -79,11 +80,14 @@ export function displayNameFrom({ name = "", email = "" }: Person): string {
 const localPart = (email: string) => email.split("@")[0]!;
 
 function bindPopup(button: HTMLElement, menu: HTMLElement): { close(): void } {
-  const isOpen = () => button.ariaExpanded === "true";
+  const layer: Layer = { element: menu, anchor: button, onKey, close };
+  const isOpen = () => openLayers.menu === layer;
   const items = () => [...menu.querySelectorAll<HTMLElement>("button:not([aria-disabled=true])")];
   button.ariaExpanded = "false";
 
   function open(): void {
+    openLayers.menu?.close(true);
+    setOpenLayer("menu", layer);
     stay(menu);
     menu.hidden = false;
     button.ariaExpanded = "true";
@@ -92,6 +96,7 @@ function bindPopup(button: HTMLElement, menu: HTMLElement): { close(): void } {
 
   function close(): void {
     if (!isOpen()) return;
+    openLayers.menu = null;
     button.ariaExpanded = "false";
     if (menu.contains(document.activeElement)) button.focus();
     void leave(menu, { hide: true });
@@ -99,10 +104,8 @@ function bindPopup(button: HTMLElement, menu: HTMLElement): { close(): void } {
 
   function onKey(event: KeyboardEvent): void {
     const step = { Tab: event.shiftKey ? -1 : 1, ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (!isOpen() || (!step && event.key !== "Escape")) return;
-    // Nobody else may hear it: in the Agents view Escape stops the agent.
+    if (!step && event.key !== "Escape") return;
     event.preventDefault();
-    event.stopImmediatePropagation();
     if (!step) {
       close();
       button.focus();
@@ -114,7 +117,6 @@ function bindPopup(button: HTMLElement, menu: HTMLElement): { close(): void } {
   }
 
   button.addEventListener("click", () => (isOpen() ? close() : open()));
-  window.addEventListener("keydown", onKey, true);
   window.addEventListener(
     "click",
     (event) => {
@@ -146,7 +148,7 @@ function avatar(person: Person): HTMLElement {
 }
 
 /** A sign-out that succeeds ends this page, so only a failure makes the item ready again. */
-function doorItem({ icon, label, waiting, failure }: Door): HTMLElement {
+function signOutItem({ icon, label, waiting, failure }: SignOutItem): HTMLElement {
   const text = itemText(label);
   const button = item(icon, signOut, text);
 

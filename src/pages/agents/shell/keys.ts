@@ -2,11 +2,12 @@
  * The keys that work from anywhere in the view. A key press is offered in this order, until somebody takes it:
  *
  * 1. the rows of `KEYS_FIRST`;
- * 2. the open menu or dialog, which listens for as long as it is open;
+ * 2. the open menu, or else the open dialog (`design/open-layer.ts`);
  * 3. the focused element;
  * 4. the rows of `KEYS`.
  *
- * A key that no row takes keeps its meaning for the window and the application menu.
+ * Whoever takes a key prevents its default. The order follows from the phases of the event, so it is the same whatever
+ * was bound or opened first. A key that no row takes keeps its meaning for the window and the application menu.
  */
 
 import { dialog } from "../../../design/dialog.ts";
