@@ -8,6 +8,8 @@ type Hook<Hooks, Name extends keyof Hooks> = Extract<Hooks[Name], (...args: neve
 type Arguments<Hooks, Name extends keyof Hooks> = Parameters<Hook<Hooks, Name>>;
 type Answer<Hooks, Name extends keyof Hooks> = NonNullable<Awaited<ReturnType<Hook<Hooks, Name>>>>;
 
+type Report = (error: unknown) => void;
+
 interface Member<Hooks> {
   name: string;
   hooks: Hooks;
@@ -50,10 +52,11 @@ class HookRunner<Hooks> {
   ): Answer<Hooks, Name> | undefined {
     const method = hooks[hook];
     if (typeof method !== "function") return undefined;
-    return guard(
-      () => method.apply(hooks, args),
-      (error) => this.reportError(`turn-participant ${name}.${String(hook)}`, error),
-    );
+    return guard(() => method.apply(hooks, args), this.reporter(name, String(hook)));
+  }
+
+  protected reporter(name: string, hook: string): Report {
+    return (error) => this.reportError(`turn-participant ${name}.${hook}`, error);
   }
 }
 
@@ -85,7 +88,10 @@ export class TurnRunner extends HookRunner<TurnHooks> {
   }
 
   wrap(agent: ChatAgent): ChatAgent {
-    return this.members.reduce((inner, member) => this.guarded(member, "wrap", [inner]) ?? inner, agent);
+    return this.members.reduce((inner, member) => {
+      const wrapper = this.guarded(member, "wrap", [inner]);
+      return wrapper ? guardedWrapper(wrapper, inner, this.reporter(member.name, "wrap")) : inner;
+    }, agent);
   }
 
   onDispose(disposal: () => unknown): void {
@@ -100,7 +106,29 @@ export class TurnRunner extends HookRunner<TurnHooks> {
   }
 }
 
-function guard<Value>(call: () => Value, report: (error: unknown) => void): Value | undefined {
+/** A wrapper that fails must not leave the agent inside it at work, where Stop can no longer reach it. */
+function guardedWrapper(wrapper: ChatAgent, inner: ChatAgent, report: Report): ChatAgent {
+  return {
+    on: (name, listener) => wrapper.on(name, listener),
+    async send(...message) {
+      try {
+        return await wrapper.send(...message);
+      } catch (error) {
+        report(error);
+        inner.stop();
+        throw error;
+      }
+    },
+    stop: (...how) => guard(() => wrapper.stop(...how), report) ?? inner.stop(...how),
+    join: async (message) =>
+      (await guard(() => wrapper.join(message), report)) ?? { ok: false, reason: "closed" },
+    unjoin: async (id) => (await guard(() => wrapper.unjoin(id), report)) ?? { ok: false, reason: "read" },
+    answerApproval: (...answer) =>
+      guard(() => wrapper.answerApproval(...answer), report) ?? inner.answerApproval(...answer),
+  };
+}
+
+function guard<Value>(call: () => Value, report: Report): Value | undefined {
   try {
     const answer = call();
     return answer instanceof Promise ? (answer.catch((error) => void report(error)) as Value) : answer;

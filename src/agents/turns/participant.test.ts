@@ -5,6 +5,7 @@ import type { ChatEvent } from "../../contract/records/chat-event.ts";
 import type { RunningJob } from "../../contract/records/chat-work.ts";
 import { agentsFor, CODEX, given, HAIKU, onDisk, rowsOf, untilStopped } from "../agents.fixture.ts";
 import { MASK } from "../variables/index.ts";
+import type { ChatAgent } from "./launch/chat-agent.ts";
 import type { TurnHooks, TurnParticipant } from "./participant.ts";
 import type { Turn } from "./turn.ts";
 
@@ -67,7 +68,6 @@ test("a wrapper stands in for the agent: it is sent to, listened to, joined and 
       },
       unjoin: (id) => agent.unjoin(id),
       answerApproval: () => false,
-      prewarm: () => agent.prewarm(),
     }),
   }));
   const app = agentsFor(t, { participants: [jobs] });
@@ -82,6 +82,54 @@ test("a wrapper stands in for the agent: it is sent to, listened to, joined and 
   assert.equal((await sending).stopped, true);
   assert.deepEqual(calls, ["join", "stop"]);
   assert.deepEqual(rowsOf(onDisk(chat)), ["user: Go", "text: Done.", "meta"]);
+});
+
+test("a wrapper that breaks leaves no agent running, and loses no joined message", async (t) => {
+  const fail = () => assert.fail("Broken");
+  let broken: (agent: ChatAgent) => Partial<ChatAgent> = () => ({});
+  const wrap = (agent: ChatAgent): ChatAgent => ({
+    ...{ on: agent.on.bind(agent), send: agent.send.bind(agent), stop: agent.stop.bind(agent) },
+    ...{ join: agent.join.bind(agent), unjoin: fail, answerApproval: fail },
+    ...broken(agent),
+  });
+  const app = agentsFor(t, { participants: [inTurns(() => ({ wrap }))] });
+  app.engine.usual = untilStopped;
+
+  await t.test("in the middle of its send", async () => {
+    const chat = await app.newChat();
+    let inner: Promise<unknown> | undefined;
+    broken = (agent) => ({
+      async send(prompt) {
+        inner = agent.send(prompt);
+        app.engine.last.tell({ kind: "delta", channel: "text", text: "One" });
+        return fail();
+      },
+    });
+    assert.match((await app.zp.chatSend({ ...chat, text: "Go" })).error ?? "", /could not run/);
+    assert.partialDeepStrictEqual(await Promise.race([inner, new Promise(setImmediate)]), { stopped: true });
+    app.engine.last.tell({ kind: "text", text: "One" });
+    assert.equal(rowsOf(await app.open(chat)).filter((row) => row === "text: One").length, 1);
+  });
+
+  await t.test("at a join, at its withdrawal and at Stop", async () => {
+    const chat = await app.newChat();
+    broken = (agent) => ({ stop: fail, join: (sent) => (sent.id === "lost" ? fail() : agent.join(sent)) });
+    const sending = app.zp.chatSend({ ...chat, text: "Wait" });
+    await until(() => app.engine.last.prompt === "Wait");
+    const join = (id: string) => app.zp.chatJoin({ ...chat, id, text: "Also" });
+    try {
+      assert.deepEqual(await join("lost"), { ok: false, reason: "closed" });
+      given(await join("kept"));
+      assert.deepEqual(await app.zp.chatJoinCancel({ ...chat, id: "kept" }), { ok: false, reason: "read" });
+    } finally {
+      await app.zp.chatStop(chat);
+    }
+    assert.equal((await sending).stopped, true);
+    assert.deepEqual(
+      app.events.flatMap((event) => (event.kind === "join-returned" ? event.id : [])),
+      ["kept"],
+    );
+  });
 });
 
 test("what a participant adds to a launch is the same when started ahead, masked, and kept from passes", async (t) => {

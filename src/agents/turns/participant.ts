@@ -1,7 +1,8 @@
 /**
  * How a feature takes part in chats and their turns. Hooks are called in the order of the app's one list of
  * participants, and stand here in the order in which a turn reaches them. A hook that throws or rejects is reported and
- * counts as having answered nothing: the turn and the other participants go on.
+ * counts as having answered nothing: the turn and the other participants go on. No hook has a time limit, so one that
+ * waits for something slow sets its own.
  */
 import type { ChatAddress, ChatRecord, ToldContext, TurnOutcome } from "../../contract/records/chat.ts";
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
@@ -27,7 +28,8 @@ export interface TurnParticipant {
   begin?(turn: Turn): TurnHooks | undefined;
   /**
    * Asked alike by the send and the start-ahead. A kept process is taken only when its launch is exactly the same, so
-   * the answer must not change from one turn to the next without need.
+   * the answer must not change from one turn to the next without need: a key in it lasts as long as the chat, and a
+   * turn only switches it on (`context`, which comes first) and off (`turn.onDispose`).
    */
   launch?(launch: Launch): Awaitable<LaunchAdditions | undefined>;
   /** Why a message needs a launch of its own, and so can't join the running turn. */
@@ -57,11 +59,17 @@ export interface TurnHooks {
   rowFields?(draft: MessageDraft): Partial<ChatMessage> | undefined;
   /** Text for the agent to read before the message. All are asked at once, and their texts joined in order. */
   context?(): Awaitable<string | undefined>;
-  /** Another model of the chat's CLI for this turn. Asked while the context is gathered. */
+  /**
+   * Another model of the chat's CLI for this turn. Asked while the context is gathered. Join and start-ahead go by the
+   * chat's stored model, so the participant stores its choice too.
+   */
   chooseModel?(): Awaitable<Pick<ChatRecord, "coderChoiceId" | "effort"> | undefined>;
   /** A sentence for the user fails the turn before its agent is made. */
   objection?(): string | undefined;
-  /** An agent that stands in for the given one. The list's first participant wraps innermost. */
+  /**
+   * An agent that stands in for the given one. The list's first participant wraps innermost. When its `send` fails, the
+   * given agent is stopped and the turn fails. A start-ahead is not wrapped: what the process needs goes into `launch`.
+   */
   wrap?(agent: ChatAgent): ChatAgent;
   /** The last moment before the agent works, such as for a snapshot. All are asked at once. */
   beforeSend?(agent: ChatAgent): Awaitable<SendOptions | undefined>;

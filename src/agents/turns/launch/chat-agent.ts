@@ -4,12 +4,12 @@ import type { AgentEvent, AgentOptions, Engine, HeadlessAgent } from "../../engi
 
 /** As much of an agent as a chat needs. */
 export interface ChatAgent
-  extends Pick<HeadlessAgent, "send" | "stop" | "join" | "unjoin" | "answerApproval" | "prewarm"> {
+  extends Pick<HeadlessAgent, "send" | "stop" | "join" | "unjoin" | "answerApproval"> {
   on(name: "event", listener: (event: AgentEvent) => void): unknown;
 }
 
 export interface ChatEngine extends Pick<Engine, "stopSessions"> {
-  createAgent(options: AgentOptions): ChatAgent;
+  createAgent(options: AgentOptions): ChatAgent & Pick<HeadlessAgent, "prewarm">;
 }
 
 /** All of it is fixed for as long as the turn runs. */
