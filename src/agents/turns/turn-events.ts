@@ -35,6 +35,8 @@ export class TurnEvents {
   #threadId: string;
   /** Words that read like a sign-out. They were only the agent's own if the turn goes on. */
   #heldSignOutLine: MessageDraft | null = null;
+  /** An agent that outlives its turn would repeat words that the turn's end has saved. */
+  #finished = false;
 
   constructor(services: TurnServices, turn: Turn, hooks: TurnRunner) {
     const { input, output, cacheRead } = addUsage(turn.carried?.usage);
@@ -47,10 +49,11 @@ export class TurnEvents {
   }
 
   listenTo(agent: ChatAgent): void {
-    const mask = createEventMasker(this.#turn.redact);
+    const mask = createEventMasker(this.#turn);
     if (this.#turn.carried) this.#turn.rows.tell({ kind: "usage-live", ...this.#liveUsage });
     // The listener never throws: the engine calls it while it reads the CLI's output.
     agent.on("event", (raw) => {
+      if (this.#finished) return;
       try {
         const event = mask(raw);
         this.#hooks.call("onEvent", event);
@@ -63,6 +66,7 @@ export class TurnEvents {
 
   /** Gives every row that is still open its last state, the participants' too. */
   finish(result: TurnResult): Holdup {
+    this.#finished = true;
     if (result.ok || result.stopped) this.#saveHeldSignOutLine();
     this.#hooks.call("beforeClosingRow", result);
     return this.#trouble.finish(result);

@@ -1,7 +1,9 @@
 /** Whatever an agent says is masked with the chat's secrets before it is saved, pushed, logged or answered. */
 import type { ChatRecord } from "../../contract/records/chat.ts";
+import { afterSavedBlock } from "../../rules/chats/streamed-text.ts";
 import type { AgentEvent } from "../engine/index.ts";
 import { chatScopes, type Redactor, redactor } from "../variables/index.ts";
+import type { Turn } from "./turn.ts";
 import type { TurnServices } from "./turn-services.ts";
 
 /** Words and ids that the app goes by. A secret that happens to be such a word must not spoil them. */
@@ -39,13 +41,26 @@ export function toolCallMasker(secrets: readonly string[]): (value: unknown) => 
 }
 
 /** For the events of one turn, in their order. A fragment may come back shorter, or empty, and the next one longer. */
-export function createEventMasker(redact: Redactor): (event: AgentEvent) => AgentEvent {
-  const streams = { text: redact.stream(), thinking: redact.stream() };
+export function createEventMasker({ redact, stopped }: Turn): (event: AgentEvent) => AgentEvent {
+  const newStream = () => ({ masker: redact.stream(), unsaved: "" });
+  const streams = { text: newStream(), thinking: newStream() };
   return (event) => {
-    if (event.kind === "delta") return { ...event, text: streams[event.channel].push(event.text) };
     if (event.kind === "joined" || event.kind === "join-returned") return event;
-    // The whole block holds what its stream held back.
-    if (event.kind === "text" || event.kind === "thinking") streams[event.kind].flush();
-    return maskedDeep(event, redact);
+    if (event.kind === "delta") {
+      const stream = streams[event.channel];
+      stream.unsaved += event.text;
+      return { ...event, text: stream.masker.push(event.text) };
+    }
+    if (event.kind !== "text" && event.kind !== "thinking") return maskedDeep(event, redact);
+
+    const stream = streams[event.kind];
+    stream.unsaved = afterSavedBlock(stream.unsaved, event.text);
+    // The block holds what its stream held back, unless the stream is in the next block already.
+    if (!stream.unsaved) stream.masker.flush();
+    // Stop may have cut the block in the middle of a secret.
+    return maskedDeep(
+      stopped.aborted ? { ...event, text: redact.stream().push(event.text).trimEnd() } : event,
+      redact,
+    );
   };
 }

@@ -5,6 +5,7 @@ import { until } from "../../../../test/until.ts";
 import { turnInOrder } from "../../../rules/chats/turn-order.ts";
 import { agentsFor, onDisk, rowsOf, untilStopped } from "../../agents.fixture.ts";
 import type { AgentEvent } from "../../engine/index.ts";
+import { MASK } from "../../variables/index.ts";
 
 const piece = (text: string): AgentEvent => ({ kind: "delta", channel: "text", text });
 const block = (text: string): AgentEvent => ({ kind: "text", text });
@@ -70,13 +71,35 @@ test("each word is saved once, and stands where it was said", async (t) => {
   }
 });
 
-test("the beginning of a secret that Stop cut in two is not saved", async (t) => {
+test("no part of a secret is shown or saved, wherever a piece, a block or Stop cuts it", async (t) => {
   const app = agentsFor(t);
-  const chat = await app.newChat();
-  await app.zp.envSet({ ...chat, name: "API_TOKEN", value: "sk-live-4711" });
-  app.engine.next.push((agent) => agent.tell(piece("The key is sk-live-47")) ?? { ok: false, stopped: true });
-  await app.zp.chatSend({ ...chat, text: "Go" });
-  assert.equal(rowsOf(onDisk(chat))[1], "text: The key is");
+  const cut = "The key is sk-live-47";
+  const cases: [what: string, beforeStop: AgentEvent[], afterStop: AgentEvent[], rows: string[]][] = [
+    ["two pieces", [piece(cut), piece("11 now")], [], [`text: The key is ${MASK} now`]],
+    ["Stop", [piece(cut)], [], ["text: The key is"]],
+    ["Stop, and the CLI sends the cut block", [piece(cut)], [block(cut)], ["text: The key is"]],
+    [
+      "an earlier block comes between its pieces",
+      [piece("One."), piece(" sk-li"), block("One."), piece("ve-4711 now")],
+      [],
+      ["text: One.", `text: ${MASK} now`],
+    ],
+    ["it only looked like one", [piece("Yes"), block("Yes"), piece("No")], [], ["text: Yes", "text: No"]],
+  ];
+  for (const [what, beforeStop, afterStop, rows] of cases)
+    await t.test(what, async () => {
+      const chat = await app.newChat();
+      await app.zp.envSet({ ...chat, name: "API_TOKEN", value: "sk-live-4711" });
+      app.events.length = 0;
+      app.engine.next.push((agent) => {
+        agent.tell(...beforeStop);
+        void app.agents.stop(chat);
+        return agent.tell(...afterStop) ?? { ok: false, stopped: true };
+      });
+      await app.zp.chatSend({ ...chat, text: "Go" });
+      assert.deepEqual(rowsOf(onDisk(chat)), ["user: Go", ...rows, "meta"]);
+      assert.doesNotMatch(JSON.stringify(app.events), /sk-li|ve-47/);
+    });
 });
 
 test("a chat is listed by how its turn ended, not by the row that was saved last", async (t) => {
