@@ -5,7 +5,8 @@ const BUSY_MESSAGE = "The service is busy right now.";
 
 const QUOTA_ERROR_PATTERNS = [
   /rate[_\s-]?limit/i,
-  /\b429\b/,
+  // Not the line or column in a stack trace.
+  /(?<!\d:)\b429\b(?!:\d)/,
   /insufficient[_\s-]?quota/i,
   /quota[_\s-]?exceeded/i,
   /you have reached your .* limit/i,

@@ -31,6 +31,7 @@ test("limits are told from other errors, and a busy service from a spent allowan
     ["429 Too Many Requests", true, true, ""],
     ["overloaded_error", true, true, ""],
     ["429 RESOURCE_EXHAUSTED", true, false, ""],
+    ["TypeError: x\n at run (cli.js:429:17)\n at main (cli.js:8:429)", false, false, ""],
     ["Error 529 on line 14290", false, false, ""],
     ["You've hit your stride. No limit here", false, false, ""],
   ] as const)
