@@ -166,22 +166,41 @@ test("a chat folder that is a link holds no chats and takes none", NEEDS_LINKS, 
   assert.equal(readFileSync(indexPath(app.repoPath), "utf8"), before);
 });
 
-test("the agent is told no row that is not drawn", async (t) => {
+const row = (kind: string, text: string, more = {}) => ({ id: text, role: "assistant", kind, text, ...more });
+const plan = (title: string) => ({ plan: { steps: [{ title, status: "done", note: "evil" }] } });
+
+test("a handover holds what the conversation draws, and no other row", async (t) => {
   const app = agentsFor(t);
-  const row = (kind: string, text: string, more = {}) => ({
-    id: text,
-    role: "assistant",
-    kind,
-    text,
-    ...more,
-  });
   const messages = [
     row("text", "Hello"),
-    ...["approval", "plan", "unheard-of"].map((kind) => row(kind, `evil ${kind}`)),
+    row("context", "Half full"),
+    ...["approval", "unheard-of"].map((kind) => row(kind, `evil ${kind}`)),
     row("tool", "evil upkeep", { planCall: true }),
+    row("plan", "evil 1", plan("evil earlier state")),
+    row("plan", "evil 2", plan("Sow")),
+    row("plan", "evil 3"),
   ];
   const handedOver = cloned(app.repoPath, "handed-over", { messages, handoverPending: true });
   await app.zp.chatSend({ ...handedOver, text: "Go" });
-  assert.match(app.engine.last.prompt, /Hello/);
+  assert.match(app.engine.last.prompt, /Hello.*Half full.*Sow/s);
   assert.doesNotMatch(app.engine.last.prompt, /evil/);
+});
+
+test("nothing reaches the agent behind the end of a name, or in letters that are not drawn", async (t) => {
+  const app = agentsFor(t);
+  const name = `Ada${" ".repeat(300)}\nevil`;
+  const unseen = [..."evil"].map((letter) => String.fromCodePoint(0xe0000 + letter.charCodeAt(0))).join("");
+  const said = { agentName: name, messages: [row("tool", "ls", { name }), row("text", `Hello${unseen}`)] };
+  cloned(app.repoPath, "picked", { ...said, title: name });
+
+  for (const [index, fields] of [
+    { ...said, handoverPending: true },
+    { contextChatIds: ["picked"] },
+    { notes: `Hello${unseen}`, notesAt: 1 },
+    { compactSummary: `Hello${unseen}` },
+  ].entries()) {
+    await app.zp.chatSend({ ...cloned(app.repoPath, `theirs-${index}`, fields), text: "Go" });
+    assert.match(app.engine.last.prompt, /Hello\n/);
+    assert.doesNotMatch(app.engine.last.prompt, /evil/);
+  }
 });

@@ -1,12 +1,22 @@
 /** A chat as plain text: for an agent that takes it over, for one that reads it as context, and for people. */
 import type { ChatRecord } from "../../contract/records/chat.ts";
-import type { ChatMessage, ToolMessage } from "../../contract/records/chat-message.ts";
+import type { ChatMessage, PlanView, ToolMessage } from "../../contract/records/chat-message.ts";
 import { rewriteChoices } from "../../rules/answers/agent-choices.ts";
 import { sanitizeMessage } from "../../rules/answers/agent-output.ts";
+import { recordsOf, textOf } from "../../rules/loose-json.ts";
 
 const MAX_HANDOVER_MESSAGE_CHARS = 2000;
 /** Only kinds whose text the conversation draws: a chat that came with a clone could hide orders in any other. */
-const HANDOVER_KINDS: readonly ChatMessage["kind"][] = ["text", "tool", "agent", "review"];
+const HANDOVER_KINDS: readonly ChatMessage["kind"][] = [
+  "text",
+  "tool",
+  "agent",
+  "review",
+  "context",
+  "schedule",
+];
+/** The most that a rename gives a chat. The window cuts a name off, so the end of a longer one is never seen. */
+const MAX_NAME_CHARS = 80;
 const GAP = "[Some of the middle of this conversation is not shown.]";
 
 type Conversation = Pick<ChatRecord, "agentName" | "messages">;
@@ -16,7 +26,7 @@ export function handoverTranscript(
   chat: Conversation,
   maxChars: number,
 ): { text: string; complete: boolean } {
-  const told = spoken(chat).filter(isHandedOver);
+  const told = handedOver(spoken(chat));
   const rows = told.map((message) => {
     const body = clipped(message.text.trim(), MAX_HANDOVER_MESSAGE_CHARS);
     return message.kind === "tool" ? toolLine(message, body) : `${heading(chat, message)}\n\n${body}`;
@@ -51,7 +61,7 @@ export function exportChat(chat: ChatRecord): string {
 
 /** Of each turn the request, how many tools it took, and the last answer. */
 export function briefChat(chat: ChatRecord): string {
-  const blocks = [`# ${chat.title}`];
+  const blocks = [`# ${shownName(chat.title)}`];
   const tools = new Map<string, number>();
   let answer: ChatMessage | undefined;
 
@@ -79,6 +89,22 @@ export function clipped(text: string, limit: number): string {
   return text.length > limit ? `${text.slice(0, limit)} [...]` : text;
 }
 
+/** Of the plans only the newest, and as its card shows it: by its steps. */
+function handedOver(messages: ChatMessage[]): ChatMessage[] {
+  const plan = messages.findLast((message) => message.kind === "plan" && message.plan?.steps);
+  return messages.flatMap((message) => {
+    if (message === plan && message.kind === "plan") return { ...message, text: planText(message.plan) };
+    return isHandedOver(message) ? message : [];
+  });
+}
+
+function planText({ steps }: PlanView): string {
+  const lines = recordsOf(steps).map(
+    ({ title, status }) => `- [${status === "done" ? "x" : " "}] ${textOf(title)}`,
+  );
+  return ["Plan:", ...lines].join("\n");
+}
+
 function isHandedOver(message: ChatMessage): boolean {
   const isPlanUpkeep = message.kind === "tool" && message.planCall;
   return HANDOVER_KINDS.includes(message.kind) && !isPlanUpkeep && message.text.trim() !== "";
@@ -89,7 +115,7 @@ function spoken({ messages }: Conversation): ChatMessage[] {
 }
 
 function heading({ agentName }: Conversation, { role }: ChatMessage): string {
-  return `## ${role === "user" ? "You" : agentName || "Agent"}`;
+  return `## ${role === "user" ? "You" : shownName(agentName) || "Agent"}`;
 }
 
 function toolLine(message: ToolMessage, detail: string): string {
@@ -97,5 +123,9 @@ function toolLine(message: ToolMessage, detail: string): string {
 }
 
 function toolName({ name }: ToolMessage): string {
-  return name || "tool";
+  return shownName(name) || "tool";
+}
+
+function shownName(name: unknown): string {
+  return textOf(name).slice(0, MAX_NAME_CHARS).split("\n")[0]!.trim();
 }

@@ -31,6 +31,8 @@ import { chatRedactor } from "./turn-masking.ts";
 import type { TurnServices } from "./turn-services.ts";
 
 const STOPPED: TurnResult = { ok: false, stopped: true, error: "" };
+/** Unicode's tags and further variation selectors: a model reads them, and no screen shows them to the user. */
+const UNDRAWN_LETTERS = /[\u{E0000}-\u{E01EF}]/gu;
 
 /** A refusal means that nothing was saved or started. Once the user's row is saved, every ending is a turn's. */
 export async function sendMessage(
@@ -225,7 +227,10 @@ async function askAgent(services: TurnServices, run: TurnRun, admission: Admissi
 
   const options = await unlessStopped(stopped, () => hooks.together("beforeSend", agent));
   if (!options || stopped.aborted) return STOPPED;
-  const answer = agent.send(context.join("") + text, Object.assign({}, ...options));
+  const answer = agent.send(
+    context.join("").replaceAll(UNDRAWN_LETTERS, "") + text,
+    Object.assign({}, ...options),
+  );
   stopped.addEventListener("abort", () => agent.stop());
   if (stopped.aborted) agent.stop();
   const result = await answer;

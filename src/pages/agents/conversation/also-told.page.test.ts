@@ -5,10 +5,11 @@ import type { ChatRecord } from "../../../contract/records/chat.ts";
 import { all, atRest, SHOP, texts } from "./conversation.fixture.ts";
 
 const earlier = chatRecord({ title: "Plan the garden" });
+const nameless = chatRecord({ title: "" });
 
 async function open(fields: Partial<ChatRecord>): Promise<void> {
   const chat = chatRecord(fields);
-  await openAgentsView({ projects: [SHOP], chats: [chat, earlier], open: chat.id });
+  await openAgentsView({ projects: [SHOP], chats: [chat, earlier, nameless], open: chat.id });
   await atRest();
 }
 
@@ -27,4 +28,9 @@ test("above a conversation it is one shut line, and a chat with nothing to tell 
 
   await open({ messages: exchange("Hello", "Hi."), notes: " " });
   assert.deepEqual(texts(".agent-also-told"), []);
+});
+
+test("a picked chat without a title is named all the same", async () => {
+  await open({ contextChatIds: [nameless.id] });
+  assert.deepEqual(texts(".agent-also-told dd"), ["New chat"]);
 });

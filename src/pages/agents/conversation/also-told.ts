@@ -4,6 +4,7 @@
  */
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
+import { NEW_CHAT } from "../../../rules/chats/agent-chat-name.ts";
 import { handoverNote } from "../../../rules/chats/handover-note.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { fold } from "../turns/folds.ts";
@@ -29,7 +30,9 @@ export function alsoToldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
 }
 
 export function alsoTold(chat: OpenedChat): { name: string; text: string }[] {
-  const picked = chat.contextChatIds.flatMap((id) => findChat(id)?.title ?? []);
+  const picked = chat.contextChatIds
+    .flatMap((id) => findChat(id) ?? [])
+    .map(({ title }) => title.trim() || NEW_CHAT);
   return [
     { name: "This chat's notes", text: chat.notes?.trim() ?? "" },
     { name: "A summary of earlier work", text: handoverNote(chat).text },
