@@ -38,7 +38,7 @@ const main = mainProcess(join(SOURCE, "core/main.ts"), BUILD);
 
 const workers: BuildOptions = {
   ...shared,
-  entryPoints: [join(SOURCE, "agents/chats/agent-chat-write-worker.ts")],
+  entryPoints: [join(SOURCE, "agents/chats/disk/agent-chat-write-worker.ts")],
   outdir: BUILD,
   platform: "node",
   format: "esm",

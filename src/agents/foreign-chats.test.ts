@@ -7,8 +7,8 @@ import { until } from "../../test/until.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import { writePlainData } from "../rules/plain-data.ts";
 import { agentsFor, given, OPUS, onDisk, openAgents, rowsOf, untilStopped } from "./agents.fixture.ts";
-import { TEMPORARY_ENDING } from "./chats/chat-file-write.ts";
-import { chatPath, chatsDir, indexPath } from "./chats/chat-paths.ts";
+import { TEMPORARY_ENDING } from "./chats/disk/chat-file-write.ts";
+import { chatPath, chatsDir, indexPath } from "./chats/disk/chat-paths.ts";
 
 const NEEDS_LINKS = { skip: process.platform === "win32" };
 

@@ -16,9 +16,9 @@ import { scratchFolder } from "../../test/folders.ts";
 import { PATIENCE_MS } from "../../test/patience.ts";
 import { seededRandom } from "../../test/random.ts";
 import type { ChatIndexRow, ChatRecord } from "../contract/records/chat.ts";
-import { summarise } from "./chats/chat-index-row.ts";
-import { chatsDir } from "./chats/chat-paths.ts";
 import { openStore } from "./chats/chats.fixture.ts";
+import { summarise } from "./chats/disk/chat-index-row.ts";
+import { chatsDir } from "./chats/disk/chat-paths.ts";
 
 const PROJECTS = 6;
 const KILLS_EACH = 40;
@@ -30,7 +30,7 @@ test("killed at any moment, the app loses nothing it promised", async (t) => {
   await build({
     entryPoints: {
       main: join(import.meta.dirname, "killed.fixture.ts"),
-      "agent-chat-write-worker": join(import.meta.dirname, "chats", "agent-chat-write-worker.ts"),
+      "agent-chat-write-worker": join(import.meta.dirname, "chats", "disk", "agent-chat-write-worker.ts"),
     },
     ...{ outdir: scratch, outExtension: { ".js": ".mjs" }, bundle: true, platform: "node", format: "esm" },
   });

@@ -9,13 +9,13 @@ import type { ChatRecord, ComposerSettings } from "../../contract/records/chat.t
 import { onDisk, rowsOf } from "../agents.fixture.ts";
 import { type MessageDraft, reviewWorkOf } from "./chat-message-fields.ts";
 import { chatPage, renderedChat } from "./chat-pages.ts";
-import { chatPath, chatsDir, indexPath, sanitizeId } from "./chat-paths.ts";
 import type { ChatWish } from "./chat-record.ts";
 import { settingsWith } from "./chat-settings.ts";
 import { titleFrom } from "./chat-titles.ts";
 import { briefChat, exportChat, handoverTranscript } from "./chat-transcripts.ts";
 import { turnsFrom } from "./chat-work-record.ts";
 import { openStore, watchedDisk } from "./chats.fixture.ts";
+import { chatPath, chatsDir, indexPath, sanitizeId } from "./disk/chat-paths.ts";
 
 const user = (text: string, more = {}): MessageDraft => ({ role: "user", kind: "text", text, ...more });
 const said = (text: string): MessageDraft => ({ role: "assistant", kind: "text", text });

@@ -3,9 +3,9 @@
  * there for certain when a flush has answered. A file on disk is always whole.
  */
 import { createContextFigures } from "./chat-context-figures.ts";
-import { type ChatStoreOptions, createChatFiles } from "./chat-files.ts";
 import { createMessageLog } from "./chat-messages.ts";
 import { createThreads } from "./chat-threads.ts";
+import { type ChatStoreOptions, createChatFiles } from "./disk/chat-files.ts";
 
 export type ChatStore = ReturnType<typeof createChatStore>;
 

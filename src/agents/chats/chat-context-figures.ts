@@ -2,7 +2,7 @@
 import type { ChatAddress } from "../../contract/records/chat.ts";
 import type { TokenUsage } from "../../contract/records/usage.ts";
 import { numberOf } from "../../rules/loose-json.ts";
-import type { ChatFiles } from "./chat-files.ts";
+import type { ChatFiles } from "./disk/chat-files.ts";
 
 const USAGE_FIELDS = ["input", "output", "cacheRead", "cacheWrite", "costUsd"] as const;
 

@@ -9,10 +9,10 @@ import { NEW_CHAT } from "../../rules/chats/agent-chat-name.ts";
 import { isReport, opensTurn } from "../../rules/chats/turns.ts";
 import { numberOf, withinDepth } from "../../rules/loose-json.ts";
 import { CHAT_GONE } from "./chat-address.ts";
-import type { ChatFiles } from "./chat-files.ts";
 import { type MessageDraft, savedMessage } from "./chat-message-fields.ts";
 import { titleFrom } from "./chat-titles.ts";
-import { whyNotSaved } from "./save-failures.ts";
+import type { ChatFiles } from "./disk/chat-files.ts";
+import { whyNotSaved } from "./disk/save-failures.ts";
 
 const MAX_REWINDS = 3;
 

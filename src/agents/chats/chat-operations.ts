@@ -9,11 +9,11 @@ import { isFolder, type OwnFolders, PROJECT_GONE } from "../../projects/index.ts
 import { listOf, numberOf, textOf } from "../../rules/loose-json.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { addressOf, CHAT_GONE } from "./chat-address.ts";
-import { summarise } from "./chat-index-row.ts";
 import { AGENT_MAX_CHARS, cleanNotes } from "./chat-notes.ts";
 import { chatPage, renderedChat } from "./chat-pages.ts";
 import { createPropertiesSum } from "./chat-properties.ts";
-import { whyNotSaved } from "./save-failures.ts";
+import { summarise } from "./disk/chat-index-row.ts";
+import { whyNotSaved } from "./disk/save-failures.ts";
 import { nextSavedAnswers } from "./saved-answers.ts";
 
 const MAX_NAME_CHARS = 80;

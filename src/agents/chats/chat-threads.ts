@@ -4,8 +4,8 @@
  */
 import type { ChatAddress, ChatRecord, ComposerSettings, ToldContext } from "../../contract/records/chat.ts";
 import { cliOf } from "../../rules/agents/agent-clis.ts";
-import type { ChatFiles, ChatStoreOptions } from "./chat-files.ts";
 import { settingsWith } from "./chat-settings.ts";
+import type { ChatFiles, ChatStoreOptions } from "./disk/chat-files.ts";
 
 export function threadKey(choiceId: string, loginId: string): string {
   return `${cliOf(choiceId)}|${loginId}`;

@@ -1,7 +1,7 @@
 import type { Clock } from "../../base/clock.ts";
 import { createChatStore } from "./agent-chats.ts";
-import { type ChatWriteRequest, writeChatFile } from "./chat-file-write.ts";
-import type { ChatWriter } from "./chat-writer.ts";
+import { type ChatWriteRequest, writeChatFile } from "./disk/chat-file-write.ts";
+import type { ChatWriter } from "./disk/chat-writer.ts";
 
 /** The real writes, on this thread. While `refuses` names a code for a file, its saves fail with that. */
 export function watchedDisk() {

@@ -8,10 +8,10 @@ import type { CliEngine, CliEngines } from "./cli-engines.ts";
 import type { EngineServices } from "./engine-services.ts";
 import type { StartAhead } from "./kept-way.ts";
 import { runOnce } from "./one-shot-run.ts";
+import { type TurnSetup, turnSetup } from "./setup/turn-setup.ts";
 import type { ImageBlock, JoinAnswer, JoinRequest, Turn, UnjoinAnswer } from "./turn.ts";
 import { TurnApprovals } from "./turn-approvals.ts";
 import { stoppedBeforeStart, untilStopped } from "./turn-ending.ts";
-import { type TurnSetup, turnSetup } from "./turn-setup.ts";
 
 export interface SendOptions {
   /** Only a kept process takes them. Their paths are in the prompt either way. */

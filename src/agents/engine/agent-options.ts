@@ -3,7 +3,7 @@ import type { Environment } from "../../base/system.ts";
 import type { ApprovalLevel } from "../../contract/records/agents.ts";
 import type { ModePaths } from "../modes/index.ts";
 import { CODEX_EXIT_WAIT_MS, TURN_TIMEOUT_MS, WARM_QUIET_MS } from "./engine-constants.ts";
-import type { AgentWatch } from "./warm-entry.ts";
+import type { AgentWatch } from "./processes/warm-entry.ts";
 
 /**
  * A copy of something that the CLI printed, with the secrets in it masked, and each line of one that has several. The

@@ -8,7 +8,7 @@ import { TURN_TIMEOUT_MS } from "./engine-constants.ts";
 import type { KeptWay } from "./kept-way.ts";
 import type { OneShotRules } from "./one-shot-run.ts";
 import { observeAgyWork, observeClaudeWork, observeCodexWork, observeGrokWork } from "./running-work.ts";
-import { AGY_STYLE } from "./standing-prompt.ts";
+import { AGY_STYLE } from "./setup/standing-prompt.ts";
 import {
   agyArgv,
   claudeArgv,
@@ -18,9 +18,9 @@ import {
   kimiArgv,
   museArgv,
   opencodeArgv,
-} from "./turn-argv-clis.ts";
+} from "./setup/turn-argv-clis.ts";
+import type { StartRules, TurnSetup } from "./setup/turn-setup.ts";
 import type { StreamReader } from "./turn-reader.ts";
-import type { StartRules, TurnSetup } from "./turn-setup.ts";
 
 export interface CliEngine extends StartRules, OneShotRules {
   /** Without one the app can't understand the CLI, and starts no turn of it. */

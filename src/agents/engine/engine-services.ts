@@ -5,11 +5,11 @@ import type { Fields } from "../../rules/loose-json.ts";
 import type { AgentShell, Launch } from "../launch/index.ts";
 import type { ProductTool } from "./agent-events.ts";
 import type { UserStops } from "./agent-user-stops.ts";
-import type { CliHelp } from "./cli-help.ts";
-import type { CliProcess } from "./cli-process.ts";
-import type { ExitingProcesses } from "./exiting-processes.ts";
-import type { WarmClaudePool } from "./kept-process-pool.ts";
-import type { Catalog } from "./turn-argv.ts";
+import type { CliProcess } from "./processes/cli-process.ts";
+import type { ExitingProcesses } from "./processes/exiting-processes.ts";
+import type { WarmClaudePool } from "./processes/kept-process-pool.ts";
+import type { CliHelp } from "./setup/cli-help.ts";
+import type { Catalog } from "./setup/turn-argv.ts";
 
 export type EngineShell = Pick<
   AgentShell,

@@ -12,7 +12,7 @@ import type { AgentEvent, EventOf, TurnResult } from "./agent-events.ts";
 import type { HeadlessAgent, SendOptions } from "./agent-headless.ts";
 import type { AgentOptions } from "./agent-options.ts";
 import { createEngine, type EngineOptions } from "./engine.ts";
-import type { AgentWatch, WarmEntry } from "./warm-entry.ts";
+import type { AgentWatch, WarmEntry } from "./processes/warm-entry.ts";
 
 class Pipe extends EventEmitter {
   writable = true;

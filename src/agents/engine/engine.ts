@@ -8,13 +8,13 @@ import { HeadlessAgent } from "./agent-headless.ts";
 import type { AgentOptions } from "./agent-options.ts";
 import { createUserStops } from "./agent-user-stops.ts";
 import { CLI_ENGINES, type CliEngines } from "./cli-engines.ts";
-import { CliHelp } from "./cli-help.ts";
-import { CliProcess } from "./cli-process.ts";
 import type { EngineServices, EngineShell } from "./engine-services.ts";
-import { ExitingProcesses } from "./exiting-processes.ts";
-import { type MemoryPressure, WarmClaudePool } from "./kept-process-pool.ts";
-import { endWithApp } from "./lifeline.ts";
-import type { Catalog } from "./turn-argv.ts";
+import { CliProcess } from "./processes/cli-process.ts";
+import { ExitingProcesses } from "./processes/exiting-processes.ts";
+import { type MemoryPressure, WarmClaudePool } from "./processes/kept-process-pool.ts";
+import { endWithApp } from "./processes/lifeline.ts";
+import { CliHelp } from "./setup/cli-help.ts";
+import type { Catalog } from "./setup/turn-argv.ts";
 
 export interface EngineOptions {
   shell: EngineShell;

@@ -14,5 +14,5 @@ export { canRunChats } from "./cli-engines.ts";
 export { createEngine, type Engine, type EngineOptions } from "./engine.ts";
 export { CLAUDE_CHAT_ENV, contextWindowFor } from "./engine-constants.ts";
 export type { StartAhead } from "./kept-way.ts";
+export type { AgentWatch } from "./processes/warm-entry.ts";
 export type { ImageBlock, JoinAnswer, JoinRequest, UnjoinAnswer } from "./turn.ts";
-export type { AgentWatch } from "./warm-entry.ts";

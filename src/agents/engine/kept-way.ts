@@ -1,7 +1,7 @@
 import type { TurnResult } from "./agent-events.ts";
-import type { Owner, PoolRules, WarmClaudePool } from "./kept-process-pool.ts";
+import type { Owner, PoolRules, WarmClaudePool } from "./processes/kept-process-pool.ts";
+import type { TurnSetup } from "./setup/turn-setup.ts";
 import type { Turn } from "./turn.ts";
-import type { TurnSetup } from "./turn-setup.ts";
 
 /** How one CLI runs a chat's turns on a process that is kept between them. */
 export interface KeptWay extends PoolRules {

@@ -1,7 +1,7 @@
 import type { AgentEvent, ProductTool } from "./agent-events.ts";
 import type { AgentInterruptGuard } from "./agent-interrupt-guard.ts";
+import type { TurnSetup } from "./setup/turn-setup.ts";
 import type { TurnApprovals } from "./turn-approvals.ts";
-import type { TurnSetup } from "./turn-setup.ts";
 
 /** A picture as the CLIs take it beside a message's text. */
 export interface ImageBlock {

@@ -101,7 +101,7 @@ export interface Launch {
 }
 
 export interface LaunchAdditions {
-  /** Laid over the chat's variables. The app's MCP servers are named here too: see `engine/turn-mcp-servers.ts`. */
+  /** Laid over the chat's variables. The app's MCP servers are named here too: see `engine/setup/turn-mcp-servers.ts`. */
   env?: Variables;
   /** Values that are masked like the chat's own secrets. */
   secrets?: string[];

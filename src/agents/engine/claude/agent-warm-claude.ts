@@ -2,12 +2,12 @@
 import type { Fields } from "../../../rules/loose-json.ts";
 import type { TurnResult } from "../agent-events.ts";
 import { HELD_SETTINGS_NOTE } from "../engine-constants.ts";
-import type { Owner, WarmClaudePool } from "../kept-process-pool.ts";
 import type { KeptWay, StartAhead } from "../kept-way.ts";
+import type { Owner, WarmClaudePool } from "../processes/kept-process-pool.ts";
+import { launchSignature, WarmEntry } from "../processes/warm-entry.ts";
+import type { TurnSetup } from "../setup/turn-setup.ts";
 import type { Turn } from "../turn.ts";
 import { stoppedBeforeStart, untilStopped } from "../turn-ending.ts";
-import type { TurnSetup } from "../turn-setup.ts";
-import { launchSignature, WarmEntry } from "../warm-entry.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
 

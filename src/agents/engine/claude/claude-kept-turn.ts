@@ -12,8 +12,9 @@ import type { CancelTimer } from "../../../base/clock.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../rules/loose-json.ts";
 import type { ReturnReason, TurnResult } from "../agent-events.ts";
 import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
-import type { WarmClaudePool } from "../kept-process-pool.ts";
-import type { Holder } from "../line-protocol.ts";
+import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
+import type { Holder } from "../processes/line-protocol.ts";
+import type { WarmEntry } from "../processes/warm-entry.ts";
 import { startTimeLimit, type TimeLimit } from "../time-limit.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn.ts";
 import {
@@ -25,7 +26,6 @@ import {
   turnResult,
 } from "../turn-ending.ts";
 import { TurnReader } from "../turn-reader.ts";
-import type { WarmEntry } from "../warm-entry.ts";
 import type { BackgroundWork } from "./background-end.ts";
 import { asksToUseTool, claudeMessage, claudeStartsTurn, control } from "./claude-protocol.ts";
 import { claudeReader } from "./claude-reader.ts";

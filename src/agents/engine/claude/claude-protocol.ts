@@ -1,9 +1,9 @@
 /** What the app and a kept Claude process say to each other beside the conversation. */
 import type { ClaudeReply } from "../../../rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf, textOf } from "../../../rules/loose-json.ts";
-import type { Answer, Dialect } from "../line-protocol.ts";
+import type { Answer, Dialect } from "../processes/line-protocol.ts";
+import type { WarmEntry } from "../processes/warm-entry.ts";
 import type { ImageBlock } from "../turn.ts";
-import type { WarmEntry } from "../warm-entry.ts";
 
 const CONTROL_TIMEOUT_MS = 3000;
 

@@ -1,7 +1,7 @@
 import { type ClaudeReply, claudeReply, fromClaude } from "../../../rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf } from "../../../rules/loose-json.ts";
+import type { WarmEntry } from "../processes/warm-entry.ts";
 import type { Turn } from "../turn.ts";
-import type { WarmEntry } from "../warm-entry.ts";
 import { NOBODY_TO_ASK } from "./claude-protocol.ts";
 
 const NOT_ASKING: ClaudeReply = { behavior: "deny", message: "Tamsel is not set to ask the user." };

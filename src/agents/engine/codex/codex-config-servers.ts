@@ -1,8 +1,8 @@
 /** Which MCP servers a Codex run gets and loses, as overrides that hold for this run only. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Run } from "../turn-argv.ts";
-import { browserServerFor, isBareName, type McpServer, mcpServersFor } from "../turn-mcp-servers.ts";
+import type { Run } from "../setup/turn-argv.ts";
+import { browserServerFor, isBareName, type McpServer, mcpServersFor } from "../setup/turn-mcp-servers.ts";
 
 type Login = Pick<Run, "env" | "home">;
 

@@ -1,5 +1,5 @@
-import type { Fields } from "../../rules/loose-json.ts";
-import type { Launch } from "../launch/index.ts";
+import type { Fields } from "../../../rules/loose-json.ts";
+import type { Launch } from "../../launch/index.ts";
 import { LineProtocol } from "./line-protocol.ts";
 
 /** A chat's CLI process that outlives its turns. */

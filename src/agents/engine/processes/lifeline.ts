@@ -4,7 +4,7 @@
  * with nobody watching, beside the process that the next start resumes its session in.
  */
 import { type ChildProcess, spawn } from "node:child_process";
-import { KILL_GRACE_MS } from "./engine-constants.ts";
+import { KILL_GRACE_MS } from "../engine-constants.ts";
 
 /** A line on its input dismisses it. The end of its input without one is the app's death. */
 const GUARD = `read -r _ || { kill -s TERM -- "-$1" && sleep ${KILL_GRACE_MS / 1000} && kill -s KILL -- "-$1"; }`;

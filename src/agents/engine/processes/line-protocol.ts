@@ -1,6 +1,6 @@
 /** A process that speaks one JSON record a line in both directions, where either side may ask and await an answer. */
-import type { CancelTimer, Clock } from "../../base/clock.ts";
-import { type Fields, fieldsOf, isFields, parseJson } from "../../rules/loose-json.ts";
+import type { CancelTimer, Clock } from "../../../base/clock.ts";
+import { type Fields, fieldsOf, isFields, parseJson } from "../../../rules/loose-json.ts";
 import type { CliProcess } from "./cli-process.ts";
 
 /** How one CLI words requests and answers. All else it prints is news for whoever holds the process. */

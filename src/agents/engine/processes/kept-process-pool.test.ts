@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { turnedClock } from "../../../test/clock.ts";
-import { CLAUDE_DIALECT, claudeStartsTurn } from "./claude/claude-protocol.ts";
+import { turnedClock } from "../../../../test/clock.ts";
+import { CLAUDE_DIALECT, claudeStartsTurn } from "../claude/claude-protocol.ts";
+import { Puppet, says, simpleWatch } from "../engine.fixture.ts";
 import { CliProcess } from "./cli-process.ts";
-import { Puppet, says, simpleWatch } from "./engine.fixture.ts";
 import { WarmClaudePool } from "./kept-process-pool.ts";
 import { WarmEntry } from "./warm-entry.ts";
 

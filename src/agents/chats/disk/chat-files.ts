@@ -5,10 +5,11 @@
 import { existsSync, rm } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import type { Clock } from "../../base/clock.ts";
-import type { Unlock } from "../../base/process-lock.ts";
-import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
-import { withinDepth } from "../../rules/loose-json.ts";
+import type { Clock } from "../../../base/clock.ts";
+import type { Unlock } from "../../../base/process-lock.ts";
+import type { ChatAddress, ChatRecord } from "../../../contract/records/chat.ts";
+import { withinDepth } from "../../../rules/loose-json.ts";
+import { type ChatWish, newChat, revivedChat, worktreeFields } from "../chat-record.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
 import { isLinked, projectOf, readStored } from "./chat-file-write.ts";
@@ -16,7 +17,6 @@ import { createChatIndex } from "./chat-index.ts";
 import { lockTurn } from "./chat-locks.ts";
 import { CHAT_FILE, hasOtherWords } from "./chat-merge.ts";
 import { chatPath, chatsDir, INDEX_FILE, indexPath, sanitizeId } from "./chat-paths.ts";
-import { type ChatWish, newChat, revivedChat, worktreeFields } from "./chat-record.ts";
 import type { ChatWriter } from "./chat-writer.ts";
 
 export interface ChatStoreOptions {

@@ -1,6 +1,6 @@
 /** Starting a CLI takes longer than many an answer, so a chat's process waits here for the chat's next turn. */
-import type { CancelTimer, Clock } from "../../base/clock.ts";
-import type { Fields } from "../../rules/loose-json.ts";
+import type { CancelTimer, Clock } from "../../../base/clock.ts";
+import type { Fields } from "../../../rules/loose-json.ts";
 import { isHeld, type WarmEntry } from "./warm-entry.ts";
 
 /** A hard limit: a process with background agents inside ends too. */

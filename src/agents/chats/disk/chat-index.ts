@@ -6,15 +6,15 @@ import { readdirSync, rm, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
-import type { Clock } from "../../base/clock.ts";
-import type { ChatIndexRow, ChatRecord } from "../../contract/records/chat.ts";
-import { fieldsOf, recordsOf } from "../../rules/loose-json.ts";
+import type { Clock } from "../../../base/clock.ts";
+import type { ChatIndexRow, ChatRecord } from "../../../contract/records/chat.ts";
+import { fieldsOf, recordsOf } from "../../../rules/loose-json.ts";
+import { newChat, shapedLike, worktreeFields } from "../chat-record.ts";
 import type { ChatPersistence, FileKind, Versions } from "./agent-chat-persistence.ts";
 import { isLinked, TEMPORARY_ENDING } from "./chat-file-write.ts";
 import { summarise } from "./chat-index-row.ts";
 import { CHAT_FILE } from "./chat-merge.ts";
 import { chatFileName, INDEX_FILE, indexPath } from "./chat-paths.ts";
-import { newChat, shapedLike, worktreeFields } from "./chat-record.ts";
 
 /** No write takes this long, so a temporary file of that age is what a crash left. */
 const ABANDONED_AFTER_MS = 10 * 60_000;

@@ -2,11 +2,11 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { scratchFolder } from "../../../test/folders.ts";
-import { AGENT_CLIS } from "../../rules/agents/agent-clis.ts";
-import { createAgentModels } from "../catalog/index.ts";
-import { ASK_RATHER_THAN_ASSUME } from "../modes/index.ts";
-import { CLI_ENGINES } from "./cli-engines.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { AGENT_CLIS } from "../../../rules/agents/agent-clis.ts";
+import { createAgentModels } from "../../catalog/index.ts";
+import { ASK_RATHER_THAN_ASSUME } from "../../modes/index.ts";
+import { CLI_ENGINES } from "../cli-engines.ts";
 import { type ArgvOptions, buildTurnArgv } from "./turn-argv.ts";
 
 const models = createAgentModels();

@@ -1,11 +1,11 @@
 /** What a list knows of a chat. It holds the model settings too, so the composer needn't wait for the conversation. */
-import type { ChatIndexRow, ChatRecord } from "../../contract/records/chat.ts";
-import { normalizeLevel } from "../../rules/approvals/agent-approvals.ts";
-import { savedCategory } from "../../rules/chats/agent-chat-category.ts";
-import { firstSpokenLine, trailingQuestion } from "../../rules/chats/turn-ending.ts";
-import { turnInOrder } from "../../rules/chats/turn-order.ts";
-import { numberOf, textOf } from "../../rules/loose-json.ts";
-import { DEFAULT_MODE, resolveModeId } from "../modes/index.ts";
+import type { ChatIndexRow, ChatRecord } from "../../../contract/records/chat.ts";
+import { normalizeLevel } from "../../../rules/approvals/agent-approvals.ts";
+import { savedCategory } from "../../../rules/chats/agent-chat-category.ts";
+import { firstSpokenLine, trailingQuestion } from "../../../rules/chats/turn-ending.ts";
+import { turnInOrder } from "../../../rules/chats/turn-order.ts";
+import { numberOf, textOf } from "../../../rules/loose-json.ts";
+import { DEFAULT_MODE, resolveModeId } from "../../modes/index.ts";
 
 type LastTurnFacts = Pick<ChatIndexRow, "lastRole" | "lastKind" | "lastAt" | "question" | "lastLine">;
 

@@ -1,10 +1,10 @@
 /** From a model and a turn's settings to the words of a command line. What each CLI makes of them: `turn-argv-clis.ts`. */
-import type { Environment } from "../../base/system.ts";
-import type { ModelChoice } from "../../contract/records/agents.ts";
-import type { EffortLevel } from "../../rules/agents/effort-levels.ts";
-import type { AgentModels } from "../catalog/index.ts";
-import { isReadOnly } from "../modes/index.ts";
-import type { AgentOptions } from "./agent-options.ts";
+import type { Environment } from "../../../base/system.ts";
+import type { ModelChoice } from "../../../contract/records/agents.ts";
+import type { EffortLevel } from "../../../rules/agents/effort-levels.ts";
+import type { AgentModels } from "../../catalog/index.ts";
+import { isReadOnly } from "../../modes/index.ts";
+import type { AgentOptions } from "../agent-options.ts";
 import { standingPrompt } from "./standing-prompt.ts";
 
 export type Catalog = Pick<

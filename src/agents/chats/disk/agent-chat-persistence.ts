@@ -6,8 +6,8 @@
  * merged first. Values are shared with their readers and never edited: a change makes a new one.
  */
 import { basename, dirname } from "node:path";
-import type { CancelTimer, Clock } from "../../base/clock.ts";
-import type { ChatRecord } from "../../contract/records/chat.ts";
+import type { CancelTimer, Clock } from "../../../base/clock.ts";
+import type { ChatRecord } from "../../../contract/records/chat.ts";
 import type { ChatMutation } from "./agent-chat-mutation.ts";
 import { FILE_CHANGED, readStored, stampOf } from "./chat-file-write.ts";
 import { INDEX_FILE } from "./chat-paths.ts";

@@ -1,6 +1,6 @@
 /** A change to a chat travels to the writer thread as this small record, and both sides apply it the same way. */
-import type { ChatRecord } from "../../contract/records/chat.ts";
-import type { ChatMessage } from "../../contract/records/chat-message.ts";
+import type { ChatRecord } from "../../../contract/records/chat.ts";
+import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 
 export interface ChatMutation {
   /** Each replaces the field of its name. */

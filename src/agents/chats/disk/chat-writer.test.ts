@@ -3,8 +3,8 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { Worker } from "node:worker_threads";
-import { scratchFolder } from "../../../test/folders.ts";
-import { until } from "../../../test/until.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { until } from "../../../../test/until.ts";
 import { createChatWriter } from "./chat-writer.ts";
 
 test("a closed writer finishes its saves, takes a late one too, and leaves no thread behind", async (t) => {

@@ -1,7 +1,7 @@
 /** The command line of each CLI. The order of the words matters to several of them. */
-import { agyPrintTimeout, leanClaudeArgs, modelFor } from "../catalog/index.ts";
-import { codexLeanWords, codexServerWords, tomlString } from "./codex/codex-config-servers.ts";
-import { TURN_TIMEOUT_MS } from "./engine-constants.ts";
+import { agyPrintTimeout, leanClaudeArgs, modelFor } from "../../catalog/index.ts";
+import { codexLeanWords, codexServerWords, tomlString } from "../codex/codex-config-servers.ts";
+import { TURN_TIMEOUT_MS } from "../engine-constants.ts";
 import type { ArgvBuilder, Run } from "./turn-argv.ts";
 import { claudeServerWords } from "./turn-mcp-servers.ts";
 

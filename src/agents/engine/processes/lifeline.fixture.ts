@@ -1,8 +1,8 @@
 /** An app for a test to kill. It runs a chat turn and a one-shot run of each message, and says when all have spoken. */
-import { systemClock } from "../../base/clock.ts";
-import { createAgentModels } from "../catalog/index.ts";
-import { createAgentShell } from "../launch/index.ts";
-import { createEngine } from "./engine.ts";
+import { systemClock } from "../../../base/clock.ts";
+import { createAgentModels } from "../../catalog/index.ts";
+import { createAgentShell } from "../../launch/index.ts";
+import { createEngine } from "../engine.ts";
 
 const engine = createEngine({
   shell: createAgentShell(),

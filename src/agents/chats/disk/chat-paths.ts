@@ -1,7 +1,7 @@
 /** A project's chats are one JSON file each in its state folder, with an index beside them for the lists. */
 import { join } from "node:path";
-import type { ChatAddress } from "../../contract/records/chat.ts";
-import { projectDir } from "../../projects/index.ts";
+import type { ChatAddress } from "../../../contract/records/chat.ts";
+import { projectDir } from "../../../projects/index.ts";
 
 export const INDEX_FILE = "index.json";
 

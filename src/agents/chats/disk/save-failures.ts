@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { dirname } from "node:path";
-import { PROJECT_GONE } from "../../projects/index.ts";
+import { PROJECT_GONE } from "../../../projects/index.ts";
 import type { SaveFailure } from "./agent-chat-persistence.ts";
 import { LINKED_FOLDER, projectOf } from "./chat-file-write.ts";
 

@@ -2,7 +2,7 @@
  * The app's own MCP servers for a turn: the preview's browser, and a bridge for each account that the chat has turned
  * on. A turn's environment names them only while their sockets listen. The app's own passes get none.
  */
-import type { Environment } from "../../base/system.ts";
+import type { Environment } from "../../../base/system.ts";
 
 export interface McpServer {
   name: string;

@@ -1,4 +1,4 @@
-import { type Clock, within } from "../../base/clock.ts";
+import { type Clock, within } from "../../../base/clock.ts";
 
 /** Processes that have answered and still hold their session, which takes no second writer until they exit. */
 export class ExitingProcesses {

@@ -1,7 +1,7 @@
 /** The main thread's end of the writer thread. */
 import { extname, join } from "node:path";
 import { Worker } from "node:worker_threads";
-import { messageOf } from "../../base/page-registry.ts";
+import { messageOf } from "../../../base/page-registry.ts";
 import type { ChatWriteRequest, ChatWriteResult } from "./chat-file-write.ts";
 
 /** Carries out the requests in the order they were made. Never rejects. */

@@ -1,9 +1,9 @@
 /** One reading and one save of one file, with blocking calls. A save happens whole or not at all. */
 import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync, type Stats, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { messageOf } from "../../base/page-registry.ts";
-import { codeOf, readJsonFile, setAside } from "../../base/whole-file.ts";
-import { withinDepth } from "../../rules/loose-json.ts";
+import { messageOf } from "../../../base/page-registry.ts";
+import { codeOf, readJsonFile, setAside } from "../../../base/whole-file.ts";
+import { withinDepth } from "../../../rules/loose-json.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 
 export const TEMPORARY_ENDING = ".chat-write.tmp";

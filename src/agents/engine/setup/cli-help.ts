@@ -1,8 +1,8 @@
 /** Which flags the installed CLIs know. An older version refuses to start with a flag that a newer one needs. */
 import { statSync } from "node:fs";
-import { runProgram } from "../../base/run-program.ts";
-import type { Environment } from "../../base/system.ts";
-import type { AgentShell } from "../launch/index.ts";
+import { runProgram } from "../../../base/run-program.ts";
+import type { Environment } from "../../../base/system.ts";
+import type { AgentShell } from "../../launch/index.ts";
 
 type HelpShell = Pick<AgentShell, "home" | "launchFor" | "runEnv" | "resolveExecutable">;
 

@@ -1,8 +1,8 @@
 /** What becomes of a chat whose file somebody else has written while this copy of the app had changes for it. */
-import type { ChatRecord, ChatTotals } from "../../contract/records/chat.ts";
-import type { ChatMessage } from "../../contract/records/chat-message.ts";
+import type { ChatRecord, ChatTotals } from "../../../contract/records/chat.ts";
+import type { ChatMessage } from "../../../contract/records/chat-message.ts";
+import { revivedChat } from "../chat-record.ts";
 import type { FileKind, Versions } from "./agent-chat-persistence.ts";
-import { revivedChat } from "./chat-record.ts";
 
 export const CHAT_FILE: FileKind<ChatRecord> = { revive: revivedChat, merge: mergedChat };
 

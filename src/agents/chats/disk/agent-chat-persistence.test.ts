@@ -5,13 +5,13 @@ import { basename, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
-import { turnedClock } from "../../../test/clock.ts";
-import { scratchFolder } from "../../../test/folders.ts";
-import { until } from "../../../test/until.ts";
-import { onDisk, rowsOf } from "../agents.fixture.ts";
+import { turnedClock } from "../../../../test/clock.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { until } from "../../../../test/until.ts";
+import { onDisk, rowsOf } from "../../agents.fixture.ts";
+import { openStore, watchedDisk } from "../chats.fixture.ts";
 import { chatPath, indexPath } from "./chat-paths.ts";
 import { type ChatWriter, createChatWriter } from "./chat-writer.ts";
-import { openStore, watchedDisk } from "./chats.fixture.ts";
 
 async function savedChat(t: TestContext, writer?: ChatWriter) {
   const [clock, disk, repoPath] = [turnedClock(), watchedDisk(), scratchFolder(t)];

@@ -5,7 +5,7 @@ import {
   type ModePaths,
   promptForMode,
   RESPONSE_STYLE,
-} from "../modes/index.ts";
+} from "../../modes/index.ts";
 
 /** Advice on how to work for one CLI's chats: in full when a session begins, then in one line before each message. */
 export interface WorkStyle {

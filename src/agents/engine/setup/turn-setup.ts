@@ -1,9 +1,9 @@
-import type { Environment } from "../../base/system.ts";
-import type { ModelChoice } from "../../contract/records/agents.ts";
-import { CLI_FACTS } from "../../rules/agents/agent-clis.ts";
-import type { Launch } from "../launch/index.ts";
-import type { AgentSettings } from "./agent-options.ts";
-import type { EngineServices } from "./engine-services.ts";
+import type { Environment } from "../../../base/system.ts";
+import type { ModelChoice } from "../../../contract/records/agents.ts";
+import { CLI_FACTS } from "../../../rules/agents/agent-clis.ts";
+import type { Launch } from "../../launch/index.ts";
+import type { AgentSettings } from "../agent-options.ts";
+import type { EngineServices } from "../engine-services.ts";
 import { standingPrompt, type WorkStyle, withStanding } from "./standing-prompt.ts";
 import { type ArgvBuilder, type ArgvOptions, accessOf, buildTurnArgv, type TurnArgv } from "./turn-argv.ts";
 

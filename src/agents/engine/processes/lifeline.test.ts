@@ -3,10 +3,10 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { test } from "node:test";
-import type { Action } from "../../../stand-ins/agent-cli/script.ts";
-import { openStage } from "../../../stand-ins/stage.ts";
-import { isRunning } from "../../../test/processes.ts";
-import { until } from "../../../test/until.ts";
+import type { Action } from "../../../../stand-ins/agent-cli/script.ts";
+import { openStage } from "../../../../stand-ins/stage.ts";
+import { isRunning } from "../../../../test/processes.ts";
+import { until } from "../../../../test/until.ts";
 
 test("no agent outlives an app that is killed, whatever it was doing", async (t) => {
   const stage = openStage();

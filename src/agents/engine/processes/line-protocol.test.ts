@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { turnedClock } from "../../../test/clock.ts";
-import { fieldsOf, textOf } from "../../rules/loose-json.ts";
+import { turnedClock } from "../../../../test/clock.ts";
+import { fieldsOf, textOf } from "../../../rules/loose-json.ts";
+import { Puppet } from "../engine.fixture.ts";
 import { CliProcess } from "./cli-process.ts";
-import { Puppet } from "./engine.fixture.ts";
 import { type Dialect, LineProtocol } from "./line-protocol.ts";
 
 /** As unlike Claude's as the CLIs get, so that nothing here leans on that one. */
