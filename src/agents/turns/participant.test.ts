@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { openStage } from "../../../stand-ins/stage.ts";
 import { until } from "../../../test/until.ts";
 import type { ChatEvent } from "../../contract/records/chat-event.ts";
 import type { RunningJob } from "../../contract/records/chat-work.ts";
@@ -163,6 +164,32 @@ test("what a participant adds to a launch is the same when started ahead, masked
   assert.equal(launched()[1], "schedule");
   await app.agents.cheapPass({ kind: "note", on: chat, prompt: "Sum up", timeoutMs: 1000 });
   assert.deepEqual(launched(), [undefined, undefined, undefined]);
+});
+
+test("a kept process outlives the grants of its turns, but not a change of its key", async (t) => {
+  let key = "first-key";
+  let revoked = 0;
+  const connectors: TurnParticipant = {
+    name: "connectors",
+    launch: () => ({ env: { TAMSEL_CONNECTORS_CAPABILITY: key }, secrets: [key] }),
+    begin: (turn) => void turn.onDispose(() => revoked++),
+  };
+  const stage = openStage();
+  const app = agentsFor(t, { env: { ...process.env, ...stage.env }, participants: [connectors] });
+  t.after(() => stage.close());
+  stage.play({ claude: {} });
+  const chat = await app.newChat();
+  const started = () => stage.calls("claude").filter((call) => call.arguments.includes("--input-format")).length;
+  const send = async () => given(await app.zp.chatSend({ ...chat, text: "Go" }));
+
+  await send();
+  await send();
+  assert.deepEqual([started(), revoked], [1, 2]);
+  key = "second-key";
+  given(await app.zp.chatPrewarm(chat));
+  await until(() => app.log.some((line) => line.startsWith("[agent-prewarm] started")));
+  await send();
+  assert.deepEqual([started(), revoked], [2, 3]);
 });
 
 test("a participant that fails in every hook costs the turn and the others nothing", async (t) => {
