@@ -179,7 +179,8 @@ test("a kept process outlives the grants of its turns, but not a change of its k
   t.after(() => stage.close());
   stage.play({ claude: {} });
   const chat = await app.newChat();
-  const started = () => stage.calls("claude").filter((call) => call.arguments.includes("--input-format")).length;
+  const started = () =>
+    stage.calls("claude").filter((call) => call.arguments.includes("--input-format")).length;
   const send = async () => given(await app.zp.chatSend({ ...chat, text: "Go" }));
 
   await send();

@@ -36,7 +36,9 @@ export function registerTurnOperations(
   registry.handle(members.chatJoin, (_, request) => liveJoins.join(request));
   registry.handle(members.chatJoinCancel, (_, { chatId, id }) => liveJoins.cancel(chatId, id));
   registry.handle(members.chatApproval, (_, answer) => answerApproval(services, answer));
-  registry.handle(members.chatPrewarm, (_, wish) => prewarmChat(services, { ...wish, ...addressOf(wish) }));
+  registry.handle(members.chatPrewarm, (_, request) =>
+    prewarmChat(services, { ...request, ...addressOf(request) }),
+  );
   registry.handle(members.chatRunning, () => ({ ok: true, chatIds: runtimes.answering() }));
 
   registry.handle(members.chatProcesses, async (_, payload) => {

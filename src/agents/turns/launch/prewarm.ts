@@ -12,16 +12,16 @@ import { chatTurnSettings, withMessageSettings } from "./turn-settings.ts";
 /** A process costs hundreds of megabytes: clearing the box and typing again must not start a second one. */
 const PREWARM_EVERY_MS = 60_000;
 
-type Wish = ChatAddress & { settings?: Partial<ComposerSettings> };
+type PrewarmRequest = ChatAddress & { settings?: Partial<ComposerSettings> };
 
 /** Answers at once. `force` is for when the process that was last started is known to be gone. */
 export function prewarmChat(
   services: TurnServices,
-  wish: Wish,
+  request: PrewarmRequest,
   { force = false } = {},
 ): { ok: true; starting: true } | { ok: false; skipped: string } {
   const { runtimes, clock, log } = services;
-  const { repoPath, chatId } = wish;
+  const { repoPath, chatId } = request;
   const logSkipped = (reason: string) =>
     log(`[agent-prewarm] skipped chat=${chatId || "-"} reason=${reason}`);
   const skip = (skipped: string) => {
@@ -29,10 +29,10 @@ export function prewarmChat(
     return { ok: false, skipped } as const;
   };
 
-  const saved = services.chats.readChat(wish);
+  const saved = services.chats.readChat(request);
   if (!saved) return skip("no-chat");
   if (folderObjection(services, repoPath, saved)) return skip("no-folder");
-  const chat = withMessageSettings(services, saved, wish.settings);
+  const chat = withMessageSettings(services, saved, request.settings);
   const objection = notNow(services, chatId) || notThisChat(services, saved, chat);
   if (objection) return skip(objection);
 
