@@ -15,8 +15,8 @@ interface Part {
   hears?: Listeners;
 }
 
-/** In the bar over the chat, or on either side of the panes. */
-export type ViewSlot = "bar" | "left" | "right";
+/** The bar across the whole view, and under it the places around the panes. */
+export type ViewSlot = "bar" | "left" | "above-panes" | "right";
 
 /** A part that the view has once. */
 export interface ViewPart extends Part {

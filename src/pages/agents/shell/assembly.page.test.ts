@@ -28,6 +28,7 @@ VIEW_PARTS.unshift({
     drawnFor.push("view");
   },
 });
+VIEW_PARTS.push({ slot: "above-panes", build: () => [h("div", { id: "tabs", style: "height: 30px" })] });
 PANE_PARTS.push({ follows: ["changed"], draw: (pane) => drawnFor.push(`pane ${pane.chatId}`) });
 
 /** Chat "a" has the focus, and "b" stands beside it on another model. */
@@ -51,7 +52,13 @@ function drawnAfter(change: () => void): string[] {
 
 test("a part stands in its slot, and is drawn only for what it follows, in the pane that is concerned", async () => {
   await openTwoPanes();
-  assert.equal(element("agentSplit")!.nextElementSibling?.id, "tasks");
+  const [panes, tasks, tabs] = ["agentSplit", "tasks", "tabs"].map((id) =>
+    element(id)!.getBoundingClientRect(),
+  );
+  assert.deepEqual(
+    [tasks!.left, tasks!.top, tabs!.bottom, tabs!.width],
+    [panes!.right, tabs!.top, panes!.top, panes!.width],
+  );
   const cases: [change: () => void, drawn: string[]][] = [
     [redraw.lists, []],
     [() => redraw.workingLine("a"), []],
@@ -74,6 +81,22 @@ test("a part that fails is reported, and the parts after it are drawn", async ()
   const drawn = drawnAfter(redraw.all);
   fails = false;
   assert.deepEqual([reported, drawn], ["No tasks.", ["pane a", "pane b"]]);
+});
+
+test("a part that can't be built costs a new pane nothing else", async () => {
+  await openTwoPanes();
+  window.addEventListener("error", (event) => event.preventDefault(), { once: true });
+  PANE_PARTS.push({
+    slot: "head",
+    build() {
+      throw new Error("No heading.");
+    },
+  });
+  try {
+    assert.ok(messageBox(openPane(null)).isConnected);
+  } finally {
+    PANE_PARTS.pop();
+  }
 });
 
 test("each pane's composer shows its own chat, and Escape stops only the focused one", async () => {

@@ -15,7 +15,7 @@ import { PANE_PARTS, VIEW_PARTS } from "./parts.ts";
 
 export function buildAgentsView(): HTMLElement {
   const partsIn = (slot: ViewSlot) =>
-    VIEW_PARTS.flatMap((part) => (part.slot === slot && part.build?.()) || []);
+    VIEW_PARTS.flatMap((part) => (part.slot === slot && guarded(() => part.build?.())) || []);
   return h(
     "div",
     { class: "agents-view" },
@@ -24,7 +24,7 @@ export function buildAgentsView(): HTMLElement {
       "div",
       { id: "agentWorkspace", class: "agent-workspace" },
       ...partsIn("left"),
-      h("div", { id: "agentSplit" }),
+      h("div", { class: "agent-middle" }, ...partsIn("above-panes"), h("div", { id: "agentSplit" })),
       ...partsIn("right"),
     ),
   );
@@ -33,7 +33,7 @@ export function buildAgentsView(): HTMLElement {
 /** Adds a pane after the others. A chat that is not loaded yet is the caller's to read. */
 export function openPane(chatId: string | null): Pane {
   const partsIn = (slot: PaneSlot): HTMLElement[] =>
-    PANE_PARTS.flatMap((part) => (part.slot === slot && part.build?.(partsIn)) || []);
+    PANE_PARTS.flatMap((part) => (part.slot === slot && guarded(() => part.build?.(partsIn))) || []);
   const root = h(
     "section",
     { class: "agent-pane" },
