@@ -23,7 +23,7 @@ export interface ViewHost {
   setBusy(busy: boolean): void;
 }
 
-/** For a view that is in the page. Answers the function that fills it, which never fails. */
+/** Binds a view that is in the page. Answers the function that fills it, which never fails. */
 export function bindAgentsView(host: ViewHost): () => Promise<void> {
   redraw.answerWith((asked) => {
     drawParts(asked);
@@ -44,7 +44,7 @@ async function fill(): Promise<void> {
   callParts("load");
   loadProjects();
   loadUnsent();
-  // It may take seconds, and nothing below waits for it.
+  // Listing the models may take seconds, and nothing below waits for it.
   const models = loadModels();
   const repoPaths = state.spaces.map((space) => space.path);
   if (repoPaths.length > 0) window.zpAgent.jobWatchScan({ repoPaths }).catch(() => {});

@@ -5,7 +5,7 @@ import { forThisComputer } from "./rewording.ts";
 const SLIDE_MS = 4500;
 
 export interface Slide {
-  /** Of its dot. */
+  /** The label of the slide's dot. */
   name: string;
   title: string;
   body: string;

@@ -21,7 +21,7 @@ export function prettyAuthError(error?: string): string {
   ]);
 }
 
-/** For where a code was entered. */
+/** Rewords an error for the forms that take a code. */
 export function prettyResetError(error?: string): string {
   return reword(error, [
     [/expired|invalid/i, "That code is wrong or expired. Check your email or request a new one."],

@@ -11,7 +11,7 @@ export function pruneSplitPanes(): void {
   }
 }
 
-/** For one pane of several. Its chat and its draft stay. */
+/** Closes one pane of several. Its chat and its draft stay. */
 export function closePane(pane: Pane): void {
   pane.remove();
   if (!pane.isFocused) return;

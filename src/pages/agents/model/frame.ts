@@ -1,4 +1,4 @@
-/** With a message's id, the id of the row that opens its turn. */
+/** This prefix and a message's id make the id of the row that opens its turn. */
 export const TURN_ID_PREFIX = "agentTurn-";
 
 /** The view is on screen exactly while the page's body has this class. */

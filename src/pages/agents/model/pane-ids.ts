@@ -1,4 +1,4 @@
-/** Every pane has the same parts under the same ids. Only the focused one wears them; the others put them aside. */
+/** Every pane has the same parts under the same ids. Ids must be unique, so only the focused pane has them as `id`, and the others as `data-pane-id`. */
 
 /** Made from a message's id, so no two panes can have the same: a chat is never shown twice. */
 const OWN_ID = /^agent(?:Turn|Row|State)-/;

@@ -53,7 +53,7 @@ function createRedraw() {
     all: askAll,
     /** Both lists of the sidebar, the bar over the chat and the busy dot. */
     lists: () => ask("lists"),
-    /** Of every pane: the queue, the pickers, the placeholder and the send button. */
+    /** The queue, the pickers, the placeholder and the send button of every pane. */
     composer: () => ask("composer"),
     /** The parts that follow a topic of their own. */
     topic: ask,

@@ -29,7 +29,7 @@ interface KeyRow {
   leavesKey?: true;
 }
 
-/** For what lies in front of the chat, and has a better use for a key than the focused element. */
+/** These rows see a key before anything else does, an open menu or dialog included: `when` must allow for those. */
 const KEYS_FIRST: KeyRow[] = [
   // To the shared menu, Escape only ever means "close".
   {

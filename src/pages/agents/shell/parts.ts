@@ -44,7 +44,7 @@ export const PANE_PARTS: PanePart[] = [
   dictateButton,
   sendButton,
   queuedMessages,
-  // It comes after the composer, whose height decides how much room the conversation has to scroll in.
+  // The conversation is drawn after the composer, whose height decides how much room it has to scroll in.
   conversation,
   chatScrolling,
   firstWelcome,

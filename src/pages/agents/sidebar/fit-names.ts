@@ -31,14 +31,14 @@ export function fitNames(list: HTMLElement, painted: HTMLElement[]): void {
   }
 }
 
-/** For the length of a divider's drag. */
+/** Names are not cut while a divider is dragged, since each cut lays the page out. */
 export function holdFitting(held: boolean): void {
   fitting.held = held;
   if (!held) redraw.lists();
 }
 
-/** Where a name is cut depends on the face too, which comes with the theme and may load late. */
-export function refitWithTheFace(): void {
+/** Where a name is cut depends on the font too, which comes with the theme and may load late. */
+export function refitWhenFontChanges(): void {
   const refit = () => {
     for (const list of document.querySelectorAll<HTMLElement>("[data-fitted-at]"))
       delete list.dataset.fittedAt;

@@ -9,7 +9,7 @@ import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";
 import type { ViewPart } from "../model/view-part.ts";
 import { buildAgentsSection, renderSessions } from "./agents-list.ts";
-import { refitWithTheFace } from "./fit-names.ts";
+import { refitWhenFontChanges } from "./fit-names.ts";
 import { bindPaneResizers, reclampPaneSizes } from "./layout/dividers.ts";
 import { bindNavListInsets } from "./layout/list-insets.ts";
 import { bindAgentsMinimise, restoreAgentsMinimised } from "./layout/minimise-agents.ts";
@@ -94,7 +94,7 @@ function bindSidebar(): void {
   bindPaneResizers(workspace());
   bindAgentsMinimise(workspace());
   bindNavListInsets(workspace().querySelector(".agent-nav-pane")!);
-  refitWithTheFace();
+  refitWhenFontChanges();
   setInterval(() => viewIsShown() && redraw.lists(), CLOCK_TICK_MS);
 }
 

@@ -12,9 +12,9 @@ const FAILURES = {
 };
 
 /** Answers whether the chat is answering, and then tells the person why they can't do that now. */
-export function refuseWhileAnswering(chatId: string, wish: "delete" | "retry"): boolean {
+export function refuseWhileAnswering(chatId: string, action: "delete" | "retry"): boolean {
   if (!isAnswering(chatId)) return false;
-  flashNote(`That agent is still answering. Stop it first, then ${wish}.`, "error");
+  flashNote(`That agent is still answering. Stop it first, then ${action}.`, "error");
   return true;
 }
 

@@ -12,8 +12,8 @@ import { holdForJobSend, holdForSteer, releaseSteerHolds, steerLanded } from "./
 export const chatScrolling: PanePart = {
   bind: bindChatFollow,
   hears: {
-    "message-placed": ({ chatId }) => travelToNewest(chatId),
-    "message-added": ({ chatId, message }) => makeWayFor(chatId, message),
+    "message-placed": ({ chatId }) => scrollToNewest(chatId),
+    "message-added": ({ chatId, message }) => prepareScrollFor(chatId, message),
     "job-send": ({ chatId }) => holdForJobSend(chatId),
     "steer-dropped": ({ chatId }) => releaseSteerHolds(chatId),
     "queue-held": ({ chatId }) => releaseSteerHolds(chatId),
@@ -22,13 +22,13 @@ export const chatScrolling: PanePart = {
 };
 
 /** The next draw of the chat goes to its end, where the person's message now stands. */
-function travelToNewest(chatId: string): void {
+function scrollToNewest(chatId: string): void {
   nextDraw.forceScroll = chatId;
   nextDraw.glideFor = chatId;
   redraw.chatLive(chatId);
 }
 
-function makeWayFor(chatId: string, message: ChatMessage): void {
+function prepareScrollFor(chatId: string, message: ChatMessage): void {
   if (message.role === "user") {
     nextDraw.glideFor = chatId;
     if (!message.joined) steerLanded(chatId);

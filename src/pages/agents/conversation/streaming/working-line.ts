@@ -18,7 +18,7 @@ const RUNNING_CHECK_TICKS = 30;
 
 export const ticker = ownState(() => ({ timer: 0 }));
 
-/** A chat that begins or ends answering has the composer drawn. */
+/** The ticker follows the composer, because that is drawn whenever a chat begins or ends answering. */
 export const workingTicker: ViewPart = {
   follows: ["composer"],
   draw: syncWorkingTicker,

@@ -44,7 +44,7 @@ export async function removeChat(chatId: string): Promise<void> {
 async function change<Fields extends Partial<ChatRow>>(
   chatId: string,
   fields: Fields,
-  ask: (wish: ChatAddress & Fields) => Promise<Done>,
+  ask: (request: ChatAddress & Fields) => Promise<Done>,
   failure: string,
 ): Promise<boolean> {
   const address = addressOf(chatId);

@@ -16,7 +16,7 @@ import { state } from "../state.ts";
 const DRAFT_KEY_PREFIX = "tamsel-composer-draft:";
 
 export const drafts = ownState(() => ({
-  /** Never an empty one. */
+  /** An empty draft has no entry. */
   byChat: new Map<string, Draft>(),
 }));
 
@@ -41,14 +41,14 @@ export function restoreDraft(pane: Pane): void {
   redraw.composer();
 }
 
-/** Also in the box that shows the draft, from which the next switch would save the old words again. */
+/** Replaces the draft in its message box too, or the next switch of chat would save the old words again. */
 export function replaceDraft(chatId: string, draft: Draft): void {
   setDraft(chatId, draft);
   const pane = paneForChat(chatId);
   if (pane) restoreDraft(pane);
 }
 
-/** Only the words outlive the page. */
+/** Only a draft's words are stored. Its attachments and pastes end with the page. */
 export function draftOf(chatId: string): Draft {
   return (
     drafts.byChat.get(chatId) ?? {

@@ -79,7 +79,9 @@ test("a held chat opens without a read, cut to its last five exchanges", async (
   await openChat("Long");
   const body = loaded.chatById.get("Long")!;
   assert.deepEqual([body.messages[0]!.text, body.historyBefore], ["Question 4", messages[9]!.id]);
-  assert.ok(bridge.calls("chatOpen").every(([wish]) => wish.chatId !== "Long" || wish.beforeMessageId));
+  assert.ok(
+    bridge.calls("chatOpen").every(([request]) => request.chatId !== "Long" || request.beforeMessageId),
+  );
 });
 
 test("a strip runs from old to new, forks after their source, and a dragged order before all", async () => {

@@ -89,7 +89,7 @@ export function forgetClosedTab(chatId: string): boolean {
   return wasClosed;
 }
 
-/** Of the strip on screen. */
+/** Stores the order of the tab strip that is on screen. */
 export function saveTabOrder(chatIds: string[]): void {
   tabMemory.tabOrder[tabOrderKey(state.activeSpaceId)] = chatIds;
   writeStoredJson(TAB_ORDER_KEY, tabMemory.tabOrder);

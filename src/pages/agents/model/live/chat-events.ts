@@ -13,17 +13,17 @@ import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
 import { addMessage, updateMessage } from "./message-events.ts";
 import { running } from "./running.ts";
-import { noteActivity, noteDelta, noteStatus, noteTurnEnd, noteUsage, stillAlive } from "./turn-events.ts";
+import { noteActivity, noteDelta, noteStatus, noteTurnAlive, noteTurnEnd, noteUsage } from "./turn-events.ts";
 
 export function applyChatEvent(event: ChatEvent): void {
   if (!event.chatId) return;
   noteArrival(event);
-  takeIntoModel(event);
+  updateModel(event);
   announce(event);
 }
 
 /** The kinds that are not named here concern only the parts that hear them. */
-function takeIntoModel(event: ChatEvent): void {
+function updateModel(event: ChatEvent): void {
   const { chatId } = event;
   switch (event.kind) {
     case "delta":
@@ -48,7 +48,7 @@ function takeIntoModel(event: ChatEvent): void {
       noteUsage(chatId, event);
       break;
     case "agent-delta":
-      stillAlive(chatId);
+      noteTurnAlive(chatId);
       break;
     case "titled":
       patchChat(chatId, { title: event.title });

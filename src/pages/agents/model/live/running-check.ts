@@ -13,15 +13,15 @@ const check = ownState(() => ({ pending: false }));
 /** Ends the turns that show as running here and that the main process doesn't have. */
 export async function checkWorkingLines(): Promise<void> {
   const { streamingByChat, sendsInFlight } = running;
-  const doubted = [...streamingByChat].filter(([chatId]) => !sendsInFlight.has(chatId));
-  if (!doubted.length || check.pending) return;
+  const unconfirmed = [...streamingByChat].filter(([chatId]) => !sendsInFlight.has(chatId));
+  if (!unconfirmed.length || check.pending) return;
 
   check.pending = true;
   const answer = await window.zpAgent.chatRunning().catch(() => null);
   check.pending = false;
   if (!answer?.ok) return;
 
-  for (const [chatId, live] of doubted) {
+  for (const [chatId, live] of unconfirmed) {
     // The answer says nothing of a turn that began after the question.
     if (streamingByChat.get(chatId) === live && !answer.chatIds.includes(chatId))
       void endOrphanedTurn(chatId);

@@ -56,7 +56,7 @@ export function noteTurnEnd(chatId: string, ok: boolean): void {
 }
 
 export function noteDelta(chatId: string, channel: "text" | "thinking", text: string): void {
-  const live = stillAlive(chatId);
+  const live = noteTurnAlive(chatId);
   if (!live) return;
   if (channel === "thinking") live.thinking = tailOf(live.thinking + text, LIVE_THINKING_CHARS);
   else live.text += text;
@@ -73,7 +73,7 @@ export function noteStatus(chatId: string, text: string): void {
 
 /** The figures are running totals. */
 export function noteUsage(chatId: string, { input, output }: { input: number; output: number }): void {
-  const live = stillAlive(chatId);
+  const live = noteTurnAlive(chatId);
   if (!live) return;
   live.inputTokens = input;
   live.outputTokens = output;
@@ -81,7 +81,7 @@ export function noteUsage(chatId: string, { input, output }: { input: number; ou
 }
 
 /** The chat's running turn, which has just given a sign of life. */
-export function stillAlive(chatId: string): LiveTurn | undefined {
+export function noteTurnAlive(chatId: string): LiveTurn | undefined {
   const live = running.streamingByChat.get(chatId);
   if (live) live.lastEventAt = Date.now();
   return live;

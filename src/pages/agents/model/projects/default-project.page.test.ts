@@ -43,7 +43,7 @@ test("a deleted Default stays away until New agent, of which a double click make
   release();
   await until(() => state.activeChatId && find("#agentNewAgentBtn").ariaDisabled === "false");
   assert.deepEqual(
-    bridge.calls("chatCreate").map(([wish]) => wish.repoPath),
+    bridge.calls("chatCreate").map(([request]) => request.repoPath),
     [DEFAULT_FOLDER],
   );
   assert.deepEqual(

@@ -13,7 +13,7 @@ import { labelWithWorkspace } from "./shown-projects.ts";
 import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";
 
 const DEFAULT_SPACE_ID = "default";
-/** With a made workspace's id, the id of its Default. */
+/** This prefix and a workspace's id make the id of its Default project. */
 const TEAM_DEFAULT_PREFIX = "default:";
 const DEFAULT_NAME = "Default";
 const DEFAULT_REMOVED_KEY = "tamsel_agent_default_removed";

@@ -15,7 +15,7 @@ import { workspaceOf } from "./shown-projects.ts";
 
 const SPACES_KEY = "tamsel_agent_spaces";
 const ACTIVE_SPACE_KEY = "tamsel_agent_active_space";
-/** With the time, the key of a list that could not be read. */
+/** A list that could not be read is kept under this prefix and the time. */
 const UNREADABLE_PREFIX = "tamsel_agent_spaces_unreadable_";
 
 const storedList = ownState(() => ({

@@ -24,7 +24,7 @@ export function firstShownSpaceId(): string | null {
   return pickSpace(shownSpaces(), state.workspaces.rememberedSpace(currentWorkspaceId()));
 }
 
-/** For a new top-level project. */
+/** A new top-level project belongs to the workspace that it was made in. */
 export function labelWithCurrentWorkspace(space: ProjectSpace): void {
   labelWithWorkspace(space, currentWorkspaceId());
 }

@@ -22,7 +22,7 @@ export function spacesIn<Space extends Member>(
   return spaces.filter((space) => workspaceOfSpace(space, spaces, known) === workspaceId);
 }
 
-/** Of a workspace's projects, the one to open on arriving there. */
+/** The project to open on switching to a workspace. */
 export function pickSpace(members: Member[], rememberedId: string | null): string | null {
   const isMember = (id?: string | null) => members.some((member) => member.id === id);
   if (isMember(rememberedId)) return rememberedId;

@@ -5,7 +5,7 @@ import { outbox } from "./outbox.ts";
 import type { Unsent } from "./unsent.ts";
 
 const UNSENT_KEY = "tamsel_agent_unsent_messages";
-/** In the store that outlives a reload of the page, but not the app. */
+/** This key is in the store that outlives a reload of the page, but not the app. */
 const SAME_RUN_KEY = "tamsel-composer-run";
 
 export function saveQueues(): void {

@@ -87,7 +87,7 @@ export function noteTurnEnd(chatId: string, ok: boolean): boolean {
   return due;
 }
 
-/** For a chat that was deleted. */
+/** Drops all unsent messages of a chat that was deleted. */
 export function forgetQueue(chatId: string): void {
   const { handedOver } = outbox;
   for (const [id, entry] of handedOver) if (entry.chatId === chatId) handedOver.delete(id);

@@ -19,7 +19,7 @@ export function composerCli(chat: ShownChat): string {
   return cliOf(pickedModel(chat, "agent"));
 }
 
-/** As it was asked for, whether or not the agent offers it. */
+/** The level that was asked for, whether or not the agent offers it. */
 export function currentApprovalLevel(chat: ShownChat): ApprovalLevel {
   return normalizeLevel(chat?.approvalLevel ?? readStored(LAST_APPROVAL_KEY));
 }

@@ -8,7 +8,7 @@ import { redraw } from "../redraw.ts";
 const CHANGE_KEPT_MS = 5 * 60_000;
 
 const changes = ownState(() => ({
-  /** So that a read which began before a change can't bring the older settings back. */
+  /** Recent changes are kept, so that a read which began before one can't bring the older settings back. */
   byChat: new Map<string, { at: number; values: Partial<ComposerSettings> }[]>(),
 }));
 

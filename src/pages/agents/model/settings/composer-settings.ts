@@ -38,7 +38,7 @@ export const ROLE_FIELDS = {
   },
 } as const;
 
-/** The focused pane's. The login and the approval level are saved on the chat, and travel with no message. */
+/** The focused pane's settings. The login and the approval level are saved on the chat, and travel with no message. */
 export function composerSettings(): Partial<ComposerSettings> {
   const chat = activeChatRecord();
   const coder = pickedModel(chat, "agent");
@@ -69,7 +69,7 @@ export function pickedModel(chat: ShownChat, role: Role): string {
   return chat ? pickerIdOf(chat, role) || usualCoderId() : newChatCoderId();
 }
 
-/** For the focused pane's menus and keys. */
+/** A role as the focused pane has it, which is what menus and keys act on. */
 export function activeRole(role: Role): RoleState {
   return roleState(activeChatRecord(), role);
 }

@@ -1,5 +1,5 @@
 /**
- * Which models wear the New tag. Agents rename their models and change their ids, so a model is known by its name as
+ * Which models get the New tag. Agents rename their models and change their ids, so a model is known by its name as
  * well: it is new only when neither its id nor its name has been listed on this computer before.
  */
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
