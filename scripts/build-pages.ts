@@ -2,22 +2,27 @@
 import { basename, dirname, resolve } from "node:path";
 import { build, type Plugin } from "esbuild";
 
+const SHEET_ASSETS = [".gif", ".png", ".svg", ".ttf", ".woff", ".woff2"];
+
 /**
- * `import "./x.css"` in a page's script adds that sheet to the page when the script runs. The text travels inside the
- * script, so code that is loaded on first use never shows without its styles.
+ * `import "./x.css"` or `import "library/x.css"` in a page's script adds that sheet to the page when the script runs.
+ * The text travels inside the script, so code that is loaded on first use never shows without its styles.
  */
 export const sheetsInScripts: Plugin = {
   name: "sheets-in-scripts",
   setup(task) {
-    task.onResolve({ filter: /^\..*\.css$/ }, ({ kind, path, resolveDir }) =>
-      kind === "import-statement" ? { path: resolve(resolveDir, path), namespace: "sheet" } : undefined,
-    );
+    task.onResolve({ filter: /\.css$/ }, async ({ kind, path, resolveDir }) => {
+      if (kind !== "import-statement" && kind !== "dynamic-import") return;
+      // Asked for as a sheet's own import, it doesn't come back here.
+      const found = await task.resolve(path, { kind: "import-rule", resolveDir });
+      return found.errors.length > 0 ? { errors: found.errors } : { path: found.path, namespace: "sheet" };
+    });
     task.onLoad({ filter: /./, namespace: "sheet" }, async ({ path }) => {
       const { outputFiles, metafile } = await build({
         entryPoints: [path],
         bundle: true,
         charset: "utf8",
-        loader: { ".png": "dataurl", ".svg": "dataurl" },
+        loader: Object.fromEntries(SHEET_ASSETS.map((ending) => [ending, "dataurl"])),
         metafile: true,
         write: false,
       });
@@ -42,7 +47,8 @@ export function startInOneChunk(start: string): Plugin {
     name: "start-in-one-chunk",
     setup(task) {
       task.initialOptions.metafile = true;
-      task.onResolve({ filter: /^\./ }, ({ kind, path, resolveDir }) =>
+      // Only our own files: a library's lazy parts need nothing of `start`, and may have default exports.
+      task.onResolve({ filter: /^\..*\.ts$/ }, ({ kind, path, resolveDir }) =>
         kind === "dynamic-import" ? { path: resolve(resolveDir, path), namespace: "lazy" } : undefined,
       );
       task.onLoad({ filter: /./, namespace: "lazy" }, ({ path }) => ({

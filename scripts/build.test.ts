@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { type TestContext, test } from "node:test";
 import { systemClock } from "../src/base/clock.ts";
@@ -11,7 +11,26 @@ import { createSocketServer } from "../src/base/socket-server.ts";
 import { hostOs } from "../src/base/system.ts";
 import { agentToolsDir, toolScript } from "../src/base/tool-scripts.ts";
 import { scratchFolder } from "../test/folders.ts";
-import { buildAll, mainProcess, page, toolScripts } from "./build.ts";
+import { PATIENCE_MS } from "../test/patience.ts";
+import { buildAll, mainProcess, page, toolScripts, workers } from "./build.ts";
+
+/** A folder with these files, and the place of its build. */
+function checkout(t: TestContext, files: Record<string, string>) {
+  const folder = scratchFolder(t);
+  for (const [name, text] of Object.entries({ "package.json": '{"type": "module"}', ...files })) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), text);
+  }
+  return { folder, output: join(folder, "build") };
+}
+
+const fromSource = (file: string) => JSON.stringify(join(import.meta.dirname, "../src", file));
+
+async function printedBy(script: string): Promise<string> {
+  const program = { command: process.execPath, args: [script], env: {} };
+  const { stdout, stderr } = await runProgram(program, { timeoutMs: PATIENCE_MS });
+  return stdout + stderr;
+}
 
 /** A program that uses its build as the app does, and loads its other half when a line arrives. */
 function smallProgram(t: TestContext) {
@@ -71,9 +90,7 @@ test("a build that fails leaves the last good one whole", async (t) => {
 });
 
 test("a page starts from one chunk that its HTML names, however its lazy parts share that code", async (t) => {
-  const folder = scratchFolder(t);
-  const output = join(folder, "build");
-  const sources = {
+  const { folder, output } = checkout(t, {
     "page.html": '<head><script type="module" src="start.js"></script></head>',
     "start.ts": `import { a } from "./a.ts"; import { b } from "./b.ts";
       console.log(a, b, () => import("./uses-a.ts"), () => import("./uses-b.ts"));`,
@@ -81,8 +98,7 @@ test("a page starts from one chunk that its HTML names, however its lazy parts s
     "b.ts": "export const b = ['eager b'];",
     "uses-a.ts": "import { a } from './a.ts'; export const lazy = ['lazy a', a];",
     "uses-b.ts": "import { b } from './b.ts'; export const lazy = ['lazy b', b];",
-  };
-  for (const [name, text] of Object.entries(sources)) writeFileSync(join(folder, name), text);
+  });
   await buildAll([page(folder, output)], output);
 
   const read = (name: string) => readFileSync(join(output, name), "utf8");
@@ -93,12 +109,56 @@ test("a page starts from one chunk that its HTML names, however its lazy parts s
   );
 });
 
+test("a page's library brings its style sheet with its font, and loads its own lazy parts", async (t) => {
+  const { folder, output } = checkout(t, {
+    "start.ts": `globalThis.document = { createElement: () => ({}), head: { appendChild: () => sheet } };
+      const sheet = { textContent: "" };
+      import("./chart.ts").then(async ({ draw }) => console.log(await draw(), sheet.textContent));`,
+    "chart.ts": 'import "charts/charts.css"; export { draw } from "charts";',
+    "node_modules/charts/index.js": 'export const draw = async () => (await import("./pie.js")).default;',
+    "node_modules/charts/pie.js": 'export default "a pie";',
+    "node_modules/charts/charts.css": "@font-face { src: url(labels.woff2) }",
+    "node_modules/charts/labels.woff2": "glyphs",
+  });
+  await buildAll([page(folder, output)], output);
+  assert.match(await printedBy(join(output, "start.js")), /^a pie .*@font-face.*data:font\/woff2/s);
+});
+
+test("the main process and a thread found by its name can use a package that reads its own folder", async (t) => {
+  const { folder, output } = checkout(t, {
+    "main.ts": 'await import("./sheets/reader.ts");',
+    "sheets/reader.ts": `import { Worker } from "node:worker_threads";
+      import { workerFile } from ${fromSource("base/worker-file.ts")};
+      console.log("main:", (await import("native")).default);
+      new Worker(workerFile(import.meta, "sheet-worker"));`,
+    "sheets/sheet-worker.ts": 'import binary from "native"; console.log("thread:", binary);',
+    "node_modules/native/index.js":
+      'module.exports = require("fs").readFileSync(__dirname + "/bin", "utf8");',
+    "node_modules/native/package.json": "{}",
+    "node_modules/native/bin": "found",
+  });
+  await buildAll([mainProcess(join(folder, "main.ts"), output), workers(folder, output)], output);
+  for (const entry of [join(output, "main.js"), join(folder, "main.ts")])
+    assert.equal(await printedBy(entry), "main: found\nthread: found\n", entry);
+});
+
+test("a command carries its packages along, also one that requires Node's own modules", async (t) => {
+  const { folder } = checkout(t, {
+    "name.tool.ts": 'import name from "old"; console.log(name);',
+    "node_modules/old/package.json": "{}",
+    "node_modules/old/index.js": 'module.exports = require("path").basename("/a/b");',
+  });
+  const elsewhere = scratchFolder(t);
+  await buildAll([toolScripts(folder, elsewhere)], elsewhere);
+  assert.equal(await printedBy(toolScript(agentToolsDir(elsewhere), "name")), "b\n");
+});
+
 test("a command is found by its file's name, and asks the app through a real socket", async (t) => {
   const [source, output, dataDir] = [scratchFolder(t), scratchFolder(t), scratchFolder(t)];
   mkdirSync(join(source, "greetings"));
   writeFileSync(
     join(source, "greetings/tamsel-greet-cli.tool.ts"),
-    `import { askApp } from ${JSON.stringify(join(import.meta.dirname, "../src/base/socket-client.ts"))};
+    `import { askApp } from ${fromSource("base/socket-client.ts")};
     const limits = { timeoutMs: 600_000, maxAnswerChars: 1000 };
     const result = await askApp(process.env.GREET_SOCK!, { name: process.argv[2] }, limits);
     console.log(result.ok ? result.answer : result.problem);

@@ -26,37 +26,39 @@ const shared: BuildOptions = {
 /** What is reached only through `import()` becomes a chunk, which is read on first use. */
 const split: BuildOptions = { format: "esm", splitting: true, chunkNames: CHUNK_NAMES };
 
+/** Node loads packages from where they are installed: bundled, they would not find their binaries and other files. */
+const inNode: BuildOptions = { ...shared, platform: "node", format: "esm", packages: "external" };
+
 export const mainProcess = (entry: string, outdir: string): BuildOptions => ({
-  ...shared,
+  ...inNode,
   ...split,
   entryPoints: [entry],
   outdir,
-  platform: "node",
 });
 
 const main = mainProcess(join(SOURCE, "core/main.ts"), BUILD);
 
-const workers: BuildOptions = {
-  ...shared,
-  entryPoints: [join(SOURCE, "agents/chats/disk/agent-chat-write-worker.ts")],
-  outdir: BUILD,
-  platform: "node",
-  format: "esm",
-};
+/** Every `<name>-worker.ts` of the main process lands beside its chunks, where `workerFile` looks for it. */
+export function workers(source: string, buildFolder: string): BuildOptions {
+  const files = globSync("**/*-worker.ts", { cwd: source, exclude: ["pages/**"] });
+  const entryPoints = files.map((file) => join(source, file));
+  return { ...inNode, entryPoints, entryNames: "[name]", outdir: buildFolder };
+}
 
-/** A tool script has no chunks: an agent may run it when the app that would keep them has long ended. */
+/** A tool script is one file, packages included: an agent may run it when the app has long ended. */
 export function toolScripts(source: string, buildFolder: string): BuildOptions {
   const entryPoints = globSync(`**/*${TOOL_SOURCE_SUFFIX}`, { cwd: source }).map((file) => ({
     in: join(source, file),
     out: basename(file, TOOL_SOURCE_SUFFIX),
   }));
   return {
-    ...shared,
+    ...inNode,
     entryPoints,
     outdir: agentToolsDir(buildFolder),
     outExtension: { ".js": TOOL_SCRIPT_SUFFIX },
-    platform: "node",
-    format: "esm",
+    packages: "bundle",
+    // A bundled CommonJS package still calls `require` for Node's own modules.
+    banner: { js: 'const require = process.getBuiltinModule("module").createRequire(import.meta.url);' },
   };
 }
 
@@ -124,7 +126,7 @@ function everything(): BuildOptions[] {
   const bridges = globSync("pages/bridge/*-bridge.ts", { cwd: SOURCE });
   return [
     main,
-    workers,
+    workers(SOURCE, BUILD),
     toolScripts(SOURCE, BUILD),
     icon,
     fonts,

@@ -1,7 +1,7 @@
 /** The main thread's end of the writer thread. */
-import { extname, join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { messageOf } from "../../../base/page-registry.ts";
+import { workerFile } from "../../../base/worker-file.ts";
 import type { ChatWriteRequest, ChatWriteResult } from "./chat-file-write.ts";
 
 /** Carries out the requests in the order they were made. Never rejects. */
@@ -10,12 +10,9 @@ export type ChatWriter = (request: ChatWriteRequest) => Promise<ChatWriteResult>
 /** The code of a save that was lost with the thread, through no fault of the disk. */
 export const WRITER_DIED = "EWRITER";
 
-/** Beside this file when the sources run, beside the bundle and with its ending when that does. */
-const WORKER_FILE = join(import.meta.dirname, `agent-chat-write-worker${extname(import.meta.filename)}`);
-
 /** The thread starts with the first save, and again with the first one after it died or was closed. */
 export function createChatWriter(
-  startWorker = () => new Worker(WORKER_FILE),
+  startWorker = () => new Worker(workerFile(import.meta, "agent-chat-write-worker")),
 ): ChatWriter & { close(): void } {
   const unanswered: { file: string; answer(result: ChatWriteResult): void }[] = [];
   let running: Worker | null = null;
