@@ -13,8 +13,8 @@ import { zpScheduler } from "./zp-scheduler.ts";
 import { zpVoice } from "./zp-voice.ts";
 import { zpWindowsDictation } from "./zp-windows-dictation.ts";
 
-/** The objects that pages find on their window. One that is missing here is never answered. */
-export const windowObjects: readonly BridgeObject<Members>[] = [
+/** The objects that pages find on their window. Each page has those that name it, and their types follow from here. */
+export const windowObjects = [
   zpBackend,
   zpWindowsDictation,
   zpDash,
@@ -27,7 +27,12 @@ export const windowObjects: readonly BridgeObject<Members>[] = [
   zpMenu,
   zpMeetingPill,
   zpCriticalBattery,
-];
+] as const;
+
+/** The members of each of those objects, by its name on the window. */
+export type WindowMembers = {
+  [Entry in (typeof windowObjects)[number] as Entry["objectName"]]: Entry["members"];
+};
 
 /** Every object through which a page and the main process talk. */
 export const bridgeObjects: readonly BridgeObject<Members>[] = [...windowObjects, pageReports, pageActivity];

@@ -134,17 +134,17 @@ export function given<Value>(): Given<Value> {
 }
 
 /** One object of a page's window: its name there, the pages that have it, and its members (groups may nest). */
-export interface BridgeObject<Group extends Members> {
-  readonly objectName: string;
+export interface BridgeObject<Group extends Members, Name extends string = string> {
+  readonly objectName: Name;
   readonly pages: readonly PageKind[];
   readonly members: Group;
 }
 
-export function bridgeObject<Group extends Members>(
-  objectName: string,
+export function bridgeObject<Group extends Members, Name extends string>(
+  objectName: Name,
   pages: readonly PageKind[],
   members: Group,
-): BridgeObject<Group> {
+): BridgeObject<Group, Name> {
   return { objectName, pages, members: named(members, objectName, pages) as Group };
 }
 

@@ -1,5 +1,6 @@
 /** Makes a page's side of the objects that the contract writes down. */
 
+import { type WindowMembers, windowObjects } from "../../contract/index.ts";
 import {
   type BridgeObject,
   type GivenMembers,
@@ -9,6 +10,17 @@ import {
   type PageObject,
 } from "../../contract/operations.ts";
 import type { PageTransport } from "../../platform/page-transport.ts";
+import { guarded } from "../shared/guarded.ts";
+
+/** Exposes every object that names the page's kind. One that fails costs the page no other. */
+export function exposeObjects(
+  transport: PageTransport,
+  given: { [Name in keyof WindowMembers]?: GivenMembers<WindowMembers[Name]> } = {},
+): void {
+  const own = windowObjects.filter(({ pages }) => pages.some((kind) => kind === transport.kind));
+  for (const object of own)
+    guarded(() => exposeObject<Members>(transport, object, given[object.objectName] ?? {}));
+}
 
 /** Puts an object on the page's window. `given` holds the members that are answered in the page itself. */
 export function exposeObject<Group extends Members>(

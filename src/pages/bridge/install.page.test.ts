@@ -44,7 +44,7 @@ test("an object that can't be exposed costs the dashboard no other", () => {
     pageErrors(() => installDashboard(transport)),
     ["taken"],
   );
-  assert.equal(exposed.length, 7);
+  assert.equal(exposed.length, objectsOf(installDashboard, "dashboard").length - 1);
 });
 
 test("the dashboard's objects know the computer, the output modes and where files lie", () => {
@@ -71,7 +71,7 @@ test("onboarding offers dictation unless an argument says that this computer can
     [["--zp-dictation-supported=0", "--zp-dictation-assets=10"], false, false],
   ];
   for (const [startArguments, supported, installed] of cases) {
-    const { transport, exposed } = fakeTransport({ startArguments });
+    const { transport, exposed } = fakeTransport({ kind: "onboarding", startArguments });
     installOnboarding(transport);
     const { dictationSupported, dictationAssetsInstalled } = exposed.zp as Window["zp"];
     assert.deepEqual([dictationSupported, dictationAssetsInstalled], [supported, installed]);

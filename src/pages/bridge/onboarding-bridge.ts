@@ -1,7 +1,5 @@
-import { zpBackend } from "../../contract/zp-backend.ts";
-import { zp } from "../../contract/zp-onboarding.ts";
 import type { InstallBridge } from "../../platform/page-transport.ts";
-import { exposeObject } from "./calls.ts";
+import { exposeObjects } from "./calls.ts";
 import { reportClicks } from "./click-analytics.ts";
 import { reportErrors, runEach } from "./start-up.ts";
 import { followAppTheme, followTone } from "./theme-bootstrap.ts";
@@ -11,12 +9,13 @@ export const install: InstallBridge = (transport) => {
   runEach([
     () => reportErrors(transport),
     () => reportClicks(transport, "onboarding"),
-    () => exposeObject(transport, zpBackend, {}),
     () =>
-      exposeObject(transport, zp, {
-        dictationSupported: !was("--zp-dictation-supported=0"),
-        dictationAssetsInstalled: was("--zp-dictation-assets=1"),
-        cloudIsLocal: was("--zp-local-cloud=1"),
+      exposeObjects(transport, {
+        zp: {
+          dictationSupported: !was("--zp-dictation-supported=0"),
+          dictationAssetsInstalled: was("--zp-dictation-assets=1"),
+          cloudIsLocal: was("--zp-local-cloud=1"),
+        },
       }),
     () => followTone(transport),
     () => followAppTheme(transport),

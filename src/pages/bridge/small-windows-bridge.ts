@@ -1,7 +1,6 @@
-import { windowObjects } from "../../contract/index.ts";
 import { type BridgeRoutine, SMALL_WINDOWS, type SmallWindowName } from "../../contract/small-windows.ts";
 import type { InstallBridge, PageTransport } from "../../platform/page-transport.ts";
-import { exposeObject } from "./calls.ts";
+import { exposeObjects } from "./calls.ts";
 import { reportClicks } from "./click-analytics.ts";
 import { reportErrors, runEach } from "./start-up.ts";
 import { followAppTheme, followTone } from "./theme-bootstrap.ts";
@@ -15,10 +14,9 @@ const ROUTINES: Record<BridgeRoutine, (transport: PageTransport) => void> = {
 export const install: InstallBridge = (transport) => {
   const name = transport.kind as SmallWindowName;
   const { routines = [] } = SMALL_WINDOWS[name];
-  const objects = windowObjects.filter(({ pages }) => pages.includes(name));
   runEach([
     () => followAppTheme(transport),
     ...routines.map((routine) => () => ROUTINES[routine](transport)),
-    ...objects.map((object) => () => exposeObject(transport, object, {})),
+    () => exposeObjects(transport),
   ]);
 };
