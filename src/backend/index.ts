@@ -13,6 +13,7 @@ import { type DictationGate, dictationGateState } from "./dictation-gate.ts";
 export { accountFolder } from "./account-folders.ts";
 export type { BackendRequester } from "./backend-rpc.ts";
 export { type DictationGate, dictationGateState } from "./dictation-gate.ts";
+export { localGet } from "./local-get.ts";
 
 export interface BackendNeeds {
   agents: Pick<Agents, "findProgram">;

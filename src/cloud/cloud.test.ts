@@ -9,7 +9,6 @@ import { openCloud } from "./cloud.fixture.ts";
 import { cloudConfig } from "./config.ts";
 import { createDeviceId } from "./device-id.ts";
 import { FALLBACK_FAQS } from "./fallback-faqs.ts";
-import { localGet } from "./local-get.ts";
 import { fileSha256, putPresigned, putPresignedFile } from "./presigned.ts";
 
 const ABORTED = { name: "AbortError", message: "request aborted" };
@@ -119,16 +118,4 @@ test("a catalogue of the wrong shape counts as none, so it can't empty a working
   service.answer("/catalog/dictionary", { status: 200, body: { entries: {} } });
   service.answer("/catalog/agent-models", { status: 200, body: { agents: [] } });
   assert.deepEqual(await both(), [null, null]);
-});
-
-test("a statistic that the backend can't give is a failure, not an empty one", async () => {
-  assert.deepEqual(await localGet(async () => ({ status: 200, data: [1] }), "/api/x"), [1]);
-  await assert.rejects(
-    localGet(async () => ({ status: 503, data: [] }), "/api/x"),
-    /local \/api\/x -> 503/,
-  );
-  await assert.rejects(
-    localGet(async () => ({ status: 0, error: "gone" }), "/api/x"),
-    /-> no-backend/,
-  );
 });

@@ -3,5 +3,4 @@
 export { type Cloud, createCloud } from "./cloud.ts";
 export type { CloudFetch } from "./cloud-fetch.ts";
 export { statusOf } from "./exchange.ts";
-export { localGet } from "./local-get.ts";
 export { fileSha256, putPresigned, putPresignedFile } from "./presigned.ts";

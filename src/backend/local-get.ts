@@ -1,4 +1,4 @@
-import type { BackendRequester } from "../backend/index.ts";
+import type { BackendRequester } from "./backend-rpc.ts";
 
 const LOCAL_READ_MS = 2500;
 
