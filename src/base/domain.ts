@@ -51,7 +51,8 @@ export const START_PHASES = {
   /**
    * For what later steps and the first paint build on. It restores stored choices (the theme's tone), starts slow
    * readings early (the login PATH, the dictation probe), and clears up after the last run (its dev servers, crash
-   * dumps, and an unfinished account deletion, which must be over before the backend opens that account's database).
+   * dumps, an unfinished account deletion). A promise is not waited for. So what must be over before a later phase is
+   * done with blocking calls, as the deletion must be before the backend opens that account's database.
    */
   prepare: { waitMs: 0 },
   /**
