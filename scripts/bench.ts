@@ -1,5 +1,5 @@
 /**
- * Measures what a person would feel, one thing after the other. `npm run bench -- chats` runs only the files of
+ * Measures what a user would feel, one thing after the other. `npm run bench -- chats` runs only the files of
  * `test/bench/` whose name holds that text. A `*.bench.ts` exports `measure`; a `*.page.bench.ts` runs in a page, as a
  * page test does, and calls `record`.
  */

@@ -140,7 +140,7 @@ export async function build(): Promise<void> {
   await buildAll(everything(), BUILD);
 }
 
-/** For a start, which a person waits for. */
+/** For a start, which a user waits for. */
 export async function buildWhenChanged(): Promise<void> {
   useBuild(BUILD);
   const stamp = join(BUILD, "sources-changed-at");

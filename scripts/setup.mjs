@@ -14,7 +14,7 @@ const node = join(root, "node_modules", "node", "bin", isWindows ? "node.exe" : 
 const lock = join(root, "package-lock.json");
 const installedLock = join(root, "node_modules", ".installed-lock.json");
 
-// npm puts its own folders before the person's on PATH, this one last. The app shall find what a terminal
+// npm puts its own folders before the user's on PATH, this one last. The app shall find what a terminal
 // finds, and `npm ci` mustn't run with a Node that it is about to delete.
 const folders = (process.env.PATH ?? "").split(delimiter);
 const lastOfNpm = folders.findLastIndex((folder) => folder.endsWith("node-gyp-bin"));

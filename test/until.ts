@@ -1,7 +1,7 @@
 import { setTimeout } from "node:timers/promises";
 import { PATIENCE_MS } from "./patience.ts";
 
-/** Answers what `look` finds, as soon as that is something. A look that throws has found nothing yet. */
+/** Returns what `look` finds, as soon as that is something. A look that throws has found nothing yet. */
 export async function until<Found>(
   look: () => Found | Promise<Found>,
   what = String(look),

@@ -184,8 +184,8 @@ export function openAgents(
   return {
     ...{ agents, zp, engine, repoPath, events, moves, rebuilt, log, faults, switches, dialog },
 
-    async newChat(wish: Partial<NewChat> = {}): Promise<ChatAddress> {
-      const asked = { repoPath, agentName: "Helper", coderChoiceId: OPUS, ...wish };
+    async newChat(fields: Partial<NewChat> = {}): Promise<ChatAddress> {
+      const asked = { repoPath, agentName: "Helper", coderChoiceId: OPUS, ...fields };
       return { repoPath: asked.repoPath, chatId: given(await zp.chatCreate(asked)).chat.id };
     },
     open: async (address: ChatAddress) => given(await zp.chatOpen(address)).chat,

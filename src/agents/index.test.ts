@@ -21,9 +21,9 @@ test("a new chat is answered, named, and goes on in its thread after a restart",
     replies: { Hello: [{ say: "Hello." }] },
     turns: [[{ run: "npm test" }, { say: "All green." }], [{ say: "Yes." }]],
   });
-  const wish = { repoPath: app.repoPath, agentName: "Untitled", coderChoiceId: OPUS };
-  const session = given(await app.zp.prepareAgent({ ...wish, useWorktree: false }));
-  const chat = await app.newChat({ ...wish, cwd: session.cwd, env: session.env });
+  const fields = { repoPath: app.repoPath, agentName: "Untitled", coderChoiceId: OPUS };
+  const session = given(await app.zp.prepareAgent({ ...fields, useWorktree: false }));
+  const chat = await app.newChat({ ...fields, cwd: session.cwd, env: session.env });
   await app.zp.chatSend({ ...(await app.newChat()), text: "Hello" });
   await app.zp.chatPrewarm(chat);
   await until(() => app.log.some((line) => line.startsWith("[agent-prewarm] started")));

@@ -22,7 +22,7 @@ import {
 import { canRunChats, createEngine } from "./engine/index.ts";
 import type { AgentShell } from "./launch/index.ts";
 import { accountFor, DEFAULT_ID, ProfileStore, registerLoginOperations } from "./logins/index.ts";
-import { type ChatEngine, createTurns, createUsedProjects, type TurnsFace } from "./turns/index.ts";
+import { type ChatEngine, createTurns, createUsedProjects, type TurnsApi } from "./turns/index.ts";
 import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
 export { type AgentShell, createAgentShell } from "./launch/index.ts";
@@ -38,11 +38,11 @@ export interface AgentsNeeds {
   standIns?: { engine?: ChatEngine; writer?: ChatWriter };
 }
 
-export interface Agents extends Domain, TurnsFace {
+export interface Agents extends Domain, TurnsApi {
   readonly chats: ChatStore;
   /** Tells the window and every listener. */
   sendChatEvent(chatId: string, news: ChatNews): void;
-  /** The listener hears all that the window is told of any chat, also while no window is open. Answers its removal. */
+  /** The listener hears all chat events, also while no window is open. Returns the function that unsubscribes it. */
   onChatEvent(listener: (event: ChatEvent) => void): () => void;
   operations(registry: PageRegistry): void;
   running(): { agents: number };
@@ -155,7 +155,7 @@ export function createAgents(host: Host, { shell, projects, standIns }: AgentsNe
   }
 
   return {
-    ...turns.face,
+    ...turns.api,
     chats,
     sendChatEvent,
     onChatEvent(listener) {

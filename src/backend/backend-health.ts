@@ -1,4 +1,4 @@
-/** What a failed health probe means. A restart costs half a minute of warm models, so it is the last explanation. */
+/** What a failed health probe means. A restart costs half a minute of loading models, so it is the last resort. */
 import type { BackendResult } from "../contract/records/backend.ts";
 import { fieldsOf } from "../rules/loose-json.ts";
 

@@ -63,7 +63,7 @@ function fromSource({
   const entry = join(cwd, "main.py");
   if (isPackaged || !existsSync(entry)) return null;
   const interpreter = join(cwd, "venv", "bin", "python");
-  // The child of a translated parent would be translated too, and the speech engine only runs natively.
+  // Under Rosetta a child would run as x64 like its parent, and the speech engine runs only natively.
   return os === "darwin" && process.arch === "arm64"
     ? { command: "/usr/bin/arch", args: ["-arm64", interpreter, "-u", entry], cwd }
     : { command: interpreter, args: ["-u", entry], cwd };

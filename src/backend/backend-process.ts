@@ -1,4 +1,4 @@
-/** Keeps one backend child running: starts it, waits until it is healthy, and answers each of its ends. */
+/** Keeps one backend child running: starts it, waits until it is healthy, and handles each of its exits. */
 import type { CancelTimer, Clock } from "../base/clock.ts";
 import type { ErrorReports } from "../base/error-reports.ts";
 import type { Log } from "../base/reporting.ts";
@@ -10,7 +10,7 @@ import type { BackendLaunch } from "./backend-launch.ts";
 import type { BackendNotices, OutageKind } from "./backend-notices.ts";
 import { HEALTH_TIMEOUT_S, pollHealth } from "./backend-readiness.ts";
 import { AUDIO_RECOVERY_MAX_ATTEMPTS, createRespawnLadders } from "./backend-respawn.ts";
-import { type BackendRequester, outOfReach } from "./backend-rpc.ts";
+import { type BackendRequester, unreachableAnswer } from "./backend-rpc.ts";
 import type { BackendStatus } from "./backend-status.ts";
 
 const BACKEND_AUDIO_RECOVERY_EXIT_CODE = 2;
@@ -65,7 +65,7 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
   let cancelPoll: CancelTimer | undefined;
 
   const backendRequest: BackendRequester = async (...call) =>
-    child?.client.request(...call) ?? outOfReach("no backend");
+    child?.client.request(...call) ?? unreachableAnswer("no backend");
   const calls = createBackendCalls(backendRequest);
 
   // Here and not in the poll: the watchdog may find a slow starter healthy after the poll has given up.
@@ -102,7 +102,7 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
     ];
     void started.ended.then((end) => {
       for (const unsubscribe of subscriptions) unsubscribe();
-      answerEnd(end);
+      handleEnd(end);
     });
     cancelPoll = pollHealth(clock, async () => (await calls.probeBackendHealth()).up, settleReadiness);
   }
@@ -131,7 +131,7 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
     status.set(isUp ? "ready" : "error");
   }
 
-  function answerEnd(end: BackendEnd): void {
+  function handleEnd(end: BackendEnd): void {
     const { pid, plannedRestart } = child ?? {};
     const { dictationState } = events.activity();
     child = null;
@@ -155,18 +155,18 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
 
     if (parts.isQuitting()) return;
     if (!parts.mayRun()) status.set("starting");
-    else if (plannedRestart) answerPlannedExit(plannedRestart);
-    else if (isAudioExit) answerAudioExit(end);
-    else answerCrash(end);
+    else if (plannedRestart) handlePlannedExit(plannedRestart);
+    else if (isAudioExit) handleAudioExit(end);
+    else handleCrash(end);
   }
 
-  function answerPlannedExit({ message }: PlannedRestart): void {
+  function handlePlannedExit({ message }: PlannedRestart): void {
     status.showRecovering("planned backend restart", message);
     ladders.forgetCrashes();
     respawnIn(PLANNED_RESTART_DELAY_MS);
   }
 
-  function answerAudioExit({ uptimeMs }: BackendExit): void {
+  function handleAudioExit({ uptimeMs }: BackendExit): void {
     status.showRecovering("backend process exited", "Restarting the microphone...");
     const { attempt, waitMs, isCooldown } = ladders.afterAudioExit(uptimeMs);
     if (!isCooldown) {
@@ -184,7 +184,7 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
     coolDown("audio", waitMs);
   }
 
-  function answerCrash(exit: BackendExit): void {
+  function handleCrash(exit: BackendExit): void {
     status.showRecovering("backend process exited");
     const { attempt, waitMs, isCooldown } = ladders.afterCrash();
     log(`[tamsel] backend exited unexpectedly (${howItEnded(exit)})`);

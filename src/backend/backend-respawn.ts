@@ -11,7 +11,7 @@ const AUDIO_RECOVERY_BACKOFF_MS = 30_000;
 const AUDIO_RECOVERY_MAX_COOLDOWN_MS = 900_000;
 const AUDIO_RECOVERY_QUIET_MS = 600_000;
 
-export interface Rung {
+export interface RespawnDelay {
   attempt: number;
   waitMs: number;
   /** The quick attempts are used up: the backend counts as down while it waits. */
@@ -19,9 +19,9 @@ export interface Rung {
 }
 
 export interface RespawnLadders {
-  afterCrash(): Rung;
+  afterCrash(): RespawnDelay;
   /** The backend's own request to be started again, after its microphone stopped responding. */
-  afterAudioExit(uptimeMs: number): Rung;
+  afterAudioExit(uptimeMs: number): RespawnDelay;
   /** A healthy start does not end an audio incident: the microphone may wedge again at once. */
   forgetCrashes(): void;
   /** The crashes in a row so far. */
@@ -39,7 +39,7 @@ export function createRespawnLadders(): RespawnLadders {
       return { attempt, isCooldown, waitMs: isCooldown ? RESPAWN_ERROR_RETRY_MS : RESPAWN_DELAY_MS };
     },
     afterAudioExit(uptimeMs) {
-      // The uptime and not the time since the last exit: a long cooldown is no sign that anything got better.
+      // Only uptime resets the count, not the time since the last exit: a long cooldown is no sign of recovery.
       if (uptimeMs > AUDIO_RECOVERY_QUIET_MS) audioExits = 0;
       crashes = 0;
       const attempt = ++audioExits;

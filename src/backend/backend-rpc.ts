@@ -47,10 +47,12 @@ export function createBackendClient(
   if (answers) eachLine(answers, hear);
 
   const request: BackendRequester = (method, path, body, timeoutMs = DEFAULT_TIMEOUT_MS) => {
-    if (isClosed || !requests?.writable) return Promise.resolve(outOfReach("backend not available"));
+    if (isClosed || !requests?.writable) return Promise.resolve(unreachableAnswer("backend not available"));
     const id = nextId++;
     return new Promise((resolve) => {
-      const cancelTimeout = clock.after(timeoutMs, () => settle(outOfReach("backend request timeout")));
+      const cancelTimeout = clock.after(timeoutMs, () =>
+        settle(unreachableAnswer("backend request timeout")),
+      );
       function settle(result: BackendResult): void {
         waiting.delete(id);
         cancelTimeout();
@@ -60,7 +62,7 @@ export function createBackendClient(
       try {
         requests.write(`${JSON.stringify({ id, method: method || "GET", path, body: body ?? null })}\n`);
       } catch (error) {
-        settle(outOfReach(messageOf(error)));
+        settle(unreachableAnswer(messageOf(error)));
       }
     });
   };
@@ -74,7 +76,7 @@ export function createBackendClient(
 
   function closeWith(reason: string): void {
     isClosed = true;
-    for (const settle of [...waiting.values()]) settle(outOfReach(reason));
+    for (const settle of [...waiting.values()]) settle(unreachableAnswer(reason));
   }
 
   return {
@@ -85,7 +87,7 @@ export function createBackendClient(
   };
 }
 
-export function outOfReach(error: string): BackendResult {
+export function unreachableAnswer(error: string): BackendResult {
   return { status: 0, error };
 }
 

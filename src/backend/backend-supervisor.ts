@@ -42,7 +42,7 @@ export interface BackendSupervisor
   reapplyBackendGates(): Promise<void>;
   /** After a sign-in or a sign-out: each account has its own database. */
   restartBackendForAccountChange(): void;
-  /** Only a running backend can say what it may do. Answers whether it became ready in time. */
+  /** Only a running backend can say what it may do. Returns whether it became ready in time. */
   waitForBackendPermissionCheck(timeoutMs?: number): Promise<boolean>;
 }
 

@@ -1,4 +1,4 @@
-/** The backend program, kept running as a child. Dictation, meetings and notices reach it through this face. */
+/** The backend program, kept running as a child. Dictation, meetings and notices reach it through this module. */
 import type { Agents } from "../agents/index.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";

@@ -1,4 +1,4 @@
-/** Time as a collaborator, so that a test can turn it: see `test/clock.ts`. */
+/** The time and the timers, passed in so that a test can advance them: see `test/clock.ts`. */
 export interface Clock {
   now(): number;
   after(ms: number, run: () => void): CancelTimer;
@@ -25,7 +25,7 @@ export function sleep(clock: Clock, ms: number): Promise<void> {
   return new Promise((resolve) => clock.after(ms, resolve));
 }
 
-/** What the work answers, or `late` when the time is up first. The work itself goes on. */
+/** The work's result, or `late` when the time is up first. The work itself goes on. */
 export function within<Value, Late>(
   clock: Clock,
   ms: number,

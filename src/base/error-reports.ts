@@ -73,6 +73,6 @@ function quietly(report: () => void): void {
   try {
     report();
   } catch {
-    // A fault in reporting a fault has nowhere to go.
+    // An error of the reporter itself is dropped: there is nowhere left to report it.
   }
 }

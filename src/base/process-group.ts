@@ -29,7 +29,7 @@ export function stopChild(
   }
 }
 
-/** Windows only. Answers whether the whole tree was stopped. `run` throws when its program fails. */
+/** Windows only. Returns whether the whole tree was stopped. `run` throws when its program fails. */
 export function killTree(pid: number, run: (command: string, args: string[]) => void = runQuietly): boolean {
   if (!Number.isInteger(pid) || pid <= 0) return false;
   try {

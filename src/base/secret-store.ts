@@ -16,7 +16,7 @@ export type Protection = "system" | "key-file";
 
 /** The first call that needs the key fetches it, and blocks while the system's tool runs. */
 export interface SecretStore {
-  /** Answers base64 text. Throws when no key can be had, as while the system's store is locked. */
+  /** Returns base64 text. Throws when no key can be had, as while the system's store is locked. */
   encrypt(text: string): string;
   /** Null for a text that was changed, made under another key, or whose key can't be had now. */
   decrypt(encrypted: string): string | null;
@@ -44,7 +44,10 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 /** A locked store may ask the user each time it is tried, and a run reads many secrets in a row. */
 const READ_AGAIN_AFTER_MS = 60_000;
-/** An import writes many in a row too, but somebody who has unlocked the store must not wait to try again. */
+/**
+ * The pause before a write tries again is shorter: an import writes many secrets in a row, but a user who has just
+ * unlocked the store must not have to wait.
+ */
 const WRITE_AGAIN_AFTER_MS = 2_000;
 const LOCKED = "The system's secret store is locked or missing.";
 

@@ -6,12 +6,12 @@ import type { Environment } from "./system.ts";
 
 /** Both throw when the vault is missing, locked or refuses. */
 export interface Vault {
-  /** Takes a key in hex digits, and answers the ticket that gets it back. A ticket is no secret. */
+  /** Takes a key in hex digits, and returns the ticket that gets it back. A ticket is no secret. */
   put(key: string): string;
   get(ticket: string): string;
 }
 
-/** Answers what the tool printed, and throws when it fails. */
+/** Returns what the tool printed, and throws when it fails. */
 type RunTool = (command: string, args: string[], input?: string) => string;
 
 const SERVICE = "Tamsel";

@@ -1,4 +1,4 @@
-/** The ways in and the way out. A failure is thrown, and its message is a sentence for the user. */
+/** Signing up, in and out. A failure is thrown, and its message is a sentence for the user. */
 import type { AccountUser } from "../contract/records/app.ts";
 import type { Fields } from "../rules/loose-json.ts";
 import { UNREACHABLE } from "./auth-requests.ts";

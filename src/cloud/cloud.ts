@@ -19,7 +19,9 @@ import { createSessionKeeper } from "./session.ts";
 import { openSessionFile } from "./session-file.ts";
 import { syncUsage } from "./usage-sync.ts";
 
-/** Time for a cloud nearby to say that a session is over, and too little to notice on a network that has died. */
+/**
+ * How long the launch waits for a session's renewal: enough for a quick refusal, and too short to notice when offline.
+ */
 const RENEWAL_WAIT_MS = 300;
 
 export interface CloudParts {
@@ -35,7 +37,7 @@ export interface Cloud extends Domain, Catalogs {
   readonly config: CloudConfig;
   readonly cloudFetch: CloudFetch;
   readonly auth: Auth;
-  /** The same sign-in, as the gate and the backend's host ask for it. */
+  /** The same sign-in, as the host gives it to the domains. */
   readonly account: Account;
   /** Forgets what is held of the account before. */
   resetCaches(): void;

@@ -79,6 +79,6 @@ function attempt(step: () => void): void {
   try {
     step();
   } catch {
-    // Each of these steps only makes sure.
+    // These steps are only precautions, so a failure is ignored.
   }
 }

@@ -23,7 +23,7 @@ export interface UsageSyncParts {
   deviceId(): string;
 }
 
-/** Answers whether somebody is signed in afterwards, which a cloud out of reach doesn't change. Never rejects. */
+/** Returns whether somebody is signed in afterwards, which a cloud out of reach doesn't change. Never rejects. */
 export async function syncUsage(parts: UsageSyncParts): Promise<boolean> {
   const { session, app } = parts;
   const number = session.sessionNumber();

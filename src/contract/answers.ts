@@ -1,4 +1,4 @@
-/** What an operation answers when it could not do what was asked: one sentence a person can read. */
+/** What an operation answers when it could not do what was asked: one sentence a user can read. */
 export type Refusal = { ok: false; error: string };
 
 /** A result record: the facts asked for, or why there are none. Failures are never thrown across the bridge. */
@@ -7,7 +7,7 @@ export type Answer<Facts extends object = object> = ({ ok: true } & Facts) | Ref
 /** The answer of an operation that only does something. */
 export type Done = Answer;
 
-/** The answer of an operation that asks in a dialog, which the person may close without choosing. */
+/** The answer of an operation that asks in a dialog, which the user may close without choosing. */
 export type Cancelable<Facts> =
   | ({ ok: true } & Facts)
   | { ok: false; canceled: true; error?: undefined }

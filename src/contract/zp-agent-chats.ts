@@ -122,7 +122,7 @@ export const agentChats = {
   stopAllBackgroundTasks: request<[], Answer<{ stopped: number }>>(),
   restartBackgroundTask: byId.answers<Answer<{ status: JobStatus }>>(),
   backgroundTaskLog: byId.answers<Answer<{ text: string }>>(),
-  /** Without a list every ended row goes. Answers how many did. */
+  /** Without a list every ended row goes. Returns how many did. */
   clearEndedBackgroundTasks: packed((ids?: string[]): { ids?: string[] } =>
     Array.isArray(ids) ? { ids } : {},
   ).answers<Answer<{ cleared: number; agents: number }>>(),

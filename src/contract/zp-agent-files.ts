@@ -56,7 +56,7 @@ export const agentFiles = {
   /** Several in split view; empty for none. */
   setVisibleChat: notice<[id: string | string[]]>(),
   setVisibleSession: notice<[id: string]>(),
-  /** The person clicked a notification. */
+  /** The user clicked a notification. */
   onFocusChat: push<{ chatId: string }>(),
   onFocusSession: push<{ id: string }>(),
 

@@ -25,7 +25,7 @@ import type { AgentUsageSummary, LoginUsage, SignedInLogin, UsageLogin } from ".
 
 /** Projects and their folders; variables; the agent CLIs with their logins, models and skills; usage. */
 export const agentProjects = {
-  prepareAgent: request<[payload: SessionWish], Answer<PreparedSession>>(),
+  prepareAgent: request<[payload: SessionRequest], Answer<PreparedSession>>(),
   createProjectWorktree: request<
     [payload: { repoPath: string; name: string; useWorktree?: boolean; takenSlugs?: string[] }],
     Answer<Omit<WorktreeRow, "id"> & { notes: string[] }>
@@ -68,7 +68,7 @@ export const agentProjects = {
   envSetSecret: request<[payload: EnvScope & { name: string; secret: boolean }], Variables>(),
   envRemove: request<[payload: EnvScope & { name: string }], Variables>(),
   envReveal: request<[payload: EnvScope & { name: string }], Answer<{ value: string }>>(),
-  /** The main process lets the person choose the file and reads it. `skipped`: the names not taken. */
+  /** The main process lets the user choose the file and reads it. `skipped`: the names not taken. */
   envImport: request<
     [payload: EnvScope],
     Cancelable<{ added: number; updated: number; skipped: string[]; vars: EnvVariable[] }>
@@ -122,7 +122,7 @@ export const agentProjects = {
   usageWindows: request<[payload: { force?: boolean }], Answer<{ accounts: LoginUsage[]; at: number }>>(),
 };
 
-export interface SessionWish {
+export interface SessionRequest {
   repoPath: string;
   agentName: string;
   /** A new worktree, unless this is false; then `cwd` says where the agent runs. */

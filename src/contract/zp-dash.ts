@@ -100,10 +100,10 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   setOverlayPrefs: request<[prefs: OverlayPrefs], OverlayPrefs>(),
   ...switchOperations,
 
-  /** Answers the theme now in force. `manual`: the person chose it, which ends the schedule. */
+  /** Returns the theme now in force. `manual`: the user chose it, which ends the schedule. */
   setAgentTheme: request<[theme: AppTheme, options?: { manual?: boolean }], AppTheme>(),
   getThemeSchedule: request<[], ThemeSchedule>(),
-  /** Fails with a sentence for the person when the schedule makes no sense or can't be saved. */
+  /** Fails with a sentence for the user when the schedule makes no sense or can't be saved. */
   setThemeSchedule: request<[changes: Partial<ThemeSchedule>], ThemeSchedule>(),
   onThemeScheduleChanged: push<ThemeSchedule>(),
   setChatNavigationCapture: request<[enabled: boolean], { unavailable: ChatNavigationKey[] }>(),

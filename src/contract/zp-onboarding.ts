@@ -19,7 +19,7 @@ export const zp = bridgeObject("zp", ["onboarding"], {
   openScreenRecording: request<[], boolean>(),
   notificationSettings: request<[], NotificationSettings>(),
 
-  /** Notifications need an outright yes: the system asks the person about them only once. */
+  /** Notifications need an outright yes: the system asks the user about them only once. */
   finish: packed((choice?: { dictation?: unknown; notifications?: unknown }) => ({
     dictation: Boolean(choice?.dictation),
     notifications: choice?.notifications === true,
@@ -29,7 +29,7 @@ export const zp = bridgeObject("zp", ["onboarding"], {
   isUpdateMode: request<[], boolean>(),
   onUpdateMode: lasting(signal()),
 
-  /** `fresh` reads the person's PATH again, so that a CLI installed meanwhile is found. */
+  /** `fresh` reads the user's PATH again, so that a CLI installed meanwhile is found. */
   agentStatus: packed((payload?: { fresh?: unknown }) => ({
     fresh: payload?.fresh === true,
   })).answers<Answer<{ agents: AgentStatus[] }>>(),

@@ -45,7 +45,7 @@ export interface Schedule {
   template: ScheduleTemplate;
   connectorConnectionIds: string[];
   enabled: boolean;
-  /** An agent made it, and the person hasn't turned it on yet. */
+  /** An agent made it, and the user hasn't turned it on yet. */
   awaitingOk?: true;
   /** "user", or "agent:" and a chat id. */
   createdBy: string;
@@ -80,7 +80,7 @@ export type SchedulerCall =
   | { op: "options"; id: string; notify: boolean };
 
 export const zpScheduler = bridgeObject("zpScheduler", ["dashboard"], {
-  /** `attention`: how many schedules and runs wait for the person. */
+  /** `attention`: how many schedules and runs wait for the user. */
   call: request<[call: SchedulerCall], Answer<{ schedules: Schedule[]; attention: number }>>(),
   onChanged: push<{ attention: number }>(),
 });

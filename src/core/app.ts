@@ -66,7 +66,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const updates = createUpdates(host);
   agents.setParticipants(turnParticipants({ agents }));
 
-  // The rooms of core/ join in the same way.
+  // The folders of core/ join in the same way.
   const settings = createSettings(host);
   const desktopOperations = createDesktopOperations(host);
   const window = createWindow(host, { cloud, dictation });

@@ -5,7 +5,7 @@
 
 interface LongName {
   element: HTMLElement;
-  /** As a person counts them, so that no emoji or accent is cut in two. */
+  /** As a user counts them, so that no emoji or accent is cut in two. */
   letters: string[];
   room: number;
   font: string;

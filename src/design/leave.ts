@@ -1,4 +1,4 @@
-/** An element's short exit. It counts as shut at once, and only its picture lingers. */
+/** An element's exit animation. The element counts as closed at once, and only stays visible for a moment. */
 import { motionScale, reducedMotion } from "./motion.ts";
 
 export interface LeaveOptions {
@@ -92,7 +92,7 @@ function popFrom(resting: string): PropertyIndexedKeyframes {
   return { ...FADE, transform: [resting, resting === "none" ? "scale(0.98)" : `${resting} scale(0.98)`] };
 }
 
-/** Gives the function that puts back what stood there. */
+/** Returns the function that puts back what stood there. */
 function overrideStyle({ style }: HTMLElement, property: string, value: string): () => void {
   const before = style.getPropertyValue(property);
   const priority = style.getPropertyPriority(property);

@@ -162,7 +162,7 @@ function listen({ element, anchor }: Layer, controls: MenuControls, signal: Abor
   document.addEventListener("pointerdown", closeFromOutside, { capture: true, signal });
 }
 
-/** Gives the menu, and its enabled rows with the item of each. */
+/** Returns the menu, and its enabled rows with the item of each. */
 function build({ items, content, className }: MenuOptions) {
   const role = items ? "menu" : "dialog";
   const element = h("div", { class: classNames("t-menu", className), role, tabindex: -1 });

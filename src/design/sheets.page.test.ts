@@ -54,7 +54,7 @@ test("a side sheet that is away takes neither clicks nor the focus", () => {
   assert.deepEqual(reached(), [true, true]);
 });
 
-test("the system's wish for reduced motion sets the same tokens as the page's own", () => {
+test("the system's setting for reduced motion sets the same tokens as the page's own", () => {
   const rules = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules]);
   const tokensUnder = (head: string) =>
     rules.find(({ cssText }) => cssText.startsWith(head))?.cssText.match(/--[\w-]+: [^;]+/g);

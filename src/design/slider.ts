@@ -29,7 +29,7 @@ export function slider(
   };
 
   function set(wanted: number, fire = true): void {
-    // Twelve digits drop the dust of steps such as 0.1.
+    // Rounding to twelve digits removes the floating-point error of steps such as 0.1.
     const stepped = Number((Math.round(wanted / step) * step).toPrecision(12));
     const now = Math.max(min, Math.min(stepped, max));
     el.style.setProperty("--v", String(range > 0 ? (now - min) / range : 0));

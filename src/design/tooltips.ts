@@ -18,7 +18,7 @@ function createTooltips() {
   let pending: number | undefined;
   let warmth: number | undefined;
 
-  /** Gives the function that stops the watching. */
+  /** Returns the function that stops the watching. */
   function install({
     scope = document,
     delay = DELAY_MS,

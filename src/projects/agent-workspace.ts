@@ -3,7 +3,7 @@ import { resolve } from "node:path";
 import type { Log } from "../base/reporting.ts";
 import type { Answer } from "../contract/answers.ts";
 import type { PreparedSession } from "../contract/records/project.ts";
-import type { SessionWish } from "../contract/zp-agent-projects.ts";
+import type { SessionRequest } from "../contract/zp-agent-projects.ts";
 import { splitChoiceId } from "../rules/agents/agent-clis.ts";
 import { textOf } from "../rules/loose-json.ts";
 import type { Git } from "./git.ts";
@@ -15,34 +15,34 @@ const MANAGED_EXCLUDES = [".claude/settings.local.json"];
 export interface SessionParts {
   git: Git;
   log: Log;
-  /** Writes what is still on its way into the project's state folder, and answers whether all of it arrived. */
+  /** Writes what is still on its way into the project's state folder, and returns whether all of it arrived. */
   flushProject(repoPath: string): Promise<boolean>;
 }
 
 export async function prepareSession(
-  wish: SessionWish,
+  request: SessionRequest,
   { git, log, flushProject }: SessionParts,
 ): Promise<Answer<PreparedSession>> {
-  const repoPath = textOf(wish.repoPath);
+  const repoPath = textOf(request.repoPath);
   if (!isFolder(repoPath)) return { ok: false, error: PROJECT_GONE };
   // A save that is still queued would make the old folder anew, where nobody looks any more.
   if (projectDirName(repoPath) !== NEW_DIR && (await flushProject(repoPath)))
     migrateProjectDir(repoPath, (line) => log(`[tamsel] ${line}`));
 
-  const agentName = textOf(wish.agentName).trim();
+  const agentName = textOf(request.agentName).trim();
   if (!agentName) return { ok: false, error: "Give the agent a name." };
   const wanted = branchNameFrom(agentName);
   if (!wanted) return { ok: false, error: "That agent name has no letters or digits in it. Try another." };
-  if (wish.useWorktree !== false) return { ok: false, error: "Worktrees are not available yet." };
+  if (request.useWorktree !== false) return { ok: false, error: "Worktrees are not available yet." };
 
-  const cwd = wish.cwd && isFolder(wish.cwd) ? wish.cwd : repoPath;
+  const cwd = request.cwd && isFolder(request.cwd) ? request.cwd : repoPath;
   const [branch] = await Promise.all([
     git.currentBranch(cwd),
     git.ensureGitExcludes(cwd, [...STATE_EXCLUDES, ...MANAGED_EXCLUDES]),
   ]);
   const branchSlug = branch || wanted;
-  const coderChoiceId = textOf(wish.coderChoiceId).trim();
-  const fullPermissions = wish.fullPermissions !== false;
+  const coderChoiceId = textOf(request.coderChoiceId).trim();
+  const fullPermissions = request.fullPermissions !== false;
 
   const notes = [];
   if (resolve(cwd) === resolve(repoPath))
@@ -59,7 +59,7 @@ export async function prepareSession(
     branchSlug,
     agentName,
     coderChoiceId,
-    reviewerChoiceId: textOf(wish.reviewerChoiceId).trim(),
+    reviewerChoiceId: textOf(request.reviewerChoiceId).trim(),
     fullPermissions,
     coderCli: splitChoiceId(coderChoiceId)?.cli ?? "",
     env: sessionVariables({ repoPath, branchSlug, agentName }),

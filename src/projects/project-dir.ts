@@ -20,7 +20,7 @@ export function projectDirName(repoPath: string): string {
 }
 
 /**
- * Gives an older state folder the current name, and answers the folder to use. It is renamed and never copied: half
+ * Gives an older state folder the current name, and returns the folder to use. It is renamed and never copied: half
  * a copy of chats in use would be worse than trying again another time.
  */
 export function migrateProjectDir(repoPath: string, log: Log, rename = renameSync): string {

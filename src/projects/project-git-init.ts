@@ -8,7 +8,7 @@ import type { Os } from "../platform/desktop.ts";
 import type { Git } from "./git.ts";
 import { realFolder } from "./project-folder.ts";
 
-/** A repository in one of these would take all of a person's own files under version control. */
+/** A repository in one of these would take all of a user's own files under version control. */
 const PERSONAL_FOLDERS = [
   "Desktop",
   "Documents",

@@ -12,7 +12,7 @@ type ProjectParts = SessionParts & PickerParts & { os: Os; home: string };
 export function registerProjectOperations(registry: PageRegistry, parts: ProjectParts): void {
   const { members } = zpAgent;
 
-  registry.handle(members.prepareAgent, (_, wish) => prepareSession(wish, parts));
+  registry.handle(members.prepareAgent, (_, request) => prepareSession(request, parts));
   registry.handle(members.initProjectGit, (_, { folder }) => initProjectGit(textOf(folder), parts));
   registry.handle(members.pickSpaceFolder, (_, question) =>
     pickProjectFolder(question ?? {}, parts).catch((error) => ({ ok: false, error: messageOf(error) })),

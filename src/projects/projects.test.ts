@@ -108,7 +108,7 @@ test("a folder is inside a project by its real path", async (t) => {
   assert.equal((await checkProjectFolder(project, project, { allowProject: true })).ok, true);
 });
 
-test("no repository is started around a person's own files", () => {
+test("no repository is started around a user's own files", () => {
   const cases: [Os, home: string, broad: string[], fine: string[]][] = [
     [
       "darwin",

@@ -56,7 +56,7 @@ export function startRendererMemoryTrim(parts: MemoryTrimParts): CancelTimer {
     if (window.shown && window.focused && absence.idleSeconds < SYSTEM_IDLE_SECONDS) absence.trimmedAt = null;
   }
 
-  /** Answers how it went. */
+  /** Returns how it went. */
   async function collect({ debugger: channel }: Page, reason: string): Promise<string> {
     if (channel.isAttached()) return `skipped (${reason}): debugger in use`;
     const startedAt = clock.now();

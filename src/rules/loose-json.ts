@@ -52,7 +52,7 @@ const MAX_DEPTH = 100;
 
 /**
  * JSON is read at any depth, but writing it or handing it to a page recurses, and fails at some thousand levels.
- * Answers the value itself, or a copy with null in the place of what lies deeper than any real data does.
+ * Returns the value itself, or a copy with null in the place of what lies deeper than any real data does.
  */
 export function withinDepth<Value>(value: Value): Value {
   return isDeeperThan(MAX_DEPTH, value) ? (cutAt(MAX_DEPTH, value) as Value) : value;

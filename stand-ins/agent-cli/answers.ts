@@ -1,4 +1,4 @@
-/** What a stand-in does with a message: what a test has scripted, or else something that a person can chat with. */
+/** What a stand-in does with a message: what a test has scripted, or else something that a user can chat with. */
 import { readdirSync } from "node:fs";
 import { basename } from "node:path";
 import { isStaged } from "../frame.ts";

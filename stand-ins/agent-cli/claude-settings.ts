@@ -12,7 +12,7 @@ export function loginFolder(): string {
   return process.env.CLAUDE_CONFIG_DIR?.trim() || join(homedir(), ".claude");
 }
 
-/** Only a test's files count: a stand-in runs no hook of a person's. */
+/** Only a test's files count: a stand-in runs no hook of a user's. */
 export function readSettings(flags: Flags) {
   const sources = isStaged() ? (flags["setting-sources"] ?? "user,project").split(",") : [];
   const read = (source: string, folder: string): Fields => {

@@ -5,7 +5,7 @@ import { dirname, join, sep } from "node:path";
 import { fieldsOf, parseJson } from "../../src/rules/loose-json.ts";
 import { loginFolder } from "./claude-settings.ts";
 
-/** A person's own login folder is not for a stand-in to write in. There every session counts as known. */
+/** A user's own login folder is not for a stand-in to write in. There every session counts as known. */
 export function openTranscript(sessionId: string) {
   const login = loginFolder();
   const isScratch = [tmpdir(), realpathSync(tmpdir())].some((folder) => login.startsWith(folder + sep));

@@ -43,7 +43,7 @@ export async function play(actions: readonly Action[], voice: Voice): Promise<vo
   }
 }
 
-/** Answers the actions that take the place of the rest, if any. */
+/** Returns the actions that take the place of the rest, if any. */
 async function act(action: Action, voice: Voice): Promise<Action[] | undefined> {
   const { signal } = voice;
   if ("say" in action) await stream("text", action.say, action.paceMs, voice);

@@ -24,7 +24,7 @@ export interface BackendScenario {
   events?: BackendEvent[];
 }
 
-/** Answers the way to the scenario as it is now. `changed` hears the first one and each later one. */
+/** Returns the way to the scenario as it is now. `changed` hears the first one and each later one. */
 export function followScenario(changed: (scenario: BackendScenario) => void): () => BackendScenario {
   const file = process.env[BACKEND_SCENARIO];
   let text: string | undefined;

@@ -1,4 +1,4 @@
-/** What the person's browser shows in Google's place. */
+/** What the user's browser shows in Google's place. */
 export const CONSENT_PATH = "/google/consent";
 export const CALLBACK_PATH = "/google/auth/callback";
 

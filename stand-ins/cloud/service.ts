@@ -87,7 +87,7 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
     return { method, path, query, headers, content, body: fieldsOf(parseJson(content.toString())) };
   }
 
-  // An import would load Node's whole web client too, while the person waits for the window.
+  // An import would load Node's whole web client too, while the user waits for the window.
   const server = process.getBuiltinModule("node:http").createServer(async (request, response) => {
     const reply = await readCall(request).then(
       (call) => network(call, () => serve(call)),

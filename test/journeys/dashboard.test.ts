@@ -15,7 +15,7 @@ const shows = (page: Page, screen: string) =>
   );
 const themeOf = (page: Page) => page.run("document.documentElement.dataset.agentTheme");
 
-test("a person looks around, closes the window, comes back, and finds what the page kept after a restart", async (t) => {
+test("a user looks around, closes the window, comes back, and finds what the page kept after a restart", async (t) => {
   const { app, computer, dashboard, quit } = await openApp(t);
   let page = await dashboard();
   await shows(page, "today");
@@ -43,7 +43,7 @@ test("a person looks around, closes the window, comes back, and finds what the p
   assert.doesNotMatch(computer.log(), /\[(error|fatal)\]/);
 });
 
-test("a theme that the person picks dresses the page at once, and the next launch from its first paint", async (t) => {
+test("a theme that the user picks dresses the page at once, and the next launch from its first paint", async (t) => {
   const { computer, dashboard, quit } = await openApp(t);
   const page = await dashboard();
   assert.equal(await page.run("zpDash.setAgentTheme('light', { manual: true })"), "light");

@@ -6,7 +6,7 @@ import { CONVERSATION, QUESTIONS, visitAgents } from "./visitor.ts";
 
 const WAITING = ".agent-queued:not(.is-leaving) :is(.agent-queued__text, .agent-queued__status)";
 
-test("a message that waits behind a turn outlasts a reload and a restart, and goes once, when the person says so", async (t) => {
+test("a message that waits behind a turn outlasts a reload and a restart, and goes once, when the user says so", async (t) => {
   const first = await openApp(t);
   const { computer } = first;
   computer.stage.play({ claude: { turns: [[{ say: "Looking." }, { until: "never" }]] } });

@@ -23,7 +23,7 @@ async function atDashboard({ dashboard }: OpenApp, account: string): Promise<Vis
   return visitor;
 }
 
-/** Answers the function that says yes in the browser. */
+/** Returns the function that says yes in the browser. */
 async function beginWithGoogle(open: OpenApp): Promise<() => Promise<unknown>> {
   const visitor = await atSignIn(open, "#authName");
   await visitor.press("Shift+Tab");
@@ -71,7 +71,7 @@ test("a newcomer makes an account and stands before the agents, tomorrow too, on
   assert.ok(!computer.log().includes(GRACE.password));
 });
 
-test("one person logs out, and another gets in with a dashboard and a database of their own", async (t) => {
+test("one user logs out, and another gets in with a dashboard and a database of their own", async (t) => {
   const open = await openApp(t);
   const { app, computer } = open;
   computer.cloud.accounts.admit(GRACE.email, GRACE);
@@ -112,7 +112,7 @@ test("someone who closed the window while in the browser comes back to the app, 
   await atDashboard(open, GRACE.email);
 });
 
-test("whoever signs in after a session has lapsed doesn't get the dashboard of the person before", async (t) => {
+test("whoever signs in after a session has lapsed doesn't get the dashboard of the user before", async (t) => {
   const open = await openApp(t);
   const { app, computer } = open;
   computer.cloud.accounts.admit(GRACE.email, GRACE);

@@ -1,4 +1,4 @@
-/** What a person does while an agent is at work. */
+/** What a user does while an agent is at work. */
 import assert from "node:assert/strict";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";

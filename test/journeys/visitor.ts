@@ -77,7 +77,7 @@ export async function visitAgents(open: OpenApp): Promise<Visitor> {
   return visitor;
 }
 
-/** Makes a folder, and a project of it through the dialog. Answers the folder. */
+/** Makes a folder, and a project of it through the dialog. Returns the folder. */
 export async function makeProject(
   { app, computer }: OpenApp,
   visitor: Visitor,
@@ -96,7 +96,7 @@ export async function makeProject(
   return folder;
 }
 
-/** A new chat in the open project, with the caret in its box. Answers its id. */
+/** A new chat in the open project, with the caret in its box. Returns its id. */
 export async function newChat(visitor: Visitor): Promise<string> {
   const before = await openChatId(visitor);
   await visitor.press("Control+T");

@@ -92,7 +92,7 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
 }
 
 /**
- * Answers the folder of a script that starts the CLI. With TAMSEL_REAL_TRAFFIC=<a folder that anybody may write to>
+ * Returns the folder of a script that starts the CLI. With TAMSEL_REAL_TRAFFIC=<a folder that anybody may write to>
  * it keeps there what each process was told and what it printed, from which a stand-in is taught.
  */
 function provideProgram(cli: RealCli, home: string, { asRoot }: Setting, caseName: string): string {

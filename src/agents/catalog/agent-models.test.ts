@@ -79,7 +79,7 @@ test("OpenCode's ids get names for people", () => {
   );
 });
 
-test("a wish settles on a rung that the model has", () => {
+test("a requested effort becomes a level that the model has", () => {
   const models = createAgentModels();
   models.useList("claude", [
     { model: "claude-fable-5", effortLevels: ["low", "medium"] },

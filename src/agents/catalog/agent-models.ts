@@ -22,7 +22,7 @@ export interface AgentModels extends ModelLists {
   /** Lowest first; empty for a model without an effort setting. */
   effortLevelsFor(choiceId: string): EffortLevel[];
   defaultEffortFor(choiceId: string): EffortLevel | "";
-  /** The rung that a run uses for a stored or wanted level. */
+  /** The effort level that a run really uses for a stored or requested one. */
   effortFor(choiceId: string, wanted?: string): EffortLevel | "";
   isTopEffort(choiceId: string, effort: string): boolean;
   /** The one slug that runs this agy model at this effort. */
@@ -37,7 +37,7 @@ export interface AgentModels extends ModelLists {
   pickerCatalog(installed: ModelCatalog["installed"], canRunChats: (cli: AgentCli) => boolean): ModelCatalog;
 }
 
-/** What a wish settles on when its id names no model at all. */
+/** The effort levels that are assumed when a choice id names no model at all. */
 const UNKNOWN_LADDER: EffortLadder = {
   effortLevels: ["low", "medium", "high"],
   defaultEffort: "high",
@@ -74,8 +74,8 @@ export function createAgentModels({ clock = systemClock }: { clock?: Clock } = {
     defaultEffortFor: (choiceId) => (findLadder(choiceId) ?? UNKNOWN_LADDER).defaultEffort,
     effortFor(choiceId, wanted = "") {
       const { effortLevels, defaultEffort } = findLadder(choiceId) ?? UNKNOWN_LADDER;
-      const wish = wanted.trim().toLowerCase();
-      return wish ? nearestEffort(wish, effortLevels) : defaultEffort;
+      const level = wanted.trim().toLowerCase();
+      return level ? nearestEffort(level, effortLevels) : defaultEffort;
     },
     isTopEffort: (choiceId, effort) => effort !== "" && effort === findLadder(choiceId)?.topEffort,
     agySlugFor: (model, effort = "") => agySlugAmong(lists.liveAgySlugs(model), model, effort),

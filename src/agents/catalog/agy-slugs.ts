@@ -6,7 +6,7 @@ export function agyFamilyOf(slug: string): string {
   return slug.replace(/-(low|medium|high)$/, "");
 }
 
-/** The rungs that these slugs can run. */
+/** The effort levels that these slugs can run. */
 export function agyLevelsOf(slugs: readonly string[]): EffortLevel[] {
   return FULL_LADDERS.agy.filter((level) => slugs.some((slug) => slug.endsWith(endingFor(level))));
 }

@@ -15,7 +15,7 @@ export const FULL_LADDERS: Readonly<Record<AgentCli, readonly EffortLevel[]>> = 
   cursor: [],
 };
 
-/** A model's rungs, where its control starts, and its top. The list is a copy. */
+/** A model's effort levels, with its default and its highest. The list is a copy. */
 export function ladderOf(choice: ModelChoice): EffortLadder {
   const effortLevels = [...(choice.effortLevels ?? FULL_LADDERS[choice.cli])];
   const isTop = (level: EffortLevel) =>

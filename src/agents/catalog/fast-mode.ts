@@ -17,7 +17,7 @@ export function serviceTierOf(choice: ModelChoice | null, { fast, ultrafast }: S
 }
 
 export function speedArgs(choice: ModelChoice | null, speed: Speed): string[] {
-  // Always said, so that a tier in the user's own configuration never decides what a run costs.
+  // The tier is always passed, so that a tier in the user's own configuration never decides what a run costs.
   if (choice?.cli === "codex") return ["-c", `service_tier="${serviceTierOf(choice, speed)}"`];
   const isFastClaude = choice?.cli === "claude" && choice.fast && speed.fast;
   return isFastClaude ? ["--settings", JSON.stringify({ fastMode: true })] : [];

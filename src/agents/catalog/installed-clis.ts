@@ -10,7 +10,7 @@ import type { AgentShell } from "../launch/index.ts";
 export type Installed = Record<AgentCli, string>;
 
 export interface InstalledClis {
-  /** The last look that found anything, in this run or an earlier one. */
+  /** The result of the last search that found any CLI, in this run or an earlier one. */
   known(): Installed | null;
   /** Looks for these CLIs on the PATH that chats run with. The others keep their last answer. */
   lookFor(clis: readonly AgentCli[]): Installed;
@@ -41,7 +41,7 @@ export function createInstalledClis(shell: AgentShell, dataDir: string): Install
     try {
       writeWhole(file, text);
     } catch {
-      // The next start then waits for a look of its own.
+      // Without the saved result, the next start waits for a search of its own.
     }
   }
 
@@ -52,7 +52,7 @@ export function createInstalledClis(shell: AgentShell, dataDir: string): Install
       const installed = perCli((cli) =>
         clis.includes(cli) ? shell.resolveExecutable(CLI_FACTS[cli].command) : (before?.[cli] ?? ""),
       );
-      // A look that finds nothing more likely met a broken PATH than a computer without agents.
+      // An empty result is not remembered: a broken PATH is more likely than a computer without agents.
       if (holdsAny(installed)) remember(installed);
       return installed;
     },

@@ -18,7 +18,7 @@ export interface ModelLists {
   listChoices(): ModelChoice[];
   /** The slugs of this model's family that agy itself has listed; none before it was asked. */
   liveAgySlugs(model: string): string[];
-  /** Takes what a CLI listed in place of the list in use. An empty answer changes nothing, and answers false. */
+  /** Takes what a CLI listed in place of the list in use. An empty answer changes nothing, and returns false. */
   useList(cli: AgentCli, rows: readonly ModelRow[]): boolean;
   useOffer(cli: GovernedCli, offer: Offer): void;
   /** Records that a CLI was asked for its list, and whether it answered with one. */

@@ -21,7 +21,7 @@ export function registerModelOperations(
 ): void {
   const installedClis = createInstalledClis(shell, dataDir);
 
-  /** Answers whether the CLI gave a list. */
+  /** Returns whether the CLI gave a list. */
   async function readCliCatalog(cli: AgentCli): Promise<boolean> {
     const read = listReaders[cli];
     if (!read) return false;

@@ -23,7 +23,7 @@ export function offeredAgy(rows: readonly ModelRow[], offer: Offer, live: boolea
     return {
       model: standing.model,
       label: standing.label?.replace(/\((low|medium|high)\)\s*$/i, "").trim() || family,
-      // The built-in rows hold only medium slugs, which would leave a single rung.
+      // The built-in rows hold only medium slugs, which would leave a single effort level.
       effortLevels: live ? agyLevelsOf(members.map(({ model }) => model)) : undefined,
     };
   });

@@ -9,7 +9,7 @@ import type { ChatRecord, ComposerSettings } from "../../contract/records/chat.t
 import { onDisk, rowsOf } from "../agents.fixture.ts";
 import { type MessageDraft, reviewWorkOf } from "./chat-message-fields.ts";
 import { chatPage, renderedChat } from "./chat-pages.ts";
-import type { ChatWish } from "./chat-record.ts";
+import type { NewChatRequest } from "./chat-record.ts";
 import { settingsWith } from "./chat-settings.ts";
 import { titleFrom } from "./chat-titles.ts";
 import { briefChat, exportChat, handoverTranscript } from "./chat-transcripts.ts";
@@ -28,8 +28,8 @@ const spent = (kind: "meta" | "review"): MessageDraft => ({
 function project(t: TestContext, clock = turnedClock()) {
   const [disk, repoPath] = [watchedDisk(), scratchFolder(t)];
   const store = openStore(clock, disk.writer);
-  function chatOf(drafts: MessageDraft[], wish: ChatWish = {}) {
-    const address = { repoPath, chatId: store.createChat(repoPath, wish).id };
+  function chatOf(drafts: MessageDraft[], request: NewChatRequest = {}) {
+    const address = { repoPath, chatId: store.createChat(repoPath, request).id };
     const ids = drafts.map((draft) => store.appendMessage(address, draft)!.id);
     return { ...address, ids, read: () => store.readChat(address)! };
   }
@@ -171,14 +171,14 @@ test("a page begins with a message of the user's and holds no rewound history", 
   const chat = chatOf([...exchanges.flat(), user("Undone")]);
   store.rewindTo(chat, chat.ids.at(-1)!);
 
-  for (const [wish, first, length] of [
+  for (const [request, first, length] of [
     [{ exchangeLimit: 0 }, "Q165", 15],
     [{ exchangeLimit: 200 }, "Q120", 150],
     [{ exchangeLimit: 1, fromMessageId: chat.ids[300] }, "Q100", 210],
     [{ exchangeLimit: 2, beforeMessageId: chat.ids[300], fromMessageId: "gone" }, "Q98", 6],
     [{ exchangeLimit: 5, beforeMessageId: chat.ids[6] }, "Q0", 6],
   ] as const) {
-    const { messages, historyBefore, rewound } = chatPage(chat.read(), wish)!;
+    const { messages, historyBefore, rewound } = chatPage(chat.read(), request)!;
     assert.deepEqual([messages[0]?.text, messages.length, rewound], [first, length, undefined]);
     assert.equal(historyBefore, first === "Q0" ? null : messages[0]?.id);
   }

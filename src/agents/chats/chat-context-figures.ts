@@ -28,12 +28,12 @@ export function createContextFigures(files: ChatFiles) {
     return beganAnew ? now : usageOf((field) => now[field] - last[field]);
   }
 
-  /** Answers how full the chat's window is now; null when the chat is gone. */
+  /** Returns how full the chat's window is now; null when the chat is gone. */
   function setContext(address: ChatAddress, { tokens = 0, window = 0, measured = false }: ContextFigures) {
     const chat = files.readChat(address);
     if (!chat) return null;
     const wasMeasured = chat.contextWindowMeasured === true;
-    // Every turn guesses from the name again, which must not shrink a window that was measured.
+    // Each turn guesses the context window from the model's name. A guess must not replace a larger measured size.
     const takesWindow = window > 0 && (measured || !wasMeasured);
     const contextTokens = tokens > 0 ? tokens : chat.contextTokens;
     const contextWindow = Math.max(takesWindow ? window : chat.contextWindow, contextTokens);

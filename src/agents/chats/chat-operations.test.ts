@@ -89,7 +89,7 @@ test("a summary is written once for one conversation, and a failed one is not ke
   assert.deepEqual(await summary(), written);
 });
 
-test("an export goes where the person says, under a name that is only a name", async (t) => {
+test("an export goes where the user says, under a name that is only a name", async (t) => {
   const app = agentsFor(t);
   const save = () => app.zp.chatSaveExport({ filename: "../a:b.md", text: "Words" });
   assert.deepEqual(await save(), { ok: false, canceled: true });

@@ -35,10 +35,10 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   registry.handle(members.chatList, (_, payload) => listChats(addressOf(payload).repoPath).catch(refusalOf));
   registry.handle(members.chatOpen, (_, payload) => openChat(payload).catch(refusalOf));
 
-  registry.handle(members.chatCreate, async (_, wish) => {
-    const { repoPath } = addressOf(wish);
+  registry.handle(members.chatCreate, async (_, request) => {
+    const { repoPath } = addressOf(request);
     if (!repoPath) return { ok: false, error: "No project selected" };
-    const chat = chats.createChat(repoPath, wish);
+    const chat = chats.createChat(repoPath, request);
     const address = { repoPath, chatId: chat.id };
     // Better to hear of a folder that takes no chat now than after the first answer.
     const failure = await chats.flushChat(address);

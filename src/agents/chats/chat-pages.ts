@@ -13,14 +13,14 @@ const MAX_EXCHANGES = 50;
  * A page begins at a message of the user's, so that answers, tools and costs stay with what they belong to. Null when
  * it is to end before a message that the chat no longer has.
  */
-export function chatPage(chat: ChatRecord, wish: PageOfChat): OpenedChat | null {
+export function chatPage(chat: ChatRecord, request: PageOfChat): OpenedChat | null {
   const { messages } = chat;
   const indexOf = (id?: string) => (id ? messages.findLastIndex((message) => message.id === id) : -1);
-  const end = wish.beforeMessageId ? indexOf(wish.beforeMessageId) : messages.length;
+  const end = request.beforeMessageId ? indexOf(request.beforeMessageId) : messages.length;
   if (end < 0) return null;
 
-  const from = indexOf(wish.fromMessageId);
-  const start = from >= 0 && from < end ? from : startOfExchanges(messages, end, wish.exchangeLimit);
+  const from = indexOf(request.fromMessageId);
+  const start = from >= 0 && from < end ? from : startOfExchanges(messages, end, request.exchangeLimit);
   return {
     ...shown(chat, messages.slice(start, end)),
     historyBefore: start > 0 ? messages[start]!.id : null,

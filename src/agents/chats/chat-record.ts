@@ -15,38 +15,38 @@ import {
 } from "../../rules/loose-json.ts";
 import { DEFAULT_MODE, resolveModeId } from "../modes/index.ts";
 
-export type ChatWish = Omit<NewChat, "repoPath"> &
+export type NewChatRequest = Omit<NewChat, "repoPath"> &
   Partial<
     Pick<ChatRecord, "title" | "workspaceId" | "contextChatIds" | "bookmarked" | "pinned" | "scheduleId">
   >;
 
-/** Takes of the wish only what a new chat may be given, whatever else a page put there. */
-export function newChat(wish: ChatWish, now: number): ChatRecord {
-  const ultrafast = Boolean(wish.ultrafast);
-  const reviewerUltrafast = Boolean(wish.reviewerUltrafast);
+/** Takes from the request only what a new chat may be given, whatever else a page put there. */
+export function newChat(request: NewChatRequest, now: number): ChatRecord {
+  const ultrafast = Boolean(request.ultrafast);
+  const reviewerUltrafast = Boolean(request.reviewerUltrafast);
   return {
     id: `chat-${now.toString(36)}-${randomLetters(5)}`,
-    title: textOf(wish.title).trim() || NEW_CHAT,
-    agentName: textOf(wish.agentName).trim(),
-    coderChoiceId: textOf(wish.coderChoiceId),
-    reviewerChoiceId: textOf(wish.reviewerChoiceId),
-    coderAuto: wish.coderAuto === true,
-    reviewerAuto: wish.reviewerAuto === true,
-    effort: wish.effort ?? "",
-    reviewerEffort: wish.reviewerEffort ?? "",
-    fast: Boolean(wish.fast) && !ultrafast,
-    reviewerFast: Boolean(wish.reviewerFast) && !reviewerUltrafast,
+    title: textOf(request.title).trim() || NEW_CHAT,
+    agentName: textOf(request.agentName).trim(),
+    coderChoiceId: textOf(request.coderChoiceId),
+    reviewerChoiceId: textOf(request.reviewerChoiceId),
+    coderAuto: request.coderAuto === true,
+    reviewerAuto: request.reviewerAuto === true,
+    effort: request.effort ?? "",
+    reviewerEffort: request.reviewerEffort ?? "",
+    fast: Boolean(request.fast) && !ultrafast,
+    reviewerFast: Boolean(request.reviewerFast) && !reviewerUltrafast,
     ultrafast,
     reviewerUltrafast,
-    mode: resolveModeId(wish.mode) || DEFAULT_MODE,
-    approvalLevel: normalizeLevel(wish.approvalLevel),
-    ...worktreeFields(wish),
-    cwd: textOf(wish.cwd),
-    branchSlug: textOf(wish.branchSlug),
-    fullPermissions: wish.fullPermissions !== false,
-    accountId: textOf(wish.accountId),
-    env: isFields(wish.env) ? wish.env : {},
-    extraDirs: listOf(wish.extraDirs).map(textOf),
+    mode: resolveModeId(request.mode) || DEFAULT_MODE,
+    approvalLevel: normalizeLevel(request.approvalLevel),
+    ...worktreeFields(request),
+    cwd: textOf(request.cwd),
+    branchSlug: textOf(request.branchSlug),
+    fullPermissions: request.fullPermissions !== false,
+    accountId: textOf(request.accountId),
+    env: isFields(request.env) ? request.env : {},
+    extraDirs: listOf(request.extraDirs).map(textOf),
     sessionId: "",
     threads: {},
     handoverPending: false,
@@ -63,10 +63,10 @@ export function newChat(wish: ChatWish, now: number): ChatRecord {
     contextNoteNotify: false,
     compactSummary: "",
     compactedAt: 0,
-    contextChatIds: listOf(wish.contextChatIds).map(textOf),
-    bookmarked: Boolean(wish.bookmarked),
-    pinned: Boolean(wish.pinned),
-    ...(wish.scheduleId && { scheduleId: wish.scheduleId }),
+    contextChatIds: listOf(request.contextChatIds).map(textOf),
+    bookmarked: Boolean(request.bookmarked),
+    pinned: Boolean(request.pinned),
+    ...(request.scheduleId && { scheduleId: request.scheduleId }),
     createdAt: now,
     updatedAt: now,
     messages: [],
@@ -91,7 +91,7 @@ export function revivedChat(stored: unknown): ChatRecord | null {
   const later = Object.entries(LATER_FIELDS).filter(([name]) => name in stored);
   const threads = Object.entries(fieldsOf(stored.threads)).filter(([, id]) => typeof id === "string");
   const chat: Fields = {
-    ...shapedLike({ ...newChat({}, 0), ...Object.fromEntries(later) }, stored),
+    ...withDefaults({ ...newChat({}, 0), ...Object.fromEntries(later) }, stored),
     ...worktreeFields(stored),
     ...("sentContext" in stored && { sentContext: toldContexts(fieldsOf(stored.sentContext)) }),
     extraDirs: listOf(stored.extraDirs).map(textOf),
@@ -104,7 +104,7 @@ export function revivedChat(stored: unknown): ChatRecord | null {
 }
 
 /** The stored record, in which a field that is missing or of another type than the usual one's has the usual value. */
-export function shapedLike<Shape extends object>(usual: Shape, stored: Fields): Shape {
+export function withDefaults<Shape extends object>(usual: Shape, stored: Fields): Shape {
   const unusable = Object.entries(usual).filter(([name, value]) => !isLike(stored[name], value));
   return { ...stored, ...Object.fromEntries(unusable) } as Shape;
 }
@@ -141,7 +141,7 @@ function revivedMessage(stored: Fields): Fields {
 function toldContexts(stored: Fields): Record<string, ToldContext> {
   const untold: ToldContext = { mode: "", full: false, memory: [], runnerInstructionsStamp: "", notesAt: 0 };
   return Object.fromEntries(
-    Object.entries(stored).map(([key, told]) => [key, shapedLike(untold, fieldsOf(told))]),
+    Object.entries(stored).map(([key, told]) => [key, withDefaults(untold, fieldsOf(told))]),
   );
 }
 

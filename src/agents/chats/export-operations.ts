@@ -14,7 +14,7 @@ export interface ExportParts {
   chats: ChatStore;
   home: string;
   summaryOf(address: ChatAddress, chat: ChatRecord): Promise<Answer<{ text: string; cached?: true }>>;
-  /** Asks over the main window where to save; null when the person changed their mind. */
+  /** Asks over the main window where to save; null when the user changed their mind. */
   chooseTarget(options: SaveOptions): Promise<string | null>;
   reveal(path: string): Promise<void>;
 }

@@ -12,7 +12,7 @@ const MAX_MADE_TITLE_CHARS = 70;
 
 type Saved = Answer<{ savedAnswers: SavedAnswer[] }>;
 
-/** Answers the very same list when nothing changes. */
+/** Returns the very same list when nothing changes. */
 export function nextSavedAnswers(list: SavedAnswer[], change: SavedAnswerChange, now: number): Saved {
   const id = textOf(change.id).slice(0, MAX_NAME_CHARS);
   if (!id) return { ok: false, error: "That answer could not be found." };

@@ -1,4 +1,4 @@
-/** The one vocabulary that every CLI's output is turned into, and how a turn ends. */
+/** The events that every CLI's output is translated into, and the result of a turn. */
 import type { AgentCli } from "../../contract/records/agents.ts";
 import type { ApprovalCard, ApprovalRow, EditDiff } from "../../contract/records/chat-message.ts";
 import type { TokenUsage } from "../../contract/records/usage.ts";

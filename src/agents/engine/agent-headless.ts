@@ -6,7 +6,7 @@ import { AgentInterruptGuard } from "./agent-interrupt-guard.ts";
 import { type AgentOptions, type AgentSettings, settingsFrom } from "./agent-options.ts";
 import type { CliEngine, CliEngines } from "./cli-engines.ts";
 import type { EngineServices } from "./engine-services.ts";
-import type { StartAhead } from "./kept-way.ts";
+import type { StartAhead } from "./kept-runner.ts";
 import { runOnce } from "./one-shot-run.ts";
 import { type TurnSetup, turnSetup } from "./setup/turn-setup.ts";
 import type { ImageBlock, JoinAnswer, JoinRequest, Turn, UnjoinAnswer } from "./turn.ts";
@@ -80,12 +80,12 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-
     const setup = this.#setupFor("");
     if (!setup) return { ok: false, skipped: "unknown-model" };
     const kept = this.#keptWay(setup);
-    if (!kept?.way.startAhead) return { ok: false, skipped: "not-warm" };
+    if (!kept?.runner.startAhead) return { ok: false, skipped: "not-warm" };
     await this.#services.shell.warmLoginPath();
     await setup.prepareResume(this.sessionId);
     if (this.#busy) return { ok: false, skipped: "busy" };
     try {
-      return kept.way.startAhead(setup, kept.pool, {
+      return kept.runner.startAhead(setup, kept.pool, {
         sessionId: this.sessionId,
         chatId: this.#settings.warmKey,
       });
@@ -142,13 +142,13 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-
         error: `Tamsel cannot run ${label} yet. Choose a model of another agent for this chat.`,
       };
     }
-    if (turn.adopt && !kept?.way.adopts) {
+    if (turn.adopt && !kept?.runner.adopts) {
       return { ok: false, error: "Only a Claude or Grok chat reports background agents by itself." };
     }
     await untilStopped(turn, this.#services.shell.warmLoginPath());
     if (turn.stopped) return stoppedBeforeStart(turn);
     this.#services.rememberSession(setup.choice.cli, this.sessionId);
-    return kept ? kept.way.run(turn, kept.pool) : runOnce(turn, engine.reader(setup), engine);
+    return kept ? kept.runner.run(turn, kept.pool) : runOnce(turn, engine.reader(setup), engine);
   }
 
   #setupFor(prompt: string): TurnSetup | undefined {
@@ -169,9 +169,9 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-
   }
 
   #keptWay(setup: TurnSetup) {
-    const way = this.#engineOf(setup).kept;
+    const runner = this.#engineOf(setup).kept;
     const pool = this.#services.poolOf(setup.choice.cli);
-    return way && pool && this.#settings.warm && !this.#settings.lean ? { way, pool } : undefined;
+    return runner && pool && this.#settings.warm && !this.#settings.lean ? { runner, pool } : undefined;
   }
 
   #newTurn(setup: TurnSetup, { images = [], adopt = false }: SendOptions): Turn {

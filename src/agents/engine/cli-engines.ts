@@ -5,7 +5,7 @@ import type { WorkObserver } from "./agent-interrupt-guard.ts";
 import { CLAUDE_KEPT } from "./claude/agent-warm-claude.ts";
 import { claudeReader } from "./claude/claude-reader.ts";
 import { TURN_TIMEOUT_MS } from "./engine-constants.ts";
-import type { KeptWay } from "./kept-way.ts";
+import type { KeptRunner } from "./kept-runner.ts";
 import type { OneShotRules } from "./one-shot-run.ts";
 import { observeAgyWork, observeClaudeWork, observeCodexWork, observeGrokWork } from "./running-work.ts";
 import { AGY_STYLE } from "./setup/standing-prompt.ts";
@@ -26,7 +26,7 @@ export interface CliEngine extends StartRules, OneShotRules {
   /** Without one the app can't understand the CLI, and starts no turn of it. */
   reader?(setup: TurnSetup): StreamReader;
   /** Without one, a chat's turns run one process each. */
-  kept?: KeptWay;
+  kept?: KeptRunner;
   observeWork?: WorkObserver;
 }
 

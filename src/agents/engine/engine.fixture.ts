@@ -52,7 +52,7 @@ export class Puppet extends EventEmitter {
     for (const record of records) this.stdout.emit("data", `${JSON.stringify(record)}\n`);
   }
 
-  /** Answers the newest control request of this kind. */
+  /** Returns the newest control request of this kind. */
   async answer(subtype: string, response: object | "refuse" = {}): Promise<void> {
     const asked = this.heard.findLast((record) => fieldsOf(record.request).subtype === subtype);
     assert.ok(asked, `It was never asked to ${subtype}.`);

@@ -12,7 +12,7 @@ import type { EngineServices, EngineShell } from "./engine-services.ts";
 import { CliProcess } from "./processes/cli-process.ts";
 import { ExitingProcesses } from "./processes/exiting-processes.ts";
 import { type MemoryPressure, WarmClaudePool } from "./processes/kept-process-pool.ts";
-import { endWithApp } from "./processes/lifeline.ts";
+import { killWhenAppDies } from "./processes/lifeline.ts";
 import { CliHelp } from "./setup/cli-help.ts";
 import type { Catalog } from "./setup/turn-argv.ts";
 
@@ -77,7 +77,7 @@ export function createEngine(options: EngineOptions) {
 
     createAgent: (agentOptions: AgentOptions) => new HeadlessAgent(agentOptions, services, engines),
 
-    /** Ends the parked processes of these sessions or chats, and answers how many. `keepHeld` spares those at work. */
+    /** Ends the parked processes of these sessions or chats, and returns how many. `keepHeld` spares those at work. */
     stopSessions(
       ids: readonly string[],
       { keepHeld, cli }: { keepHeld?: boolean; cli?: AgentCli } = {},
@@ -121,7 +121,7 @@ function systemProcesses({ os }: EngineShell): Processes {
   return {
     spawn({ command, args, env }, cwd) {
       const child = spawn(command, args, { cwd, env, detached, windowsHide: true });
-      if (detached) endWithApp(child);
+      if (detached) killWhenAppDies(child);
       return child;
     },
     signal: stopChild,

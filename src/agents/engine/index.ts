@@ -13,6 +13,6 @@ export { readClaudeEvent } from "./claude/claude-stream-reader.ts";
 export { canRunChats } from "./cli-engines.ts";
 export { createEngine, type Engine, type EngineOptions } from "./engine.ts";
 export { CLAUDE_CHAT_ENV, contextWindowFor } from "./engine-constants.ts";
-export type { StartAhead } from "./kept-way.ts";
+export type { StartAhead } from "./kept-runner.ts";
 export type { AgentWatch } from "./processes/warm-entry.ts";
 export type { ImageBlock, JoinAnswer, JoinRequest, UnjoinAnswer } from "./turn.ts";

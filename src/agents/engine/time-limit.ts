@@ -8,7 +8,9 @@ export interface TimeLimit {
   cancel: CancelTimer;
 }
 
-/** When it strikes the process is killed at once, and its close ends the turn. A chat turn has none. */
+/**
+ * When a turn's time limit runs out, the process is killed at once, and its close ends the turn. A chat turn has none.
+ */
 export function startTimeLimit(turn: Turn, cli: CliProcess, reader: TurnReader): TimeLimit {
   const { services, settings } = turn.setup;
   const limit: TimeLimit = { struck: false, cancel() {} };

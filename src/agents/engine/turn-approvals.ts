@@ -19,7 +19,7 @@ export class TurnApprovals {
     this.#emit = emit;
   }
 
-  /** Answers the request's id. */
+  /** Returns the request's id. */
   openApproval(card: Omit<ApprovalRequest, "requestId">, respond: Respond): string {
     const requestId = `ap-${this.#clock.now().toString(36)}-${++this.#opened}`;
     this.#open.set(requestId, respond);

@@ -34,7 +34,7 @@ export function turnResult(turn: Turn, outcome: Partial<TurnResult> = {}): TurnR
   };
 }
 
-/** Stop and the time limit come before all else that happened. Undefined when neither struck. */
+/** Stop and the time limit come before all else that happened. Undefined when there was neither. */
 export function interruptedEnding(turn: Turn, timedOut: boolean): Ending | undefined {
   if (!turn.stopped && !timedOut) return undefined;
   return { result: turnResult(turn, turn.stopped ? { stopped: true } : { error: "timeout" }), reports: [] };

@@ -54,7 +54,7 @@ export class TurnReader {
   }
 
   #handle(event: AgentEvent): void {
-    // The way that runs the turn decides when it is over, and says `done` itself.
+    // The turn's runner decides when it is over, and says `done` itself.
     if (event.kind === "done") {
       this.protocolDone = true;
     } else if (event.kind === "error") {

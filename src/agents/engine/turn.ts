@@ -25,7 +25,7 @@ export interface LiveJoin {
   unjoin(id: string): Promise<UnjoinAnswer>;
 }
 
-/** One `send`, as the agent and the way that runs it share it. */
+/** One `send`, as the agent and the turn's runner share it. */
 export interface Turn {
   readonly setup: TurnSetup;
   readonly images: readonly ImageBlock[];
@@ -39,7 +39,7 @@ export interface Turn {
   emit(event: AgentEvent): void;
   emitTool(tool: ProductTool): void;
 
-  /** Stop was asked. A way that waits with no `terminate` set looks here afterwards. */
+  /** Stop was requested. A runner that waits without having set `terminate` checks this afterwards. */
   stopped: boolean;
   /** The end is decided. From here on nothing stops or joins the turn. */
   settled: boolean;

@@ -20,7 +20,8 @@ const PATIENCE_MS = 10_000;
 
 export function createLoginPath(rules: LaunchRules, env: Environment, clock: Clock): LoginPath {
   const appPath = rules.pathOf(env);
-  // Behind all else, even the install folders. On the app's PATH it would stand before what the user's shell appends.
+  // This goes last, even after the install folders. On the app's PATH it would stand before what the user's shell
+  // appends.
   const lastResort = env.TAMSEL_FALLBACK_PATH ?? "";
   let answered = "";
   let unaided: string | undefined;

@@ -36,7 +36,7 @@ function linkInto(folder: string, source: string, names: string[]): void {
     try {
       symlinkSync(join(source, name), join(folder, name));
     } catch {
-      // That one tool runs on its defaults.
+      // A link that can't be made is skipped: that one tool then runs with its defaults.
     }
   }
 }

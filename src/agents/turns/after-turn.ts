@@ -4,10 +4,10 @@ import { cliOf } from "../../rules/agents/agent-clis.ts";
 import { prewarmChat } from "./launch/prewarm.ts";
 import type { TurnEnd } from "./participant.ts";
 import type { TurnRunner } from "./participant-runner.ts";
-import { settleClose } from "./running/agent-chat-processes.ts";
+import { closeIfIdle } from "./running/agent-chat-processes.ts";
 import type { TurnServices } from "./turn-services.ts";
 
-export function followTurn(
+export function runAfterTurn(
   services: TurnServices,
   address: ChatAddress,
   hooks: TurnRunner,
@@ -18,7 +18,7 @@ export function followTurn(
   const isLetGo = () => runtimes.isQuitting || runtimes.closed.has(chatId);
   if (isLetGo()) return;
 
-  // Stop kills agy, which would start cold at the next message.
+  // Stop kills agy's process, so a new one is started ahead for the next message.
   if (end.result.stopped && cliOf(chats.readChat(address)?.coderChoiceId ?? "") === "agy")
     prewarmChat(services, address, { force: true });
 
@@ -27,5 +27,5 @@ export function followTurn(
   }
   void runtimes
     .afterTurnWork(chatId, () => Promise.all([chain(), hooks.together("inBackground", end)]))
-    .finally(() => settleClose(services, chatId));
+    .finally(() => closeIfIdle(services, chatId));
 }

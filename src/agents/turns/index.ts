@@ -6,7 +6,7 @@ import type { TurnParticipant } from "./participant.ts";
 import { Participants } from "./participant-runner.ts";
 import { createLiveJoins } from "./participants/agent-live-join.ts";
 import { ownParticipants } from "./participants/index.ts";
-import { settleClose, stopChat } from "./running/agent-chat-processes.ts";
+import { closeIfIdle, stopChat } from "./running/agent-chat-processes.ts";
 import { ChatPasses, type PassResult } from "./running/chat-passes.ts";
 import { ChatRuntimes } from "./running/chat-runtimes.ts";
 import { createSummaries } from "./running/chat-summary.ts";
@@ -23,7 +23,7 @@ export type { Turn } from "./turn.ts";
 export type { TurnSwitch } from "./turn-services.ts";
 
 /** What other domains ask of turns. */
-export interface TurnsFace {
+export interface TurnsApi {
   /** Takes the same road as a message from the window, and answers when the turn is over. */
   send(request: ChatSendRequest, trigger: TurnTrigger): Promise<TurnOutcome>;
   /** Does what the Stop button does. */
@@ -45,17 +45,17 @@ export function createTurns(parts: TurnParts) {
   const services: TurnServices = { ...parts, runtimes, passes, participants };
   const liveJoins = createLiveJoins(services);
 
-  const face: TurnsFace = {
+  const api: TurnsApi = {
     send: (request, trigger) => sendMessage(services, request, trigger),
     stop: (address) => stopChat(services, address),
     isAnswering: (chatId) => runtimes.isAnswering(chatId),
     cheapPass: (pass) => cheapPass(services, pass),
     participants: ownParticipants(services, liveJoins),
     setParticipants: (list) => participants.set(list),
-    workEnded: (chatId) => settleClose(services, chatId),
+    workEnded: (chatId) => closeIfIdle(services, chatId),
   };
   return {
-    face,
+    api,
     registerOperations: (registry: PageRegistry) => registerTurnOperations(registry, services, liveJoins),
     summaryOf: createSummaries(services),
     activityOf: (chatId: string) => ({

@@ -9,7 +9,7 @@ import { turnModel } from "./launch/turn-settings.ts";
 import type { TurnEnd } from "./participant.ts";
 import type { TurnRunner } from "./participant-runner.ts";
 import type { OwnTurn, Turn } from "./turn.ts";
-import type { Seen, TurnEvents } from "./turn-events.ts";
+import type { TurnEvents, TurnFacts } from "./turn-events.ts";
 import type { TurnServices } from "./turn-services.ts";
 
 const NOT_SAVED = "The latest chat changes could not be saved.";
@@ -40,7 +40,7 @@ export function closeUnrunTurn({ turn, events }: TurnRun, reason: string): TurnR
     ok: false,
     error: `Tamsel could not run this message (${reason}). Send it again to retry.`,
   };
-  // Without the reason, which is no CLI's and must not be read as a limit or a lost login.
+  // The reason is left out: it is the app's own, and must not be mistaken for a CLI's limit or lost login.
   events.finish({ ok: false, error: "" });
   turn.rows.addError(result.error);
   return result;
@@ -71,7 +71,7 @@ export async function endTurn(
 function saveClosingRow(
   services: TurnServices,
   turn: Turn,
-  seen: Seen,
+  seen: TurnFacts,
   result: TurnResult,
 ): ChatMessage | null {
   const { carried } = turn;
@@ -99,14 +99,21 @@ function saveClosingRow(
 }
 
 /** The chat keeps asking for fast mode: credits or a cooldown can come back. */
-function refusedSpeed({ cli, settings, rows }: Turn, { fastServed, fastNotice }: Seen): Partial<TurnModel> {
+function refusedSpeed(
+  { cli, settings, rows }: Turn,
+  { fastServed, fastNotice }: TurnFacts,
+): Partial<TurnModel> {
   if (cli !== "claude" || !settings.fast || fastServed) return {};
   const fastOff = fastNotice.split("·").slice(1).join("·").trim() || "Claude answered at normal speed";
   rows.tell({ kind: "note", text: `Fast mode was off for this answer: ${fastOff}.` });
   return { fast: false, fastOff };
 }
 
-function backupModel(services: TurnServices, { cli, settings, rows }: Turn, seen: Seen): Partial<TurnModel> {
+function backupModel(
+  services: TurnServices,
+  { cli, settings, rows }: Turn,
+  seen: TurnFacts,
+): Partial<TurnModel> {
   if (!seen.fallback) return {};
   const fallback = services.models.findChoice(`${cli}:${seen.fallback}`)?.label ?? seen.fallback;
   rows.tell({

@@ -12,7 +12,7 @@ import type { TurnServices } from "./turn-services.ts";
 import { type Holdup, TurnTrouble } from "./turn-trouble.ts";
 
 /** What a turn's events have told, for its end. */
-export class Seen {
+export class TurnFacts {
   usage = addUsage();
   /** How long the conversation was at the first and at the last request. */
   contextFirst = 0;
@@ -24,7 +24,7 @@ export class Seen {
 }
 
 export class TurnEvents {
-  readonly seen = new Seen();
+  readonly seen = new TurnFacts();
   readonly #services: TurnServices;
   readonly #turn: Turn;
   readonly #hooks: TurnRunner;

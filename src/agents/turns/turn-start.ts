@@ -13,15 +13,15 @@ import { addressOf, addUsage, CHAT_GONE, CHAT_LOCKED, titleFrom, withoutThread }
 import type { TurnResult } from "../engine/index.ts";
 import { isReadOnly } from "../modes/index.ts";
 import { redactor } from "../variables/index.ts";
-import { followTurn } from "./after-turn.ts";
+import { runAfterTurn } from "./after-turn.ts";
 import { faultLine, resumeLine, startLine } from "./agent-turn-log.ts";
 import { chatRows } from "./chat-rows.ts";
-import { folderObjection } from "./launch/run-env.ts";
+import { whyFolderIsUnusable } from "./launch/run-env.ts";
 import { chatTurnLaunch } from "./launch/turn-agent.ts";
 import { chatTurnSettings, chosenIn, switchModels, turnModel } from "./launch/turn-settings.ts";
 import type { TurnEnd } from "./participant.ts";
 import { TurnRunner } from "./participant-runner.ts";
-import { reopenChat, settleClose } from "./running/agent-chat-processes.ts";
+import { closeIfIdle, reopenChat } from "./running/agent-chat-processes.ts";
 import type { Admission } from "./running/chat-runtimes.ts";
 import { sentMessage } from "./sent-message.ts";
 import type { OwnTurn, Turn, TurnTrigger } from "./turn.ts";
@@ -69,8 +69,8 @@ export async function sendMessage(
     hooks.dispose();
     unlock?.();
     admission.leave();
-    if (end) followTurn(services, address, hooks, end);
-    else settleClose(services, address.chatId);
+    if (end) runAfterTurn(services, address, hooks, end);
+    else closeIfIdle(services, address.chatId);
   }
 }
 
@@ -83,7 +83,7 @@ function objectionTo(services: TurnServices, request: ChatSendRequest, chat: Cha
   if (repoPath && !isFolder(repoPath)) return PROJECT_GONE;
   if (!chat) return CHAT_GONE.error;
   if (request.adopt) return "There is no background agent report to show.";
-  return services.runtimes.isQuitting ? "Tamsel is quitting." : folderObjection(services, repoPath, chat);
+  return services.runtimes.isQuitting ? "Tamsel is quitting." : whyFolderIsUnusable(services, repoPath, chat);
 }
 
 /** A report is the app finishing the chat's own work, for which a closing tab still waits. */
@@ -148,7 +148,7 @@ async function runTurn(services: TurnServices, run: TurnRun, admission: Admissio
   } catch (fault) {
     const reason = turn.redact(messageOf(fault)) || "Unknown error";
     services.log(faultLine(turn.address.chatId, reason));
-    // Once the agent has come back its words are saved, and the turn ends as it ended it.
+    // Once the agent has returned, its words are saved and its own result ends the turn.
     result ??= closeUnrunTurn(run, reason);
     return { result, closingRow: null, usage: events.seen.usage, quotaText: "" };
   }

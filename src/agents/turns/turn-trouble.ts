@@ -73,7 +73,7 @@ export class TurnTrouble {
     rows.tell({ kind: "note", text: message });
   }
 
-  /** Leaves a failed turn with a row that says why, unless it answers a holdup. */
+  /** Leaves a failed turn with a row that says why, unless it returns a `Holdup`, which gets its own row. */
   finish(result: TurnResult): Holdup {
     const failed = !result.ok && !result.stopped;
     const signedOut = failed && (this.signedOut || looksSignedOut(result.error));

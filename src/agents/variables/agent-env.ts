@@ -130,7 +130,7 @@ export class EnvStore {
     return secrets.map((stored) => this.#decode(stored)).filter(Boolean);
   }
 
-  /** Answers how many of the file's keys moved. */
+  /** Returns how many of the file's keys moved. */
   moveRepoPath(from: string, to: string): number {
     if (!from || !to || from === to) return 0;
     const moving = [...this.#scopes].filter(([key]) => movedScopeKey(key, from, to) !== key);

@@ -80,7 +80,7 @@ function safeLength(text: string, secrets: string[]): number {
   }
 }
 
-/** Where the secret, or as much of it as the text has room for, begins so that it lies across the cut. */
+/** The index at which a secret begins that spans the cut. At the text's end, the secret's beginning is enough. */
 function startAcross(text: string, cut: number, secret: string): number {
   for (let start = Math.max(0, cut - secret.length + 1); start < cut; start++) {
     if (text[start] === secret[0] && secret.startsWith(text.slice(start, start + secret.length)))

@@ -90,7 +90,7 @@ export type InstallRow = { id: AgentCli; label: string } & (
   /** `p` is the part done, 0 to 1, when the installer reports sizes. */
   | { status: "installing"; p?: number; done: string; step: string }
   | { status: "installed"; version: string; path: string }
-  /** `command` is what the person can run by hand instead. */
+  /** `command` is what the user can run by hand instead. */
   | { status: "failed"; kind: InstallFailure; detail: string; command: string }
 );
 

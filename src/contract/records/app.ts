@@ -25,7 +25,7 @@ export interface AppFeatures {
   wren?: boolean;
   dictation: boolean;
   dictationOffered: boolean;
-  /** A sentence for the person; empty when dictation can run here. */
+  /** A sentence for the user; empty when dictation can run here. */
   dictationUnavailableReason: string;
 }
 

@@ -126,7 +126,7 @@ export interface MeetingSighting {
   mic_key?: string;
 }
 
-/** An agent that finished or waits for the person. The app's own chats and schedules raise it too. */
+/** An agent that finished or waits for the user. The app's own chats and schedules raise it too. */
 export interface AgentNudge {
   type: "agent_nudge";
   source?: string;

@@ -69,7 +69,7 @@ interface Artifact {
   at: number;
 }
 
-/** Something a chat made for a person to read. */
+/** Something a chat made for a user to read. */
 export type ArtifactItem = Artifact &
   (
     | {

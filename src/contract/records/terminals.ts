@@ -30,7 +30,7 @@ export interface AgentTerminal {
   agentStatus: string;
   agentWorking: boolean;
   review: (SessionReview & { at: number }) | null;
-  /** Sentences for the person about how the session was prepared. */
+  /** Sentences for the user about how the session was prepared. */
   notes: string[];
 }
 
@@ -62,7 +62,7 @@ export type SessionReview =
       event: "review-done";
       action: NonNullable<ReviewMessage["review"]>["action"];
       verdict: { issues: ReviewIssue[] };
-      /** For the person; absent when the findings went back to the agent. */
+      /** For the user; absent when the findings went back to the agent. */
       message?: string;
       /** What the agent was sent. */
       feedbackPrompt?: string;

@@ -61,7 +61,9 @@ export function chooseLogDirectory({
   return candidates.find((dir) => takesLogs(dir, os, fs)) ?? "";
 }
 
-/** Only a Mac can hold logs of that time. Elsewhere the folder is missing, which its readers take for no logs. */
+/**
+ * Only a Mac can hold logs of the earlier product. Elsewhere the folder is missing, which its readers take for no logs.
+ */
 export function legacyLogDirectory(homeDir: string, os = hostOs()): string {
   return pathsOf(os).join(homeDir, "Library", "Logs", "ZenPod");
 }
@@ -78,7 +80,7 @@ export function logDirectoryCandidates({
   const logsOf = (product: string) => productLogs(product, { env, homeDir, os });
   const isDevelopment = Boolean(env.ZP_USER_DATA_DIR) || env.ZP_MOCK_KEYCHAIN === "1";
   const preferred = explicit ?? logsOf(isDevelopment ? "Tamsel Dev" : "Tamsel");
-  // A development profile never writes among the user's real logs; Windows has no folders of earlier products.
+  // A development run never writes among the user's real logs; Windows has no folders of earlier products.
   if (isDevelopment || os === "win32") return [preferred];
   return [...new Set([preferred, logsOf("Tamsel"), logsOf("Quenbar"), logsOf("ZenPod")])];
 }

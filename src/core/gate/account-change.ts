@@ -20,13 +20,13 @@ export interface AccountChangeParts {
 }
 
 /** How the user came in, as analytics counts it. */
-export type WayIn = {
+export type SignInMethod = {
   method: "email" | "google";
   mode: "signup" | "login" | "reset";
   is_new_account?: boolean;
 };
 
-export function afterSignIn(parts: AccountChangeParts, way: WayIn, reason: string): Promise<void> {
+export function afterSignIn(parts: AccountChangeParts, signIn: SignInMethod, reason: string): Promise<void> {
   const { cloud, backend, gate, mainWindow } = parts;
   return runSteps(
     "sign-in",
@@ -35,10 +35,10 @@ export function afterSignIn(parts: AccountChangeParts, way: WayIn, reason: strin
       // A session that lapsed has left its dashboard behind the sign-in screen, with its user's name on it.
       { name: "old dashboard", run: () => mainWindow.destroyPane("dashboard") },
       { name: "backend", run: backend.restartBackendForAccountChange },
-      { name: "count", run: () => parts.analytics.track("signin_completed", way) },
+      { name: "count", run: () => parts.analytics.track("signin_completed", signIn) },
       { name: "gate", holds: true, run: () => gate.enforceAuthGate({ userAsked: true, reason }) },
       { name: "usage sync", run: gate.syncAndGate },
-      { name: "window", run: () => way.method === "google" && presentAfterGoogleSignIn(parts) },
+      { name: "window", run: () => signIn.method === "google" && presentAfterGoogleSignIn(parts) },
     ],
     parts.errors.reportError,
   );

@@ -1,4 +1,4 @@
-/** The way into the app: sign-in, the first run, the launch window, and what is turned on for the user. */
+/** What comes before the dashboard: sign-in, the first run, the launch window, and what is turned on for the user. */
 import type { Backend } from "../../backend/index.ts";
 import type { Domain } from "../../base/domain.ts";
 import type { Host } from "../../base/host.ts";

@@ -15,7 +15,7 @@ export interface LaunchGateParts {
 }
 
 export interface LaunchGate {
-  /** Shows sign-in to someone who is signed out. Answers whether the user is signed in. */
+  /** Shows sign-in to someone who is signed out. Returns whether the user is signed in. */
   enforceAuthGate(how?: PresentOptions): Promise<boolean>;
   /** Closes dictation when a sign-in has lapsed. It never shows sign-in by itself: the user may be typing. */
   syncAndGate(): Promise<void>;

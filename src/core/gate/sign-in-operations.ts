@@ -6,7 +6,7 @@ import type { AccountUser, AuthStatus } from "../../contract/records/app.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import { zp } from "../../contract/zp-onboarding.ts";
 import { fieldsOf, textOf } from "../../rules/loose-json.ts";
-import { type AccountChangeParts, afterSignIn, signOutAccount, type WayIn } from "./account-change.ts";
+import { type AccountChangeParts, afterSignIn, type SignInMethod, signOutAccount } from "./account-change.ts";
 
 export interface SignInParts extends AccountChangeParts {
   cloud: Pick<Cloud, "account" | "auth" | "resetCaches">;
@@ -19,8 +19,8 @@ export function registerSignInOperations(registry: PageRegistry, parts: SignInPa
     return { authenticated: await account.isSignedIn(), user: auth.currentUser() };
   }
 
-  async function enter(user: AccountUser | null, way: WayIn, reason: string) {
-    await afterSignIn(parts, way, reason);
+  async function enter(user: AccountUser | null, signIn: SignInMethod, reason: string) {
+    await afterSignIn(parts, signIn, reason);
     return { user };
   }
 

@@ -53,7 +53,7 @@ export function wireSlowButton(
   });
 }
 
-export function pretendedDownload(slot: Element): void {
+export function simulatedDownload(slot: Element): void {
   let attempt = 0;
 
   async function run(button: DownloadButton): Promise<void> {

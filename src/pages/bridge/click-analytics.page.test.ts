@@ -34,7 +34,7 @@ test("a click is told by the control it meant and the view around it", () => {
   }
 });
 
-test("only a person's clicks are reported, also one that the page keeps to itself", async () => {
+test("only a user's clicks are reported, also one that the page keeps to itself", async () => {
   const { transport, sent } = fakeTransport();
   reportClicks(transport, "dashboard");
   const button = Object.assign(document.createElement("button"), { id: "send", textContent: "Send" });

@@ -73,7 +73,7 @@ export function reportErrors(transport: PageTransport, page: Window = window): v
 
 const ACTIVITY_INTERVAL_MS = 1000;
 
-/** Tells the main process that the person is using the page, but not how: no key and no place. */
+/** Tells the main process that the user is using the page, but not how: no key and no place. */
 export function reportActivity(
   transport: PageTransport,
   now: () => number = () => performance.now(),

@@ -1,5 +1,5 @@
 /**
- * Dresses a page before its first paint and keeps it dressed: `data-agent-theme` on the root is the app theme,
+ * Applies the theme before a page's first paint and keeps it current: `data-agent-theme` on the root is the app theme,
  * `data-theme` its light or dark tone. The start arguments hold the look of the moment the page was made, which a
  * reload may find outdated, so both also ask for the theme now in force.
  */

@@ -7,7 +7,7 @@ import { type Layer, openLayers, setOpenLayer } from "../../design/open-layer.ts
 import { here, onMac } from "../shared/platform-words.ts";
 import { showToast } from "../shared/toast.ts";
 
-type Person = Partial<Pick<AccountUser, "name" | "email">>;
+type User = Partial<Pick<AccountUser, "name" | "email">>;
 
 interface SignOutItem {
   icon: IconName;
@@ -33,15 +33,15 @@ const SIGN_IN: SignOutItem = {
 export interface AccountMenuParts {
   place: HTMLElement;
   showView(name: DashboardView): void;
-  /** The person's first workspace is called after them. */
+  /** The user's first workspace is called after them. */
   setOwnerName(name: string): void;
 }
 
 /** The status is read once: every sign-in gets a dashboard page of its own. */
 export async function initProfile({ place, showView, setOwnerName }: AccountMenuParts): Promise<void> {
   const status = await window.zpDash.authStatus().catch(() => null);
-  const person: Person = (status?.authenticated && status.user) || {};
-  if (person.name || person.email) setOwnerName(displayNameFrom(person));
+  const user: User = (status?.authenticated && status.user) || {};
+  if (user.name || user.email) setOwnerName(displayNameFrom(user));
 
   const go = (view: DashboardView) => () => {
     popup.close();
@@ -51,7 +51,7 @@ export async function initProfile({ place, showView, setOwnerName }: AccountMenu
   const menu = h(
     "div",
     { class: "t-menu account-menu", role: "dialog", "aria-label": "Account", hidden: true },
-    identity(person, status),
+    identity(user, status),
     divider(),
     item("settings", go("settings"), itemText("Settings"), keys),
     item("help", go("help"), itemText("Help")),
@@ -61,18 +61,18 @@ export async function initProfile({ place, showView, setOwnerName }: AccountMenu
   const button = h(
     "button",
     { type: "button", class: "rail-button", "aria-label": "Account", "aria-haspopup": "dialog", ...tip },
-    avatar(person),
+    avatar(user),
   );
   const popup = bindPopup(button, menu);
   place.append(h("div", { class: "account" }, button, menu));
 }
 
-export function initialsFrom({ name = "", email = "" }: Person): string {
+export function initialsFrom({ name = "", email = "" }: User): string {
   const [first = ""] = name.trim() || localPart(email);
   return first.toUpperCase();
 }
 
-export function displayNameFrom({ name = "", email = "" }: Person): string {
+export function displayNameFrom({ name = "", email = "" }: User): string {
   const [first = "", ...rest] = localPart(email).split(/[._+]/)[0]!;
   return name.trim() || first.toUpperCase() + rest.join("") || "Your account";
 }
@@ -128,22 +128,22 @@ function bindPopup(button: HTMLElement, menu: HTMLElement): { close(): void } {
   return { close };
 }
 
-function identity(person: Person, status: AuthStatus | null): HTMLElement {
+function identity(user: User, status: AuthStatus | null): HTMLElement {
   const withoutSession = status ? "Signed out" : "Account unavailable";
-  const line = status?.authenticated ? person.email || "Signed in" : withoutSession;
+  const line = status?.authenticated ? user.email || "Signed in" : withoutSession;
   return h(
     "div",
     { class: "account-identity" },
-    avatar(person),
-    h("div", {}, h("strong", {}, displayNameFrom(person)), h("span", { title: line }, line)),
+    avatar(user),
+    h("div", {}, h("strong", {}, displayNameFrom(user)), h("span", { title: line }, line)),
   );
 }
 
-function avatar(person: Person): HTMLElement {
+function avatar(user: User): HTMLElement {
   return h(
     "span",
     { class: "account-avatar", "aria-hidden": "true" },
-    initialsFrom(person) || iconElement("person"),
+    initialsFrom(user) || iconElement("person"),
   );
 }
 

@@ -1,4 +1,4 @@
-/** What is turned on for this person, and what that hides. */
+/** What is turned on for this user, and what that hides. */
 import type { AppFeatures } from "../../contract/records/app.ts";
 
 /** Null for anything that is no record. An older main process names fewer features. */

@@ -31,7 +31,7 @@ test("the keyboard alone changes the screen, and exactly one shows", async () =>
   assert.equal(document.querySelector("[aria-current]")?.ariaLabel, "Agents");
 });
 
-test("features that arrive take a person off a screen that is gone, and only off such a one", () => {
+test("features that arrive take a user off a screen that is gone, and only off such a one", () => {
   const cases = [
     { on: "meetings", features: [{ ...ALL_ON, meetings: "yes" }], ends: "agents" },
     { on: "meetings", features: [null, "text"], ends: "meetings" },

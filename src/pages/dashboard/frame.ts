@@ -14,7 +14,7 @@ import type { ScreenRow, Screens } from "./screens.ts";
 const SCREEN_KEY = "tamsel-view";
 
 export interface Frame extends Dashboard {
-  /** Goes back to where the page was before it loaded again. On Home, the way on is then one key away. */
+  /** Goes back to where the page was before it loaded again. On Home, its first button gets the focus. */
   restoreView(): void;
   applyAppFeatures(sent: unknown): void;
 }

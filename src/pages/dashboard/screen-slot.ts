@@ -65,7 +65,7 @@ export function createScreenSlot(name: ScreenName, row: ScreenRow, dashboard: Da
     },
     async show(tab) {
       element.hidden = false;
-      // Of two switches during the load, one without a tab leaves the other's standing.
+      // When the screen is asked for twice while it loads, a request without a tab keeps the tab of the earlier one.
       waiting = { tab: tab ?? waiting?.tab };
       if (!screen && row.load) {
         loading ??= row.load().then(({ createScreen }) => create(createScreen), showFailure);

@@ -21,7 +21,7 @@ export interface ScreenRow {
   tabs?: readonly string[];
   /** A switch to a screen that is not offered leads to Agents. Every screen is offered until the features are known. */
   isOffered?(features: AppFeatures): boolean;
-  /** The feature that a person meets by opening the screen, as analytics names it. */
+  /** The feature that a user meets by opening the screen, as analytics names it. */
   exposes?(features: AppFeatures | null): string | null;
 }
 

@@ -102,7 +102,7 @@ interface FormOptions {
   fields: Field[];
   labels(): [ready: string, waiting: string];
   message: MessageLine;
-  /** Answers what went wrong; empty when nothing did. */
+  /** Returns what went wrong; empty when nothing did. */
   send(): Promise<string>;
 }
 

@@ -10,7 +10,7 @@ const MARK = `<svg class="auth-google-mark" viewBox="0 0 24 24" fill="none" stro
   <path stroke="#4285f4" d="M17.9 18.8A9 9 0 0 0 21 12.2h-9"/>
 </svg>`;
 
-/** While the person is in their browser, the same button cancels. */
+/** While the user is in their browser, the same button cancels. */
 export function googleButton(message: MessageLine, proceedAfterSignIn: () => Promise<string>): HTMLElement {
   const { zp } = window;
   const label = h("span", { class: "t-btn__label" });

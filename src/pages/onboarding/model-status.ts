@@ -1,4 +1,4 @@
-/** What the backend says of its speech model, and how that reads to a person. */
+/** What the backend says of its speech model, and how that reads to a user. */
 import { fieldsOf, numberOf, textOf } from "../../rules/loose-json.ts";
 
 export interface ModelStatus {

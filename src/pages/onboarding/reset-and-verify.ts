@@ -73,7 +73,7 @@ export function openVerifyView(signUp: SignUp, { panel, proceedAfterSignIn, back
   panel.present(view, { title: "Verify your email", subtitle }, code.input);
 }
 
-/** Gives the function that opens it, with the address the person has typed so far. */
+/** Returns the function that opens it, with the address the user has typed so far. */
 export function createResetView({ panel, proceedAfterSignIn, back }: ViewParts): (email: string) => void {
   const { zp } = window;
   const message = messageLine();
@@ -96,7 +96,7 @@ export function createResetView({ panel, proceedAfterSignIn, back }: ViewParts):
       resetForEmail = email.input.value.trim();
       const answer = await zp.forgotPassword(resetForEmail).catch(() => null);
       if (!answer?.ok) return "Could not send the code. Try again.";
-      // Unless the person has gone back meanwhile.
+      // Unless the user has gone back meanwhile.
       if (view.isConnected) showCodeStep();
       return "";
     },

@@ -1,4 +1,4 @@
-/** What is checked before the cloud is asked, and what its refusals mean to a person. A check that passes answers "". */
+/** What is checked before the cloud is asked, and what its refusals mean to a user. A check that passes answers "". */
 
 export const TRY_AGAIN = "Something went wrong. Try again.";
 

@@ -37,7 +37,7 @@ const MODES = {
 
 export type AuthMode = keyof typeof MODES;
 
-/** `proceedAfterSignIn` leads on from here, and answers a sentence for the person when it can't. */
+/** `proceedAfterSignIn` leads on from here, and answers a sentence for the user when it can't. */
 export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(): Promise<string> }) {
   const { zp } = window;
   let mode: AuthMode = "login";

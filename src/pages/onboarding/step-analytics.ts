@@ -1,6 +1,6 @@
 const FLOW = { flow_version: 2 };
 
-/** Gives the function that hears of each screen shown, and counts the way through the wizard. */
+/** Returns the function that hears of each screen shown, and counts the way through the wizard. */
 export function createStepAnalytics(): (name: string, position: number) => void {
   let last: { name: string; position: number; shownAt: number } | null = null;
 

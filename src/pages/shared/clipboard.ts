@@ -1,7 +1,7 @@
 import { writeClipboard } from "../../design/copy-button.ts";
 import { showToast } from "./toast.ts";
 
-/** Answers whether the text is on the clipboard. The page's own way to it only works while the window has the focus. */
+/** Returns whether the text is on the clipboard. The page's own way to it only works while the window has the focus. */
 export async function copyText(text: string): Promise<boolean> {
   const answer = await window.zpDash.copyText(text).catch(() => null);
   return answer?.ok === true || writeClipboard(text);

@@ -9,7 +9,7 @@ export function readStored(key: string): string | null {
   }
 }
 
-/** Null removes the key. Answers whether the store took it. */
+/** Null removes the key. Returns whether the store took it. */
 export function writeStored(key: string, text: string | null): boolean {
   try {
     if (text === null) localStorage.removeItem(key);

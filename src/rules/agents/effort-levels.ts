@@ -1,6 +1,6 @@
 /**
- * How much a model reasons: the levels, their order and their words. The effort control and the run both settle a
- * wish here, so the one never shows a level that the other doesn't use.
+ * How much a model reasons: the levels, their order and their words. The effort control and the run both resolve a
+ * requested level here, so the control never shows a level that the run doesn't use.
  */
 
 import type { EffortLevel } from "../../contract/records/agents.ts";
@@ -35,7 +35,7 @@ export function effortRank(word: string): number {
   return (levelOf(word) ?? LEVELS.high).rank;
 }
 
-/** The wish itself when the ladder has it, else the nearest rung below it, else the lowest. */
+/** The requested level when the model has it, else the nearest level below it, else the lowest. */
 export function nearestEffort(wanted: string, ladder: readonly EffortLevel[]): EffortLevel | "" {
   return (
     ladder.find((rung) => rung === wanted) ??

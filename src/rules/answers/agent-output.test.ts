@@ -4,7 +4,7 @@ import { sanitizeChat, sanitizeMessage, sanitizeText } from "./agent-output.ts";
 
 const cite = (payload: string) => `:codex-file-citation[Report]{${payload}}`;
 
-test("a directive becomes words a person can read", () => {
+test("a directive becomes words a user can read", () => {
   for (const [text, clean] of [
     [`See ${cite('path="/tmp/out/report.md"')}.`, "See [report.md](/tmp/out/report.md)."],
     [cite(String.raw`line=2 path = 'C:\\out\\[a].md'`), String.raw`[a.md](C:\out\[a].md)`],

@@ -1,6 +1,6 @@
 /**
  * Codex writes directives for a screen that is not ours: `:codex-name[label]{payload}`. Here each becomes the words a
- * person can read.
+ * user can read.
  */
 
 export const DIRECTIVE_PREFIX = /:codex-/i;

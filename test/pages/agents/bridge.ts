@@ -133,8 +133,8 @@ export class ScriptedBridge {
       ok: true,
       chats: [...this.chats.values()].filter((chat) => chat.repoPath === repoPath).map(row),
     }));
-    this.answer("chatCreate", (wish) => {
-      const chat = { ...chatRecord(wish), repoPath: wish.repoPath };
+    this.answer("chatCreate", (request) => {
+      const chat = { ...chatRecord(request), repoPath: request.repoPath };
       this.chats.set(chat.id, chat);
       return { ok: true, chat };
     });
@@ -174,7 +174,10 @@ export class ScriptedBridge {
     for (const name of ["listModels", "listSavedModels"] as const)
       this.answer(name, () => ({ ok: true, ...CATALOG }));
     this.answer("defaultProject", () => ({ ok: true, id: "default", name: "Default", path: DEFAULT_FOLDER }));
-    this.answer("prepareAgent", (wish) => ({ ok: true, ...wish, branchSlug: "untitled", env: {} }) as never);
+    this.answer(
+      "prepareAgent",
+      (request) => ({ ok: true, ...request, branchSlug: "untitled", env: {} }) as never,
+    );
   }
 
   #member(name: string, kind: unknown) {

@@ -33,7 +33,7 @@ export interface SaveFailure {
 export interface FileKind<Value extends object> {
   /** Makes the value of what the disk holds. Null for what it can't use. */
   revive(stored: unknown): Value | null;
-  /** Null gives our version up. */
+  /** Merges our version with somebody else's. Null discards ours. */
   merge(versions: Versions<Value>): Value | null;
 }
 
@@ -63,7 +63,7 @@ interface Entry {
   stamp: string;
   /** The file with that stamp could not be read. */
   isDamaged?: boolean;
-  /** What makes `value` of the file. Null when the whole value has to go. */
+  /** The mutations that turn the file into `value`. Null when the whole value has to be written. */
   changes: ChatMutation[] | null;
   waiting?: Save;
   writing?: Save;
@@ -115,7 +115,7 @@ export class ChatPersistence {
     this.#queue(file, kind, value).changes = null;
   }
 
-  /** Until the answered function is called, the value stays in memory, whatever becomes of the file. */
+  /** Until the returned function is called, the value stays in memory, whatever becomes of the file. */
   async keep(file: string): Promise<() => void> {
     // What others wrote before now is theirs to decide, and while a save is under way the stamp can't tell.
     const writing = () => this.#entries.get(file)?.writing;
@@ -131,7 +131,7 @@ export class ChatPersistence {
   }
 
   /**
-   * Writes these files now, and answers those that could not be written even at a second try with the whole value.
+   * Writes these files now, and returns those that could not be written even at a second try with the whole value.
    * Saves that are made meanwhile don't hold it open.
    */
   async flush(files: string[]): Promise<SaveFailure[]> {
@@ -153,7 +153,7 @@ export class ChatPersistence {
     else this.#entries.delete(file);
   }
 
-  /** Answers false when our version was given up. */
+  /** Returns false when our version was given up. */
   #merge(file: string, entry: Entry): boolean {
     const { kind, base, value: ours } = entry;
     if (!ours) return true;
@@ -171,12 +171,13 @@ export class ChatPersistence {
     const entry = this.#entries.get(file) ?? { kind, value, base: null, stamp: "", changes: null };
     const hold = isIndex(file) ? INDEX_HOLD_MS : CHAT_HOLD_MS;
     entry.value = value;
-    // A save that joins another keeps its time, so a file that never rests is still written once per hold.
+    // A change does not restart the timer of a pending save, so a file that changes all the time is still written.
     entry.waiting ??= newSave(this.#options.clock.now() + hold);
     if (!value) entry.waiting.dueAt = 0;
 
     this.#entries.set(file, entry);
-    // Not before the caller is done: a chat's new row must be in the index before that is written after the chat.
+    // The write starts only after the caller has returned, because the caller still has to add the chat's row to the
+    // index.
     queueMicrotask(() => this.#pump());
     return entry;
   }

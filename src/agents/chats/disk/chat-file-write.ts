@@ -45,7 +45,7 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
 
 /** `stored` is undefined for a file that is missing or holds no JSON. */
 export function readStored(file: string): { stamp: string; stored?: unknown } {
-  // Taken first: should the file change while it is read, the next look notices.
+  // The stamp is taken before the read, so a change during the read is noticed at the next check.
   const stamp = stampOf(file);
   if (!stamp || isLinked(dirname(file))) return { stamp: "" };
   const found = readJsonFile(file);
@@ -86,7 +86,7 @@ function changed(file: string, changes: ChatMutation[]): object {
   return changes.reduce(applyChatMutation, withinDepth(JSON.parse(readFileSync(file, "utf8"))));
 }
 
-/** Answers the new file's stamp. */
+/** Returns the new file's stamp. */
 function replace(request: ChatWriteRequest, text: string): string {
   const { file } = request;
   // The state folder and its chat folder, and no more: a project that was moved or deleted must not come back.
@@ -100,7 +100,7 @@ function replace(request: ChatWriteRequest, text: string): string {
     // Flushed, or a power cut just after the rename could leave an empty file in the place of a whole chat.
     writeFileSync(temporary, text, { flag: "wx", mode: 0o600, flush: true });
     const stamp = stampOf(temporary);
-    // Flushing takes its time, and git or an editor takes no lock.
+    // The stamp is checked again: git or an editor takes no lock, and may have written during the flush.
     assertUnchanged(request);
     if ("data" in request && request.setsAside && factsOf(file)?.size) setAside(file);
     renameSync(temporary, file);

@@ -9,7 +9,7 @@ import type { Clock } from "../../../base/clock.ts";
 import type { Unlock } from "../../../base/process-lock.ts";
 import type { ChatAddress, ChatRecord } from "../../../contract/records/chat.ts";
 import { withinDepth } from "../../../rules/loose-json.ts";
-import { type ChatWish, newChat, revivedChat, worktreeFields } from "../chat-record.ts";
+import { type NewChatRequest, newChat, revivedChat, worktreeFields } from "../chat-record.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
 import { isLinked, projectOf, readStored } from "./chat-file-write.ts";
@@ -47,9 +47,9 @@ export function createChatFiles(options: ChatStoreOptions) {
   const locks = new Map<string, Promise<void>>();
   let lastLoad = Promise.resolve();
 
-  function createChat(repoPath: string, wish: ChatWish): ChatRecord {
+  function createChat(repoPath: string, request: NewChatRequest): ChatRecord {
     if (!existsSync(chatsDir(repoPath))) options.onFirstChat(repoPath);
-    const chat = newChat(wish, clock.now());
+    const chat = newChat(request, clock.now());
     queue.write(chatPath({ repoPath, chatId: chat.id }), CHAT_FILE, chat);
     index.put(repoPath, chat);
     return chat;
@@ -128,7 +128,7 @@ export function createChatFiles(options: ChatStoreOptions) {
    */
   async function lockChat(address: ChatAddress): Promise<Unlock | null> {
     const file = chatPath(address);
-    // A send that follows a cut at once must not take its own copy for another.
+    // This copy's own lock may still be closing after a cut, and must not be mistaken for another copy's.
     while (locks.has(file)) await locks.get(file);
     const { promise, resolve } = Promise.withResolvers<void>();
     locks.set(file, promise);
@@ -145,7 +145,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     return null;
   }
 
-  /** Waits until the chat is on disk as it is now, and answers why when it can't be. */
+  /** Waits until the chat is on disk as it is now, and returns why when it can't be. */
   async function flushChat(address: ChatAddress): Promise<SaveFailure | null> {
     const file = chatPath(address);
     const failures = await queue.flush([file, indexPath(address.repoPath)]);
@@ -169,14 +169,14 @@ export function createChatFiles(options: ChatStoreOptions) {
 
   /** Whether nothing of the project is left to write. Only then may its state folder be moved. */
   async function flushProject(repoPath: string): Promise<boolean> {
-    // A reading that is half done would find the other half of the chats gone.
+    // A read of the index is finished first: after the folder has moved, it would find the remaining chats gone.
     await index.list(repoPath);
     const unsaved = () => queue.unsaved().filter((file) => dirname(file) === chatsDir(repoPath));
     await queue.flush(unsaved());
     return unsaved().length === 0;
   }
 
-  /** Waits until nothing at all is left to write, and answers the first chat whose words can't be. */
+  /** Waits until nothing at all is left to write, and returns the first chat whose words can't be. */
   async function flushWrites(): Promise<SaveFailure | null> {
     for (let files = queue.unsaved(); files.length > 0; files = queue.unsaved()) {
       const failures = await queue.flush(files);

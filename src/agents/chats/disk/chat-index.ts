@@ -9,7 +9,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { Clock } from "../../../base/clock.ts";
 import type { ChatIndexRow, ChatRecord } from "../../../contract/records/chat.ts";
 import { fieldsOf, recordsOf } from "../../../rules/loose-json.ts";
-import { newChat, shapedLike, worktreeFields } from "../chat-record.ts";
+import { newChat, withDefaults, worktreeFields } from "../chat-record.ts";
 import type { ChatPersistence, FileKind, Versions } from "./agent-chat-persistence.ts";
 import { isLinked, TEMPORARY_ENDING } from "./chat-file-write.ts";
 import { summarise } from "./chat-index-row.ts";
@@ -23,7 +23,7 @@ interface Index {
   chats: ChatIndexRow[];
 }
 
-/** Gives way after each chat that it had to open. */
+/** Yields to the event loop after each chat that it had to open. */
 type Reading = Generator<void, ChatIndexRow[]>;
 
 export interface ChatIndexOptions {
@@ -51,7 +51,7 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
     }
   }
 
-  /** The same without a pause. */
+  /** The same, but synchronous. */
   function rowsOf(repoPath: string): ChatIndexRow[] {
     for (;;) {
       const rows = readFurther(repoPath);
@@ -158,7 +158,7 @@ function revivedIndex(stored: unknown): Index | null {
   if (!Array.isArray(chats)) return null;
   const blank = summarise(newChat({}, 0));
   const rows = recordsOf(chats).filter((row) => typeof row.id === "string");
-  return { chats: rows.map((row) => ({ ...shapedLike(blank, row), ...worktreeFields(row) })) };
+  return { chats: rows.map((row) => ({ ...withDefaults(blank, row), ...worktreeFields(row) })) };
 }
 
 function newestFirst(rows: ChatIndexRow[]): Index {

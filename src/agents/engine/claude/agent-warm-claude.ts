@@ -2,7 +2,7 @@
 import type { Fields } from "../../../rules/loose-json.ts";
 import type { TurnResult } from "../agent-events.ts";
 import { HELD_SETTINGS_NOTE } from "../engine-constants.ts";
-import type { KeptWay, StartAhead } from "../kept-way.ts";
+import type { KeptRunner, StartAhead } from "../kept-runner.ts";
 import type { Owner, WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { launchSignature, WarmEntry } from "../processes/warm-entry.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
@@ -11,7 +11,12 @@ import { stoppedBeforeStart, untilStopped } from "../turn-ending.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
 
-export const CLAUDE_KEPT: KeptWay = { run: sendWarm, startAhead, startsTurn: claudeStartsTurn, adopts: true };
+export const CLAUDE_KEPT: KeptRunner = {
+  run: sendWarm,
+  startAhead,
+  startsTurn: claudeStartsTurn,
+  adopts: true,
+};
 
 async function sendWarm(turn: Turn, pool: WarmClaudePool): Promise<TurnResult> {
   const { setup } = turn;

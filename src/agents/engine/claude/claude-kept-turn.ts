@@ -96,7 +96,7 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
   async join(message: JoinRequest): Promise<JoinAnswer> {
     if (this.#turn.stopped || !this.#entry.process.usable) return { ok: false, reason: "no-turn" };
     if (!this.#joins.add(message)) return { ok: false, reason: "closed" };
-    // Claude starts a turn for it at once, and that is what the quiet spell now waits for.
+    // Claude starts a turn for it at once, so the quiet timer now waits for that turn.
     if (this.#resting) this.#reconsider();
     return { ok: true };
   }

@@ -41,7 +41,7 @@ function backupOnceAnswered(backup: string): (event: AgentEvent) => AgentEvent[]
   return (event) => {
     if (event.kind !== "model-fallback")
       return ANSWERS.has(event.kind) ? [...announced.splice(0), event] : [event];
-    // Claude names the model without the mark of its window, and the catalog knows it only with that.
+    // Claude reports the model without its context-window suffix, but the catalog knows it only with the suffix.
     const named = backup.startsWith(`${event.model}[`) ? { ...event, model: backup } : event;
     // One without a trigger was read from the turn's closing figures, so that model has answered.
     if (named.trigger === undefined) return [named];

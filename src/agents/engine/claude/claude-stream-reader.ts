@@ -105,7 +105,7 @@ function sessionEvents(record: Fields): AgentEvent[] {
 }
 
 function assumedWindow(model: string, asked: string): AgentEvent[] {
-  // Newer versions print the model without its mark, even when the turn asked for it.
+  // Newer versions print the model without its context-window suffix, even when the turn asked for it.
   const large = LARGE_WINDOW_MARK.test(model) || LARGE_WINDOW_MARK.test(asked);
   const window = large ? LARGE_WINDOW : CONTEXT_WINDOWS.claude;
   return model ? [{ kind: "context-window", model, window, measured: false }] : [];
@@ -231,7 +231,7 @@ function measuredWindow(models: Fields): AgentEvent[] {
 function fallbackEvents(used: string[], asked: string): AgentEvent[] {
   const wanted = asked.replace(LARGE_WINDOW_MARK, "").toLowerCase();
   const [model] = used;
-  // Containment, so that an alias such as "opus" is not taken for a switch.
+  // The names are compared by substring, so that an alias such as "opus" is not taken for a switch.
   if (!wanted || !model || used.some((name) => name.toLowerCase().includes(wanted))) return [];
   return [{ kind: "model-fallback", asked, model }];
 }

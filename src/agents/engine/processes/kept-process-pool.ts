@@ -5,7 +5,7 @@ import { isHeld, type WarmEntry } from "./warm-entry.ts";
 
 /** A hard limit: a process with background agents inside ends too. */
 export const IDLE_MS = 300_000;
-/** Of those that are not held. Each takes some 350 MB. */
+/** The most processes that may be parked, not counting held ones. Each takes some 350 MB. */
 export const MAX_IDLE = 4;
 
 export type MemoryPressure = "normal" | "warning" | "critical";
@@ -82,7 +82,7 @@ export class WarmClaudePool {
     entry.holder = {
       onRecord: (record) => this.#hear(entry, record),
       onRequest(request) {
-        // Only in a turn that waits to be adopted will the user see it.
+        // A request is kept only for a turn that waits to be adopted: in any other the user would never see it.
         if (entry.pendingLines.length === 0) return false;
         entry.pendingLines.push(request);
         return true;
@@ -98,7 +98,7 @@ export class WarmClaudePool {
     this.#forget(entry).process.kill();
   }
 
-  /** Ends the parked processes of these sessions or chats, and answers how many. */
+  /** Ends the parked processes of these sessions or chats, and returns how many. */
   stopSessions(ids: readonly string[], { keepHeld = false } = {}): number {
     const named = ids.flatMap((id) => [
       ...this.#ownedBy({ sessionId: id, chatId: "" }),
@@ -115,7 +115,7 @@ export class WarmClaudePool {
     this.#trimIdle();
   }
 
-  /** For good: from now on, what is given is ended. */
+  /** Closes the pool for good: a process that is parked later is ended at once. */
   closeAll(): void {
     this.#closed = true;
     for (const entry of this.#parked.keys()) this.drop(entry);

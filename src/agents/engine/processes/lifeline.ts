@@ -6,14 +6,14 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { KILL_GRACE_MS } from "../engine-constants.ts";
 
-/** A line on its input dismisses it. The end of its input without one is the app's death. */
+/** The watcher's script. A line on its input makes it exit; if the input ends without one, the app has died. */
 const GUARD = `read -r _ || { kill -s TERM -- "-$1" && sleep ${KILL_GRACE_MS / 1000} && kill -s KILL -- "-$1"; }`;
 
 /** Ends the group that this child leads if the app dies before it. Windows does that by itself, and has no `sh`. */
-export function endWithApp(child: ChildProcess): void {
+export function killWhenAppDies(child: ChildProcess): void {
   if (child.pid === undefined) return;
   try {
-    // In a group of its own, or what ends the app's group would end it too.
+    // The watcher gets a process group of its own, or a signal to the app's group would end it too.
     const guard = spawn("/bin/sh", ["-c", GUARD, "tamsel-lifeline", String(child.pid)], {
       cwd: "/",
       detached: true,
@@ -22,6 +22,6 @@ export function endWithApp(child: ChildProcess): void {
     for (const source of [guard, guard.stdin]) source?.on("error", () => {});
     child.once("close", () => guard.stdin?.end("\n"));
   } catch {
-    // The agent has started, and works as well without one.
+    // A watcher that fails to start is ignored: the agent has started, and works without one.
   }
 }

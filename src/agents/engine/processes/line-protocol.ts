@@ -17,7 +17,7 @@ export interface Dialect {
   failures: { unreachable: string; refused: string; stopped: string; late(body: Fields): string };
 }
 
-/** A turn, or the pool between turns. */
+/** Whoever receives the process's records: the running turn, or the pool between turns. */
 export interface Holder {
   onRecord(record: Fields): void;
   /** True when the holder will answer it. */
@@ -93,7 +93,7 @@ export class LineProtocol {
       this.deliver(record);
       return;
     }
-    // An answer belongs to whoever asked, not to the conversation. One that comes too late belongs to nobody.
+    // An answer goes to the pending request and never to the holder. One that comes after its timeout is dropped.
     this.#waiting.get(answer.id)?.(
       answer.error === undefined
         ? { ok: true, result: fieldsOf(answer.result) }
@@ -113,7 +113,7 @@ export class LineProtocol {
     try {
       this.tap?.(record);
     } catch {
-      // An onlooker's fault must not stop a turn.
+      // An error in the tap, which only observes, must not stop a turn.
     }
   }
 }

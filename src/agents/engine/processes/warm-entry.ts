@@ -43,7 +43,7 @@ export function launchSignature({ command, args, env }: Launch, cwd: string): st
   return JSON.stringify([args, cwd, command, variables]);
 }
 
-/** Not idle in any sense that the user would agree with: agents work in it, or it has begun a turn. */
+/** Whether a parked process is still busy: background agents work in it, or it has begun a turn by itself. */
 export function isHeld(entry: WarmEntry): boolean {
   return entry.pendingLines.length > 0 || Boolean(entry.watch?.busy());
 }

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 
-/** Answers the file's path; empty when it could not be written. */
+/** Returns the file's path; empty when it could not be written. */
 export function writeMusePromptFile(text: string): string {
   let file = "";
   try {

@@ -90,7 +90,7 @@ function isFolderWord(folder: string): boolean {
   return folder !== "" && !folder.startsWith("-");
 }
 
-/** It comes from the same file. */
+/** The session id comes from the chat's file too, so it must not be able to pass for a flag either. */
 function checkedSession(given = ""): string {
   const sessionId = given.trim();
   if (/^([a-z\d][\w.:-]{0,511})?$/i.test(sessionId)) return sessionId;

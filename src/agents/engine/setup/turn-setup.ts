@@ -10,7 +10,7 @@ import { type ArgvBuilder, type ArgvOptions, accessOf, buildTurnArgv, type TurnA
 /** How one CLI is started, and told what holds for the whole conversation. */
 export interface StartRules {
   argv: ArgvBuilder;
-  /** Under the run's own variables. */
+  /** Default variables for this CLI. The run's own variables override them. */
   env?: Environment;
   /** Its command line carries the standing prompt on every run. The others get it with a session's first message. */
   standingOnArgv?: boolean;

@@ -5,7 +5,7 @@ import { cliOf, keepsProcess } from "../../../rules/agents/agent-clis.ts";
 import { isReadOnly } from "../../modes/index.ts";
 import { needsHandover } from "../participants/turn-preamble.ts";
 import type { TurnServices } from "../turn-services.ts";
-import { folderObjection } from "./run-env.ts";
+import { whyFolderIsUnusable } from "./run-env.ts";
 import { chatTurnLaunch } from "./turn-agent.ts";
 import { chatTurnSettings, withMessageSettings } from "./turn-settings.ts";
 
@@ -31,7 +31,7 @@ export function prewarmChat(
 
   const saved = services.chats.readChat(request);
   if (!saved) return skip("no-chat");
-  if (folderObjection(services, repoPath, saved)) return skip("no-folder");
+  if (whyFolderIsUnusable(services, repoPath, saved)) return skip("no-folder");
   const chat = withMessageSettings(services, saved, request.settings);
   const objection = notNow(services, chatId) || notThisChat(services, saved, chat);
   if (objection) return skip(objection);

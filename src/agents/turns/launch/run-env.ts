@@ -45,7 +45,7 @@ export function passFolder(services: TurnServices, repoPath: string, chat: ChatR
 }
 
 /** Empty when the chat can run. One that was put into a worktree must never quietly edit the project's own folder. */
-export function folderObjection(services: TurnServices, repoPath: string, chat: ChatRecord): string {
+export function whyFolderIsUnusable(services: TurnServices, repoPath: string, chat: ChatRecord): string {
   const folder = chatFolder(services, repoPath, chat);
   const wanted = (chat.worktreeId && chat.cwd) || folder;
   if (!isFolder(wanted)) return `The folder this chat works in is gone: ${wanted}.`;

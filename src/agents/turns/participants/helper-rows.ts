@@ -65,7 +65,7 @@ class HelperRows implements TurnHooks {
 
     if (event.kind === "agent-task") this.#helpers.set(event.agentId, helper);
     else if (event.kind === "agent-delta") this.#step(helper, event);
-    // A receipt says only that it went to the background. Its answer comes later.
+    // This result says only that the helper went to the background. Its answer comes later.
     else if (event.kind === "agent-result" || !event.launched) this.#answer(helper, event);
   }
 

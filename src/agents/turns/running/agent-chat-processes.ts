@@ -32,7 +32,7 @@ export async function closeChat(services: TurnServices, address: ChatAddress): P
 }
 
 /** To be called whenever some work of a chat has ended. */
-export function settleClose(services: TurnServices, chatId: string): void {
+export function closeIfIdle(services: TurnServices, chatId: string): void {
   const address = services.runtimes.closing.get(chatId);
   if (!address || isWorking(services, chatId)) return;
   void letGo(services, address);
@@ -52,7 +52,7 @@ export async function chatProcesses(
   };
 }
 
-/** Answers whether its tab was still waiting to close. */
+/** Returns whether its tab was still waiting to close. */
 export function reopenChat({ runtimes }: TurnServices, chatId: string): boolean {
   runtimes.closed.delete(chatId);
   return runtimes.closing.delete(chatId);

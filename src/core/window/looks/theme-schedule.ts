@@ -8,7 +8,7 @@ import type { ThemeStore } from "./theme-store.ts";
 
 const DEFAULTS: ThemeSchedule = { enabled: false, sunrise: "06:30", sunset: "18:30", darkTheme: "tamsel" };
 
-/** A timer knows nothing of a clock that was set or a time zone that changed. */
+/** The schedule is checked at least this often, because a timer misses a change of the clock or the time zone. */
 const CLOCK_CHECK_MS = 30_000;
 
 export interface ThemeScheduleParts {

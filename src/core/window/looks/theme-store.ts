@@ -6,7 +6,7 @@ import { type AppTheme, getTheme } from "../../../rules/looks/agent-appearance.t
 /** The one theme that all of the app's windows use. */
 export interface ThemeStore {
   get(): AppTheme;
-  /** An id that is no theme means the default. Answers the theme now in force. */
+  /** An id that is no theme means the default. Returns the theme now in force. */
   set(id: unknown): AppTheme;
   readonly onChange: Listen<[theme: AppTheme]>;
 }

@@ -7,7 +7,7 @@ export const DEFAULT_BUTTON_POSITION: Point = { x: 10, y: 15 };
 const BUTTON_RADIUS = 7;
 const LOWEST_CENTER = 60;
 
-/** Answers the function that takes the page's reports. The buttons follow the page's zoom by themselves. */
+/** Returns the function that takes the page's reports. The buttons follow the page's zoom by themselves. */
 export function installWindowButtonAlignment(
   window: Pick<AppWindow, "setWindowButtonPosition">,
   page: Pick<Page, "onZoomChange" | "zoomLevel">,

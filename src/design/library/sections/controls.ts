@@ -203,7 +203,7 @@ export const lists: Section = {
   },
 };
 
-/** Gives the function that puts the glider under the selected tab. */
+/** Returns the function that puts the glider under the selected tab. */
 function wireTabs(strip: HTMLElement): () => void {
   const tabs = findAll(strip, ".t-tab");
 

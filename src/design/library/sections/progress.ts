@@ -1,5 +1,5 @@
 import { ring, spinner } from "../../markup.ts";
-import { pretendedDownload, wireSlowButton } from "../demos.ts";
+import { simulatedDownload, wireSlowButton } from "../demos.ts";
 import {
   between,
   button,
@@ -73,8 +73,8 @@ export const progress: Section = {
   wire(root) {
     wireBar(root);
     wireMeter(findAll(root, ".t-meter > *"));
-    pretendedDownload(find(root, ".download"));
-    onClick(root, "#demo-again", () => pretendedDownload(find(root, ".download")));
+    simulatedDownload(find(root, ".download"));
+    onClick(root, "#demo-again", () => simulatedDownload(find(root, ".download")));
   },
 };
 
@@ -155,6 +155,6 @@ export const settings: Section = {
   ],
   wire(root) {
     wireSlowButton(root, "#demo-updates", { ms: 1300, result: "Tamsel is up to date" });
-    pretendedDownload(find(root, ".download"));
+    simulatedDownload(find(root, ".download"));
   },
 };

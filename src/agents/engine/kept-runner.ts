@@ -4,7 +4,7 @@ import type { TurnSetup } from "./setup/turn-setup.ts";
 import type { Turn } from "./turn.ts";
 
 /** How one CLI runs a chat's turns on a process that is kept between them. */
-export interface KeptWay extends PoolRules {
+export interface KeptRunner extends PoolRules {
   run(turn: Turn, pool: WarmClaudePool): Promise<TurnResult>;
   /** Starts the chat's process while the user still types. It sends the CLI nothing. */
   startAhead?(setup: TurnSetup, pool: WarmClaudePool, owner: Owner): StartAhead;
