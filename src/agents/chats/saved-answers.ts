@@ -2,7 +2,7 @@
 import type { Answer } from "../../contract/answers.ts";
 import type { SavedAnswer } from "../../contract/records/chat.ts";
 import type { SavedAnswerChange } from "../../contract/zp-agent-files.ts";
-import { plainLine, shortened, spokenLines, withoutMarks } from "../../rules/chats/turn-ending.ts";
+import { plainLine, shortened, spokenLines, withoutMarks } from "../../rules/chats/answer-lines.ts";
 import { numberOf, textOf } from "../../rules/loose-json.ts";
 import { oneLine } from "./chat-titles.ts";
 

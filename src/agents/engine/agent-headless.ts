@@ -11,7 +11,7 @@ import { runOnce } from "./one-shot-run.ts";
 import { type TurnSetup, turnSetup } from "./setup/turn-setup.ts";
 import type { ImageBlock, JoinAnswer, JoinRequest, Turn, UnjoinAnswer } from "./turn.ts";
 import { TurnApprovals } from "./turn-approvals.ts";
-import { stoppedBeforeStart, untilStopped } from "./turn-ending.ts";
+import { stoppedBeforeStart, untilStopped } from "./turn-result.ts";
 
 export interface SendOptions {
   /** Only a kept process takes them. Their paths are in the prompt either way. */

@@ -12,7 +12,7 @@ import type { EngineServices, EngineShell } from "./engine-services.ts";
 import { CliProcess } from "./processes/cli-process.ts";
 import { ExitingProcesses } from "./processes/exiting-processes.ts";
 import { type MemoryPressure, WarmClaudePool } from "./processes/kept-process-pool.ts";
-import { killWhenAppDies } from "./processes/lifeline.ts";
+import { killWhenAppDies } from "./processes/orphan-guard.ts";
 import { CliHelp } from "./setup/cli-help.ts";
 import type { Catalog } from "./setup/turn-argv.ts";
 

@@ -6,6 +6,7 @@ import type { CliProcess } from "./processes/cli-process.ts";
 import { removeMusePromptFile, writeMusePromptFile } from "./setup/private-prompt-file.ts";
 import { startTimeLimit } from "./time-limit.ts";
 import type { Turn } from "./turn.ts";
+import { type StreamReader, TurnReader } from "./turn-reader.ts";
 import {
   crashedEnding,
   type Ending,
@@ -14,8 +15,7 @@ import {
   stoppedBeforeStart,
   turnResult,
   untilStopped,
-} from "./turn-ending.ts";
-import { type StreamReader, TurnReader } from "./turn-reader.ts";
+} from "./turn-result.ts";
 
 /** Where one CLI departs from the plain form. */
 export interface OneShotRules {

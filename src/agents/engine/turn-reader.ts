@@ -3,7 +3,7 @@ import { type Fields, isFields, parseJson } from "../../rules/loose-json.ts";
 import type { AgentEvent, EventOf } from "./agent-events.ts";
 import { UNNAMED_ERROR } from "./engine-constants.ts";
 import type { Turn } from "./turn.ts";
-import type { Shortfall } from "./turn-ending.ts";
+import type { Shortfall } from "./turn-result.ts";
 
 /** One CLI's format, for one turn. */
 export interface StreamReader {

@@ -12,7 +12,7 @@ import type { Cut, MessageDraft, Usage } from "../chats/index.ts";
 import type { AgentEvent, AgentOptions, SendOptions, TurnResult } from "../engine/index.ts";
 import type { Variables } from "../launch/index.ts";
 import type { ChatAgent, TurnSettings } from "./launch/chat-agent.ts";
-import type { SentMessage } from "./sent-message.ts";
+import type { ReceivedMessage } from "./received-message.ts";
 import type { Turn, TurnTrigger } from "./turn.ts";
 
 type Awaitable<Value> = Value | Promise<Value>;
@@ -33,7 +33,7 @@ export interface TurnParticipant {
    */
   launch?(launch: Launch): Awaitable<LaunchAdditions | undefined>;
   /** Why a message needs a launch of its own, and so can't join the running turn. */
-  refusesJoin?(address: ChatAddress, message: SentMessage): NotJoined | undefined;
+  refusesJoin?(address: ChatAddress, message: ReceivedMessage): NotJoined | undefined;
 
   /** What the participant still runs for a chat outside its turns. A closed tab waits for it, until `workEnded`. */
   workOf?(chatId: string): ChatWork | undefined;

@@ -21,9 +21,9 @@ import { chatTurnLaunch } from "./launch/turn-agent.ts";
 import { chatTurnSettings, chosenIn, switchModels, turnModel } from "./launch/turn-settings.ts";
 import type { TurnEnd } from "./participant.ts";
 import { TurnRunner } from "./participant-runner.ts";
+import { receivedMessage } from "./received-message.ts";
 import { closeIfIdle, reopenChat } from "./running/agent-chat-processes.ts";
 import type { Admission } from "./running/chat-runtimes.ts";
-import { sentMessage } from "./sent-message.ts";
 import type { OwnTurn, Turn, TurnTrigger } from "./turn.ts";
 import { closeTurn, closeUnrunTurn, endTurn, type TurnRun } from "./turn-end.ts";
 import { TurnEvents } from "./turn-events.ts";
@@ -42,7 +42,7 @@ export async function sendMessage(
 ): Promise<TurnOutcome> {
   const { chats, runtimes } = services;
   const address = addressOf(request);
-  if (!sentMessage(request).text) return refusal("Nothing to send.");
+  if (!receivedMessage(request).text) return refusal("Nothing to send.");
   // Before any wait, so that Stop and a second message find it.
   const admission = runtimes.admit(address.chatId);
   if (!admission) return { ...refusal("That agent is still answering."), busy: true };
@@ -112,7 +112,7 @@ function beginTurn(
   const turn: OwnTurn = {
     address,
     request,
-    message: sentMessage(request),
+    message: receivedMessage(request),
     trigger: continuesTurn(request) ? "background_continuation" : trigger,
     chat,
     cli,

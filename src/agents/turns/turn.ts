@@ -5,7 +5,7 @@ import type { Usage } from "../chats/index.ts";
 import type { Redactor } from "../variables/index.ts";
 import type { ChatRows } from "./chat-rows.ts";
 import type { TurnSettings } from "./launch/chat-agent.ts";
-import type { SentMessage } from "./sent-message.ts";
+import type { ReceivedMessage } from "./received-message.ts";
 
 /** Who sent a message. A job's or a helper's report is a "background_continuation". */
 export type TurnTrigger = "user" | "phone" | "schedule" | "background_continuation";
@@ -17,7 +17,7 @@ export type Turn = Readonly<OwnTurn>;
 export interface OwnTurn {
   readonly address: ChatAddress;
   readonly request: ChatSendRequest;
-  readonly message: SentMessage;
+  readonly message: ReceivedMessage;
   readonly trigger: TurnTrigger;
   /** With the message's settings, and before the message itself. It changes only when its thread turns out lost. */
   chat: ChatRecord;

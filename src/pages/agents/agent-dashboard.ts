@@ -1,6 +1,6 @@
 /** The Agents view, put together: built once, bound once, and then filled from the page's store and the disk. */
 import { onSwitchChange } from "../shared/switches.ts";
-import { refreshChats } from "./model/chats/chat-list.ts";
+import { refreshChats } from "./model/chats/chat-list-loading.ts";
 import { focusComposer } from "./model/chats/message-box.ts";
 import { reportVisibleChats } from "./model/chats/visible-chats.ts";
 import { viewIsShown } from "./model/frame.ts";

@@ -1,6 +1,6 @@
 /** An answer may offer replies in a "choices" fence, which the chat draws as buttons. */
 
-import { shortened } from "../chats/turn-ending.ts";
+import { shortened } from "../chats/answer-lines.ts";
 import { fieldsOf, listOf, parseJson, textOf } from "../loose-json.ts";
 import { fenceAfter } from "./code-fences.ts";
 

@@ -2,7 +2,7 @@
 import type { ChatIndexRow, ChatRecord } from "../../../contract/records/chat.ts";
 import { normalizeLevel } from "../../../rules/approvals/agent-approvals.ts";
 import { savedCategory } from "../../../rules/chats/agent-chat-category.ts";
-import { firstSpokenLine, trailingQuestion } from "../../../rules/chats/turn-ending.ts";
+import { firstSpokenLine, trailingQuestion } from "../../../rules/chats/answer-lines.ts";
 import { turnInOrder } from "../../../rules/chats/turn-order.ts";
 import { numberOf, textOf } from "../../../rules/loose-json.ts";
 import { DEFAULT_MODE, resolveModeId } from "../../modes/index.ts";

@@ -7,7 +7,7 @@ import type { Owner, WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { launchSignature, WarmEntry } from "../processes/warm-entry.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import type { Turn } from "../turn.ts";
-import { stoppedBeforeStart, untilStopped } from "../turn-ending.ts";
+import { stoppedBeforeStart, untilStopped } from "../turn-result.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
 

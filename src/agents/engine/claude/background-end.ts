@@ -2,7 +2,7 @@
 import { type Fields, fieldsOf, textOf } from "../../../rules/loose-json.ts";
 import type { AgentEvent, EventOf } from "../agent-events.ts";
 import type { UserStops } from "../agent-user-stops.ts";
-import type { Shortfall } from "../turn-ending.ts";
+import type { Shortfall } from "../turn-result.ts";
 import { claudeCutMessage, userStopMessage } from "./claude-texts.ts";
 
 export class BackgroundWork {

@@ -17,6 +17,7 @@ import type { Holder } from "../processes/line-protocol.ts";
 import type { WarmEntry } from "../processes/warm-entry.ts";
 import { startTimeLimit, type TimeLimit } from "../time-limit.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn.ts";
+import { TurnReader } from "../turn-reader.ts";
 import {
   crashedEnding,
   type Ending,
@@ -24,8 +25,7 @@ import {
   interruptedEnding,
   naturalEnding,
   turnResult,
-} from "../turn-ending.ts";
-import { TurnReader } from "../turn-reader.ts";
+} from "../turn-result.ts";
 import type { BackgroundWork } from "./background-end.ts";
 import { asksToUseTool, claudeMessage, claudeStartsTurn, control } from "./claude-protocol.ts";
 import { claudeReader } from "./claude-reader.ts";

@@ -11,7 +11,7 @@ import type { EventOf } from "../../engine/index.ts";
 import type { ChatAgent, TurnSettings } from "../launch/chat-agent.ts";
 import { chatTurnSettings, withMessageSettings } from "../launch/turn-settings.ts";
 import type { TurnHooks, TurnParticipant } from "../participant.ts";
-import { type SentMessage, sentMessage } from "../sent-message.ts";
+import { type ReceivedMessage, receivedMessage } from "../received-message.ts";
 import type { Turn } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
 
@@ -22,7 +22,7 @@ interface LiveJoin {
   /** A message that asks for anything else would silently run with these, so it waits for a turn of its own. */
   key: ReturnType<typeof turnKey>;
   /** Handed to the agent, and neither read nor given back. By the id the window gave them. */
-  waiting: Map<string, SentMessage>;
+  waiting: Map<string, ReceivedMessage>;
 }
 
 export type LiveJoins = ReturnType<typeof createLiveJoins>;
@@ -38,7 +38,7 @@ export function createLiveJoins(services: TurnServices) {
     const address = addressOf(request);
     const { chatId } = address;
     const { id } = request;
-    const message = sentMessage(request);
+    const message = receivedMessage(request);
     if (!message.text || !id) return { ok: false, reason: "empty" };
     const live = running.get(chatId);
     const chat = chats.readChat(address);

@@ -2,7 +2,7 @@ import { chatRecord, closing, exchange, said, tool, user } from "../../../../tes
 import { bridge, paneView } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
-import { refreshChats } from "../model/chats/chat-list.ts";
+import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { loadChat } from "../model/chats/chat-loading.ts";
 import { element } from "../model/frame.ts";
 import { focusedPane, paneSlots } from "../model/panes.ts";

@@ -1,7 +1,7 @@
 import type { ProjectSpace, WorktreeRow } from "../../../contract/records/project.ts";
 import { folderName } from "../../../rules/projects/folder-path.ts";
 import { productEvent } from "../../shared/product-events.ts";
-import { refreshChats } from "../model/chats/chat-list.ts";
+import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { scopeListTo, setActiveChatId } from "../model/chats/selection.ts";
 import { justSaved } from "../model/chats/welcome-state.ts";
 import { flashNote } from "../model/notes.ts";

@@ -1,7 +1,7 @@
 /** How the main process and the page's other screens reach the view. */
 
 import { nextDraw } from "../conversation/scrolling/draw-scrolling.ts";
-import { refreshChats } from "../model/chats/chat-list.ts";
+import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { openChat } from "../model/chats/open-chat.ts";
 import { flashNote } from "../model/notes.ts";

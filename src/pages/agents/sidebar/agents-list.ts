@@ -2,7 +2,7 @@
 import { busy } from "../../../design/busy.ts";
 import { h } from "../../../design/elements.ts";
 import { workingAgentsShown } from "../model/chats/chat-activity.ts";
-import { chatLists, refreshChats } from "../model/chats/chat-list.ts";
+import { chatLists, refreshChats } from "../model/chats/chat-list-loading.ts";
 import { listWorktreeId } from "../model/chats/selection.ts";
 import { element } from "../model/frame.ts";
 import { shownSpaces } from "../model/projects/shown-projects.ts";

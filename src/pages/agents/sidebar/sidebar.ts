@@ -3,7 +3,7 @@ import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { switches } from "../../shared/switches.ts";
 import { workingAgentsShown } from "../model/chats/chat-activity.ts";
-import { viewHasStarted } from "../model/chats/chat-list.ts";
+import { viewHasStarted } from "../model/chats/chat-list-loading.ts";
 import { element, viewIsShown } from "../model/frame.ts";
 import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";

@@ -1,6 +1,6 @@
 /** What deleting an exchange and retrying a turn have in common: both take messages out of a chat that is at rest. */
 import { answerOf } from "../../shared/main-answers.ts";
-import { refreshChats } from "../model/chats/chat-list.ts";
+import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { loadChat } from "../model/chats/chat-loading.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { flashNote } from "../model/notes.ts";

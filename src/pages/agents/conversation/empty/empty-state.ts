@@ -5,7 +5,7 @@ import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { here } from "../../../shared/platform-words.ts";
 import { openProjectModal } from "../../dialogs/new-project.ts";
-import { viewHasStarted } from "../../model/chats/chat-list.ts";
+import { viewHasStarted } from "../../model/chats/chat-list-loading.ts";
 import { chatsForSpace, chatWorktreeId } from "../../model/chats/listed-chats.ts";
 import { createUntitledAgent } from "../../model/chats/new-chat.ts";
 import { activeSpace, activeWorktree } from "../../model/chats/selection.ts";

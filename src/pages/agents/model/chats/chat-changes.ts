@@ -7,7 +7,7 @@ import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { forgetQueue } from "../sending/queue.ts";
 import { type ChatRow, state } from "../state.ts";
-import { refreshChats } from "./chat-list.ts";
+import { refreshChats } from "./chat-list-loading.ts";
 import { addressOf, findChat, patchChat } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
 import { forgetDraft } from "./message-box.ts";

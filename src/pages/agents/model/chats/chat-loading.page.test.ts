@@ -26,7 +26,7 @@ import { element } from "../frame.ts";
 import { running } from "../live/running.ts";
 import { checkWorkingLines } from "../live/running-check.ts";
 import { state } from "../state.ts";
-import { chatLists, refreshChats } from "./chat-list.ts";
+import { chatLists, refreshChats } from "./chat-list-loading.ts";
 import { loadChat } from "./chat-loading.ts";
 import { loaded } from "./loaded-chats.ts";
 import { openChat } from "./open-chat.ts";

@@ -7,7 +7,7 @@ import {
 } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, test, until } from "../../../../../test/pages/harness.ts";
 import { hasUnseen } from "../../../../rules/chats/agent-chat-status.ts";
-import { refreshChats } from "../chats/chat-list.ts";
+import { refreshChats } from "../chats/chat-list-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { openChat } from "../chats/open-chat.ts";

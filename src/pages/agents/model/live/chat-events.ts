@@ -1,7 +1,7 @@
 /** Turns what the main process says about a chat into changes of the view's state. Nothing is read from disk again. */
 import type { ChatEvent } from "../../../../contract/records/chat-event.ts";
 import type { WaitItem } from "../../../../contract/records/chat-work.ts";
-import { refreshChats } from "../chats/chat-list.ts";
+import { refreshChats } from "../chats/chat-list-loading.ts";
 import { patchChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { flashNote } from "../notes.ts";

@@ -1,6 +1,6 @@
 /** Events are the fast way to learn that a turn ended. This is for the event that never came. */
 
-import { refreshChats } from "../chats/chat-list.ts";
+import { refreshChats } from "../chats/chat-list-loading.ts";
 import { loadChat } from "../chats/chat-loading.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { ownState } from "../own-state.ts";

@@ -1,5 +1,5 @@
 /** A running turn from its start to its end, as the main process reports it. */
-import { refreshChats } from "../chats/chat-list.ts";
+import { refreshChats } from "../chats/chat-list-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { cursorFreeAfterAnswer, focusComposer } from "../chats/message-box.ts";

@@ -2,7 +2,7 @@
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { readStoredJson, writeStored } from "../../../shared/page-store.ts";
-import { refreshChats } from "../chats/chat-list.ts";
+import { refreshChats } from "../chats/chat-list-loading.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";

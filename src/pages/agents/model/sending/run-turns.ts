@@ -5,7 +5,7 @@
  */
 import type { ChatAddress, TurnOutcome } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
-import { refreshChats } from "../chats/chat-list.ts";
+import { refreshChats } from "../chats/chat-list-loading.ts";
 import { loadChat } from "../chats/chat-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";

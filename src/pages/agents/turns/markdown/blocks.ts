@@ -22,7 +22,7 @@ import {
   LEAD_LABEL,
   looksLikeArt,
   startsBlock,
-} from "./line-tests.ts";
+} from "./line-kinds.ts";
 import { readList } from "./lists.ts";
 import { readQuote } from "./quotes.ts";
 import { riskBox } from "./risk-box.ts";

@@ -3,7 +3,7 @@ import { type Block, endOfRun } from "./block.ts";
 import { choicesNode } from "./choices.ts";
 import { codeBlockNode } from "./code-block.ts";
 import type { DrawFence } from "./lazy-fence.ts";
-import { indentOf, isFence, outdent } from "./line-tests.ts";
+import { indentOf, isFence, outdent } from "./line-kinds.ts";
 
 /**
  * The fences that hold the data for something other than code, by their word in lower case. One whose drawing is large

@@ -2,7 +2,7 @@ import { h } from "../../../../design/elements.ts";
 import type { Block, DrawNested } from "./block.ts";
 import { scanFence } from "./fences.ts";
 import { inlineMarkdown } from "./inline.ts";
-import { indentOf, isBlank, isFence, isIndented, isListItem, isOrdered, LIST_MARK } from "./line-tests.ts";
+import { indentOf, isBlank, isFence, isIndented, isListItem, isOrdered, LIST_MARK } from "./line-kinds.ts";
 
 interface Item {
   /** What follows the marker on its line. */

@@ -1,7 +1,7 @@
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { type Block, type DrawNested, endOfRun } from "./block.ts";
-import { isBlank, isQuote, QUOTE_MARK } from "./line-tests.ts";
+import { isBlank, isQuote, QUOTE_MARK } from "./line-kinds.ts";
 
 interface Alert {
   kind: string;

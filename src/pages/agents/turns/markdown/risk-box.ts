@@ -1,6 +1,6 @@
 /** A list under one of a few section names is what the person should read before agreeing, so it stands out. */
 import { type Block, type DrawNested, endOfRun } from "./block.ts";
-import { isBlank, isListItem } from "./line-tests.ts";
+import { isBlank, isListItem } from "./line-kinds.ts";
 import { readList } from "./lists.ts";
 import { alertNode, WARNING } from "./quotes.ts";
 

@@ -10,7 +10,7 @@ import { copyButton } from "../copy-button.ts";
 import { type Block, endOfRun, plainBlock } from "./block.ts";
 import { framedBlock, frameOf } from "./code-block.ts";
 import { inlineMarkdown } from "./inline.ts";
-import { isFence, isHeadingLine, isQuote } from "./line-tests.ts";
+import { isFence, isHeadingLine, isQuote } from "./line-kinds.ts";
 
 /** Short rows are filled up, so a wide header over many of them would turn a few kilobytes into millions of cells. */
 const MOST_CELLS_PER_WRITTEN = 4;

@@ -20,7 +20,7 @@ test("no agent outlives an app that is killed, whatever it was doing", async (t)
   stage.play({ claude: { replies } });
   const app = spawn(
     process.execPath,
-    [join(import.meta.dirname, "lifeline.fixture.ts"), ...Object.keys(replies)],
+    [join(import.meta.dirname, "orphan-guard.fixture.ts"), ...Object.keys(replies)],
     {
       env: { ...process.env, ...stage.env },
       stdio: ["ignore", "pipe", "inherit"],

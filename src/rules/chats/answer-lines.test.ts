@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { firstSpokenLine, trailingQuestion } from "./turn-ending.ts";
+import { firstSpokenLine, trailingQuestion } from "./answer-lines.ts";
 
 test("only a question on an answer's closing line counts", () => {
   for (const [answer, question] of [

@@ -3,7 +3,7 @@ import type { Attachment } from "../../contract/records/chat-message.ts";
 import { textOf } from "../../rules/loose-json.ts";
 import { attachmentsOf } from "../chats/index.ts";
 
-export interface SentMessage {
+export interface ReceivedMessage {
   /** What the agent reads, as it was typed. */
   text: string;
   /** What the chat shows. It may be empty when the message is only files. */
@@ -11,7 +11,7 @@ export interface SentMessage {
   attachments: Attachment[];
 }
 
-export function sentMessage({ text, display, attachments }: ChatWords): SentMessage {
+export function receivedMessage({ text, display, attachments }: ChatWords): ReceivedMessage {
   return {
     text: textOf(text).trim(),
     shown: textOf(display ?? text).trim(),
