@@ -39,7 +39,7 @@ test("the bar names the branch that Git names, asking once", async () => {
   assert.deepEqual(bridge.calls("folderBranch"), [[{ folder: "/work/shop" }]]);
 });
 
-test("a branch that was checked out elsewhere shows when the person comes back to the window", async () => {
+test("a branch that was checked out elsewhere shows when the user comes back to the window", async () => {
   await openAgentsView({ projects, chats: [chat], open: chat.id });
   await document.fonts.ready;
   await frame();

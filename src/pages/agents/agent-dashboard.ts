@@ -23,7 +23,7 @@ export interface ViewHost {
   setBusy(busy: boolean): void;
 }
 
-/** Binds a view that is in the page. Answers the function that fills it, which never fails. */
+/** Binds a view that is in the page. Returns the function that fills it, which never fails. */
 export function bindAgentsView(host: ViewHost): () => Promise<void> {
   redraw.answerWith((asked) => {
     drawParts(asked);
@@ -76,7 +76,7 @@ function followVisibility(): void {
   }).observe(document.body, { attributeFilter: ["class"] });
   window.addEventListener("focus", () => {
     reportVisibleChats();
-    // The person may come from a terminal, with another branch checked out.
+    // The user may come from a terminal, with another branch checked out.
     redraw.lists();
   });
   window.addEventListener("blur", () => window.zpAgent.setVisibleChat(""));

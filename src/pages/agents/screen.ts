@@ -14,7 +14,7 @@ export const createAgentsScreen: CreateScreen = (place, dashboard) => {
   return {};
 };
 
-/** The person's first workspace is called after them. */
+/** The user's first workspace is called after them. */
 export function setOwnerName(name: string): void {
   state.workspaces.setOwnerName(name);
 }

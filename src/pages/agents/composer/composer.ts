@@ -2,7 +2,7 @@
 
 import { h } from "../../../design/elements.ts";
 import { messageBox, saveDraft } from "../model/chats/message-box.ts";
-import { firstMessageWanted } from "../model/chats/welcome-state.ts";
+import { awaitsFirstMessage } from "../model/chats/welcome-state.ts";
 import type { Pane } from "../model/panes.ts";
 import { forgetNewChatChoices } from "../model/settings/new-chat-defaults.ts";
 import type { PanePart } from "../model/view-part.ts";
@@ -37,7 +37,7 @@ export const composer: PanePart = {
   bind: bindBox,
   follows: ["composer"],
   draw(pane) {
-    pane.part("agentComposer").hidden = !pane.chatId && !firstMessageWanted(pane);
+    pane.part("agentComposer").hidden = !pane.chatId && !awaitsFirstMessage(pane);
     pane.part("agentSkipToChat").hidden = !pane.chatId;
     if (pane.isFocused && pane.chatId) forgetNewChatChoices();
   },

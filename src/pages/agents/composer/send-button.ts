@@ -63,7 +63,7 @@ function syncSendButton(pane: Pane): void {
   syncComposerPlaceholder(pane);
 }
 
-/** A button that goes or dies under the keyboard hands it to the box. */
+/** When the focused button is hidden or disabled, the focus moves to the message box. */
 function present(
   pane: Pane,
   button: HTMLButtonElement,

@@ -1,4 +1,4 @@
-/** What the person is told when a message was not sent, a turn failed, or messages are left waiting. */
+/** What the user is told when a message was not sent, a turn failed, or messages are left waiting. */
 
 import type { TurnOutcome } from "../../../contract/records/chat.ts";
 import { chatIsWatched } from "../model/chats/read-marks.ts";

@@ -15,7 +15,7 @@ export function bindStartAhead(box: HTMLTextAreaElement): void {
   let wasEmpty = false;
   let timer: number | undefined;
 
-  // Only a person's own edit is announced beforehand, so text that code puts into the box starts nothing.
+  // Only a user's own edit is announced beforehand, so text that code puts into the box starts nothing.
   box.addEventListener("beforeinput", () => {
     wasEmpty = !hasWords();
   });

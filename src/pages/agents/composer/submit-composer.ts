@@ -53,7 +53,7 @@ function commandIn(text: string): (() => void) | undefined {
   return theme ? () => switchTheme(theme[1]?.toLowerCase()) : undefined;
 }
 
-/** Without a name, the next theme in the list. The main process dresses the page. */
+/** Without a name, the next theme in the list. The main process then pushes the theme to the page. */
 function switchTheme(name: string | undefined): void {
   const current = THEMES.indexOf(getTheme(document.documentElement.dataset.agentTheme));
   const { id } = getTheme(name ?? THEMES[current + 1]?.id);

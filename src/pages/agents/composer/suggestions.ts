@@ -1,4 +1,4 @@
-/** A next message that the agent proposes, and the one that the person took into the box. */
+/** A next message that the agent proposes, and the one that the user took into the box. */
 import { ownState } from "../model/own-state.ts";
 import { redraw } from "../model/redraw.ts";
 import type { ViewPart } from "../model/view-part.ts";

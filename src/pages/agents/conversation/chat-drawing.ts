@@ -9,7 +9,7 @@ import { fitQuestionPreviews } from "../turns/rows/long-question.ts";
 import { alsoToldRows } from "./also-told.ts";
 import { showChatSkeleton } from "./chat-skeleton.ts";
 import { paintFirstRun, renderEmptyState } from "./empty/empty-state.ts";
-import { drawTurns, restWhenLaidOut } from "./kept-turns.ts";
+import { drawTurns, skipOffScreenTurns } from "./kept-turns.ts";
 import { loadOlderAtTop, olderHistorySlot } from "./older-history.ts";
 import { viewOf } from "./pane-view.ts";
 import { duringWorkBlock, renderQueue } from "./queue-rows.ts";
@@ -41,7 +41,7 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean): void {
   view.turnDom = drawTurns(turns, chat, [...drawn]);
   const redrawn = view.turnDom.filter((entry) => !drawn.has(entry));
   for (const { host, nodes } of redrawn) placeRows(host, withFoldingWork(view, host, nodes));
-  restWhenLaidOut(redrawn);
+  skipOffScreenTurns(redrawn);
 
   const edges = new KeptRows(view.edgeRows);
   view.edgeRows = edges;
@@ -60,7 +60,8 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean): void {
 
   scroll();
   pane.shownChatId = chat.id;
-  // Only with a new top: a page that failed would otherwise be asked for again at each event of a running turn.
+  // Older messages are loaded only when the top of the list has changed: a page that failed would otherwise be asked
+  // for again at each event of a running turn.
   if (view.turnDom[0]?.host !== top) loadOlderAtTop(pane);
 }
 

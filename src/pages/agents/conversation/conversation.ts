@@ -5,12 +5,12 @@ import type { PanePart } from "../model/view-part.ts";
 import { renderChat } from "./chat-drawing.ts";
 import { viewOf } from "./pane-view.ts";
 import { paintStreaming, paintWorkingLine } from "./streaming/live-painting.ts";
-import { letKeyShowFirst } from "./streaming/live-streaming.ts";
+import { delayPaintForKey } from "./streaming/live-streaming.ts";
 
 export const conversation: PanePart = {
   slot: "body",
   build: () => [buildStage()],
-  bind: (pane) => messageBox(pane).addEventListener("input", () => letKeyShowFirst(viewOf(pane))),
+  bind: (pane) => messageBox(pane).addEventListener("input", () => delayPaintForKey(viewOf(pane))),
   follows: ["whole", "changed", "words", "working-line"],
   draw(pane, changed) {
     if (changed.has("whole") || changed.has("changed")) renderChat(pane, { live: !changed.has("whole") });

@@ -35,7 +35,7 @@ export function drawTurns(turns: Turn[], chat: OpenedChat, drawn: DrawnTurn[]): 
  * Lets the browser skip finished turns that are off screen, so that a frame costs no more in a long chat than in a
  * short one. Each is laid out for one frame first: it then stands in at its true height, and nothing shifts later.
  */
-export function restWhenLaidOut(redrawn: DrawnTurn[]): void {
+export function skipOffScreenTurns(redrawn: DrawnTurn[]): void {
   for (const { host } of redrawn) host.classList.remove("is-at-rest");
   const finished = redrawn.filter(({ running }) => !running);
   if (!finished.length) return;

@@ -24,7 +24,7 @@ export function olderHistorySlot(chatId: string): HTMLElement {
   return slot;
 }
 
-/** A conversation too short to scroll is at its top too. A hidden one is nowhere. */
+/** A conversation that is too short to scroll counts as at its top. A hidden one does not. */
 export function loadOlderAtTop(pane: Pane): void {
   const { clientHeight, scrollTop } = viewOf(pane).scroller;
   if (clientHeight && scrollTop < OLDER_HISTORY_EDGE) void loadOlderMessages(pane);

@@ -19,7 +19,7 @@ export interface PaneView {
   liveNote: LiveNote | null;
   /** Streamed words are not painted again before this time. */
   nextStreamPaint: number;
-  /** Until this time the person counts as typing in the pane's box. */
+  /** Until this time the user counts as typing in the pane's box. */
   typingUntil: number;
 
   /** The view goes with the newest line. */
@@ -53,7 +53,7 @@ export interface DrawnTurn {
 export interface LiveNote {
   readonly node: HTMLElement;
   readonly live: LiveTurn;
-  /** Lets out more of the note. Answers whether words still wait. */
+  /** Lets out more of the note. Returns whether words still wait. */
   paint(): boolean;
 }
 

@@ -26,7 +26,7 @@ const STATUSES = {
 
 type Status = keyof typeof STATUSES;
 
-/** A fold that takes no time never reports its end. */
+/** A transition of zero length fires no end event. */
 const FOLD_SAFETY_MS = 50;
 
 export const queuedMessages: PanePart = { follows: ["composer"], draw: renderQueue };
@@ -83,7 +83,7 @@ function queuedRow(chatId: string, message: ComposerMessage, entering: boolean):
     productEvent("agent_queue_changed", { operation: "remove", queue_depth: queueFor(chatId).length });
   };
   const sendNow = () => {
-    // The button is about to be disabled, and would drop the keyboard.
+    // The button is about to be disabled, and would lose the focus.
     focusComposer();
     void steerTo(chatId, message);
   };

@@ -58,7 +58,7 @@ export function openProjectModal(): void {
   opened.el.append(closeButton(opened.close));
   opened.buttons[0]!.id = "agentProjectCancel";
   saveButton.id = "agentProjectSave";
-  // Also while the button is disabled, so that the person is told what is missing.
+  // Also while the button is disabled, so that the user is told what is missing.
   name.addEventListener("keydown", (event) => {
     if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();

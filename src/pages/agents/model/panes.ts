@@ -1,6 +1,6 @@
 /**
  * The places in which a chat is shown, each with a conversation and a composer of its own. Drawing code is handed its
- * pane. What the person does acts on the focused one, which a pane becomes before a press reaches it.
+ * pane. What the user does acts on the focused one, which a pane becomes before a press reaches it.
  */
 import { demoteIds, promoteIds } from "./pane-ids.ts";
 import { state } from "./state.ts";

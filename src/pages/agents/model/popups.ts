@@ -7,7 +7,7 @@ export function popupIsOpen(): boolean {
   return [...document.querySelectorAll(OPEN_POPUP)].some((popup) => popup.checkVisibility());
 }
 
-/** The person is in a field, in a popup, or has selected text: the caret is not the view's to move. */
+/** The user is in a field, in a popup, or has selected text: the caret is not the view's to move. */
 export function cursorIsTaken(): boolean {
   return document.activeElement?.matches(OWN_FOCUS) || popupIsOpen() || getSelection()?.isCollapsed === false;
 }

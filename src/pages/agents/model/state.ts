@@ -1,5 +1,5 @@
 /**
- * What every room of the Agents view reads: the projects, their chats, and where the person is. All other state stands
+ * What every room of the Agents view reads: the projects, their chats, and where the user is. All other state stands
  * with the module that owns it. Who changes any of it asks `redraw` for what has to be drawn again.
  */
 

@@ -8,9 +8,9 @@ import type { ShownMessage } from "./live/live-turn.ts";
 interface PageHappenings {
   /** A message that came live has joined a loaded chat. One that the chat held already is not told. */
   "message-added": { message: ShownMessage };
-  /** The person's message now stands at the chat's end, sent or queued. */
+  /** The user's message now stands at the chat's end, sent or queued. */
   "message-placed": object;
-  /** The turn that waits on a job is being ended for a message of the person's. */
+  /** The turn that waits on a job is being ended for a message of the user's. */
   "job-send": object;
   /** The message that a turn was ended for is not coming now. */
   "steer-dropped": object;

@@ -168,7 +168,7 @@ test("the arrow keys open one chat after the other, also from a row that was scr
   assert.equal(document.activeElement, messageBox());
 });
 
-test("a row says how long ago its chat spoke, or that it needs the person", async () => {
+test("a row says how long ago its chat spoke, or that it needs the user", async () => {
   const cases = [
     [-5, "now"],
     [59, "59m"],

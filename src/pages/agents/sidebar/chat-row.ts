@@ -132,7 +132,7 @@ function paintRow(row: HTMLElement, look: ChatLook): void {
   button.classList.toggle("active", look.isSelected);
   button.classList.toggle("is-unread", status === "unread");
   button.ariaCurrent = look.isSelected ? "true" : null;
-  // The name begins with the words on screen, for whoever says them to press the row.
+  // The accessible name begins with the visible words, so that voice control finds the row.
   const shown = [name, look.when].filter(Boolean).join(", ");
   button.ariaLabel = [agentRowLabel(shown, kind, status), look.location].filter(Boolean).join(", ");
   button.title = look.tooltip;

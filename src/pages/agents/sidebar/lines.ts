@@ -1,6 +1,7 @@
 /**
  * The sidebar's lists are drawn at every turn's start and end, and mostly nothing in them changed. So a line keeps its
- * element for as long as it is drawn: the focus stays, a face goes on blinking, and a click never lands on a stranger.
+ * element for as long as it is drawn: the focus stays, an icon's animation goes on, and a click never lands on another
+ * line.
  */
 
 /** A line's look is worked out only when it is drawn, which most lines of a long list never are. */
@@ -12,11 +13,11 @@ export interface Line<Look = unknown> {
   look(): Look;
   /** Runs once, so its handlers must look up what may change. */
   make(): HTMLElement;
-  /** Runs whenever the look is another. */
+  /** Runs whenever the line's look has changed. */
   paint(element: HTMLElement, look: Look): void;
 }
 
-/** Makes the holder's children these lines, in order. Answers those that are new or look different. */
+/** Makes the holder's children these lines, in order. Returns those that are new or look different. */
 export function placeLines(holder: HTMLElement, lines: Line[]): HTMLElement[] {
   const before = [...holder.children] as HTMLElement[];
   const unused = new Map(before.map((element) => [element.dataset.key, element]));

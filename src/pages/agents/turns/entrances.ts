@@ -1,4 +1,6 @@
-/** A row makes its entrance once. Drawn again meanwhile, it goes on from where it had got to. */
+/**
+ * A row's entrance animation plays once. When the row is redrawn meanwhile, the animation goes on from where it was.
+ */
 import { motionScale, reducedMotion } from "../../../design/motion.ts";
 import type { Entrance } from "../model/live/live-turn.ts";
 import { REPLY_ARRIVAL, REVIEW_ARRIVAL } from "../model/live/live-turn.ts";

@@ -16,7 +16,7 @@ interface Fold {
 }
 
 export const folds = ownState(() => ({
-  /** Folds that the person opened or shut by hand. */
+  /** Folds that the user opened or shut by hand. */
   open: new Map<string, boolean>(),
 }));
 
@@ -32,7 +32,7 @@ export function fold({ key, className, summary, body, openAtFirst = false }: Fol
     details.open = open;
   }
 
-  // By hand, because the browser's own event comes late and can't tell the reader from the drawing.
+  // The fold is toggled here, because the browser's `toggle` event comes late and also fires for changes made by code.
   function toggle(event: Event): void {
     event.preventDefault();
     setOpen(!details.open);

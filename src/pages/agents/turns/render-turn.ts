@@ -16,7 +16,7 @@ import { workFold } from "./work-fold.ts";
 const LAST_NOTE_NOTICE = "This is the agent's last note. It stopped before writing a final answer.";
 const NO_ANSWER_NOTICE = "No final answer was returned. Open Activity to read what it did.";
 
-/** What the agent did between two messages of the person's. */
+/** What the agent did between two messages of the user's. */
 interface Stretch {
   opener: ChatMessage | null;
   parts: ChatMessage[];

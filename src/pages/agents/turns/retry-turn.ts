@@ -17,7 +17,7 @@ export async function retryTurn({ user }: Pick<Turn, "user">, chat: { id: string
   const space = activeSpace();
   if (!user || !space || chat.id !== state.activeChatId || refuseWhileAnswering(chat.id, "retry")) return;
   const { text, attachments = [] } = user;
-  // The app's own report must never go out as the person's words.
+  // The app's own report must never go out as the user's words.
   if (isReport(user) || (!text.trim() && !attachments.length)) return flashNote(NOTHING_TO_SEND, "error");
   if (text.includes(REDACTED_MARK)) return flashNote(SECRET_MASKED, "error");
 

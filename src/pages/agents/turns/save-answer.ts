@@ -32,7 +32,7 @@ export function saveAnswerControls(chat: OpenedChat, answer: AnswerToSave): HTML
   return [button, result];
 }
 
-/** Answers whether the main process did it. A failure is told. */
+/** Returns whether the main process did it. A failure is told. */
 export async function setAnswerSaved(chatId: string, answer: AnswerToSave, on: boolean): Promise<boolean> {
   const address = addressOf(chatId);
   const reply = address
@@ -51,7 +51,7 @@ export async function setAnswerSaved(chatId: string, answer: AnswerToSave, on: b
 
 function paintSaveButton(button: HTMLElement, on: boolean): void {
   button.ariaPressed = String(on);
-  // A click is counted before it acts, so the name says what the next one does.
+  // Analytics reads the name before the click acts, so the name says what the next click will do.
   button.dataset.analyticsId = on ? "artifacts_unsave_answer" : "artifacts_save_answer";
   setLabel(button, on ? "Saved to Artifacts. Click to remove." : "Save to Artifacts");
 }

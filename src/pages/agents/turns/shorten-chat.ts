@@ -11,14 +11,14 @@ const FAILURES = {
   chatRewind: "Could not retry that answer.",
 };
 
-/** Answers whether the chat is answering, and then tells the person why they can't do that now. */
+/** Returns whether the chat is answering, and then tells the user why they can't do that now. */
 export function refuseWhileAnswering(chatId: string, action: "delete" | "retry"): boolean {
   if (!isAnswering(chatId)) return false;
   flashNote(`That agent is still answering. Stop it first, then ${action}.`, "error");
   return true;
 }
 
-/** Answers whether the messages are gone. A failure is told. */
+/** Returns whether the messages are gone. A failure is told. */
 export async function shortenChat(
   operation: keyof typeof FAILURES,
   chatId: string,

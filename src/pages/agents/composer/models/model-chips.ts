@@ -79,7 +79,7 @@ function renderAgentChip(pane: Pane, agent: RoleState): void {
   describe(pane.part("agentModelBtn"), tip, `Agent: ${listed(label, spokenEffort(effort))}`);
 }
 
-/** The word on the chip comes first, for whoever says it to press the chip. */
+/** The accessible name begins with the visible word, so that voice control finds the chip. */
 function spokenEffort(effort: string): string {
   const [short, long] = [shortEffort(effort), effortLabel(effort)];
   return short === long ? long : `${short} (${long})`;

@@ -43,7 +43,7 @@ export function emptyMenuNote(): Node[] {
   return [note];
 }
 
-/** Nobody is sent to install an agent that would then be turned away. */
+/** The note names only agents that the app can run chats with. */
 function noSupportedAgent() {
   return {
     ...NOTES.none,

@@ -3,7 +3,7 @@ import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import type { Role } from "../../model/settings/model-choices.ts";
 
-/** Where the person is in the open model menu. It outlasts each drawing of the menu. */
+/** Where the user is in the open model menu. It outlasts each drawing of the menu. */
 export interface ModelMenuPlace {
   tab: Role;
   view: "main" | "models" | "speed";
@@ -13,7 +13,7 @@ export interface ModelMenuPlace {
 }
 
 export interface ModelMenu extends ModelMenuPlace {
-  /** Opened by the "/model" command, so it hands the keyboard back to the box. */
+  /** Opened by the "/model" command, so it hands the focus back to the box. */
   fromComposer: boolean;
   /** Goes to another place and draws it. */
   show(place: Partial<ModelMenuPlace>): void;
@@ -22,7 +22,7 @@ export interface ModelMenu extends ModelMenuPlace {
 }
 
 export interface ListRow {
-  /** The same across drawings, so the keyboard finds its place again. */
+  /** The same across drawings, so that the focus can be restored. */
   focusKey: string;
   name: string;
   note: string;

@@ -21,7 +21,7 @@ import type { ModelMenu, ModelMenuPlace } from "./model-menu-parts.ts";
 const FACES = { main: mainFace, models: modelListFace, speed: speedListFace };
 const LEAST_HEIGHT = 160;
 
-/** Where the keyboard goes when the control that had it is gone: the first of these that is there. */
+/** Where the focus goes when the control that had it is gone: the first of these that is there. */
 const FIRST_FOCUS = [
   '[data-focus="search"]',
   '[data-focus="slider"]:enabled',
@@ -108,7 +108,7 @@ function placeModelMenu(popup: HTMLElement, chip: HTMLElement): void {
   placeAtAnchor(popup, chip, "top-start");
 }
 
-/** The keyboard never falls out of the menu, whatever a drawing takes away. */
+/** The focus stays inside the menu, even when a redraw removes the focused control. */
 function keepingFocus(popup: HTMLElement, draw: () => void): void {
   const before = document.activeElement as HTMLElement | null;
   const caret = before instanceof HTMLInputElement ? before.selectionStart : null;

@@ -1,4 +1,4 @@
-/** What a person sees before their first message. A starter only fills the composer: they send it. */
+/** What a user sees before their first message. A starter only fills the composer: they send it. */
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { messageBox } from "../../model/chats/message-box.ts";

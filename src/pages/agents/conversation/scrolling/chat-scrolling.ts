@@ -1,4 +1,4 @@
-/** Where a pane's view goes when the person scrolls, a message is sent, or a turn is cut short for one. */
+/** Where a pane's view goes when the user scrolls, a message is sent, or a turn is cut short for one. */
 
 import type { ChatMessage } from "../../../../contract/records/chat-message.ts";
 import { redraw } from "../../model/redraw.ts";
@@ -21,7 +21,7 @@ export const chatScrolling: PanePart = {
   },
 };
 
-/** The next draw of the chat goes to its end, where the person's message now stands. */
+/** The next draw of the chat goes to its end, where the user's message now stands. */
 function scrollToNewest(chatId: string): void {
   nextDraw.forceScroll = chatId;
   nextDraw.glideFor = chatId;

@@ -41,7 +41,7 @@ export const nextDraw = ownState(() => ({
   glideFor: null as string | null,
 }));
 
-/** Answers what to call once the new rows are in. */
+/** Returns what to call once the new rows are in. */
 export function planScrolling(pane: Pane, chat: OpenedChat, turns: Turn[]): () => void {
   const view = viewOf(pane);
   const forced = nextDraw.forceScroll === chat.id;
@@ -111,7 +111,8 @@ function followEnd(view: PaneView, chatId: string, before: Before, words: HTMLEl
   if (handedOver) dropHold(view);
   if (!view.hold) {
     stopShrink(view);
-    // What went from above the newest words is made up for by the pin. Only a loss below them would move them.
+    // Pinning to the end hides height that was lost above the newest words. Only height lost below them would move
+    // them.
     const wordsAt = words && words.getBoundingClientRect().top - view.column.getBoundingClientRect().top;
     easeChatShrink(
       view,

@@ -26,7 +26,7 @@ export function bindChatFollow(pane: Pane): void {
   // At the very top a turn of the wheel scrolls nothing, and is the way to ask again for a page that failed.
   scroller.addEventListener("wheel", ({ deltaY }) => deltaY < 0 && loadOlderAtTop(pane), passive);
 
-  // Who opens something wants to read it, not to be taken past it.
+  // A user who opens a fold wants to read it, so the view must not scroll past it.
   column.addEventListener(FOLD_TOGGLED, () => {
     stopGlide(view);
     setFollowing(view, atBottom(scroller) || fitsView(scroller));
@@ -61,7 +61,7 @@ export function noticeScroll(pane: Pane): void {
   const pulledByTheEnd = moved < 0 && distanceToEnd(scroller) <= SLACK_PX;
   if (pulledByTheEnd) return;
   if (view.turnFold) view.turnFold.answerTop -= moved;
-  // While words arrive, a slow hand would be pinned back before it got clear of the end.
+  // While text streams, a slow scroll upwards would be pulled back to the end before it got far enough from it.
   const leaving = moved < 0 && isAnswering(pane.shownChatId);
   stopGlide(view);
   setFollowing(view, atBottom(scroller) && !leaving);

@@ -59,7 +59,7 @@ export function dropHold(view: PaneView): void {
   view.column.style.minHeight = "";
 }
 
-/** Lets the conversation down from the height it had to its own, and a following view with it. */
+/** Animates the conversation from its earlier height down to its new one. A view that follows the end moves along. */
 export function easeChatShrink(view: PaneView, from: number): void {
   stopShrink(view);
   const to = view.column.offsetHeight;

@@ -1,4 +1,4 @@
-/** What stands under a running turn: the thought being had, the note being written, the working line. */
+/** What stands under a running turn: the live thinking, the note being written, the working line. */
 import { h, setText } from "../../../../design/elements.ts";
 import { sanitizeText } from "../../../../rules/answers/agent-output.ts";
 import type { Turn } from "../../../../rules/chats/turns.ts";

@@ -81,7 +81,7 @@ test("new words fade in, and those the stream had not let out fade in with the s
   assert.deepEqual(all(".agent-note")[0]!.getAnimations(), [], "the entrance is not made twice");
 });
 
-test("while the person types, new words are simply there", async () => {
+test("while the user types, new words are simply there", async () => {
   const turn = await ask(await openWith([]));
   turn.stream("Seen already.");
   await atRest();

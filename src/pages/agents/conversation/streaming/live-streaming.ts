@@ -25,7 +25,7 @@ const lastPaint = ownState(() => ({
 }));
 
 /** The frame that shows a typed key shows no new words, which would hold the key up. They come a frame later. */
-export function letKeyShowFirst(view: PaneView): void {
+export function delayPaintForKey(view: PaneView): void {
   view.nextStreamPaint = Math.max(view.nextStreamPaint, performance.now() + KEY_FRAME_MS);
   view.typingUntil = performance.now() + TYPING_MS;
 }

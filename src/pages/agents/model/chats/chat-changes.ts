@@ -1,4 +1,4 @@
-/** What the person does to a chat as a whole. The screen changes once the main process has. */
+/** What the user does to a chat as a whole. The screen changes once the main process has. */
 import type { Done } from "../../../../contract/answers.ts";
 import type { ChatAddress } from "../../../../contract/records/chat.ts";
 import { shownName } from "../../../../rules/chats/agent-chat-name.ts";

@@ -1,5 +1,5 @@
 /**
- * A pane's message box serves whichever chat the pane shows. A sentence begun in one chat must never follow the person
+ * A pane's message box serves whichever chat the pane shows. A sentence begun in one chat must never follow the user
  * into the next, where it could go to the wrong agent, and must be there again after a switch, a reload or a restart.
  */
 import { dialog } from "../../../../design/dialog.ts";

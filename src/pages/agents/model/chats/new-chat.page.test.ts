@@ -29,7 +29,7 @@ test("Ctrl+T makes a chat on the same model, without what costs extra, ready for
   );
 });
 
-test("a folder that is gone makes no chat, and the person is told", async () => {
+test("a folder that is gone makes no chat, and the user is told", async () => {
   await open();
   bridge.answer("prepareAgent", () => ({ ok: false, error: "That project folder is gone. Pick it again." }));
   await person.press("Control+T");
@@ -56,7 +56,7 @@ test("Ctrl+L takes the caret to the message box, but not on another screen", asy
   }
 });
 
-test("a chat is made where it was asked for, also when the person has moved on meanwhile", async () => {
+test("a chat is made where it was asked for, also when the user has moved on meanwhile", async () => {
   const blog = project("blog");
   await openAgentsView({ projects: [project("docs"), blog], chats: [{ ...costly, repoPath: blog.path }] });
   const release = bridge.hold("prepareAgent");

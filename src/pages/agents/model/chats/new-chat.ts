@@ -16,7 +16,7 @@ const NO_EXTRAS = {
   reviewerUltrafast: false,
 } as const;
 
-/** Makes a chat where the person stands and opens it, asking nothing: it gets its name from its work. */
+/** Makes a chat where the user stands and opens it, asking nothing: it gets its name from its work. */
 export async function createUntitledAgent(): Promise<ChatRecord | undefined> {
   const space = activeSpace();
   const target = currentTarget();
@@ -25,7 +25,7 @@ export async function createUntitledAgent(): Promise<ChatRecord | undefined> {
   if (refuseNewChat()) return undefined;
 
   const coderChoiceId = pickedModel(activeChatRecord(), "agent");
-  // Taken now: the person may go elsewhere while the session is prepared.
+  // Taken now: the user may go elsewhere while the session is prepared.
   const { cwd } = target;
   const worktreeId = activeWorktree()?.id ?? "";
   const session = await answerOf(

@@ -1,4 +1,4 @@
-/** Going to a chat, a project or one of its rows, from wherever the person asked for it. */
+/** Going to a chat, a project or one of its rows, from wherever the user asked for it. */
 import { opensTurn } from "../../../../rules/chats/turns.ts";
 import { productEvent } from "../../../shared/product-events.ts";
 import { saveSpaces } from "../projects/project-store.ts";
@@ -95,7 +95,7 @@ function goToPlaceOf(chat: ChatRow): void {
   state.expandedSpaces.add(chat.spaceId);
 }
 
-/** A long chat would be slow to draw, and pages in again. The turn that the person was reading stays. */
+/** A long chat would be slow to draw, and pages in again. The turn that the user was reading stays. */
 function cutToLastExchanges(chatId: string): void {
   const body = loaded.chatById.get(chatId)!;
   const { messages } = body;

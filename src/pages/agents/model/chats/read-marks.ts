@@ -18,7 +18,7 @@ export async function markChatRead(chatId: string): Promise<void> {
   await window.zpAgent.chatMarkRead({ ...address, at }).catch(() => {});
 }
 
-/** The person is looking at this chat right now. */
+/** The user is looking at this chat right now. */
 export function chatIsWatched(chatId: string): boolean {
   return visibleChatIds().includes(chatId) && viewIsShown() && document.hasFocus();
 }

@@ -1,5 +1,5 @@
 /**
- * Each place (a project's top level, or one of its rows) has a strip of chats. This is what the person did to the strips
+ * Each place (a project's top level, or one of its rows) has a strip of chats. This is what the user did to the strips
  * and where they were last, kept across restarts. Entries of places and chats that are gone match nothing, and stay.
  */
 import { fieldsOf } from "../../../../rules/loose-json.ts";
@@ -82,7 +82,7 @@ export function noteChatViewed(chatId: string): void {
   writeStoredJson(RECENT_CHATS_KEY, tabMemory.recentChatIds);
 }
 
-/** Takes a chat off the closed tabs. Answers whether it was among them. */
+/** Takes a chat off the closed tabs. Returns whether it was among them. */
 export function forgetClosedTab(chatId: string): boolean {
   const wasClosed = tabMemory.closedChatIds.delete(chatId);
   if (wasClosed) writeStoredJson(CLOSED_TABS_KEY, [...tabMemory.closedChatIds]);

@@ -11,7 +11,7 @@ export function welcomePending(): boolean {
   try {
     return localStorage.getItem(WELCOME_DONE_KEY) !== "1";
   } catch {
-    // A store that can't be read would welcome the same person for ever.
+    // A store that can't be read would welcome the same user for ever.
     return false;
   }
 }
@@ -39,6 +39,6 @@ export const justSaved = ownState(() => ({
 }));
 
 /** Without a chat, the composer shows only where a first message is the next step. That message makes the chat. */
-export function firstMessageWanted(pane: Pane): boolean {
+export function awaitsFirstMessage(pane: Pane): boolean {
   return welcomeWanted(pane) || (pane.isFocused && !pane.chatId && state.activeSpaceId === justSaved.spaceId);
 }

@@ -121,7 +121,7 @@ test("a notification opens its chat, or says that it is gone", async () => {
   assert.equal(state.activeChatId, second.id);
 });
 
-test("a turn that outlived a reload and ends before the person's eyes is not left unread", async () => {
+test("a turn that outlived a reload and ends before the user's eyes is not left unread", async () => {
   await open();
   const [watched, unseen] = [bridge.begin(first.id), bridge.begin(second.id)];
   await reloadAgentsView();

@@ -12,7 +12,7 @@ export function takeIntoStream(live: LiveTurn, message: ShownMessage): void {
   if (message.kind === "text" || message.kind === "thinking") live.thinking = "";
 }
 
-/** Words that were on screen already don't make a second entrance as their saved copy. */
+/** Words that were already on screen are not animated in again when their saved copy replaces them. */
 function handOverEntrance(live: LiveTurn, message: ShownMessage): void {
   const cut = live.marks.find(({ id }) => live.arrivals.has(id));
   const arrival = cut ? live.arrivals.get(cut.id) : live.replyArrival;

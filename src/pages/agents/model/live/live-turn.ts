@@ -23,7 +23,7 @@ export interface LiveTurn {
   /** How many characters of that note have been let out. */
   revealed: number;
   fade?: StreamFade;
-  /** The person was told that the agent has been quiet for long. */
+  /** The user was told that the agent has been quiet for long. */
   saidQuiet?: boolean;
 }
 

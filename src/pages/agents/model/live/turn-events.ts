@@ -30,7 +30,7 @@ export function noteActivity(chatId: string, startedAt: number): void {
   redraw.lists();
 }
 
-/** An answer that the person watched arrive is not news, also when no send of this page waited for it. */
+/** An answer that the user watched arrive is not news, also when no send of this page waited for it. */
 async function listFinishedTurn(chatId: string): Promise<void> {
   await refreshChats();
   if (chatIsWatched(chatId)) await markChatRead(chatId);

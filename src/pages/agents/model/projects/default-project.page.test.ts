@@ -16,7 +16,7 @@ const REMOVED = { tamsel_agent_default_removed: '["default"]' };
 const TEAM = "a".repeat(32);
 const WITH_TEAM = { "tamsel.workspace.local": JSON.stringify([{ id: TEAM, name: "Acme" }]) };
 
-test("a first start opens the Default project; a person with projects gets it at the end, once", async () => {
+test("a first start opens the Default project; a user with projects gets it at the end, once", async () => {
   await openAgentsView();
   assert.deepEqual([linesOf("agentSpacesList"), state.activeSpaceId], [["Default"], "default"]);
 

@@ -24,7 +24,7 @@ export function isDefaultSpace({ id }: ProjectSpace): boolean {
 
 /**
  * Lists a workspace's Default and has its folder made, which may have been deleted at any time. Null after a failure,
- * which it has told; and with `keepRemoved` for a Default that the person deleted.
+ * which it has told; and with `keepRemoved` for a Default that the user deleted.
  */
 export async function ensureDefaultSpace(
   workspaceId: string,

@@ -8,7 +8,7 @@ export const branches = ownState(() => ({
   byFolder: new Map<string, { branch: string; askedAt: number; asking: boolean }>(),
 }));
 
-/** The last that Git said, and never a stored name: the person may have checked out another branch meanwhile. */
+/** The last that Git said, and never a stored name: the user may have checked out another branch meanwhile. */
 export function folderBranchOf(folder: string): string {
   const known = branches.byFolder.get(folder);
   const isStale = !known || (!known.asking && Date.now() - known.askedAt > FOLDER_BRANCH_FRESH_MS);

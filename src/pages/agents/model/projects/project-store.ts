@@ -1,5 +1,5 @@
 /**
- * The person's projects ("spaces"). The page's store holds the only copy, which other pages read too. Whoever changes a
+ * The user's projects ("spaces"). The page's store holds the only copy, which other pages read too. Whoever changes a
  * project changes its record in `state.spaces` and then calls `saveSpaces`.
  */
 import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
@@ -21,7 +21,7 @@ const UNREADABLE_PREFIX = "tamsel_agent_spaces_unreadable_";
 const storedList = ownState(() => ({
   /** The stored project list could not be read and no copy of it is safe yet, so nothing may be written over it. */
   atRisk: false,
-  /** The person has been told that the project list in memory is ahead of the stored one. */
+  /** The user has been told that the project list in memory is ahead of the stored one. */
   unsaved: false,
 }));
 
@@ -64,7 +64,7 @@ function readList(): unknown[] | null {
   }
 }
 
-/** Copies a list that could not be read to a key of its own. Answers whether the list's key may be written. */
+/** Copies a list that could not be read to a key of its own. Returns whether the list's key may be written. */
 function makeRoomForList(): boolean {
   if (!storedList.atRisk) return true;
   try {

@@ -1,4 +1,4 @@
-/** The person's workspaces and which of them is current. They live in the page's store alone: nothing on disk knows them. */
+/** The user's workspaces and which of them is current. They live in the page's store alone: nothing on disk knows them. */
 import type { Answer, Done } from "../../../../contract/answers.ts";
 import { textsByKey } from "../stored-values.ts";
 import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";
@@ -124,7 +124,7 @@ export class WorkspaceStore {
     return { ok: true };
   }
 
-  /** The account's display name, after which the personal workspace is called until the person names it. */
+  /** The account's display name, after which the personal workspace is called until the user names it. */
   setOwnerName(name: string): void {
     const before = this.find(PERSONAL_WORKSPACE)?.name;
     this.#ownerName = name;

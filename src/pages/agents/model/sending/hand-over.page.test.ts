@@ -116,7 +116,7 @@ test("a send that breaks after the message is saved leaves it in the chat only",
   assert.deepEqual(places(), { box: "", queue: [], chat: ["words"] });
 });
 
-test("when the chat can't be read either, the message may be in it, and goes again only if the person says so", async () => {
+test("when the chat can't be read either, the message may be in it, and goes again only if the user says so", async () => {
   await openComposer();
   for (const name of ["chatSend", "chatOpen"] as const)
     bridge.answer(name, () => Promise.reject(new Error("broken")));

@@ -38,7 +38,7 @@ export function unconfirmed(chatId: string): ComposerMessage[] {
     .map((entry) => entry.message);
 }
 
-/** Forgets those of the messages that the saved chat holds. Answers false when it could not be read. */
+/** Forgets those of the messages that the saved chat holds. Returns false when it could not be read. */
 export async function confirmArrivals(address: ChatAddress, messages: ComposerMessage[]): Promise<boolean> {
   if (!messages.length) return true;
   const answer = await answerWithin(READ_TIMEOUT_MS, window.zpAgent.chatOpen(address));
@@ -54,7 +54,7 @@ export async function settleHandOvers(address: ChatAddress, messages: ComposerMe
   const wasRead = await confirmArrivals(address, messages.filter(isOpen));
   for (const message of messages.filter(isOpen)) {
     const joined = findQueued(chatId, message.id);
-    // It may be in the chat after all, so only the person sends it again.
+    // It may be in the chat after all, so only the user sends it again.
     if (!wasRead) (joined ?? message).parked = true;
     if (joined) returnJoined(chatId, message.id);
     else takeBack(chatId, message);

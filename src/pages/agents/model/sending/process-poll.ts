@@ -59,7 +59,7 @@ async function readProcesses(chatId: string): Promise<void> {
   if (!repoPath) return;
   const address = { repoPath, chatId };
   const report = await answerWithin(READ_TIMEOUT_MS, window.zpAgent.chatProcesses(address));
-  // The last report stays, and with it the person's way to stop.
+  // The last report stays, and with it the user's way to stop.
   if (!report?.ok) return;
 
   const isFirstReport = !running.processesByChat.has(chatId);

@@ -99,7 +99,7 @@ test("so does one written before the queue behind a schedule's turn has been han
   await runningTurn("two");
 });
 
-test("after a stop the messages wait for the person, and Send now sets them going", async () => {
+test("after a stop the messages wait for the user, and Send now sets them going", async () => {
   await turnWith("one", "two");
   await person.click(drawn("#agentStopBtn"));
   await becomes(toastText, "2 messages are still waiting in the chat. Press Send now on one to send it.");
@@ -249,7 +249,7 @@ test("a joined message can be edited only when the agent gives it back", async (
   assert.deepEqual(queue(), []);
 });
 
-test("a joined message that is taken back is not sent, though the person has left its chat meanwhile", async () => {
+test("a joined message that is taken back is not sent, though the user has left its chat meanwhile", async () => {
   for (const [button, draft] of [
     ["remove", ""],
     ["edit", "also"],

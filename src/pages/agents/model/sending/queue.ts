@@ -34,7 +34,7 @@ export function leaveQueue(chatId: string, id: string): void {
   setQueue(chatId, without(chatId, id));
 }
 
-/** The person takes a message back. False when it is gone already. */
+/** The user takes a message back. False when it is gone already. */
 export function removeQueued(chatId: string, message: ComposerMessage): boolean {
   const place = queueFor(chatId).indexOf(message);
   if (place < 0) return false;
@@ -53,7 +53,7 @@ export function editQueued(chatId: string, message: ComposerMessage, intoChatId 
     attachments: [...attachments, ...message.attachments],
     pastes: [...pastes, ...message.pastes],
   });
-  // The person may have moved on while the agent gave the message back.
+  // The user may have moved on while the agent gave the message back.
   if (pane?.isFocused) focusComposer();
 }
 
@@ -79,7 +79,7 @@ export function returnJoined(chatId: string, id: string): void {
   redraw.composer();
 }
 
-/** A turn that no loop of this window stands behind needs its queue handed on. Answers whether this is one. */
+/** A turn that no loop of this window stands behind needs its queue handed on. Returns whether this is one. */
 export function noteTurnEnd(chatId: string, ok: boolean): boolean {
   const due = ok && !running.sendsInFlight.has(chatId) && queueFor(chatId).some((message) => !message.parked);
   if (due) outbox.completedQueues.add(chatId);

@@ -1,6 +1,6 @@
 /**
  * One chat's turns, one after another: the message given, then what has queued up behind it. At every step a message is
- * in the queue, handed over or in its chat, so that none is lost. What the person sees of this is left to the parts
+ * in the queue, handed over or in its chat, so that none is lost. What the user sees of this is left to the parts
  * that hear it announced.
  */
 import type { ChatAddress, TurnOutcome } from "../../../../contract/records/chat.ts";
@@ -87,7 +87,7 @@ async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome
   announce({ kind: "send-refused", chatId, error, keptIn: "box" });
 }
 
-/** Answers the message that goes next, if one does. */
+/** Returns the message that goes next, if one does. */
 async function finishTurn(
   address: ChatAddress,
   sent: ComposerMessage,

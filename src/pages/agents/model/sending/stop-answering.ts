@@ -31,7 +31,7 @@ export async function steerTo(chatId: string, message: ComposerMessage): Promise
   if (stopped) productEvent("agent_message_steered", { queue_depth: queueFor(chatId).length });
 }
 
-/** Answers whether the stop went through. The main process knows what runs, also after this page was reloaded. */
+/** Returns whether the stop went through. The main process knows what runs, also after this page was reloaded. */
 export async function stopAnswering(chatId: string, intent?: "steer"): Promise<boolean> {
   const space = spaceOfChat(chatId);
   if (!space || running.stoppingChats.has(chatId)) return false;

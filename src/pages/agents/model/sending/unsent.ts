@@ -1,4 +1,4 @@
-/** What the person has written and the agent does not have yet. */
+/** What the user has written and the agent does not have yet. */
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
 import type { Attachment } from "../../../../contract/records/chat-message.ts";
 
@@ -24,7 +24,7 @@ export interface ComposerMessage {
   id: string;
   /** The typed words. */
   text: string;
-  /** What the person's bubble shows. */
+  /** What the user's bubble shows. */
   shown: string;
   /** What the agent reads. */
   body: string;
@@ -38,7 +38,7 @@ export interface ComposerMessage {
   /** Added to the running turn, and not read yet. */
   joining?: boolean;
   takingBack?: boolean;
-  /** Left from an earlier run of the app, or perhaps in the chat already: it goes only when the person says so. */
+  /** Left from an earlier run of the app, or perhaps in the chat already: it goes only when the user says so. */
   parked?: boolean;
 }
 

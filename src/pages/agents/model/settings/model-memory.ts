@@ -34,7 +34,7 @@ export function rememberModelPick(choiceId: string): void {
   writeStoredJson(PICKS_KEY, Object.fromEntries(picks));
 }
 
-/** Records what is listed now, and answers which of it is new. */
+/** Records what is listed now, and returns which of it is new. */
 export function newModelIds(groups: readonly ModelGroup[]): Set<string> {
   const { record, fresh } = noteSeenModels(readStoredJson(SEEN_KEY), groups, Date.now());
   const text = JSON.stringify(record);

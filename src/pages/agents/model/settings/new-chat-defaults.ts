@@ -1,4 +1,4 @@
-/** The settings of a chat not made yet: what the preferences start it with, and what the person picks for it. */
+/** The settings of a chat not made yet: what the preferences start it with, and what the user picks for it. */
 
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
@@ -66,7 +66,7 @@ export function usualCoderId(): string {
   return wanted.find((id) => id && offered.includes(id)) ?? offered[0] ?? "";
 }
 
-/** A change to the hidden models alone leaves the person's picks as they are. */
+/** A change to the hidden models alone leaves the user's picks as they are. */
 export function followModelPrefs(): void {
   const choices = newChat.choices;
   if (choices && choices.defaultsFrom !== defaultsIn(modelPrefs())) choices.defaultsFrom = null;

@@ -1,4 +1,4 @@
-/** The agent's requests that wait for the person, and the answer to one. */
+/** The agent's requests that wait for the user, and the answer to one. */
 import type { ApprovalRow, ChatMessage } from "../../../../contract/records/chat-message.ts";
 import type { ApprovalAnswer } from "../../../../contract/zp-agent-chats.ts";
 import { flashNote } from "../../model/notes.ts";
@@ -6,7 +6,7 @@ import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";
 import { isAnswering } from "../../model/sending/send-state.ts";
 
-/** What the person has done so far on an approval card. */
+/** What the user has done so far on an approval card. */
 export interface ApprovalDraft {
   /** An answer is on its way to the main process. */
   sending: boolean;
@@ -48,7 +48,7 @@ export function isBeingAnswered({ requestId }: ApprovalRow): boolean {
   return approvals.drafts.get(requestId)?.sending === true;
 }
 
-/** Answers whether the main process took it. A failure is told, and leaves what was typed or chosen on the card. */
+/** Returns whether the main process took it. A failure is told, and leaves what was typed or chosen on the card. */
 export async function answerApproval(
   chat: { id: string },
   request: ApprovalRow,

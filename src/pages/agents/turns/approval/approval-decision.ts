@@ -18,7 +18,7 @@ export function appendDecision(card: HTMLElement, request: ApprovalRow, send: Se
 
   card.addEventListener("keydown", (event) => {
     if (event.key !== "Escape") return;
-    // Further up, Escape stops the running turn.
+    // The key must not bubble up to the view, where Escape stops the running turn.
     event.stopPropagation();
     if (!event.isComposing && !draft.sending) switchTo(draft.denying ? "buttons" : "reason");
   });

@@ -1,4 +1,4 @@
-/** An agent's request to act: a card while it waits for the person, and one quiet line ever after. */
+/** An agent's request to act: a card while it waits for the user, and one quiet line ever after. */
 import type { OpenedChat } from "../../../../contract/records/chat.ts";
 import type { ApprovalMessage, ApprovalRow, ChatMessage } from "../../../../contract/records/chat-message.ts";
 import { h } from "../../../../design/elements.ts";
@@ -40,7 +40,7 @@ export function approvalNode({ approval }: ApprovalMessage, chat: OpenedChat): H
   return waits ? approvalCard(approval, chat.id) : approvalDoneLine(approval);
 }
 
-/** It never takes the focus by itself: the person may be typing, and their next key would answer it. */
+/** It never takes the focus by itself: the user may be typing, and their next key would answer it. */
 function approvalCard(request: ApprovalRow, chatId: string): HTMLElement {
   const title = request.title || "Approve an action";
   const card = h(

@@ -1,7 +1,7 @@
 import { h } from "../../../../design/elements.ts";
 import { parseChoices } from "../../../../rules/answers/agent-choices.ts";
 
-/** The replies an agent offers, numbered so that the person can answer with one. */
+/** The replies an agent offers, numbered so that the user can answer with one. */
 export function choicesNode(data: string): HTMLElement | null {
   const options = parseChoices(data);
   if (!options) return null;

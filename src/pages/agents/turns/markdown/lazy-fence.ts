@@ -1,6 +1,6 @@
 import { codeBlockNode, codeIn } from "./code-block.ts";
 
-/** Answers null for data that it can't use, which is then shown as code. */
+/** Returns null for data that it can't use, which is then shown as code. */
 export type DrawFence = (data: string) => HTMLElement | null;
 
 /** A fence whose drawing is loaded when the first one is met. Until then, or when that fails, it shows as code. */

@@ -1,4 +1,4 @@
-/** A list under one of a few section names is what the person should read before agreeing, so it stands out. */
+/** A list under one of a few section names is what the user should read before agreeing, so it stands out. */
 import { type Block, type DrawNested, endOfRun } from "./block.ts";
 import { isBlank, isListItem } from "./line-kinds.ts";
 import { readList } from "./lists.ts";

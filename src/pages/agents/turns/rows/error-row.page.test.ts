@@ -12,7 +12,7 @@ const error = (more: Partial<ErrorMessage>): ErrorMessage => ({
 const limit = (more: Partial<LimitFacts>) =>
   error({ limit: { cli: "claude", resetText: "", transient: false, spent: [], ...more } });
 
-test("an agent that can't go on says why, and what the person can do", async () => {
+test("an agent that can't go on says why, and what the user can do", async () => {
   for (const [message, words, retries] of [
     [limit({ transient: true }), /^Claude Code is busy right now/, 1],
     [limit({ resetText: "3am" }), /^Claude Code is out of usage.*resets 3am\. Send a message/, 0],
@@ -31,7 +31,7 @@ test("an agent that can't go on says why, and what the person can do", async () 
   }
 });
 
-test("Try again is offered only for the person's own last message", async () => {
+test("Try again is offered only for the user's own last message", async () => {
   await openWith([user("The job ended", { origin: "job" }), closing(), limit({ transient: true })]);
   assert.deepEqual(texts(".agent-msg-error button"), []);
 

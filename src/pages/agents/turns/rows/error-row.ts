@@ -11,7 +11,10 @@ import { lightenText } from "../heavy-text.ts";
 import { onPress } from "../icon-button.ts";
 import { retryTurn } from "../retry-turn.ts";
 
-/** Nothing went wrong with the work: the agent can't go on for now, and there is a way to get it going again. */
+/**
+ * A usage limit or a lost login. Nothing went wrong with the work: the agent can't go on for now, and there is a way to
+ * get it going again.
+ */
 interface Holdup {
   icon: IconName;
   title: string;

@@ -1,4 +1,4 @@
-/** A long message of the person's is clipped to what fits the pane, and opens in place. */
+/** A long message of the user's is clipped to what fits the pane, and opens in place. */
 import { h } from "../../../../design/elements.ts";
 import { ownState } from "../../model/own-state.ts";
 import { announceToggle } from "../folds.ts";
@@ -16,7 +16,7 @@ const QUESTION_BUTTON = {
 };
 
 const questions = ownState(() => ({
-  /** The person's long messages that they opened in place. */
+  /** The user's long messages that they opened in place. */
   open: new Set<string>(),
 }));
 

@@ -4,7 +4,7 @@ import { copyButton } from "../copy-button.ts";
 import { deleteExchange } from "../delete-exchange.ts";
 import { iconButton, onPress } from "../icon-button.ts";
 
-/** The buttons on the hover line under one of the person's own messages. */
+/** The buttons on the hover line under one of the user's own messages. */
 export function userMessageButtons(message: UserMessage, chat: OpenedChat): HTMLElement[] {
   return [
     ...(message.text ? [copyButton("Copy this message", () => message.text)] : []),

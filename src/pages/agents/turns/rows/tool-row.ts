@@ -59,7 +59,7 @@ export function toolRow(message: ToolMessage): HTMLElement {
 
   function onKey(event: KeyboardEvent): void {
     if (event.key !== "Enter" && event.key !== " " && !(event.key === "Escape" && isOpen())) return;
-    // Further up, Escape stops the running turn.
+    // The key must not bubble up to the view, where Escape stops the running turn.
     event.stopPropagation();
     event.preventDefault();
     toggle();

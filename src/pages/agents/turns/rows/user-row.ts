@@ -12,7 +12,7 @@ const JOINED_TIP =
 /** Making a formatter costs more than drawing a whole row, and a page's first would hold up its first paint. */
 let timeFormat: Intl.DateTimeFormat | undefined;
 
-/** The person's own words, always as plain text. */
+/** The user's own words, always as plain text. */
 export function userRow(message: UserMessage, chat: OpenedChat): HTMLElement {
   const { id, text, attachments = [] } = message;
   const bubble = h(
@@ -36,7 +36,7 @@ export function userRow(message: UserMessage, chat: OpenedChat): HTMLElement {
   );
 }
 
-/** What the app said in the person's place when a job or a helper ended. */
+/** What the app said in the user's place when a job or a helper ended. */
 export function reportLine({ id, text }: UserMessage): HTMLElement {
   return h("div", { class: "agent-msg-report", id: TURN_ID_PREFIX + id }, text);
 }
