@@ -34,6 +34,8 @@ export const mainProcess = (entry: string, outdir: string): BuildOptions => ({
   ...split,
   entryPoints: [entry],
   outdir,
+  // It is CommonJS that requires Node's own modules, which a bundled ES module can't.
+  external: ["x11"],
 });
 
 const main = mainProcess(join(SOURCE, "core/main.ts"), BUILD);
@@ -77,12 +79,13 @@ const hostScripts = [
   script("script", "platform/chromium/page/window.ts", "host"),
 ];
 
-/** The window's icon, which the host shows before any page is there. */
-const icon: BuildOptions = {
+/** What a window shows outside its pages: its icon, and the theme of the host's dialogs and menus. */
+const hostFiles: BuildOptions = {
   ...shared,
-  entryPoints: [join(SOURCE, "design/icon.svg")],
+  entryPoints: [join(SOURCE, "design/icon.svg"), join(SOURCE, "design/host.css")],
   outdir: join(BUILD, "pages"),
-  loader: { ".svg": "copy" },
+  assetNames: "assets/[name]-[hash]",
+  loader: { ".svg": "copy", ".woff2": "file" },
 };
 
 /** The faces that a diagram carries along when it is copied as a picture, and the licence of every face we ship. */
@@ -128,7 +131,7 @@ function everything(): BuildOptions[] {
     main,
     workers(SOURCE, BUILD),
     toolScripts(SOURCE, BUILD),
-    icon,
+    hostFiles,
     fonts,
     ...pages.map((folder) => page(join(SOURCE, folder), join(BUILD, folder))),
     ...hostScripts,
@@ -166,7 +169,7 @@ function lastChange(): number {
 /** The design library is no part of the app, so it is built only for who asks. It lands among the pages. */
 export async function buildLibrary(): Promise<void> {
   const library = page(join(SOURCE, "design/library"), join(BUILD, "pages/library"));
-  await buildAll([library, icon, ...hostScripts], BUILD);
+  await buildAll([library, hostFiles, ...hostScripts], BUILD);
 }
 
 /**

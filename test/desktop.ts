@@ -15,6 +15,7 @@ export async function openTestDesktop(pagesFolder: string): Promise<ChromiumDesk
   const desktop = createChromiumDesktop({
     os: "linux",
     browser: { program, profile, display: false, isRoot: process.getuid?.() === 0 },
+    look: { tone: "dark", background: "#000000" },
     pagesFolder,
     scriptsFolder: join(BUILD, "host"),
     version: "0.0.0",

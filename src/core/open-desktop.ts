@@ -2,9 +2,13 @@ import { join } from "node:path";
 import { createLocalSocketPath } from "../base/local-socket-path.ts";
 import type { Log } from "../base/reporting.ts";
 import type { Environment } from "../base/system.ts";
+import { readJsonFile } from "../base/whole-file.ts";
 import { type ChromiumDesktop, createChromiumDesktop } from "../platform/chromium/desktop.ts";
 import { findBrowser } from "../platform/chromium/find-browser.ts";
 import type { Os } from "../platform/desktop.ts";
+import { type AppTheme, getTheme } from "../rules/looks/agent-appearance.ts";
+import { fieldsOf } from "../rules/loose-json.ts";
+import { hostLook } from "./window/looks/window-looks.ts";
 
 export interface DesktopOptions {
   os: Os;
@@ -30,9 +34,11 @@ export function openDesktop(options: DesktopOptions, dataDir: string, log: Log):
       program,
       profile: join(dataDir, "browser"),
       display: hasDisplay(options),
+      xDisplay: os === "linux" ? env.DISPLAY : undefined,
       devToolsPort: Number(env.TAMSEL_DEVTOOLS_PORT) || undefined,
       isRoot: process.getuid?.() === 0,
     },
+    look: hostLook(storedTheme(dataDir)),
     pagesFolder: join(buildFolder, "pages"),
     scriptsFolder: join(buildFolder, "host"),
     version,
@@ -43,6 +49,12 @@ export function openDesktop(options: DesktopOptions, dataDir: string, log: Log):
     exitProcess,
     log,
   });
+}
+
+/** The first window is on screen before the app has its settings store. */
+function storedTheme(dataDir: string): AppTheme {
+  const found = readJsonFile(join(dataDir, "settings.json"));
+  return getTheme(found.state === "read" ? fieldsOf(found.value).agentTheme : undefined).id;
 }
 
 /** A Mac and a Windows computer always have one; elsewhere the session says so. */

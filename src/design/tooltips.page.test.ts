@@ -89,3 +89,17 @@ tooltipTest("it goes to the side that was asked for, unless the window ends ther
     assert.equal(Math.round(restingBox(one(".t-tip"))[edge]), wanted, `${side} at ${x}, ${y}`);
   }
 });
+
+tooltipTest(
+  "a title is shown as a tooltip, is kept from the browser meanwhile, and is not lost",
+  async (hover) => {
+    const row = buttonAt(100, 100, { title: "Working" });
+    assert.equal(await hover(row, 400), "Working");
+    assert.equal(row.title, "");
+    row.title = "Done";
+    await Promise.resolve();
+    assert.equal(row.title, "");
+    await hover(NOWHERE, 0);
+    assert.equal(row.title, "Done");
+  },
+);

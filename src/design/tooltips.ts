@@ -1,4 +1,4 @@
-/** A control asks for a tooltip with `data-tip`, and may add `data-kbd` and `data-tip-side`. */
+/** A control asks for a tooltip with `data-tip`, and may add `data-kbd` and `data-tip-side`. A `title` is shown alike. */
 import { h } from "./elements.ts";
 import { settle } from "./motion.ts";
 import { openLayers } from "./open-layer.ts";
@@ -14,6 +14,7 @@ export const tooltips = createTooltips();
 function createTooltips() {
   let tip: HTMLElement | undefined;
   let target: Element | null = null;
+  let title: BorrowedTitle | undefined;
   let delayMs = DELAY_MS;
   let pending: number | undefined;
   let warmth: number | undefined;
@@ -31,9 +32,9 @@ function createTooltips() {
     delayMs = delay;
     const watching = new AbortController();
     const { signal } = watching;
-    scope.addEventListener("pointerover", ({ target: under }) => pointAt(controlAt(under)), { signal });
+    scope.addEventListener("pointerover", ({ target: under }) => enter(under), { signal });
     const outline = scope instanceof Document ? scope.documentElement : scope;
-    outline.addEventListener("pointerleave", () => pointAt(null), { signal });
+    outline.addEventListener("pointerleave", () => enter(null), { signal });
     for (const type of ["pointerdown", "keydown", "scroll"])
       document.addEventListener(type, hide, { capture: true, signal });
     return () => watching.abort();
@@ -42,6 +43,16 @@ function createTooltips() {
   function hide(): void {
     putAway();
     cool();
+  }
+
+  function enter(under: EventTarget | null): void {
+    const nearest = (selector: string) => (under instanceof Element ? under.closest(selector) : null);
+    const titled = nearest("[title]");
+    if (titled !== title?.element) {
+      title?.giveBack();
+      title = titled ? borrowTitle(titled) : undefined;
+    }
+    pointAt(nearest("[data-tip], [title]"));
   }
 
   function pointAt(control: Element | null): void {
@@ -53,7 +64,8 @@ function createTooltips() {
     putAway();
     if (!control) return;
     target = control;
-    pending = window.setTimeout(() => tip && show(tip, control), warmth === undefined ? delayMs : 0);
+    const text = () => control.getAttribute("data-tip") ?? title?.text() ?? "";
+    pending = window.setTimeout(() => tip && show(tip, control, text()), warmth === undefined ? delayMs : 0);
   }
 
   function putAway(): void {
@@ -70,12 +82,34 @@ function createTooltips() {
   return { install, hide };
 }
 
-function controlAt(under: EventTarget | null): Element | null {
-  return under instanceof Element ? under.closest("[data-tip]") : null;
+interface BorrowedTitle {
+  element: Element;
+  text(): string;
+  giveBack(): void;
 }
 
-function show(tip: HTMLElement, control: Element): void {
-  const text = control.getAttribute("data-tip");
+/** While the pointer is on an element its `title` is empty, since the browser would show it in a tooltip of its own. */
+function borrowTitle(element: Element): BorrowedTitle {
+  let text: string | null = null;
+  const redrawn = new MutationObserver(take);
+  function take(): void {
+    text = element.getAttribute("title");
+    if (text) element.setAttribute("title", "");
+    redrawn.takeRecords();
+  }
+  take();
+  redrawn.observe(element, { attributeFilter: ["title"] });
+  return {
+    element,
+    text: () => text ?? "",
+    giveBack() {
+      redrawn.disconnect();
+      if (text) element.setAttribute("title", text);
+    },
+  };
+}
+
+function show(tip: HTMLElement, control: Element, text: string): void {
   if (!text || !control.isConnected || openLayers.menu || openLayers.dialog) return;
   const keys = control.getAttribute("data-kbd");
   tip.replaceChildren(h("span", {}, text));

@@ -92,10 +92,18 @@ export interface DesktopApp {
   /** A value in the system's own store of app settings (macOS). */
   registerUserDefault(name: string, value: number): void;
   /** The look of what the host draws itself: title bars, menus, message boxes. */
-  setTone(tone: "dark" | "light"): void;
+  setLook(look: Look): void;
   /** Whether the app opens when the user logs in. Both may throw. */
   opensAtLogin(): boolean;
   setOpensAtLogin(on: boolean): void;
+}
+
+export interface Look {
+  tone: "dark" | "light";
+  /** What a window shows until its pages are painted. */
+  background: string;
+  /** A style sheet among the app's pages that sets the `--host-*` properties, and the root's attributes that it reads. */
+  theme?: { styleSheet: string; attributes: Record<string, string> };
 }
 
 // ------------------------------------------------------------------------------------------------ windows and pages

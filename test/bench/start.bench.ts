@@ -72,7 +72,7 @@ async function bareWindow({ home }: Computer): Promise<number> {
   const begun = now();
   const { tools, ended } = startBrowser(
     { program, profile: join(home, "bare-browser"), display, isRoot: process.getuid?.() === 0 },
-    { url, width: 1440, height: 900 },
+    { url, look: { tone: "dark", background: "#000000" } },
   );
   const targetId = await new Promise((resolve) => {
     tools.browser.on("Target.targetCreated", ({ targetInfo }) => resolve(targetInfo.targetId));

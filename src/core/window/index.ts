@@ -12,6 +12,7 @@ import { getTheme } from "../../rules/looks/agent-appearance.ts";
 import { registerThemeOperations } from "./looks/theme-operations.ts";
 import { createThemeSchedule } from "./looks/theme-schedule.ts";
 import { createThemeStore } from "./looks/theme-store.ts";
+import { hostLook } from "./looks/window-looks.ts";
 import { createMainWindow, type MainWindow } from "./main-window.ts";
 import { buildApplicationMenu } from "./menu/application-menu.ts";
 import { registerChatNavigationCapture } from "./menu/chat-navigation-capture.ts";
@@ -89,7 +90,7 @@ export function createWindow(host: Host, { cloud, dictation }: WindowNeeds): Win
       prepare: {
         Dock: () => os === "darwin" && setUpDock(host),
         "theme schedule": themeSchedule.start,
-        "native theme": () => desktop.app.setTone(getTheme(theme.get()).tone),
+        "native theme": () => desktop.app.setLook(hostLook(theme.get())),
       },
       serve: {
         "application menu": () => installMenu(host, chatSwitch),
@@ -102,7 +103,7 @@ export function createWindow(host: Host, { cloud, dictation }: WindowNeeds): Win
 
 function announceTheme({ analytics, desktop, pages }: Host, theme: AppTheme): void {
   const { tone } = getTheme(theme);
-  desktop.app.setTone(tone);
+  desktop.app.setLook(hostLook(theme));
   pages.push(pageReports.members.toneChanged, tone);
   pages.push(pageReports.members.appThemeChanged, theme);
   analytics.track("setting_changed", {

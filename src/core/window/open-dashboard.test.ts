@@ -30,7 +30,10 @@ function shell(t: TestContext, { workArea = { width: 1280, height: 800 } } = {})
     const events = { onLoaded: silent, onLoadStart: silent, onGone: silent };
     return { kind, send, ...events, close() {}, leave() {}, isReady: () => false, isDestroyed: () => false };
   };
-  const withoutBrowser = { open: () => new Promise<never>(() => {}), tone: () => "dark" as const };
+  const withoutBrowser = {
+    open: () => new Promise<never>(() => {}),
+    look: () => ({ tone: "dark" as const, background: "#000000" }),
+  };
   const host = { ...withoutBrowser, adopt() {}, focusChanged() {}, closed() {}, log() {} };
   const desktop = {
     app: { os: "linux", isActive: () => world.active, focus() {} },

@@ -3,7 +3,7 @@ import { spawn } from "node:child_process";
 import { mkdirSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { dirname } from "node:path";
-import type { AppWindow, Cancelable, DesktopApp, Os } from "../desktop.ts";
+import type { AppWindow, Cancelable, DesktopApp, Look, Os } from "../desktop.ts";
 import { prevented, Signal } from "../signal.ts";
 import type { Records } from "./recorded.ts";
 
@@ -21,7 +21,7 @@ export interface AppParts {
   /** Where a second copy of the app finds the first. */
   instanceSocket: string;
   records: Records;
-  setTone(tone: "dark" | "light"): void;
+  setLook(look: Look): void;
   windows(): AppWindow[];
   onPageCreated: DesktopApp["onPageCreated"];
   /** Ends the browser; the process follows. */
@@ -139,7 +139,7 @@ export function createApp(parts: AppParts): HostApp {
     registerUserDefault: (name, value) => {
       records.userDefaults[name] = value;
     },
-    setTone: parts.setTone,
+    setLook: parts.setLook,
     opensAtLogin: () => records.opensAtLogin,
     setOpensAtLogin: (on) => {
       records.opensAtLogin = on;

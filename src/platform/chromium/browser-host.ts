@@ -1,11 +1,16 @@
 /** Keeps one browser running for as long as the app does, and makes the browser pages that the app's windows need. */
-import type { Display } from "../desktop.ts";
+import type { Display, Look } from "../desktop.ts";
 import { Signal } from "../signal.ts";
+import { type BlankPage, blankPage } from "./blank-page.ts";
 import { type Browser, type BrowserOptions, startBrowser } from "./browser-process.ts";
 import type { Session } from "./devtools.ts";
 import { readDisplays } from "./displays.ts";
+import { createNativeWindows, type NativeWindow } from "./native-window.ts";
 import type { Origin } from "./origin.ts";
 import { openService, type Service, type ServiceEvent } from "./service.ts";
+
+/** A hidden page never reaches the screen, and the window of a filling one covers the work area from its first frame. */
+export type PageKind = "hidden" | "filling" | "other";
 
 export interface BrowserHost {
   /** Starts the browser; everything else needs it running. */
@@ -14,8 +19,10 @@ export interface BrowserHost {
   displays(): Display[];
   /** The hidden service page; a new one after the browser had to start again. */
   service(): Promise<Service>;
-  /** Makes a browser page and answers its name. `hidden` ones never reach the screen. */
-  newPage(options: { hidden: boolean }): Promise<string>;
+  /** Makes a browser page and answers its name. */
+  newPage(kind: PageKind): Promise<string>;
+  /** The system's window around a page; null where the host can't reach it. */
+  nativeWindow(page: string): Promise<NativeWindow | null>;
   attach(page: string): Promise<Session>;
   forget(session: Session): void;
   closePage(page: string): void;
@@ -57,6 +64,7 @@ const NO_DISPLAY: Display = {
 export function createBrowserHost(
   options: BrowserOptions,
   origin: Origin,
+  look: () => Look,
   log: (line: string) => void,
 ): BrowserHost {
   const onScreen = options.display;
@@ -66,6 +74,8 @@ export function createBrowserHost(
   const onDisplays = new Signal<[change: "added" | "removed" | "changed", display: Display]>();
   const awaited = new Map<string, (page: string) => void>();
   const ours = new Set<string>();
+  const nativeWindows = createNativeWindows(onScreen ? options.xDisplay : undefined);
+  const nativeByPage = new Map<string, Promise<NativeWindow | null>>();
   let browser: Browser | undefined;
   let service: Promise<Service> | null = null;
   let displays = [NO_DISPLAY];
@@ -82,14 +92,16 @@ export function createBrowserHost(
     const started = performance.now();
     // The window the browser opens with is the quickest to have, so the first that the app needs gets it. And on a
     // screen the browser makes no hidden pages while it has no window.
-    const name = blankPage();
-    const window = pageAt(name);
-    const mine = startBrowser(options, { url: name, width: 1040, height: 720 });
+    const blank = blankPage("filling", ++lastWindow, look());
+    const mine = startBrowser(options, { ...blank, look: look() });
+    const window = windowOn(blank);
     spareWindow = window;
     browser = mine;
     control().on("Target.targetCreated", ({ targetInfo }) => targetSeen(targetInfo));
     control().on("Target.targetInfoChanged", ({ targetInfo }) => targetSeen(targetInfo));
     control().on("Target.targetDestroyed", ({ targetId }) => {
+      void nativeByPage.get(targetId)?.then((native) => native?.release());
+      nativeByPage.delete(targetId);
       if (ours.delete(targetId)) onPageClosed.emit(targetId);
     });
     service = null;
@@ -154,7 +166,7 @@ export function createBrowserHost(
   }
 
   async function makeService(): Promise<Service> {
-    const page = await newPage({ hidden: true });
+    const page = await newPage("hidden");
     const session = await attach(page);
     session.on("Inspector.targetCrashed", () => {
       closePage(page);
@@ -182,16 +194,20 @@ export function createBrowserHost(
     awaited.delete(url);
     // A page that opens a window of its own has already said where to (`surface.ts`).
     if (openerId && ours.has(openerId)) closePage(targetId);
+    // A key that came before a window's first page could refuse it has opened one of the browser's own.
+    else if (/^(chrome|edge|devtools):/.test(url) && !options.devToolsPort) closePage(targetId);
   }
 
-  const pageAt = (url: string) => new Promise<string>((resolve) => void awaited.set(url, resolve));
+  /** Waits for the window that opens on this page. */
+  async function windowOn({ url, name }: BlankPage): Promise<string> {
+    const native = nativeWindows.claim(name);
+    const page = await new Promise<string>((resolve) => void awaited.set(url, resolve));
+    nativeByPage.set(page, native);
+    return page;
+  }
 
-  /** What a new window shows until the host's own page has loaded. Each has an address of its own, by which it is known. */
-  const blankPage = () =>
-    `data:text/html,<title>Tamsel</title><body style="background:black">${++lastWindow}`;
-
-  async function newPage({ hidden }: { hidden: boolean }): Promise<string> {
-    const page = await ((onScreen || spareWindow) && !hidden ? windowPage() : plainPage());
+  async function newPage(kind: PageKind): Promise<string> {
+    const page = await ((onScreen || spareWindow) && kind !== "hidden" ? windowPage(kind) : plainPage());
     ours.add(page);
     return page;
   }
@@ -201,14 +217,13 @@ export function createBrowserHost(
     return (await control().send("Target.createTarget", { url: "about:blank", ...kind })).targetId;
   }
 
-  function windowPage(): Promise<string> {
+  function windowPage(kind: "filling" | "other"): Promise<string> {
     const spare = spareWindow;
     spareWindow = null;
     if (spare) return spare;
-    const name = blankPage();
-    const opened = pageAt(name);
-    browser!.openAppWindow(name);
-    return opened;
+    const blank = blankPage(kind, ++lastWindow, look());
+    browser!.openAppWindow(blank.url);
+    return windowOn(blank);
   }
 
   function closePage(targetId: string): void {
@@ -232,6 +247,7 @@ export function createBrowserHost(
     displays: () => displays,
     service: serve,
     newPage,
+    nativeWindow: async (page) => nativeByPage.get(page) ?? null,
     attach,
     forget: (session) => tools().forget(session.id),
     closePage,
@@ -246,6 +262,7 @@ export function createBrowserHost(
     async close() {
       if (closing || !browser) return;
       closing = true;
+      nativeWindows.close();
       await control()
         .send("Browser.close")
         .catch(() => {});

@@ -2,7 +2,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import type { Readable, Writable } from "node:stream";
-import { prepareProfile } from "./browser-profile.ts";
+import type { Look } from "../desktop.ts";
+import { prepareProfile, provideGtkTheme, removeForeignLock } from "./browser-profile.ts";
 import { connectDevTools, type DevTools } from "./devtools.ts";
 
 export interface BrowserOptions {
@@ -11,6 +12,8 @@ export interface BrowserOptions {
   profile: string;
   /** False draws into memory, for computers without a display and for tests. */
   display: boolean;
+  /** The X server that shows the windows, where there is one. */
+  xDisplay?: string | undefined;
   /** Also serves DevTools clients on this port of 127.0.0.1. */
   devToolsPort?: number | undefined;
   /** Chromium refuses to start as root unless its sandbox is off. */
@@ -27,13 +30,28 @@ export interface Browser {
   readonly ended: Promise<{ exitCode: number; signal: NodeJS.Signals | null }>;
 }
 
+/** The class of every window, by which a Linux desktop knows the app. */
+export const WINDOW_CLASS = "Tamsel";
+
+export interface FirstWindow {
+  url: string;
+  /** On a display, the window with this key fills the screen. */
+  placementKey?: string;
+  look: Look;
+}
+
 /** `firstWindow` saves a quarter of a second against opening the window once the browser runs. */
-export function startBrowser(
-  options: BrowserOptions,
-  firstWindow: { url: string; width: number; height: number },
-): Browser {
-  mkdirSync(options.profile, { recursive: true, mode: 0o700 });
-  prepareProfile(options.profile);
+export function startBrowser(options: BrowserOptions, firstWindow: FirstWindow): Browser {
+  const { profile, display, xDisplay } = options;
+  const { look } = firstWindow;
+  mkdirSync(profile, { recursive: true, mode: 0o700 });
+  removeForeignLock(profile);
+  prepareProfile(profile, display ? firstWindow.placementKey : undefined);
+  const env = {
+    ...process.env,
+    ...(xDisplay && { DISPLAY: xDisplay }),
+    ...(display && process.platform === "linux" && provideGtkTheme(profile, look)),
+  };
   const shared = [
     `--user-data-dir=${options.profile}`,
     ...(options.isRoot ? ["--no-sandbox", "--test-type"] : []),
@@ -45,11 +63,11 @@ export function startBrowser(
       ...SWITCHES,
       ...(options.switches ?? []),
       ...(options.devToolsPort ? [`--remote-debugging-port=${options.devToolsPort}`] : []),
-      ...(options.display ? [] : ["--headless=new", "--hide-scrollbars=false"]),
+      ...(display ? [] : ["--headless=new", "--hide-scrollbars=false", "--window-size=1040,720"]),
+      ...(look.tone === "dark" ? ["--force-dark-mode"] : []),
       `--app=${firstWindow.url}`,
-      `--window-size=${firstWindow.width},${firstWindow.height}`,
     ],
-    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
+    { env, stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
   );
   const ended = new Promise<{ exitCode: number; signal: NodeJS.Signals | null }>((resolve) => {
     child.once("exit", (exitCode, signal) => resolve({ exitCode: exitCode ?? -1, signal }));
@@ -60,7 +78,10 @@ export function startBrowser(
     process: child,
     // The second start finds the first by its profile, hands over the address and ends.
     openAppWindow: (url) =>
-      void spawn(options.program, [...shared, `--app=${url}`], { stdio: "ignore" }).on("error", () => {}),
+      void spawn(options.program, [...shared, `--app=${url}`], { env, stdio: "ignore" }).on(
+        "error",
+        () => {},
+      ),
     ended,
   };
 }
@@ -79,6 +100,8 @@ const SWITCHES = [
   "--remote-debugging-pipe",
   // The app lives on without windows, so its browser does too.
   "--keep-alive-for-test",
+  `--class=${WINDOW_CLASS}`,
+  "--disable-pinch",
   "--no-first-run",
   "--no-default-browser-check",
   "--no-service-autorun",

@@ -102,7 +102,7 @@ test("nobody but the page itself reaches the main process", async () => {
       frame.name = self.name;
       make(frame);
       document.body.append(frame);
-      await new Promise((done) => { frame.onload = done; setTimeout(done, 500) });
+      await new Promise((done) => { frame.onload = done });
       let reach = "closed";
       try { reach = [typeof frame.contentWindow.tamselHost, typeof frame.contentWindow.app].join() } catch {}
       found.push(reach);

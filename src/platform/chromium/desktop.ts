@@ -7,6 +7,7 @@ import type {
   BridgeReceiver,
   Desktop,
   KeyPress,
+  Look,
   MenuItem,
   MenuRole,
   Os,
@@ -15,13 +16,13 @@ import type {
 import { Signal } from "../signal.ts";
 import { itemsWithKeys, matchesKey } from "./accelerators.ts";
 import { createApp } from "./app.ts";
-import { createBrowserHost } from "./browser-host.ts";
+import { createBrowserHost, type PageKind } from "./browser-host.ts";
 import type { BrowserOptions } from "./browser-process.ts";
 import { createClipboard, createNotifications, createPower, createScreen, createShell } from "./computer.ts";
 import { createDialogs } from "./dialogs.ts";
 import { createOrigin } from "./origin.ts";
 import { AppPage, type PageHost } from "./pages.ts";
-import { placeInMemory, placeOnScreen } from "./placement.ts";
+import { fills, placeInMemory, placeOnScreen } from "./placement.ts";
 import { createRecords, type Records, recordedPermissions, recordedTrays } from "./recorded.ts";
 import { openSurface, type Surface } from "./surface.ts";
 import { HostWindow, type WindowHost } from "./windows.ts";
@@ -29,6 +30,8 @@ import { HostWindow, type WindowHost } from "./windows.ts";
 export interface ChromiumOptions {
   os: Os;
   browser: BrowserOptions;
+  /** The look of the first window, which opens before the app can call `setLook`. */
+  look: Look;
   /** The folder with the app's built pages. */
   pagesFolder: string;
   /** The folder with the host's own built scripts, which run in the pages. */
@@ -57,7 +60,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const origin = createOrigin(options.pagesFolder);
   const script = (name: string) => readFileSync(join(options.scriptsFolder, `${name}.js`), "utf8");
   const scripts = { transport: script("transport"), window: script("window") };
-  const host = createBrowserHost(options.browser, origin, log);
+  let look = options.look;
+  const host = createBrowserHost(options.browser, origin, () => look, log);
   const records = createRecords();
   const shell = createShell({ os, outside: options.outside, records });
   const windows = new Map<number, HostWindow>();
@@ -70,7 +74,6 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const pageCreated = new Signal<[Page]>();
   const shortcuts = new Map<string, () => void>();
   let receiver: BridgeReceiver | null = null;
-  let tone: "dark" | "light" = "dark";
   let lastId = 0;
 
   const everyWindow = () => [...windows.values(), ...dialogWindows];
@@ -84,17 +87,21 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   // --------------------------------------------------------------------------------------------------- windows
 
   const windowHost: WindowHost = {
-    tone: () => tone,
+    look: () => look,
     log,
     async open(window) {
-      // A panel over other apps is more than a browser's window can be: it lives hidden.
-      const browserPage = await host.newPage({ hidden: window.options.panel === true });
+      const browserPage = await host.newPage(pageKind(window));
       byBrowserPage.set(browserPage, window);
       const session = await host.attach(browserPage);
       const placement = options.browser.display
         ? placeOnScreen(host, browserPage, session)
         : await placeInMemory(session, window.getBounds());
-      const surface = await openSurface({ session, origin, windowScript: scripts.window }, window.id);
+      const surface = await openSurface({
+        session,
+        origin,
+        windowScript: scripts.window,
+        background: window.background,
+      });
       listenToSurface(window, surface);
       return {
         surface,
@@ -121,6 +128,12 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       if (windows.size === 0) allClosed.emit();
     },
   };
+
+  function pageKind({ options }: HostWindow): PageKind {
+    // A panel over other apps is more than a browser's window can be, so it stays hidden.
+    if (options.panel) return "hidden";
+    return host.displays().some((display) => fills(options, display)) ? "filling" : "other";
+  }
 
   host.onPageClosed.listen((browserPage) => byBrowserPage.get(browserPage)?.closedByUser());
   host.onRestarted.listen((exitCode) => {
@@ -153,6 +166,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     });
     surface.onWindow.listen((message) => {
       if (message.kind === "key") pressKey(message.press);
+      else if (message.kind === "edit") surface.edit(message.command);
       else if (message.kind === "dialog") dialogs.receive(message.box, message.message);
       else if (options.browser.display) {
         // A window loses the keyboard as it closes, and can then be asked nothing more.
@@ -174,6 +188,9 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     if (!window.isVisible()) return;
     window.stateChanged(windowState);
     if (windowState !== "minimized") window.boundsChanged({ x, y, width, height });
+    // Where the system can't be told the minimum size, a window that was made too small grows back.
+    const { minWidth = 0, minHeight = 0 } = window.options;
+    if (windowState === "normal" && (width < minWidth || height < minHeight)) window.setBounds({});
   }
 
   // ------------------------------------------------------------------------------------------------------ keys
@@ -240,8 +257,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     whenReady: host.start,
     processIds: host.processIds,
     records,
-    setTone(next) {
-      tone = next;
+    setLook(next) {
+      look = next;
       for (const window of everyWindow()) window.draw();
     },
     windows: everyWindow,

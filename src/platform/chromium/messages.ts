@@ -1,5 +1,5 @@
 /** What the host and its scripts in the pages say to each other. Each side's handler covers every kind. */
-import type { KeyPattern, KeyPress, Rect } from "../desktop.ts";
+import type { KeyPattern, KeyPress, Look, Rect } from "../desktop.ts";
 import type { DrawnDialog, FromDialog, ToDialog } from "./dialog-messages.ts";
 
 /** The one origin of all pages of the app. No server stands behind it: the host answers its requests itself. */
@@ -11,7 +11,11 @@ export const BINDING = "tamselHost";
 /** What a page's script says first, together with the function that receives the host's messages. */
 export const HANDSHAKE = "tamsel: page ready";
 
+/** What the menu of a text field asks the browser to do. A page's own script may not paste. */
+export type EditCommand = "undo" | "redo" | "cut" | "copy" | "paste" | "selectAll";
+
 export type FromPage =
+  | { kind: "edit"; command: EditCommand }
   | { kind: "request"; call: number; name: string; values: unknown[] }
   | { kind: "notice"; name: string; values: unknown[] }
   | { kind: "loaded" }
@@ -44,7 +48,7 @@ export interface DrawnView {
 export interface DrawnWindow {
   title: string;
   background: string;
-  tone: "dark" | "light";
+  look: Look;
   /** From the bottom up. */
   views: DrawnView[];
 }
@@ -53,6 +57,7 @@ export const frameName = (pageId: number) => `tamsel-page-${pageId}`;
 
 /** What the script that draws a window says to the host, and hears from it. */
 export type FromWindow =
+  | { kind: "edit"; command: EditCommand }
   | { kind: "key"; press: KeyPress }
   | { kind: "focus"; on: boolean }
   | { kind: "resize" }

@@ -15,8 +15,11 @@ export interface Reply {
 export const WINDOW_PATH = "/~window";
 const DISK_PATH = "/~disk/";
 
-const WINDOW_HTML = `<!doctype html><html><head><meta charset="utf-8"><meta name="theme-color" content="#000"><link rel="icon" href="/icon.svg">
-<style>html,body{margin:0;height:100%;overflow:hidden}iframe{position:absolute;border:0}</style>
+const windowHtml = (
+  background: string,
+) => `<!doctype html><html><head><meta charset="utf-8"><title>Tamsel</title>
+<meta name="theme-color" content="${background}"><link rel="icon" href="/icon.svg">
+<style>html,body{margin:0;height:100%;overflow:hidden}body{background:${background}}iframe{position:absolute;border:0}</style>
 </head><body></body></html>`;
 
 const LARGEST_PART = 4 * 1024 * 1024;
@@ -46,7 +49,7 @@ const TYPES: Record<string, string> = {
 
 /** A page that follows a link elsewhere has to get as far as asking for it: the host then keeps the page. */
 const WINDOW_POLICY =
-  "default-src 'none'; img-src 'self'; style-src 'unsafe-inline'; frame-src *; frame-ancestors 'none'";
+  "default-src 'none'; img-src 'self'; font-src 'self'; style-src 'self' 'unsafe-inline'; frame-src *; frame-ancestors 'none'";
 
 /** Scripts only from the app; nothing it shows can frame another site or be framed by one. A page may ask for less. */
 const POLICY = [
@@ -94,8 +97,11 @@ export function createOrigin(pagesFolder: string): Origin {
     },
     isAllowed,
     async answer(url, range) {
-      const { pathname } = new URL(url);
-      if (pathname === WINDOW_PATH) return reply(200, "text/html", Buffer.from(WINDOW_HTML), WINDOW_POLICY);
+      const { pathname, searchParams } = new URL(url);
+      if (pathname === WINDOW_PATH) {
+        const colour = /^#[\da-f]+$/i.exec(searchParams.get("background") ?? "")?.[0] ?? "transparent";
+        return reply(200, "text/html", Buffer.from(windowHtml(colour)), WINDOW_POLICY);
+      }
       try {
         const path = decodeURIComponent(pathname);
         if (path.startsWith(DISK_PATH)) return await fromDisk(path.slice(DISK_PATH.length), range);

@@ -38,9 +38,10 @@ export async function serveOrigin(
   await session.send("Fetch.enable", { patterns: [{ urlPattern: `${ORIGIN}/*` }, documents] });
 }
 
-/** Opens the host's own page and answers its frame. */
-export async function openOwnPage(session: Session, name: string): Promise<string> {
-  const { frameId } = await session.send("Page.navigate", { url: `${ORIGIN}${WINDOW_PATH}?${name}` });
+/** Opens the host's own page and answers its frame. `background` is its colour from the first frame on. */
+export async function openOwnPage(session: Session, background = ""): Promise<string> {
+  const url = `${ORIGIN}${WINDOW_PATH}?${new URLSearchParams({ background })}`;
+  const { frameId } = await session.send("Page.navigate", { url });
   while (!(await isThere(session))) await setTimeout(2);
   return frameId;
 }

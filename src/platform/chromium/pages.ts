@@ -197,6 +197,9 @@ export class AppPage implements Page {
       case "key":
         this.#handleKey(message.press);
         break;
+      case "edit":
+        this.#surface?.edit(message.command);
+        break;
       case "files":
         void this.#findPaths(message.batch, message.count);
         break;

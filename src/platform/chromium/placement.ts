@@ -1,5 +1,5 @@
 /** Where a window is: on the user's screen, or in memory when there is none. */
-import type { Display, Rect } from "../desktop.ts";
+import type { Display, Rect, Size } from "../desktop.ts";
 import type { BrowserHost } from "./browser-host.ts";
 import type { Session } from "./devtools.ts";
 import type { Placement } from "./windows.ts";
@@ -25,12 +25,20 @@ export function placeOnScreen(host: BrowserHost, page: string, session: Session)
       change({ windowState });
       if (windowState === "normal" && filling) change({ windowState: "maximized" });
     },
+    async setMinimumSize({ width, height }) {
+      const { scaleFactor } = host.displays()[0]!;
+      const pixels: Size = {
+        width: Math.round(width * scaleFactor),
+        height: Math.round(height * scaleFactor),
+      };
+      (await host.nativeWindow(page))?.setMinimumSize(pixels);
+    },
     front: () => void session.send("Page.bringToFront").catch(() => {}),
   };
 }
 
 /** Placed by its corner, such a window would push its own title bar off the screen. */
-function fills({ x, y, width = 0, height = 0 }: Partial<Rect>, { workArea }: Display): boolean {
+export function fills({ x, y, width = 0, height = 0 }: Partial<Rect>, { workArea }: Display): boolean {
   const atCorner = (x ?? workArea.x) <= workArea.x && (y ?? workArea.y) <= workArea.y;
   return atCorner && width >= workArea.width && height >= workArea.height;
 }
@@ -49,6 +57,7 @@ export async function placeInMemory(session: Session, first: Partial<Rect>): Pro
   return {
     setBounds: (bounds) => void draw(bounds).catch(() => {}),
     setState() {},
+    setMinimumSize() {},
     front() {},
   };
 }

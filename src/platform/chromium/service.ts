@@ -39,7 +39,7 @@ export async function openService(session: Session, origin: Origin): Promise<Ser
     serveOrigin(session, origin, () => {}),
     // The clipboard serves only a page that has the keyboard; this one emulates focus.
     session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
-    openOwnPage(session, "service"),
+    openOwnPage(session),
   ]);
 
   void runScript(session, `{${WATCH}}`).catch(() => {});

@@ -4,8 +4,16 @@
  */
 import type { ConsoleMessage } from "../desktop.ts";
 import { Signal } from "../signal.ts";
+import { IGNORE_INPUT_WHILE_EMPTY } from "./blank-page.ts";
 import type { Session } from "./devtools.ts";
-import { BINDING, type DrawnWindow, type FromWindow, HANDSHAKE, type ToWindow } from "./messages.ts";
+import {
+  BINDING,
+  type DrawnWindow,
+  type EditCommand,
+  type FromWindow,
+  HANDSHAKE,
+  type ToWindow,
+} from "./messages.ts";
 import type { Origin } from "./origin.ts";
 import { openOwnPage, runScript, serveOrigin } from "./own-page.ts";
 
@@ -21,6 +29,8 @@ export interface SurfaceParts {
   origin: Origin;
   /** The script that draws the stacked pages, as text. */
   windowScript: string;
+  /** The window's colour until it is first drawn. */
+  background: string;
 }
 
 export interface Surface {
@@ -32,6 +42,8 @@ export interface Surface {
   /** Says something to the script that draws the window. */
   post(message: ToWindow): void;
   hasFocus(): Promise<boolean>;
+  /** Acts on the text field that has the keyboard. */
+  edit(command: EditCommand): void;
 
   readonly onMessage: Signal<[context: Context, text: string]>;
   readonly onHandshake: Signal<[context: Context, page: string]>;
@@ -46,10 +58,12 @@ export interface Surface {
   readonly onRestarted: Signal;
 }
 
-export async function openSurface(
-  { session, origin, windowScript }: SurfaceParts,
-  id: number,
-): Promise<Surface> {
+export async function openSurface({
+  session,
+  origin,
+  windowScript,
+  background,
+}: SurfaceParts): Promise<Surface> {
   const contexts = new Map<number, Context>();
   const signals = {
     onMessage: new Signal<[Context, string]>(),
@@ -110,7 +124,7 @@ export async function openSurface(
   }
 
   async function load(): Promise<void> {
-    topFrame = await openOwnPage(session, String(id));
+    topFrame = await openOwnPage(session, picture?.background ?? background);
     const world = await session.send("Page.createIsolatedWorld", {
       frameId: topFrame,
       worldName: "tamsel window",
@@ -148,7 +162,7 @@ export async function openSurface(
     serveOrigin(session, origin, (url) => signals.onLink.emit(url)),
     // Frames inside app pages have no business with the host.
     session.send("Page.addScriptToEvaluateOnNewDocument", {
-      source: `if (parent !== top || parent === self) delete self.${BINDING}`,
+      source: `if (parent !== top || parent === self) delete self.${BINDING}; ${IGNORE_INPUT_WHILE_EMPTY}`,
     }),
     load(),
   ]);
@@ -164,6 +178,10 @@ export async function openSurface(
       void session.send("Page.removeScriptToEvaluateOnNewDocument", { identifier }).catch(() => {}),
     draw,
     post,
+    edit: (command) =>
+      void session
+        .send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] })
+        .catch(() => {}),
     hasFocus: async () => (await runScript(session, "document.hasFocus()")) === true,
   };
 }

@@ -1,6 +1,7 @@
 import type {
   AppWindow,
   Cancelable,
+  Look,
   Page,
   Point,
   Rect,
@@ -20,6 +21,7 @@ export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
 export interface Placement {
   setBounds(bounds: Partial<Rect>): void;
   setState(state: WindowState): void;
+  setMinimumSize(size: Size): void;
   front(): void;
 }
 
@@ -33,7 +35,7 @@ export interface OpenWindow {
 export interface WindowHost {
   /** Makes the browser's page for a window. */
   open(window: HostWindow): Promise<OpenWindow>;
-  tone(): "dark" | "light";
+  look(): Look;
   /** The page belongs to this window from now on, and to no other. */
   adopt(window: HostWindow, page: AppPage): void;
   /** The window took the keyboard, or gave it up. */
@@ -107,6 +109,10 @@ export class HostWindow implements AppWindow {
     return this.#opened?.surface ?? null;
   }
 
+  get background(): string {
+    return this.options.background ?? this.#host.look().background;
+  }
+
   get pages(): AppPage[] {
     return this.#views.map((view) => view.page);
   }
@@ -174,6 +180,7 @@ export class HostWindow implements AppWindow {
       const { width, height } = this.#bounds;
       if (this.#maximized) placement.setState("maximized");
       else placement.setBounds({ x, y, width, height });
+      this.#applyMinimumSize();
       if (this.#minimized || !this.#visible) placement.setState("minimized");
     });
     // Whoever waits for the window hears of its failure there.
@@ -190,8 +197,8 @@ export class HostWindow implements AppWindow {
   draw(): void {
     const picture: DrawnWindow = {
       title: this.options.title ?? "",
-      background: this.options.background ?? (this.#host.tone() === "dark" ? "#000" : "#fff"),
-      tone: this.#host.tone(),
+      background: this.background,
+      look: this.#host.look(),
       views: this.#views
         .filter(({ page }) => page.isReady())
         .map(({ page, shown, bounds, background }) => ({
@@ -335,6 +342,12 @@ export class HostWindow implements AppWindow {
 
   setMinimumSize(minWidth: number, minHeight: number): void {
     Object.assign(this.options, { minWidth, minHeight });
+    this.#applyMinimumSize();
+  }
+
+  #applyMinimumSize(): void {
+    const { minWidth: width = 0, minHeight: height = 0 } = this.options;
+    if (width || height) this.#opened?.placement.setMinimumSize({ width, height });
   }
 
   setBackground(background: string): void {

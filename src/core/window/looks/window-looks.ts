@@ -1,5 +1,5 @@
 /** How a window looks before and around its page. */
-import type { TitleBarOverlay } from "../../../platform/desktop.ts";
+import type { Look, TitleBarOverlay } from "../../../platform/desktop.ts";
 import { type AppTheme, getTheme } from "../../../rules/looks/agent-appearance.ts";
 
 /** Each is the surface that its theme paints across the window and its secondary text, so that nothing flashes. */
@@ -16,6 +16,15 @@ export const TRANSPARENT = "#00000000";
 
 export function themeBg(theme: AppTheme): string {
   return WINDOW_COLOURS[theme].background;
+}
+
+/** For what the desktop layer draws itself. */
+export function hostLook(theme: AppTheme): Look {
+  return {
+    tone: getTheme(theme).tone,
+    background: themeBg(theme),
+    theme: { styleSheet: "/host.css", attributes: { "data-agent-theme": theme } },
+  };
 }
 
 /** What every page is started with, so that its first paint has the theme. */

@@ -2,23 +2,36 @@
  * A browser has keys, a menu and gestures of its own: they reload the page, leave it, or open windows that are none of
  * the app's. Here each of them comes to nothing, but only after the page has had its turn with the event.
  */
-export function suppressBrowserDefaults(target: Window): void {
+import { isTextField, type TextMenu } from "./text-menu.ts";
+
+export function suppressBrowserDefaults(target: Window, textMenu: TextMenu): void {
   keepWheelFromZooming(target);
-  last(target, "keydown", (event) => isBrowserKey(event) && event.preventDefault());
-  last(target, "contextmenu", (event) => {
-    // In a text field that menu is how some people cut and paste.
-    if (!isTextField(event.composedPath()[0])) event.preventDefault();
+  afterPage(target, "keydown", (event) => {
+    // Escape is the browser's key to stop loading, which would leave the window empty.
+    const stopsLoad = event.key === "Escape" && target.document.readyState !== "complete";
+    if (stopsLoad || isBrowserKey(event)) event.preventDefault();
+  });
+  afterPage(target, "contextmenu", (event) => {
+    textMenu.offer(event);
+    event.preventDefault();
   });
   for (const type of ["mousedown", "mouseup"] as const) {
     // The buttons at a mouse's side go back and forward.
-    last(target, type, (event) => event.button > 2 && event.preventDefault());
+    afterPage(target, type, (event) => event.button > 2 && event.preventDefault());
   }
-  for (const type of ["dragover", "drop"] as const) {
-    last(target, type, (event) => {
-      // A file dropped where nobody wants it would replace the page.
-      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+  afterPage(target, "dragstart", (event) => {
+    // A picture or a link would carry its address at the app's origin to other programs.
+    if (event.target instanceof Element && event.target.matches(":is(img, a):not([draggable=true])"))
       event.preventDefault();
-      event.dataTransfer.dropEffect = "none";
+  });
+  for (const type of ["dragover", "drop"] as const) {
+    afterPage(target, type, (event) => {
+      // The browser opens a file, an address or a search for whatever is dropped where nobody wants it.
+      const { dataTransfer, defaultPrevented } = event;
+      if (defaultPrevented || !dataTransfer) return;
+      if (isTextField(event.composedPath()[0]) && !dataTransfer.types.includes("Files")) return;
+      event.preventDefault();
+      dataTransfer.dropEffect = "none";
     });
   }
 }
@@ -30,39 +43,67 @@ export function suppressBrowserDefaults(target: Window): void {
 function keepWheelFromZooming(target: Window): void {
   const stop = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
   const release = () => target.removeEventListener("wheel", stop);
-  target.addEventListener("keydown", ({ key }) => {
-    if (key === "Control") target.addEventListener("wheel", stop, { passive: false });
-  });
-  target.addEventListener("keyup", ({ key }) => key === "Control" && release());
+  target.addEventListener(
+    "keydown",
+    ({ key }) => key === "Control" && target.addEventListener("wheel", stop, { passive: false }),
+    true,
+  );
+  target.addEventListener("keyup", ({ key }) => key === "Control" && release(), true);
   target.addEventListener("blur", release);
 }
 
-/** Added anew on the event's way down, a listener comes after every one of the page on the way up. */
-function last<Type extends keyof WindowEventMap>(
+/** Runs once for each event: after the page's last listener, or at the moment that one of them stops the event. */
+function afterPage<Type extends keyof WindowEventMap>(
   target: Window,
   type: Type,
   listener: (event: WindowEventMap[Type]) => void,
 ): void {
-  const options = { once: true };
-  target.addEventListener(type, () => target.addEventListener(type, listener, options), true);
+  const follow = (event: WindowEventMap[Type]) => {
+    if (!event.isTrusted) return;
+    const finish = () => {
+      target.removeEventListener(type, finish);
+      listener(event);
+    };
+    // Added on the event's way down, this listener comes after every one of the page on the way up.
+    target.addEventListener(type, finish);
+    for (const name of ["stopPropagation", "stopImmediatePropagation"] as const) {
+      event[name] = () => {
+        Event.prototype[name].call(event);
+        // The microtask runs when the page's listener has returned, so that one may still prevent the default.
+        queueMicrotask(finish);
+      };
+    }
+  };
+  target.addEventListener(type, follow, true);
 }
 
-/** Editing, closing the window, and the developer tools with their F12 stay. */
-const KEPT = /^([abcivwxyz]|Arrow.*|Home|End|Enter|Backspace|Delete|Insert|Control|Meta|Shift)$/i;
+/** With Control, or Command on a Mac, these edit text, move the caret or close the window. */
+const EDITING = /^([abcivwxyz]|Arrow.*|Home|End|Enter|Backspace|Delete|Insert)$/;
+const EDITING_WITH_SHIFT = /^([vz]|Arrow.*|Home|End|Enter)$/;
+const MAC_EDITING = /^([abchimqvwxz]|Arrow.*|Enter|Backspace|Delete)$/;
 
 export function isBrowserKey(event: KeyboardEvent, isMac = navigator.platform.startsWith("Mac")): boolean {
-  const { key, altKey, ctrlKey, metaKey, shiftKey } = event;
-  if (/^F\d+$/.test(key)) return key !== "F12";
-  if (isMac) return metaKey && !KEPT.test(key) && !/^[hmq]$/i.test(key) && !(altKey && /^i$/i.test(key));
-  // Control and Alt together write the third sign of a key.
-  if (ctrlKey) return !altKey && !KEPT.test(key);
-  return altKey && !shiftKey && /^(ArrowLeft|ArrowRight|Home|[def])$/i.test(key);
+  const { altKey, ctrlKey, metaKey, shiftKey } = event;
+  const key = shortcutKey(event);
+  if (/^(Alt|Control|Meta|Shift)$/.test(key)) return false;
+  if (key.startsWith("Browser")) return true;
+  // Alt+F4 closes the window and Shift+F10 opens the context menu.
+  if (/^F\d+$/.test(key)) return !(altKey && key === "F4") && !(shiftKey && key === "F10");
+  if (key === "Escape") return shiftKey;
+  if (isMac) {
+    if (!metaKey) return false;
+    // Command+Option+H hides the other apps.
+    if (altKey) return key !== "h";
+    return !(shiftKey ? EDITING_WITH_SHIFT : MAC_EDITING).test(key);
+  }
+  // Control and Alt together write the third sign of a key, where it has one.
+  if (ctrlKey && altKey) return /^[a-z\d]$/i.test(event.key);
+  if (ctrlKey) return !(shiftKey ? EDITING_WITH_SHIFT : EDITING).test(key);
+  return altKey && !event.code.startsWith("Numpad") && /^([a-z\d]|ArrowLeft|ArrowRight|Home)$/.test(key);
 }
 
-function isTextField(element: EventTarget | undefined): boolean {
-  if (element instanceof HTMLInputElement)
-    return !/^(button|checkbox|radio|submit|range|file)$/.test(element.type);
-  return (
-    element instanceof HTMLTextAreaElement || (element instanceof HTMLElement && element.isContentEditable)
-  );
+/** On a keyboard without Latin letters, the browser goes by where a key lies. */
+function shortcutKey({ key, code }: KeyboardEvent): string {
+  if (key.length > 1) return key;
+  return (key > "~" && code.startsWith("Key") ? code.slice(3) : key).toLowerCase();
 }

@@ -7,8 +7,9 @@ import {
   type ShownFolder,
   type ToDialog,
 } from "../dialog-messages.ts";
-import { h, icon } from "./elements.ts";
+import { h, type Icon, icon } from "./elements.ts";
 import { createFileList } from "./file-list.ts";
+import { withTooltip } from "./tooltips.ts";
 
 export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => void) {
   const isSave = box.kind === "save";
@@ -21,26 +22,17 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
     h("button", { type: "button", ...properties }, ...children);
 
   const name = h("input", { className: "name", ariaLabel: "Name", spellcheck: false, oninput: refresh });
-  const steps = h("nav", {
-    className: "steps",
-    ariaLabel: "Path",
-    title: "Click beside the path to type one",
-  });
+  const steps = withTooltip(
+    "Click beside the path to type one",
+    h("nav", { className: "steps", ariaLabel: "Path" }),
+  );
   const path = h("input", { className: "path", ariaLabel: "Path", spellcheck: false, hidden: true });
-  const up = button({ className: "tool", title: "Up (Backspace)", onclick: () => go("..") }, icon("up"));
-  const hidden = button(
-    { className: "tool", title: "Show hidden files", onclick: toggleHidden },
-    icon("eye"),
-  );
-  const create = button(
-    {
-      className: "tool",
-      title: "New folder",
-      hidden: !box.canCreateFolder,
-      onclick: () => askFolderName(true),
-    },
-    icon("new-folder"),
-  );
+  const tool = (tip: string, picture: Icon, onclick: () => void) =>
+    withTooltip(tip, button({ className: "tool", onclick }, icon(picture)));
+  const up = tool("Up (Backspace)", "up", () => go(".."));
+  const hidden = tool("Show hidden files", "eye", toggleHidden);
+  const create = tool("New folder", "new-folder", () => askFolderName(true));
+  create.hidden = !box.canCreateFolder;
   const places = h("nav", { className: "places", ariaLabel: "Places" });
   const folderName = h("input", { ariaLabel: "Name of the new folder", spellcheck: false });
   const newFolder = h(
@@ -95,7 +87,10 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
     places.replaceChildren(
       ...next.places.map((place) => {
         const label = h("span", { textContent: place.name });
-        const entry = button({ title: place.path, onclick: () => go(place.path) }, icon(place.icon), label);
+        const entry = withTooltip(
+          place.path,
+          button({ ariaLabel: place.name, onclick: () => go(place.path) }, icon(place.icon), label),
+        );
         if (place.path === next.path) entry.ariaCurrent = "location";
         return entry;
       }),

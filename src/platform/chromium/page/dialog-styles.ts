@@ -1,18 +1,7 @@
-/** The boxes' own look: they belong to the system around the app, not to its pages. */
-export const STYLES = `
-:host {
-  --face: light-dark(#f7f7f8, #28282b);
-  --field: light-dark(#ffffff, #1e1e20);
-  --text: light-dark(#1c1c1e, #f0f0f2);
-  --quiet: light-dark(#66666c, #a2a2a9);
-  --line: light-dark(#00000017, #ffffff17);
-  --edge: light-dark(#00000026, #ffffff24);
-  --press: light-dark(#00000012, #ffffff17);
-  --accent: light-dark(#1f6feb, #2f7bf0);
-  --ring: light-dark(#1f6feb73, #5a9bff8c);
-  --bad: light-dark(#b3261e, #ff8f85);
-}
+/** The layout of the host's dialogs. Their colours and font are the app's. */
+import { THEME } from "./theme.ts";
 
+export const STYLES = `${THEME}
 * {
   box-sizing: border-box;
 }
@@ -32,21 +21,22 @@ dialog {
   max-height: calc(100vh - 24px);
   overflow: hidden;
   border: 0;
-  border-radius: 12px;
+  border-radius: 8px;
   outline: 0;
   background: var(--face);
   color: var(--text);
   box-shadow:
-    0 0 0 0.5px var(--edge),
-    0 12px 44px light-dark(#00000040, #00000099);
-  font: 13px / 1.4 system-ui, -apple-system, "Segoe UI", sans-serif;
+    0 0 0 1px var(--edge),
+    0 12px 44px var(--shadow);
+  font: 13px / 1.4 var(--font);
+  scrollbar-color: var(--edge) transparent;
   cursor: default;
   user-select: none;
   animation: come 140ms ease-out;
 }
 
 dialog::backdrop {
-  background: light-dark(#00000029, #00000066);
+  background: var(--backdrop);
   animation: fade 140ms ease-out;
 }
 
@@ -121,25 +111,27 @@ footer {
 footer button {
   min-width: 76px;
   max-width: 100%;
-  min-height: 28px;
-  padding: 4px 14px;
-  border-radius: 7px;
-  background: light-dark(#ffffff, #414145);
-  box-shadow: inset 0 0 0 0.5px var(--edge), 0 1px 1px light-dark(#0000000d, #00000026);
+  min-height: 32px;
+  padding: 4px 16px;
+  border-radius: 8px;
+  box-shadow: inset 0 0 0 1px var(--edge);
+  font-size: 12px;
+  font-weight: 500;
   overflow-wrap: anywhere;
 }
 
-footer button:active {
-  background: light-dark(#ececee, #4d4d52);
+footer button:is(:hover, :active) {
+  background: var(--press);
 }
 
 footer button.default {
   background: var(--accent);
-  color: #fff;
+  box-shadow: none;
+  color: var(--on-accent);
 }
 
-footer button.default:active {
-  background: light-dark(#1a5fcb, #2869d0);
+footer button.default:is(:hover, :active) {
+  background: var(--accent-press);
 }
 
 footer button:disabled {
@@ -148,8 +140,42 @@ footer button:disabled {
 
 footer button:focus,
 :focus-visible {
-  outline: 3px solid var(--ring);
-  outline-offset: 0;
+  outline: 2px solid var(--ring);
+}
+
+footer button {
+  outline-offset: 2px;
+}
+
+::selection {
+  background: rgb(from var(--accent) r g b / 45%);
+}
+
+.tip,
+::picker(select) {
+  border: 1px solid var(--edge);
+  border-radius: 6px;
+  background: var(--face);
+  box-shadow: 0 4px 12px -2px var(--shadow);
+  color: var(--text);
+}
+
+.tip {
+  inset: auto;
+  width: max-content;
+  max-width: 280px;
+  margin: 0;
+  padding: 5px 8px;
+  font-size: 12px;
+  overflow-wrap: anywhere;
+  pointer-events: none;
+}
+
+/* The browser would draw the list in a window of its own, in its own colours. */
+select,
+::picker(select) {
+  appearance: base-select;
+  align-items: center;
 }
 
 /* ------------------------------------------------------------------------------------------------------- messages */
@@ -175,11 +201,11 @@ footer button:focus,
   width: 30px;
   height: 30px;
   stroke-width: 0.95;
-  color: var(--accent);
+  color: var(--accent-text);
 }
 
 .said > .warning {
-  color: light-dark(#b26a00, #ffb84d);
+  color: var(--caution);
 }
 
 .said > .error {
@@ -200,7 +226,7 @@ footer button:focus,
 
 .message h1 {
   font-size: 14px;
-  font-weight: 600;
+  font-weight: 500;
 }
 
 .message p {
@@ -224,7 +250,7 @@ footer button:focus,
   padding: 12px 16px 0;
   overflow: hidden;
   font-size: 13px;
-  font-weight: 600;
+  font-weight: 500;
   text-align: center;
   text-overflow: ellipsis;
   white-space: nowrap;
@@ -242,7 +268,7 @@ select {
   border: 0;
   border-radius: 6px;
   background: var(--field);
-  box-shadow: inset 0 0 0 0.5px var(--edge);
+  box-shadow: inset 0 0 0 1px var(--edge);
 }
 
 .naming {
@@ -282,7 +308,7 @@ select {
 
 .tool[aria-pressed="true"] {
   background: var(--press);
-  color: var(--accent);
+  color: var(--accent-text);
 }
 
 .where {
@@ -327,7 +353,7 @@ select {
 
 .steps button[aria-current] {
   color: var(--text);
-  font-weight: 600;
+  font-weight: 500;
 }
 
 input.path {
@@ -338,7 +364,7 @@ input.path {
   flex: 1;
   display: flex;
   min-height: 0;
-  border-block: 0.5px solid var(--edge);
+  border-block: 1px solid var(--edge);
 }
 
 .places {
@@ -360,7 +386,7 @@ input.path {
 }
 
 .places .icon {
-  color: var(--accent);
+  color: var(--accent-text);
 }
 
 .places span {
@@ -378,7 +404,7 @@ input.path {
   display: flex;
   flex-direction: column;
   min-width: 0;
-  border-left: 0.5px solid var(--edge);
+  border-left: 1px solid var(--edge);
   background: var(--field);
 }
 
@@ -387,12 +413,12 @@ input.path {
   align-items: center;
   gap: 8px;
   padding: 6px 12px;
-  border-bottom: 0.5px solid var(--line);
+  border-bottom: 1px solid var(--line);
 }
 
 .making .icon,
 .row .folder {
-  color: var(--accent);
+  color: var(--accent-text);
 }
 
 .making input {
@@ -431,7 +457,7 @@ input.path {
   flex: none;
   height: 26px;
   padding: 0 14px;
-  border-bottom: 0.5px solid var(--line);
+  border-bottom: 1px solid var(--line);
   color: var(--quiet);
   font-size: 11px;
 }
@@ -502,7 +528,7 @@ input.path {
 
 .list:focus .row[aria-selected="true"],
 .list:focus .row[aria-selected="true"] * {
-  color: #fff;
+  color: var(--on-accent);
 }
 
 .list:focus .row[aria-selected="true"] {

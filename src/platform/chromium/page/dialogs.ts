@@ -7,6 +7,8 @@ import { drawChooser } from "./chooser.ts";
 import { STYLES } from "./dialog-styles.ts";
 import { h } from "./elements.ts";
 import { drawMessage } from "./message-box.ts";
+import type { TextMenu } from "./text-menu.ts";
+import { showTooltipsIn } from "./tooltips.ts";
 
 interface View {
   element: HTMLDialogElement;
@@ -25,7 +27,10 @@ export interface DialogLayer {
   reclaimKeyboard(): void;
 }
 
-export function createDialogLayer(post: (box: number, message: FromDialog) => void): DialogLayer {
+export function createDialogLayer(
+  textMenu: TextMenu,
+  post: (box: number, message: FromDialog) => void,
+): DialogLayer {
   const views = new Map<number, View>();
   // Closed, so that no page of the window finds a way in.
   const layer = h("div");
@@ -38,6 +43,9 @@ export function createDialogLayer(post: (box: number, message: FromDialog) => vo
   root.addEventListener("focusin", ({ target }) => {
     lastFocused = target as HTMLElement;
   });
+
+  // From outside the closed root, the field under the pointer can't be seen.
+  root.addEventListener("contextmenu", (event) => textMenu.offer(event as MouseEvent));
 
   function open(box: DrawnDialog): void {
     const postToBox = (message: FromDialog) => post(box.id, message);
@@ -55,6 +63,7 @@ export function createDialogLayer(post: (box: number, message: FromDialog) => vo
     });
     // The host closes the box, whatever else the browser would take as a request to close it.
     view.element.addEventListener("cancel", (event) => event.preventDefault());
+    showTooltipsIn(view.element);
     views.set(box.id, view);
     root.append(view.element);
     view.element.showModal();

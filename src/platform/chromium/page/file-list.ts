@@ -1,6 +1,7 @@
 /** A list of files and folders that stays quick with ten thousand of them: only the rows in sight are elements. */
 import type { FolderEntry } from "../dialog-messages.ts";
 import { h, icon } from "./elements.ts";
+import { withTooltip } from "./tooltips.ts";
 
 export interface FileListParts {
   multiple: boolean;
@@ -117,7 +118,7 @@ export function createFileList(parts: FileListParts): FileList {
   function drawRow(entry: FolderEntry, index: number): HTMLElement {
     const row = h(
       "div",
-      { id: `row-${index}`, className: "row", role: "option", title: entry.name },
+      { id: `row-${index}`, className: "row", role: "option" },
       icon(entry.isFolder ? "folder" : "file"),
       h("span", { className: "name", textContent: entry.name }),
       h("span", { className: "changed", textContent: entry.changed ? dates.format(entry.changed) : "" }),
@@ -127,7 +128,7 @@ export function createFileList(parts: FileListParts): FileList {
     row.ariaPosInSet = String(index + 1);
     row.ariaDisabled = String(!parts.canSelect(entry));
     row.style.top = `${index * ROW}px`;
-    return row;
+    return withTooltip(entry.name, row);
   }
 
   function mark(): void {

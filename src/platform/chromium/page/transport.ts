@@ -7,6 +7,7 @@ import { base64 } from "./base64.ts";
 import { suppressBrowserDefaults } from "./browser-defaults.ts";
 import { holdFileEvents } from "./file-paths.ts";
 import { type KeyWatch, watchKeys } from "./keys.ts";
+import { createTextMenu } from "./text-menu.ts";
 
 export interface PageFacts {
   kind: string;
@@ -26,6 +27,7 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   let lastCall = 0;
   let keys: KeyWatch = { takes: [], reportAll: false };
 
+  const textMenu = createTextMenu(window, (command) => post({ kind: "edit", command }));
   watchKeys(
     window,
     () => keys,
@@ -35,7 +37,7 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   window.addEventListener("focus", () => post({ kind: "focus", on: true }));
   window.addEventListener("blur", () => post({ kind: "focus", on: false }));
   window.addEventListener("load", () => post({ kind: "loaded" }));
-  suppressBrowserDefaults(window);
+  suppressBrowserDefaults(window, textMenu);
 
   const transport: PageTransport = {
     ...facts,

@@ -2,11 +2,13 @@
  * Draws one window of the app: its pages, stacked. It runs in a script world of its own, so no page can reach it.
  * The host sends the whole picture each time; frames are never moved in the document, since moving one reloads it.
  */
-import type { KeyPattern } from "../../desktop.ts";
+import type { KeyPattern, Look } from "../../desktop.ts";
 import { type DrawnView, type DrawnWindow, type FromWindow, frameName, type ToWindow } from "../messages.ts";
 import { suppressBrowserDefaults } from "./browser-defaults.ts";
 import { createDialogLayer } from "./dialogs.ts";
+import { h } from "./elements.ts";
 import { watchKeys } from "./keys.ts";
+import { createTextMenu } from "./text-menu.ts";
 
 interface Frame {
   element: HTMLIFrameElement;
@@ -19,7 +21,8 @@ interface Frame {
 
 export function start(post: (message: FromWindow) => void): { receive(message: ToWindow): void } {
   const frames = new Map<number, Frame>();
-  const dialogs = createDialogLayer((box, message) => post({ kind: "dialog", box, message }));
+  const textMenu = createTextMenu(window, (command) => post({ kind: "edit", command }));
+  const dialogs = createDialogLayer(textMenu, (box, message) => post({ kind: "dialog", box, message }));
   let takes: readonly KeyPattern[] = [];
   watchKeys(
     window,
@@ -36,7 +39,7 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
   // The only sign of a window being minimised, or brought back, while another has the keyboard.
   document.addEventListener("visibilitychange", reportFocus);
   window.addEventListener("resize", () => post({ kind: "resize" }));
-  suppressBrowserDefaults(window);
+  suppressBrowserDefaults(window, textMenu);
 
   /** The keyboard belongs to the page on top, unless another that a user still sees has it. */
   function focusTop(): void {
@@ -101,7 +104,7 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
   function draw(picture: DrawnWindow): void {
     document.title = picture.title;
     document.body.style.background = picture.background;
-    document.documentElement.style.colorScheme = picture.tone;
+    applyLook(picture.look);
     document.querySelector("meta[name=theme-color]")?.setAttribute("content", picture.background);
     const wanted = new Set(picture.views.map((view) => view.id));
     for (const [id, frame] of frames) {
@@ -134,4 +137,17 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
       }
     },
   };
+}
+
+function applyLook({ tone, theme }: Look): void {
+  const root = document.documentElement;
+  root.style.colorScheme = tone;
+  if (!theme) return;
+  for (const [name, value] of Object.entries(theme.attributes)) {
+    if (root.getAttribute(name) !== value) root.setAttribute(name, value);
+  }
+  const link =
+    document.querySelector<HTMLLinkElement>("link[rel=stylesheet]") ??
+    document.head.appendChild(h("link", { rel: "stylesheet" }));
+  if (link.getAttribute("href") !== theme.styleSheet) link.href = theme.styleSheet;
 }

@@ -14,11 +14,13 @@ export function answerLink(target: string, label: Node | string): HTMLElement {
     "a",
     {
       class: "agent-md-link",
-      href: "#",
-      draggable: "false",
+      // With an `href`, the browser would show the page's own address in a corner of the window.
+      role: "link",
+      tabindex: "0",
       "data-agent-href": target,
       "data-tip": target,
       click: follow,
+      keydown: followOnEnter,
       auxclick: (event: MouseEvent) => event.button === 1 && follow(event),
       contextmenu: openLinkMenu,
     },
@@ -33,7 +35,7 @@ export function addressCode(code: HTMLElement, address: string): HTMLElement {
   Object.assign(code, { role: "link", tabIndex: 0 });
   Object.assign(code.dataset, { agentHref: address, tip: address });
   code.addEventListener("click", follow);
-  code.addEventListener("keydown", (event) => event.key === "Enter" && follow(event));
+  code.addEventListener("keydown", followOnEnter);
   return code;
 }
 
@@ -44,6 +46,10 @@ function openableAddress(target: string): string {
 function follow(event: Event): void {
   event.preventDefault();
   void openAddress(openableAddress(linkOf(event).dataset.agentHref ?? ""));
+}
+
+function followOnEnter(event: KeyboardEvent): void {
+  if (event.key === "Enter") follow(event);
 }
 
 function openLinkMenu(event: MouseEvent): void {

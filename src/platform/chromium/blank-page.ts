@@ -1,0 +1,26 @@
+/** What a new window shows until the host's own page has loaded. */
+import type { Look } from "../desktop.ts";
+
+export interface BlankPage {
+  /** No other window has this address, so the browser's page is known by it. */
+  url: string;
+  /** The part of the address that ends up in the window's class. */
+  name: string;
+  /** The key under which the browser remembers where windows with this name were. */
+  placementKey: string;
+}
+
+/** Until a window holds a page or a dialog, nothing in it has a use for keys or buttons, and the browser would take them. */
+export const IGNORE_INPUT_WHILE_EMPTY = `if (self === top)
+  for (const type of ["keydown", "contextmenu"])
+    addEventListener(type, (event) => document.body?.firstElementChild || event.preventDefault());`;
+
+/** The browser names a window by its address up to the question mark, so the name stands there, in a comment. */
+export function blankPage(kind: "filling" | "other", number: number, { background }: Look): BlankPage {
+  const name = `tamsel-${process.pid}-${kind}`;
+  const path = `text/html,<!--${name}`;
+  const html = `${number}--><title>Tamsel</title><style>html{background:${background}}</style><script>${IGNORE_INPUT_WHILE_EMPTY}</script>`;
+  // The browser reports the address as it has normalised it, which would change an apostrophe too.
+  const query = encodeURIComponent(html).replaceAll("'", "%27");
+  return { url: `data:${path}?${query}`, name, placementKey: `_${path}` };
+}
