@@ -15,11 +15,13 @@ export interface StoreFileOptions {
   file: string;
   field: string;
   report: ReportError;
+  /** Each write waits for the disk. */
+  flush?: boolean;
 }
 
 const VERSION = 1;
 
-export function openStoreFile({ file, field, report }: StoreFileOptions): StoreFile {
+export function openStoreFile({ file, field, report, flush }: StoreFileOptions): StoreFile {
   let holdsUnread = false;
 
   /** No write happens while an unread file is in the way. */
@@ -50,7 +52,7 @@ export function openStoreFile({ file, field, report }: StoreFileOptions): StoreF
 
     write(content) {
       const text = JSON.stringify({ version: VERSION, [field]: content }, null, 2);
-      return !file || attempt(() => writeWhole(file, text, { ownerOnly: true }));
+      return !file || attempt(() => writeWhole(file, text, { ownerOnly: true, flush }));
     },
   };
 }

@@ -5,18 +5,20 @@ import { dirname } from "node:path";
 export interface WriteOptions {
   /** For accounts, keys and personal history: only their owner may read the file and the folders made for it. */
   ownerOnly?: boolean;
+  /** Waits for the disk, so that not even a power cut leaves an empty file. That takes milliseconds. */
+  flush?: boolean;
 }
 
 /** Makes the folder when it is missing. Throws what the disk answers, and then the old file is as it was. */
 export function writeWhole(
   file: string,
   content: string | Uint8Array,
-  { ownerOnly }: WriteOptions = {},
+  { ownerOnly, flush }: WriteOptions = {},
 ): void {
   const temporary = `${file}.${process.pid}.tmp`;
   mkdirSync(dirname(file), { recursive: true, mode: ownerOnly ? 0o700 : undefined });
   try {
-    writeFileSync(temporary, content, { mode: ownerOnly ? 0o600 : undefined });
+    writeFileSync(temporary, content, { mode: ownerOnly ? 0o600 : undefined, flush });
     // A temporary file that a crash left behind keeps the rights it had.
     if (ownerOnly) chmodSync(temporary, 0o600);
     renameSync(temporary, file);

@@ -41,6 +41,7 @@ import type {
 } from "./records/app.ts";
 import type { HotkeyCapture } from "./records/backend.ts";
 import type { Point } from "./records/geometry.ts";
+import type { KeptKeys } from "./records/page-store.ts";
 import { readSwitch, switchOperations, writeSwitch } from "./switches.ts";
 import { zpBackend } from "./zp-backend.ts";
 
@@ -56,6 +57,8 @@ type ChatSwitch = ({ kind: "step" } & SwitchStep) | { kind: "release" } | { kind
 export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   platform: given<Platform>(),
   getVersion: request<[], string>(),
+  /** Answers when the copy of these keys is on disk. One that is not newer than the copy's is ignored. */
+  keepKeys: request<[keys: KeptKeys], Done>(),
   track: packed((name: string, props?: Record<string, unknown>) => ({ name, props })).answers<boolean>(),
   /** The middle of the bar that the window's own buttons sit on, in page pixels; null for their usual place. */
   alignWindowButtons: notice<[center: number | null]>(),

@@ -12,6 +12,7 @@ import { createPageRegistry } from "../base/page-registry.ts";
 import { createCloud } from "../cloud/index.ts";
 import { createDictation } from "../dictation/index.ts";
 import { createMeetings } from "../meetings/index.ts";
+import { createPageStoreCopy } from "../page-store/index.ts";
 import { createProjects } from "../projects/index.ts";
 import { createReports } from "../reports/index.ts";
 import { createUpdates } from "../updates/index.ts";
@@ -57,6 +58,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
 
   // The domains, each with whom it needs.
   const reports = createReports(host);
+  const pageStore = createPageStoreCopy(host);
   const shell = createAgentShell(host);
   const projects = createProjects(host, { shell, flushProject: (path) => agents.chats.flushProject(path) });
   const agents = createAgents(host, { shell, projects });
@@ -76,6 +78,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const domains = {
     cloud,
     reports,
+    pageStore,
     projects,
     agents,
     backend,

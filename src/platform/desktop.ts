@@ -344,6 +344,11 @@ export interface PageFiles {
   /** Lets pages read one file, or all files below a folder. Answers the address. */
   allow(path: string): string;
   isAllowed(path: string): boolean;
+  /**
+   * For JSON data that a page needs before its first line runs, fresh at every load. The module script at
+   * `/~data/<name>.js` puts it on the window under that name.
+   */
+  provideData(name: string, read: () => unknown): void;
 }
 
 // --------------------------------------------------------------------------------------------- around the windows

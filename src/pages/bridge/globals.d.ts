@@ -1,9 +1,13 @@
 import type { WindowMembers } from "../../contract/index.ts";
 import type { PageObject } from "../../contract/operations.ts";
+import type { KeptKeys } from "../../contract/records/page-store.ts";
 
 type WindowObjects = { readonly [Name in keyof WindowMembers]: PageObject<WindowMembers[Name]> };
 
 declare global {
   /** A page has only the objects that the contract gives it. */
-  interface Window extends WindowObjects {}
+  interface Window extends WindowObjects {
+    /** From a data script of the dashboard. */
+    readonly keptKeys?: KeptKeys;
+  }
 }

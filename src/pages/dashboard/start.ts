@@ -2,12 +2,14 @@
 import { installDesign } from "../../design/ui.ts";
 import { guarded } from "../shared/guarded.ts";
 import { migrateLocalStore } from "../shared/local-store-migration.ts";
+import { refillPageStore } from "../shared/page-store.ts";
 import { createFrame } from "./frame.ts";
 import { DASHBOARD_PARTS } from "./parts.ts";
 import { SCREENS } from "./screens.ts";
 
-// Before anything reads the page's store: it may still lie under the keys of an earlier name.
+// Before anything reads the page's store: it may still lie under the keys of an earlier name, or have been lost.
 migrateLocalStore(window.localStorage, console.info);
+refillPageStore();
 installDesign(window);
 
 const { zpDash } = window;

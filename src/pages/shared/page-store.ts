@@ -1,5 +1,13 @@
 /** The page's lasting store. It may refuse any read or write, and what is in it may be anything. */
 import { parseJson } from "../../rules/loose-json.ts";
+import { keepKeys } from "./kept-keys.ts";
+
+let noteWritten: ReturnType<typeof keepKeys> | undefined;
+
+/** Once, before anything reads the store. */
+export function refillPageStore(): void {
+  noteWritten = keepKeys({ store: localStorage, copy: window.keptKeys, keep: window.zpDash.keepKeys });
+}
 
 export function readStored(key: string): string | null {
   try {
@@ -14,10 +22,11 @@ export function writeStored(key: string, text: string | null): boolean {
   try {
     if (text === null) localStorage.removeItem(key);
     else localStorage.setItem(key, text);
-    return true;
   } catch {
     return false;
   }
+  noteWritten?.(key, text);
+  return true;
 }
 
 /** Undefined when the key is missing or holds no JSON. */

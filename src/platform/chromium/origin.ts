@@ -14,6 +14,7 @@ export interface Reply {
 /** The window page is the host's own and empty: its script comes over the pipe. */
 export const WINDOW_PATH = "/~window";
 const DISK_PATH = "/~disk/";
+const DATA_PATH = "/~data/";
 
 const windowHtml = (
   background: string,
@@ -72,6 +73,7 @@ export interface Origin extends PageFiles {
 
 export function createOrigin(pagesFolder: string): Origin {
   const allowed = new Set<string>();
+  const dataScripts = new Map<string, () => string>();
   const isAllowed = (path: string) => {
     const full = resolve(path);
     return [...allowed].some(
@@ -96,12 +98,19 @@ export function createOrigin(pagesFolder: string): Origin {
       return diskAddress(full);
     },
     isAllowed,
+    provideData(name, read) {
+      // The export makes it a module only, which no other site can load as a script of its own.
+      const script = () => `self.${name} = JSON.parse(${JSON.stringify(JSON.stringify(read()))}); export {};`;
+      dataScripts.set(`${DATA_PATH}${name}.js`, script);
+    },
     async answer(url, range) {
       const { pathname, searchParams } = new URL(url);
       if (pathname === WINDOW_PATH) {
         const colour = /^#[\da-f]+$/i.exec(searchParams.get("background") ?? "")?.[0] ?? "transparent";
         return reply(200, "text/html", Buffer.from(windowHtml(colour)), WINDOW_POLICY);
       }
+      const dataScript = dataScripts.get(pathname);
+      if (dataScript) return reply(200, "text/javascript", Buffer.from(dataScript()));
       try {
         const path = decodeURIComponent(pathname);
         if (path.startsWith(DISK_PATH)) return await fromDisk(path.slice(DISK_PATH.length), range);

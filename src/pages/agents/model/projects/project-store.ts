@@ -1,5 +1,5 @@
 /**
- * The user's projects ("spaces"). The page's store holds the only copy, which other pages read too. Whoever changes a
+ * The user's projects ("spaces"). They live in the page's store, which other pages read too. Whoever changes a
  * project changes its record in `state.spaces` and then calls `saveSpaces`.
  */
 import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";

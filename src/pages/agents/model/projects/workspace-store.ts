@@ -1,4 +1,4 @@
-/** The user's workspaces and which of them is current. They live in the page's store alone: nothing on disk knows them. */
+/** The user's workspaces and which of them is current. They live in the page's store: no project's folder knows them. */
 import type { Answer, Done } from "../../../../contract/answers.ts";
 import { textsByKey } from "../stored-values.ts";
 import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";

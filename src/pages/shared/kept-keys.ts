@@ -1,0 +1,75 @@
+/**
+ * The page store's keys that can't be made again, of which the main process keeps a copy. The store stays what every
+ * page reads; at each load of the dashboard it is refilled from the copy, unless its own text is the newer one.
+ */
+import type { Done } from "../../contract/answers.ts";
+import type { KeptKeys } from "../../contract/records/page-store.ts";
+import { fieldsOf, numberOf, parseJson } from "../../rules/loose-json.ts";
+import { showToast } from "./toast.ts";
+
+/**
+ * A key joins by a line here, and is then changed through `writeStored` only: the next load undoes any other change.
+ * Drafts and unsent messages stay out. They are short-lived and may hold secrets that nothing has masked yet.
+ */
+const KEPT_KEYS = [
+  "tamsel_agent_spaces",
+  "tamsel_agent_default_removed",
+  "tamsel.workspace.local",
+  "tamsel.workspace.defaultName",
+  "tamsel.workspace.defaultRemoved",
+];
+
+const REVISIONS_KEY = "tamsel_kept_revisions";
+
+export interface KeptKeysParts {
+  store: Pick<Storage, "getItem" | "setItem" | "removeItem">;
+  /** As it was when this page was loaded. Without it nothing is sent, since the store might be the emptier one. */
+  copy: KeptKeys | undefined;
+  keep(keys: KeptKeys): Promise<Done>;
+}
+
+/** Runs before anything reads the store. Answers the function that hears of every text that the store has taken. */
+export function keepKeys({ store, copy, keep }: KeptKeysParts): (name: string, text: string | null) => void {
+  /** Holds only the keys that are known to be as new as the copy's. */
+  const known = new Map<string, KeptKeys[string]>();
+
+  function refill(name: string, { [name]: kept }: KeptKeys): void {
+    const text = store.getItem(name);
+    const revision = numberOf(fieldsOf(parseJson(store.getItem(REVISIONS_KEY) ?? ""))[name]);
+    if (kept && kept.revision >= revision && kept.text !== text) {
+      if (kept.text === null) store.removeItem(name);
+      else store.setItem(name, kept.text);
+    }
+    // A store that has never been copied has no revisions yet.
+    const own = { text, revision: Math.max(revision, text === null ? 0 : 1) };
+    known.set(name, kept && kept.revision >= revision ? kept : own);
+  }
+
+  function send(names: string[]): void {
+    const revisions = [...known].map(([name, { revision }]) => [name, revision]);
+    unlessRefused(() => store.setItem(REVISIONS_KEY, JSON.stringify(Object.fromEntries(revisions))));
+    if (names.length === 0) return;
+    keep(Object.fromEntries([...known].filter(([name]) => names.includes(name)))).then((answer) => {
+      if (!answer.ok) showToast(`Your projects could not be saved. ${answer.error}`, "error");
+    }, reportError);
+  }
+
+  if (copy) {
+    for (const name of KEPT_KEYS) unlessRefused(() => refill(name, copy));
+    send(KEPT_KEYS.filter((name) => (known.get(name)?.revision ?? 0) > (copy[name]?.revision ?? 0)));
+  }
+
+  return (name, text) => {
+    const before = known.get(name);
+    if (!before || before.text === text) return;
+    known.set(name, { text, revision: before.revision + 1 });
+    send([name]);
+  };
+}
+
+/** The store may refuse any read or write. */
+function unlessRefused(work: () => void): void {
+  try {
+    work();
+  } catch {}
+}
