@@ -40,6 +40,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const quit = setupQuitHandler(services, {
     domains: (): Domains => domains,
     mainWindow: () => host.mainWindow.window(),
+    tell: (line) => launched.tell?.(line),
   });
   const host: Host = {
     ...services,

@@ -8,7 +8,7 @@ import { type DesktopOptions, openDesktop } from "./open-desktop.ts";
 
 export interface LaunchOptions extends DesktopOptions {
   home: string;
-  /** For what happens before there is a log. */
+  /** Writes a line in the terminal that started the app. */
   tell?(line: string): void;
 }
 

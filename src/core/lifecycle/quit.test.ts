@@ -13,6 +13,7 @@ function runningApp(counts: RunningCounts[] = [], quitSteps: Domain["quitSteps"]
   const beforeQuit = new Signal<[Cancelable]>();
   const shutdown = new Signal();
   const happened: string[] = [];
+  const told: string[] = [];
   const boxes: (MessageOptions & PromiseWithResolvers<number>)[] = [];
   const app: Pick<DesktopApp, "exit" | "focus" | "onBeforeQuit" | "quit"> = {
     onBeforeQuit: beforeQuit.listen,
@@ -39,13 +40,18 @@ function runningApp(counts: RunningCounts[] = [], quitSteps: Domain["quitSteps"]
     ...Object.fromEntries(counts.map((running, index) => [index, { running: () => running }])),
     some: { quitSteps: { stopWork: note("work"), save: note("chats"), exit: note("backend"), ...quitSteps } },
   };
-  const quit = setupQuitHandler(host, { domains: () => domains, mainWindow: () => null });
+  const quit = setupQuitHandler(host, {
+    domains: () => domains,
+    mainWindow: () => null,
+    tell: (line) => told.push(line),
+  });
   const settle = () => clock.turn(0);
   return {
     clock,
     quit,
     shutdown,
     happened,
+    told,
     boxes,
     settle,
     askToQuit() {
@@ -160,7 +166,7 @@ test("chats that can't be saved keep the app open and within reach, until they c
   for (const wayOut of ["the disk is mended", "Quit anyway"]) {
     let isFull = true;
     const flushChats = async () => assert.ok(!isFull, "The disk is full.");
-    const { quit, happened, boxes, askToQuit, press } = runningApp([], { save: { flushChats } });
+    const { quit, happened, told, boxes, askToQuit, press } = runningApp([], { save: { flushChats } });
     await askToQuit();
     const [{ message, detail, buttons } = assert.fail()] = boxes;
     assert.deepEqual(
@@ -177,6 +183,8 @@ test("chats that can't be saved keep the app open and within reach, until they c
     await press("OK");
     const attempt = ["work", "failed quit save: some, flushChats"];
     assert.deepEqual(happened, [...attempt, ...attempt]);
+    const line = "Chats could not be saved, so Tamsel stays open. The disk is full.";
+    assert.deepEqual(told, [line, line]);
 
     isFull = wayOut === "Quit anyway";
     await askToQuit();

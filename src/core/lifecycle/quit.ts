@@ -13,6 +13,8 @@ const UNSAVED = "Chats could not be saved";
 export interface QuitParts {
   domains(): Domains;
   mainWindow(): AppWindow | null;
+  /** Whoever pressed Ctrl+C looks at the terminal, and may have no window at all. */
+  tell(line: string): void;
 }
 
 export function setupQuitHandler(services: Services, parts: QuitParts): Quit {
@@ -73,6 +75,7 @@ export function setupQuitHandler(services: Services, parts: QuitParts): Quit {
       const [error] = failures;
       state = "unsaved";
       log(`[quit] chats could not be saved: ${messageOf(error)}`);
+      parts.tell(`${UNSAVED}, so Tamsel stays open. ${messageOf(error)}`);
       const detail = `${messageOf(error)}\nKeep the app open and copy any unsaved replies before exiting.`;
       if (hasFailedBefore) void offerToLeaveUnsaved(detail);
       else showNonblockingError(dialog, UNSAVED, detail);
