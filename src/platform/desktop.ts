@@ -257,7 +257,7 @@ export interface Page {
   /** Adds styles until the next load; the answer is what `removeCss` takes. */
   insertCss(css: string): Promise<string>;
   removeCss(key: string): Promise<void>;
-  /** Runs a script in the page and answers its value. */
+  /** Runs a script in the page and returns its value. */
   run(script: string): Promise<unknown>;
 
   /** While on, keys of the application menu go to the page instead of the menu. */
@@ -341,7 +341,7 @@ export interface BridgeReceiver {
 
 /** Files on disk that pages may show, at addresses of the app's own origin: pictures, sound, documents. */
 export interface PageFiles {
-  /** Lets pages read one file, or all files below a folder. Answers the address. */
+  /** Lets pages read one file, or all files below a folder. Returns the address. */
   allow(path: string): string;
   isAllowed(path: string): boolean;
   /**
@@ -388,7 +388,7 @@ export interface Power {
 
 export interface Clipboard {
   writeText(text: string): Promise<void>;
-  /** Puts a PNG picture alone on the clipboard. Answers false, and changes nothing, when it holds no picture. */
+  /** Puts a PNG picture alone on the clipboard. Returns false, and changes nothing, when it holds no picture. */
   writeImage(png: Uint8Array): Promise<boolean>;
 }
 
@@ -431,11 +431,11 @@ export interface SaveOptions {
 
 /** Boxes that ask the user. With a window they belong to it; without one they stand alone. None blocks the app. */
 export interface Dialogs {
-  /** Answers the index of the chosen button. */
+  /** Returns the index of the chosen button. */
   message(parent: AppWindow | null, options: MessageOptions): Promise<number>;
-  /** Answers the chosen paths, none when the user changed their mind. */
+  /** Returns the chosen paths, none when the user changed their mind. */
   open(parent: AppWindow | null, options: OpenOptions): Promise<string[]>;
-  /** Answers the chosen path, or null. */
+  /** Returns the chosen path, or null. */
   save(parent: AppWindow | null, options: SaveOptions): Promise<string | null>;
 }
 
@@ -481,7 +481,7 @@ export interface Menus {
 
 export interface TrayImage {
   dataUrl: string;
-  /** The same picture for screens with finer dots. */
+  /** The same picture for high-density screens. */
   dataUrl2x?: string;
   /** Lets the system colour the picture to match its menu bar. */
   template?: boolean;

@@ -29,7 +29,7 @@ export class Signal<Event extends unknown[] = []> {
   }
 }
 
-/** Emits an event that listeners may stop, and answers whether one did. */
+/** Emits an event that listeners may stop, and returns whether one did. */
 export function prevented(signal: Signal<[event: Cancelable]>): boolean {
   let stopped = false;
   signal.emit({

@@ -28,7 +28,7 @@ export interface KeptKeysParts {
   keep(keys: KeptKeys): Promise<Done>;
 }
 
-/** Runs before anything reads the store. Answers the function that hears of every text that the store has taken. */
+/** Runs before anything reads the store. Returns the function that hears of every text that the store has taken. */
 export function keepKeys({ store, copy, keep }: KeptKeysParts): (name: string, text: string | null) => void {
   /** Holds only the keys that are known to be as new as the copy's. */
   const known = new Map<string, KeptKeys[string]>();

@@ -101,7 +101,7 @@ export function createApp(parts: AppParts): HostApp {
     onDidBecomeActive: becameActive.listen,
     onDidResignActive: resignedActive.listen,
     noteFocus() {
-      // Between two windows of the app the keyboard is nowhere for a moment.
+      // While the focus moves between two windows of the app, neither has it for a moment.
       if (settling) return;
       settling = setTimeout(() => {
         settling = null;

@@ -19,7 +19,7 @@ export interface BrowserHost {
   displays(): Display[];
   /** The hidden service page; a new one after the browser had to start again. */
   service(): Promise<Service>;
-  /** Makes a browser page and answers its name. */
+  /** Makes a browser page and returns its name. */
   newPage(kind: PageKind): Promise<string>;
   /** The system's window around a page; null where the host can't reach it. */
   nativeWindow(page: string): Promise<NativeWindow | null>;

@@ -66,7 +66,7 @@ async function openPage(kind = "dashboard", window?: AppWindow): Promise<Page> {
   return page;
 }
 
-/** Asks again and again, since what a person does reaches a page in its own time. */
+/** Asks again and again, since what a user does reaches a page in its own time. */
 async function eventually(page: Page, expression: string, wanted: unknown): Promise<void> {
   const look = () => page.run(expression);
   // The last look is there for its message, which shows what the page has instead.

@@ -228,7 +228,7 @@ test("a new folder can be made on the way, unless its name is taken", async () =
   assert.ok(existsSync(join(folder, "made")));
 });
 
-test("a new file gets its ending, and another one is replaced only when the person says so", async () => {
+test("a new file gets its ending, and another one is replaced only when the user says so", async () => {
   writeFileSync(join(folder, "chat.md"), "old");
   const answer = desktop.dialog.save(window, {
     defaultPath: join(folder, "Notes 3.5"),

@@ -34,7 +34,7 @@ type Picture = Omit<DrawnMessage, "id" | "alone"> | Omit<DrawnChooser, "id" | "a
 interface Box {
   picture: DrawnDialog;
   window: HostWindow;
-  /** The box that this one asks about, and lies on. */
+  /** The box underneath, which this one asks about. */
   over: Box | null;
   /** Whether the user can answer it: it is drawn. */
   ready: boolean;
@@ -261,7 +261,7 @@ const OPEN_TITLES = {
   "file-or-folder": "Open a file or folder",
 };
 
-/** Each system's people look for the button that goes on at another end of the row. */
+/** The systems put the confirming button at different ends of the row. */
 function inOrder(labels: string[], defaultId: number, cancelId: number, os: Os): DrawnMessage["buttons"] {
   const buttons = labels.map((label, id) => ({ id, label }));
   const rank = ({ id }: { id: number }) => (id === defaultId ? 2 : id === cancelId ? 1 : 0);

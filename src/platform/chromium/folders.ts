@@ -49,7 +49,7 @@ export async function findPlaces(os: Os, home: string, recent: string[]): Promis
   );
 }
 
-/** A path from a user's hand or clipboard, which may be short for home, quoted, or an address. */
+/** A path that was typed or pasted, which may be short for home, quoted, or an address. */
 export function typedPath(text: string, folder: string, home: string): string {
   const plain = text.trim().replace(/^(["'])([~/\\].*|[a-z]:.*)\1$/i, "$2");
   if (plain.startsWith("file://")) return fileURLToPath(plain);

@@ -38,7 +38,7 @@ export async function serveOrigin(
   await session.send("Fetch.enable", { patterns: [{ urlPattern: `${ORIGIN}/*` }, documents] });
 }
 
-/** Opens the host's own page and answers its frame. `background` is its colour from the first frame on. */
+/** Opens the host's own page and returns its frame. `background` is its colour from the first frame on. */
 export async function openOwnPage(session: Session, background = ""): Promise<string> {
   const url = `${ORIGIN}${WINDOW_PATH}?${new URLSearchParams({ background })}`;
   const { frameId } = await session.send("Page.navigate", { url });
@@ -52,13 +52,13 @@ async function isThere(session: Session): Promise<boolean> {
   try {
     return (await session.send("Runtime.evaluate", { expression })).result.value;
   } catch (error) {
-    // The question met the first document as it went.
+    // The command reached the first document while it was unloading.
     if (/navigated/.test(String(error))) return false;
     throw error;
   }
 }
 
-/** Runs a script as if the user had just touched the page, and answers its value. */
+/** Runs a script as if the user had just touched the page, and returns its value. */
 export async function runScript(
   session: Session,
   expression: string,

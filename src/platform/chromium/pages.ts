@@ -44,7 +44,7 @@ export class AppPage implements Page {
   readonly id: number;
   readonly kind: string;
   readonly isAppPage = true;
-  /** Where the page's own frame is now; a frame that went elsewhere is nobody's. */
+  /** Where the page's own frame is now; a frame that navigated away belongs to no page. */
   url: string;
   /** Grows with each load asked for; 0 while the page has not been in any window. */
   load = 0;

@@ -52,7 +52,7 @@ export async function placeInMemory(session: Session, first: Partial<Rect>): Pro
       deviceScaleFactor: 1,
       mobile: false,
     });
-  // Nobody else is there to have the keyboard.
+  // Without a display there is no other window, so the page always has the focus.
   await Promise.all([draw(first), session.send("Emulation.setFocusEmulationEnabled", { enabled: true })]);
   return {
     setBounds: (bounds) => void draw(bounds).catch(() => {}),

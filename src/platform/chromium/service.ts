@@ -12,7 +12,7 @@ export type ServiceEvent = { kind: "displays" } | { kind: "idle"; idle: boolean;
 
 export interface Service {
   readonly onServiceEvent: Signal<[noticed: ServiceEvent]>;
-  /** Runs a script in the page and answers its value. */
+  /** Runs a script in the page and returns its value. */
   run(expression: string): Promise<unknown>;
 }
 

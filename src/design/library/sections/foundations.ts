@@ -49,7 +49,7 @@ export const color: Section = {
   id: "color",
   label: "Color",
   icon: "palette",
-  about: "Whatever a person must read keeps 4.5:1 on every surface. These figures are measured live.",
+  about: "Whatever a user must read keeps 4.5:1 on every surface. These figures are measured live.",
   samples: () => [
     sample(
       `<div class="t-table-wrap"><table class="t-table contrast">

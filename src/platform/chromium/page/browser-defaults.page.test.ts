@@ -1,7 +1,7 @@
 import { assert, person, test } from "../../../../test/pages/harness.ts";
 import { isBrowserKey } from "./browser-defaults.ts";
 
-test("keys that reload, leave or open windows are the browser's; those that edit are the person's", () => {
+test("keys that reload, leave or open windows are the browser's; those that edit are the user's", () => {
   const cases: [keys: string, isMac: boolean, isBrowsers: boolean][] = [
     ["F5", false, true],
     ["F12", false, true],
