@@ -1,6 +1,6 @@
 /** What the bundler lacks for pages that load parts of their code on first use. */
 import { basename, dirname, resolve } from "node:path";
-import { build, type Plugin } from "esbuild";
+import { type BuildFailure, build, type OnLoadResult, type Plugin } from "esbuild";
 
 const SHEET_ASSETS = [".gif", ".png", ".svg", ".ttf", ".woff", ".woff2"];
 
@@ -17,23 +17,33 @@ export const sheetsInScripts: Plugin = {
       const found = await task.resolve(path, { kind: "import-rule", resolveDir });
       return found.errors.length > 0 ? { errors: found.errors } : { path: found.path, namespace: "sheet" };
     });
-    task.onLoad({ filter: /./, namespace: "sheet" }, async ({ path }) => {
-      const { outputFiles, metafile } = await build({
-        entryPoints: [path],
-        bundle: true,
-        charset: "utf8",
-        loader: Object.fromEntries(SHEET_ASSETS.map((ending) => [ending, "dataurl"])),
-        metafile: true,
-        write: false,
-      });
-      const text = JSON.stringify(outputFiles[0]!.text);
-      return {
-        contents: `document.head.appendChild(document.createElement("style")).textContent = ${text};`,
-        watchFiles: Object.keys(metafile.inputs).map((file) => resolve(file)),
-      };
-    });
+    task.onLoad({ filter: /./, namespace: "sheet" }, ({ path }) =>
+      sheetAsScript(path).catch(({ errors }: BuildFailure) => ({
+        errors,
+        // Without these, a watch would never notice that the fault was mended.
+        watchFiles: [path, ...errors.flatMap(({ location }) => (location ? resolve(location.file) : []))],
+      })),
+    );
   },
 };
+
+async function sheetAsScript(path: string): Promise<OnLoadResult> {
+  const { outputFiles, metafile, warnings } = await build({
+    entryPoints: [path],
+    bundle: true,
+    charset: "utf8",
+    loader: Object.fromEntries(SHEET_ASSETS.map((ending) => [ending, "dataurl"])),
+    logLevel: "silent",
+    metafile: true,
+    write: false,
+  });
+  const text = JSON.stringify(outputFiles[0]!.text);
+  return {
+    contents: `document.head.appendChild(document.createElement("style")).textContent = ${text};`,
+    warnings,
+    watchFiles: Object.keys(metafile.inputs).map((file) => resolve(file)),
+  };
+}
 
 /**
  * Keeps a page's start at one large request. The bundler makes a chunk for each set of importers, so every lazy part

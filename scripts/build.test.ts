@@ -5,6 +5,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { type TestContext, test } from "node:test";
+import { context, type Plugin } from "esbuild";
 import { systemClock } from "../src/base/clock.ts";
 import { runProgram } from "../src/base/run-program.ts";
 import { createSocketServer } from "../src/base/socket-server.ts";
@@ -12,6 +13,7 @@ import { hostOs } from "../src/base/system.ts";
 import { agentToolsDir, toolScript } from "../src/base/tool-scripts.ts";
 import { scratchFolder } from "../test/folders.ts";
 import { PATIENCE_MS } from "../test/patience.ts";
+import { until } from "../test/until.ts";
 import { buildAll, mainProcess, page, toolScripts, workers } from "./build.ts";
 
 /** A folder with these files, and the place of its build. */
@@ -122,6 +124,25 @@ test("a page's library brings its style sheet with its font, and loads its own l
   });
   await buildAll([page(folder, output)], output);
   assert.match(await printedBy(join(output, "start.js")), /^a pie .*@font-face.*data:font\/woff2/s);
+});
+
+test("a watched page is built again when a faulty sheet has been mended", async (t) => {
+  const { folder, output } = checkout(t, {
+    "start.ts": 'import "./x.css";',
+    "x.css": '@import "./typo.css";',
+  });
+  const faults: number[] = [];
+  const count: Plugin = {
+    name: "count",
+    setup: (task) => task.onEnd(({ errors }) => void faults.push(errors.length)),
+  };
+  const task = page(folder, output);
+  const watched = await context({ ...task, logLevel: "silent", plugins: [...task.plugins!, count] });
+  t.after(() => watched.dispose());
+  await watched.watch();
+  await until(() => faults.at(-1) === 1, "the fault");
+  writeFileSync(join(folder, "x.css"), "p { color: red }");
+  await until(() => faults.at(-1) === 0, "the next build");
 });
 
 test("the main process and a thread found by its name can use a package that reads its own folder", async (t) => {
