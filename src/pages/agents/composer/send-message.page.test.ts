@@ -179,8 +179,10 @@ function request(more: Partial<ApprovalRow>): ApprovalMessage {
 
 test("words typed under a waiting request deny it, and leave the box only once the agent has them", async () => {
   await openComposer();
-  (await startTurn()).save(request({}));
-  await until(() => box().placeholder === "Answer above, or type here to deny with your words");
+  const turn = await startTurn();
+  assert.equal(box().placeholder, "Add to what the agent is doing");
+  turn.save(request({}));
+  assert.equal(box().placeholder, "Answer above, or type here to deny with your words");
   bridge.answer("chatApproval", () => ({ ok: false, error: "That request is over." }));
   await send("keep it");
   await becomes(toastText, "That request is over.");

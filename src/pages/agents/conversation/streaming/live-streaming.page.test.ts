@@ -150,3 +150,19 @@ test("the working line shows the app's status and the tokens, and tells of a lon
   await until(() => texts(".agent-working-label")[0] === "Still running, quiet for 61 min…");
   assert.equal(toastText(), "Something else");
 });
+
+test("a running helper's row says what the helper last said", async () => {
+  const chatId = await openWith([]);
+  const helper = { ...said(""), kind: "agent", name: "Explore" } as const;
+  (await ask(chatId)).save(helper);
+  redraw.now();
+  bridge.tell(chatId, {
+    kind: "agent-delta",
+    messageId: helper.id,
+    tools: 0,
+    text: "First the cart.\nNow the invoice",
+    at: Date.now(),
+  });
+  redraw.now();
+  assert.match(texts(".agent-helper-state").join(), /^Now the invoice · /);
+});
