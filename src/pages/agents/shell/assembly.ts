@@ -53,9 +53,14 @@ export function callParts(step: "start" | "load" | "shown"): void {
   forEachPart([...VIEW_PARTS, ...PANE_PARTS], (part) => part[step]?.());
 }
 
+/** This runs for every streamed word, so a part that doesn't hear the event costs one lookup. */
 export function tellParts(event: ViewEvent): void {
-  // A listener is filed under its event's kind, which the compiler can't follow through a union.
-  forEachPart([...VIEW_PARTS, ...PANE_PARTS], (part) => part.hears?.[event.kind]?.(event as never));
+  for (const parts of [VIEW_PARTS, PANE_PARTS])
+    for (const { hears } of parts) {
+      const listener = hears?.[event.kind];
+      // A listener is filed under its event's kind, which the compiler can't follow through a union.
+      if (listener) guarded(() => listener(event as never));
+    }
 }
 
 /** Answers what was asked of `redraw`. */
