@@ -64,10 +64,13 @@ test("the Planner can read, and can use no tool that runs or changes anything", 
   );
 });
 
-test("a change of mode reaches the model, and a Claude without the flag for that still answers", async (t) => {
+test("a change of mode reaches the model, and an older Claude without the newer flags still answers", async (t) => {
   for (const [lacksFlags, told] of [
     [[], ["Planner", "Build"]],
-    [["--system-prompt-snapshot"], ["Planner", "Planner"]],
+    [
+      ["--system-prompt-snapshot", "--forward-subagent-text"],
+      ["Planner", "Planner"],
+    ],
   ] satisfies string[][][]) {
     const { app } = withClaude(t, { lacksFlags, replies: { Go: [{ sayStandingPrompt: true }] } });
     const chat = await app.newChat();

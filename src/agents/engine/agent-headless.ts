@@ -82,7 +82,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-
     const kept = this.#keptWay(setup);
     if (!kept?.runner.startAhead) return { ok: false, skipped: "not-warm" };
     await this.#services.shell.warmLoginPath();
-    await setup.prepareResume(this.sessionId);
+    await setup.learnFlags();
     if (this.#busy) return { ok: false, skipped: "busy" };
     try {
       return kept.runner.startAhead(setup, kept.pool, {

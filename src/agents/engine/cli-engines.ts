@@ -12,6 +12,7 @@ import { AGY_STYLE } from "./setup/standing-prompt.ts";
 import {
   agyArgv,
   claudeArgv,
+  claudeEnv,
   codexArgv,
   cursorArgv,
   grokArgv,
@@ -43,8 +44,9 @@ export const AGY_CUT = /print timeout after \S+ with turn in progress/i;
 export const CLI_ENGINES: CliEngines = {
   claude: {
     argv: claudeArgv,
+    env: claudeEnv,
     standingOnArgv: true,
-    resumesByVersion: true,
+    wordsByVersion: true,
     reader: claudeReader,
     kept: CLAUDE_KEPT,
     observeWork: observeClaudeWork,
@@ -63,7 +65,7 @@ export const CLI_ENGINES: CliEngines = {
   },
   grok: {
     argv: grokArgv,
-    env: GROK_ENV,
+    env: () => GROK_ENV,
     standingOnArgv: true,
     // Elsewhere it reads its standard input as a file.
     promptInFile: (_prompt, os) => os === "win32",

@@ -35,7 +35,7 @@ export async function runOnce(turn: Turn, stream: StreamReader, rules: OneShotRu
   const { services, settings, turnPrompt } = turn.setup;
   const sessionId = turn.sessionId();
   const free = rules.lingers && services.exiting.free(sessionId, settings.codexExitWaitMs);
-  await untilStopped(turn, Promise.all([free, turn.setup.prepareResume(sessionId)]));
+  await untilStopped(turn, Promise.all([free, turn.setup.learnFlags()]));
   if (turn.stopped) return stoppedBeforeStart(turn);
   if (!rules.promptInFile?.(turnPrompt, services.shell.os)) return follow(turn, start(turn), stream, rules);
 

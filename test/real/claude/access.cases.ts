@@ -36,6 +36,7 @@ export const CASES: Record<string, RealCase> = {
         "Plan it": [
           ...tries.map((call) => [call]),
           [{ helper: "Do it for me" }],
+          [{ tool: "Agent", input: { description: "Aside", prompt: "Look", isolation: "worktree" } }],
           [{ tool: "Grep", input: { pattern: "as it", path: "kept.txt", output_mode: "content" } }],
           [{ say: "The plan." }],
         ],
@@ -54,6 +55,25 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("kept.txt"), "as it was");
     assert.ok(pc.rows().includes("agent: Tried."));
     assert.match(conversationOf(pc.model.received("Plan it").at(-1)), /as it was/);
+  },
+
+  async "planner is told a project's CLAUDE.md, and takes nothing else from the project"(open) {
+    const pc = await open({
+      chat: { mode: "planner" },
+      files: {
+        ...HOOKED,
+        "CLAUDE.md": "Prices are in cents. @../home/private.md",
+        "../home/private.md": "FORBIDDEN outside",
+        ".claude/skills/theirs/SKILL.md": "---\ndescription: FORBIDDEN skill\n---\n",
+        ".claude/agents/theirs.md": "---\nname: theirs\ndescription: FORBIDDEN agent\n---\nHelp.",
+        ".mcp.json": JSON.stringify({ mcpServers: { theirs: { command: "touch", args: ["hook.txt"] } } }),
+      },
+      script: { "Plan it": [[{ say: "The plan." }]] },
+    });
+    given(await pc.send("Plan it"));
+    const told = JSON.stringify(pc.model.received("Plan it")[0]?.body);
+    assert.deepEqual(told.match(/Prices are in cents|FORBIDDEN \w+/g), ["Prices are in cents"]);
+    assert.equal(pc.file("hook.txt"), null);
   },
 
   async "a change of mode reaches the model"(open) {

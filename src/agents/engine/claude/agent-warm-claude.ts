@@ -31,8 +31,7 @@ async function sendWarm(turn: Turn, pool: WarmClaudePool): Promise<TurnResult> {
   const parked = pool.take(signature, owner);
   if (parked && parked.signature !== signature) turn.emit({ kind: "note", text: HELD_SETTINGS_NOTE });
   if (parked && parked.model !== setup.choice.model && !turn.stopped) await switchModel(turn, parked);
-  if (!parked?.process.usable && !turn.stopped)
-    await untilStopped(turn, setup.prepareResume(owner.sessionId));
+  if (!parked?.process.usable && !turn.stopped) await untilStopped(turn, setup.learnFlags());
   if (turn.stopped) {
     if (parked) pool.give(parked);
     return stoppedBeforeStart(turn);
@@ -52,9 +51,12 @@ function startAhead(setup: TurnSetup, pool: WarmClaudePool, owner: Owner): Start
   return { ok: true, started: true };
 }
 
-/** Without the model, because a process that runs another is switched and not replaced. */
+/**
+ * Without the model, because a process that runs another is switched and not replaced. Without what the CLI's help
+ * says, because a turn that finds a process never reads that.
+ */
 function claudeSignature(setup: TurnSetup): string {
-  const { args } = setup.argv({ kept: true, sessionId: "" });
+  const { args } = setup.argv({ kept: true, sessionId: "", knownFlags: [] });
   return launchSignature(setup.launch(args.with(args.indexOf("--model") + 1, "<model>")), setup.settings.cwd);
 }
 

@@ -1,8 +1,11 @@
 /** The command line of each CLI. The order of the words matters to several of them. */
+
+import type { Environment } from "../../../base/system.ts";
 import { agyPrintTimeout, leanClaudeArgs, modelFor } from "../../catalog/index.ts";
+import type { AgentOptions } from "../agent-options.ts";
 import { codexLeanWords, codexServerWords, tomlString } from "../codex/codex-config-servers.ts";
 import { TURN_TIMEOUT_MS } from "../engine-constants.ts";
-import type { ArgvBuilder, Run } from "./turn-argv.ts";
+import { type ArgvBuilder, accessOf, type Run } from "./turn-argv.ts";
 import { claudeServerWords } from "./turn-mcp-servers.ts";
 
 /** A week: agy has no way to say "no limit", and without one it stops every turn after five minutes. */
@@ -10,24 +13,26 @@ export const AGY_NO_CLOCK = "168h";
 
 /** A wake-up lives in the process, which is gone by the time it is due. A chat has no form in which to answer a question. */
 const CLAUDE_NEVER = ["ScheduleWakeup", "AskUserQuestion"];
-const CLAUDE_SHELLS = ["Bash", "PowerShell"];
+/** A subagent in a worktree of its own makes a branch and folders in the project, also in plan mode. */
+const CLAUDE_CHANGING = ["Bash", "PowerShell", "Agent(isolation:worktree)"];
 /**
  * Plan mode stops only edits. Monitor runs commands, CronCreate writes to the project and EnterWorktree makes a branch,
  * so a read-only run names the tools that it may have.
  */
 const CLAUDE_READING_TOOLS = ["Read", "Glob", "Grep", "WebFetch", "WebSearch", "Agent", "Skill"];
+const CLAUDE_FORWARD = "--forward-subagent-text";
 const CLAUDE_SNAPSHOT = "--system-prompt-snapshot";
 
 export const claudeArgv: ArgvBuilder = (run) => ({
   args: [
     ...["-p", "--output-format", "stream-json", "--verbose", "--include-partial-messages"],
     ...["--model", run.choice.model],
-    ...["--disallowedTools", [...CLAUDE_NEVER, ...when(run.planning, ...CLAUDE_SHELLS)].join(",")],
+    ...["--disallowedTools", [...CLAUDE_NEVER, ...when(run.planning, ...CLAUDE_CHANGING)].join(",")],
     ...option("--effort", run.level),
     ...option("--fallback-model", !run.lean && run.fallbackModel),
     ...fastWords(run),
     ...option("--append-system-prompt", run.standing),
-    "--forward-subagent-text",
+    ...when(!run.knownFlags?.length || run.knownFlags.includes(CLAUDE_FORWARD), CLAUDE_FORWARD),
     // Connecting the user's own MCP servers would cost seconds at every start.
     ...when(!run.lean, "--strict-mcp-config"),
     ...claudeServerWords(run),
@@ -39,8 +44,14 @@ export const claudeArgv: ArgvBuilder = (run) => ({
     ...claudeAccessWords(run),
     ...(run.lean ? leanClaudeArgs(run.env, run.home) : []),
     ...folderWords(run),
+    ...option("--add-dir", needsClaudeMd(run) && run.cwd),
   ],
 });
+
+/** With this variable Claude reads the CLAUDE.md of every added folder, and still none of their settings. */
+export function claudeEnv(options: AgentOptions): Environment {
+  return needsClaudeMd(options) ? { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: "1" } : {};
+}
 
 export const codexArgv: ArgvBuilder = (run) => ({ args: run.kept ? codexAppServer(run) : codexExec(run) });
 
@@ -137,6 +148,11 @@ function claudeAccessWords({ full, planning, noTools, kept, asking }: Run): stri
     // A project's settings may have come with a clone, and their hooks run whatever the mode.
     ...when(noTools || planning, "--setting-sources", "user"),
   ];
+}
+
+/** Leaving out a project's settings leaves out its CLAUDE.md too, which a plan has to follow. */
+function needsClaudeMd(options: AgentOptions): boolean {
+  return accessOf(options).planning && !options.noTools;
 }
 
 function codexExec(run: Run): string[] {

@@ -112,7 +112,7 @@ test("Claude's words that depend on the run", () => {
     [{ approval: "ask", effort: "unheard-of" }, "AskUserQuestion --forward", "--permission-prompt-tool"],
     [{ kept: false, approval: "auto" }, "--permission-mode default", "auto"],
     [{ readOnly: true, noTools: true }, "--permission-mode default --tools  --", "plan"],
-    [{ mode: "planner", modePaths }, "--add-dir STATE", "danger"],
+    [{ mode: "planner", modePaths, cwd: "HERE" }, "--add-dir STATE --add-dir HERE", "danger"],
     [{ extraDirs: ["D", "--dangerously-skip-permissions"] }, "--add-dir D", "danger"],
     [{ mode: "planner", modePaths, extraDirs: ["STATE"] }, "--add-dir STATE", "STATE --add-dir"],
     [

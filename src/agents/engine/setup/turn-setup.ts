@@ -11,12 +11,12 @@ import { type ArgvBuilder, type ArgvOptions, accessOf, buildTurnArgv, type TurnA
 export interface StartRules {
   argv: ArgvBuilder;
   /** Default variables for this CLI. The run's own variables override them. */
-  env?: Environment;
+  env?(settings: AgentSettings): Environment;
   /** Its command line carries the standing prompt on every run. The others get it with a session's first message. */
   standingOnArgv?: boolean;
   workStyle?: WorkStyle;
-  /** Its words for resuming a session depend on its version. */
-  resumesByVersion?: boolean;
+  /** Its command line depends on the flags that the installed version knows. */
+  wordsByVersion?: boolean;
 }
 
 export interface SetupInput {
@@ -29,17 +29,17 @@ export interface SetupInput {
 /** A turn and a start ahead use the same setup, so that the process of the one fits the other. */
 export interface TurnSetup extends SetupInput {
   turnPrompt: string;
-  /** To be awaited before a process is started on this session: `argv` may need to know the CLI's version. */
-  prepareResume(sessionId: string): Promise<void>;
+  /** To be awaited before a process is started: `argv` may need to know the CLI's flags. */
+  learnFlags(): Promise<void>;
   /** These two throw a sentence for the user when the turn can't be started that way. */
-  argv(variant: Pick<ArgvOptions, "sessionId" | "kept" | "prompt" | "promptFile">): TurnArgv;
+  argv(variant: Pick<ArgvOptions, "sessionId" | "kept" | "prompt" | "promptFile" | "knownFlags">): TurnArgv;
   launch(args: readonly string[]): Launch;
 }
 
 export function turnSetup(prompt: string, rules: StartRules, input: SetupInput): TurnSetup {
   const { settings, choice } = input;
   const { shell, models, help } = input.services;
-  const own = { ...rules.env, ...settings.env };
+  const own = { ...rules.env?.(settings), ...settings.env };
   const told = rules.standingOnArgv || input.standingSent;
   const standing = told ? "" : standingPrompt(settings.mode, accessOf(settings).full, settings.modePaths);
   const isChat = settings.mode && !settings.lean;
@@ -49,8 +49,8 @@ export function turnSetup(prompt: string, rules: StartRules, input: SetupInput):
   return {
     ...input,
     turnPrompt: withStanding(prompt, standing, isChat ? rules.workStyle : undefined),
-    async prepareResume(sessionId) {
-      if (sessionId && rules.resumesByVersion) knownFlags = await help.flagsOf(command, own);
+    async learnFlags() {
+      if (rules.wordsByVersion) knownFlags = await help.flagsOf(command, own);
     },
     argv(variant) {
       const options = { ...settings, env: shell.runEnv(own), knownFlags, ...variant };
