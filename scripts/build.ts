@@ -34,8 +34,6 @@ export const mainProcess = (entry: string, outdir: string): BuildOptions => ({
   ...split,
   entryPoints: [entry],
   outdir,
-  // It is CommonJS that requires Node's own modules, which a bundled ES module can't.
-  external: ["x11"],
 });
 
 const main = mainProcess(join(SOURCE, "core/main.ts"), BUILD);
