@@ -73,10 +73,15 @@ export function withApp<Result>(use: (open: OpenApp) => Promise<Result>): Promis
   return withComputer(async (computer) => use(await computer.open()));
 }
 
-export async function withComputer<Result>(use: (computer: Computer) => Promise<Result>): Promise<Result> {
+export async function withComputer<Result>(
+  use: (computer: Computer) => Promise<Result>,
+  options?: ComputerOptions,
+): Promise<Result> {
   const cleanUps: (() => unknown)[] = [];
   try {
-    return await use(await newComputer({ after: (cleanUp: () => unknown) => void cleanUps.push(cleanUp) }));
+    return await use(
+      await newComputer({ after: (cleanUp: () => unknown) => void cleanUps.push(cleanUp) }, options),
+    );
   } finally {
     for (const cleanUp of cleanUps) await cleanUp();
   }

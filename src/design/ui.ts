@@ -13,6 +13,7 @@ import { isLeaving, leave, stay } from "./leave.ts";
 import { ring, spinner } from "./markup.ts";
 import { menu } from "./menu.ts";
 import { motionScale, reducedMotion, restart, wait } from "./motion.ts";
+import { restMotionWhenQuiet } from "./resting-motion.ts";
 import { segmented } from "./segmented.ts";
 import { slider } from "./slider.ts";
 import { tooltips } from "./tooltips.ts";
@@ -50,4 +51,5 @@ export function installDesign(page: Window): void {
   Object.assign(page, { TamselUI, TamselIcons, TamselAgentIcon, TamselAgentMarks });
   sprite(page.document);
   tooltips.install({ scope: page.document });
+  restMotionWhenQuiet(page);
 }

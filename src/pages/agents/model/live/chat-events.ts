@@ -1,6 +1,7 @@
 /** Turns what the main process says about a chat into changes of the view's state. Nothing is read from disk again. */
 import type { ChatEvent } from "../../../../contract/records/chat-event.ts";
 import type { WaitItem } from "../../../../contract/records/chat-work.ts";
+import { wakeMotion } from "../../../../design/resting-motion.ts";
 import { refreshChats } from "../chats/chat-list-loading.ts";
 import { patchChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
@@ -17,6 +18,7 @@ import { noteActivity, noteDelta, noteStatus, noteTurnAlive, noteTurnEnd, noteUs
 
 export function applyChatEvent(event: ChatEvent): void {
   if (!event.chatId) return;
+  wakeMotion();
   noteArrival(event);
   updateModel(event);
   announce(event);
