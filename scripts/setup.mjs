@@ -46,6 +46,12 @@ function installPackages() {
 
 function run(command, options) {
   const script = join(root, "scripts", `${command}.ts`);
+  if (process.execve && !isWindows) {
+    // The script takes this process over, so that none stays behind only to wait. npm starts this file with the
+    // packages' Node once they are installed, and that one can.
+    process.chdir(root);
+    process.execve(node, [node, script, ...options], process.env);
+  }
   const child = spawn(node, [script, ...options], { cwd: root, stdio: "inherit" });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
     process.on(signal, () => {
