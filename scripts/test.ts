@@ -118,6 +118,6 @@ function describe(error: unknown): string {
 function printSummary(): void {
   const slowest = [...secondsOf].sort(([, one], [, other]) => other - one).slice(0, SLOWEST_SHOWN);
   console.log(`ℹ slowest: ${slowest.map(([file, seconds]) => `${file} ${seconds.toFixed(1)} s`).join(", ")}`);
-  const totals = Object.entries(counts).map(([outcome, count]) => `${outcome} ${count}`);
-  console.log(`ℹ files ${files.length}, ${totals.join(", ")}, in ${process.uptime().toFixed(0)} s`);
+  console.log(`ℹ ${files.length} files in ${process.uptime().toFixed(0)} s`);
+  console.log(`${counts.pass} passed, ${counts.fail} failed, ${counts.skipped} skipped`);
 }
