@@ -11,7 +11,7 @@ export interface Reply {
   body: Uint8Array;
 }
 
-/** The window page is the host's own and empty: its script comes over the pipe. */
+/** The window page is the host's own and empty: its script comes over the pipe. Select All must not tint its frames. */
 export const WINDOW_PATH = "/~window";
 const DISK_PATH = "/~disk/";
 const DATA_PATH = "/~data/";
@@ -20,7 +20,7 @@ const windowHtml = (
   background: string,
 ) => `<!doctype html><html><head><meta charset="utf-8"><title>Tamsel</title>
 <meta name="theme-color" content="${background}"><link rel="icon" href="/icon.svg">
-<style>html,body{margin:0;height:100%;overflow:hidden}body{background:${background}}iframe{position:absolute;border:0}</style>
+<style>html,body{margin:0;height:100%;overflow:hidden;user-select:none}body{background:${background}}iframe{position:absolute;border:0}</style>
 </head><body></body></html>`;
 
 const LARGEST_PART = 4 * 1024 * 1024;
