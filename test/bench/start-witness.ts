@@ -12,6 +12,9 @@ export interface Moments {
   filled: number;
 }
 
+/** The entry of a copy of the app that has an empty page for a dashboard, to run in place of the real one. */
+const emptyApp = process.env.EMPTY_APP;
+
 const WATCH = `(async () => {
   const now = () => performance.timeOrigin + performance.now();
   const frame = () => new Promise(requestAnimationFrame);
@@ -22,7 +25,8 @@ const WATCH = `(async () => {
 
   window.moments = (async () => {
     const clicked = await new Promise((resolve) => addEventListener("click", () => resolve(now()), true));
-    while (!isSeen("[data-chat-id][aria-current]") || !isSeen(".agent-question")) await frame();
+    const isFilled = () => isSeen("[data-chat-id][aria-current]") && isSeen(".agent-question");
+    while (${!emptyApp} && !isFilled()) await frame();
     await new Promise((drawn) => setTimeout(drawn));
     return { clicked, filled: now() };
   })();
@@ -30,7 +34,7 @@ const WATCH = `(async () => {
   return { x: x + width / 2, y: y + height / 2 };
 })()`;
 
-const main: { running: Promise<App> } = await import(pathToFileURL(process.argv[2]!).href);
+const main: { running: Promise<App> } = await import(pathToFileURL(emptyApp ?? process.argv[2]!).href);
 const app = await main.running;
 const page = await new Promise<Page>((resolve) => app.host.pages.onLoaded(resolve));
 await page.debugger.attach("1.3");

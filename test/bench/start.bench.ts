@@ -1,7 +1,9 @@
 /** With `TAMSEL_HEADLESS=0` the windows are real ones, on this computer's display. */
-import { join } from "node:path";
+import { cpSync, symlinkSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
 import { text } from "node:stream/consumers";
 import { build } from "esbuild";
+import { BUILD } from "../../scripts/build.ts";
 import { systemClock, within } from "../../src/base/clock.ts";
 import { hostOs } from "../../src/base/system.ts";
 import { startBrowser } from "../../src/platform/chromium/browser-process.ts";
@@ -13,9 +15,11 @@ import { until } from "../until.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
 import type { Moments } from "./start-witness.ts";
 
-const ROUNDS = 7;
-const LIMIT = 1.5;
+const ROUNDS = 9;
+const LIMIT = 1.25;
 const PATIENCE_MS = 30_000;
+
+type Round = Moments & { bare: number; empty: number };
 
 const display = process.env.TAMSEL_HEADLESS === "0";
 const now = () => performance.timeOrigin + performance.now();
@@ -23,24 +27,51 @@ const now = () => performance.timeOrigin + performance.now();
 export function measure(): Promise<Figure[]> {
   return withComputer(async (computer) => {
     const witness = await prepare(computer);
-    const rounds: (Moments & { bare: number })[] = [];
-    for (let round = 0; round <= ROUNDS; round++)
-      rounds.push({ bare: await bareWindow(computer), ...(await start(computer, witness)) });
+    const emptyApp = copyWithEmptyPage(computer);
+    const rounds: Round[] = [];
+    for (let round = 0; round <= ROUNDS; round++) {
+      const bare = await bareWindow(computer);
+      const { clicked: empty } = await start(computer, witness, { EMPTY_APP: emptyApp });
+      rounds.push({ bare, empty, ...(await start(computer, witness)) });
+    }
     // The first fills the caches, as only the first start on a computer does.
-    const usual = (figure: (round: (typeof rounds)[number]) => number) =>
-      percentile(rounds.slice(1).map(figure), 0.5);
-    // Each start is held against the bare window just before it, which met the same load.
-    const row = (what: string, moment: keyof Moments, limit?: number): Figure => {
-      const ratio = usual((round) => round[moment] / round.bare);
-      const against = `${ratio.toFixed(2)} x a bare browser window (${ms(usual(({ bare }) => bare))})`;
-      const figure = { what, measured: ms(usual((round) => round[moment])), against };
-      return limit ? { ...figure, against: `${against}, at most ${limit}`, holds: ratio <= limit } : figure;
-    };
+    const usual = (figure: (round: Round) => number) => percentile(rounds.slice(1).map(figure), 0.5);
+    // Each start is held against those just before it, which met the same load.
+    const ratio = (moment: keyof Round, base: keyof Round) => usual((round) => round[moment] / round[base]);
+    const times = (moment: keyof Round, base: keyof Round, name: string) =>
+      `${ratio(moment, base).toFixed(2)} x ${name} (${ms(usual((round) => round[base]))})`;
+    const againstBare = (moment: keyof Round) => times(moment, "bare", "a bare browser window");
     return [
-      row("start to a painted dashboard that takes a click", "clicked", LIMIT),
-      row("start to the Agents view with its lists and last chat", "filled"),
+      {
+        what: "start to a painted dashboard that takes a click",
+        measured: ms(usual(({ clicked }) => clicked)),
+        against: `${times("clicked", "empty", "an empty page in its place")}, at most ${LIMIT}; ${againstBare("clicked")}`,
+        holds: ratio("clicked", "empty") <= LIMIT,
+      },
+      {
+        what: "start to the Agents view with its lists and last chat",
+        measured: ms(usual(({ filled }) => filled)),
+        against: againstBare("filled"),
+      },
     ];
   });
+}
+
+/** The same app, whose dashboard is one button: the quickest start that the host allows. Returns its entry. */
+function copyWithEmptyPage({ home }: Computer): string {
+  const root = join(home, "empty-app");
+  const folder = join(root, "build");
+  cpSync(BUILD, folder, {
+    recursive: true,
+    filter: (path) => !/^(runs|compiled)|\.map$/.test(relative(BUILD, path)),
+  });
+  for (const name of ["package.json", "node_modules"])
+    symlinkSync(join(import.meta.dirname, "../..", name), join(root, name));
+  writeFileSync(
+    join(folder, "pages/dashboard/dashboard.html"),
+    '<!doctype html><nav class="rail"><button data-view="agents">Agents</button></nav>',
+  );
+  return join(folder, "main.js");
 }
 
 /** Leaves a chat to come back to. The witness is bundled, since Node is slow to read its first TypeScript. */
@@ -56,9 +87,9 @@ async function prepare(computer: Computer): Promise<string> {
 }
 
 /** From before there is a process. */
-async function start(computer: Computer, witness: string): Promise<Moments> {
+async function start(computer: Computer, witness: string, env = {}): Promise<Moments> {
   const begun = now();
-  const app = computer.spawn({ TAMSEL_HEADLESS: display ? "0" : "1" }, witness);
+  const app = computer.spawn({ ...env, TAMSEL_HEADLESS: display ? "0" : "1" }, witness);
   const said = /^moments (.*)/m.exec(await within(systemClock, PATIENCE_MS, text(app.stdout!), ""));
   if (!said) throw new Error(`The app never showed its last chat:\n${computer.log()}`);
   const { clicked, filled }: Moments = JSON.parse(said[1]!);
