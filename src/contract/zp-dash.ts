@@ -57,8 +57,8 @@ type ChatSwitch = ({ kind: "step" } & SwitchStep) | { kind: "release" } | { kind
 export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   platform: given<Platform>(),
   getVersion: request<[], string>(),
-  /** Answers when the copy of these keys is on disk. One that is not newer than the copy's is ignored. */
-  keepKeys: request<[keys: KeptKeys], Done>(),
+  /** Brings the copy on disk up to date. A key that is not newer than the copy's is ignored. */
+  keepKeys: notice<[keys: KeptKeys]>(),
   track: packed((name: string, props?: Record<string, unknown>) => ({ name, props })).answers<boolean>(),
   /** The middle of the bar that the window's own buttons sit on, in page pixels; null for their usual place. */
   alignWindowButtons: notice<[center: number | null]>(),

@@ -6,10 +6,10 @@ import { join } from "node:path";
 import { crc32 } from "node:zlib";
 import type { CancelTimer } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
+import { showNonblockingError } from "../base/error-reports.ts";
 import type { Host } from "../base/host.ts";
 import { openStoreFile } from "../base/store-file.ts";
 import { codeOf } from "../base/whole-file.ts";
-import type { Done } from "../contract/answers.ts";
 import type { KeptKey } from "../contract/records/page-store.ts";
 import { zpDash } from "../contract/zp-dash.ts";
 import { type Fields, fieldsOf } from "../rules/loose-json.ts";
@@ -31,12 +31,15 @@ export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): 
   });
   const keys = new Map(usableKeys(file.read(), revivedKey));
 
-  function keep(sent: unknown): Done {
+  function keep(sent: unknown): void {
     const newer = usableKeys(fieldsOf(sent), sentKey).filter(
       ([name, { revision }]) => revision > (keys.get(name)?.revision ?? 0),
     );
     for (const [name, key] of newer) keys.set(name, key);
-    return save() ? { ok: true } : { ok: false, error: whyNotKept(failure, dataDir) };
+    const hasFailedBefore = Boolean(cancelRetries);
+    // A box, because a toast would give way to the next one, and a new project brings its own.
+    if (!save() && !hasFailedBefore)
+      showNonblockingError(desktop.dialog, "Your projects could not be saved", whyNotKept(failure, dataDir));
   }
 
   function save(): boolean {
@@ -51,7 +54,7 @@ export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): 
     operations(registry) {
       // A script and not a request: the page has it before its own first line runs, and waits for nothing.
       desktop.files.provideData("keptKeys", () => Object.fromEntries(keys));
-      registry.handle(zpDash.members.keepKeys, (_, sent) => keep(sent));
+      registry.onNotice(zpDash.members.keepKeys, (_, sent) => keep(sent));
     },
     // The user has been told of the failure, and it doesn't keep the app open.
     quitSteps: { save: { lastTry: () => cancelRetries && save() } },

@@ -1,12 +1,11 @@
 import { assert, test } from "../../../test/pages/harness.ts";
-import type { Done } from "../../contract/answers.ts";
 import type { KeptKeys } from "../../contract/records/page-store.ts";
 import { keepKeys } from "./kept-keys.ts";
 
 const KEY = "tamsel_agent_spaces";
 type Held = [text: string | null, revision: number];
 
-function load(stored: Held | null, copied: Held | null, answer: Done = { ok: true }) {
+function load(stored: Held | null, copied: Held | null) {
   const texts = new Map<string, string>();
   if (stored?.[0]) texts.set(KEY, stored[0]);
   if (stored?.[1]) texts.set("tamsel_kept_revisions", JSON.stringify({ [KEY]: stored[1] }));
@@ -18,9 +17,8 @@ function load(stored: Held | null, copied: Held | null, answer: Done = { ok: tru
       removeItem: (name: string) => void texts.delete(name),
     },
     copy: (copied ? { [KEY]: { text: copied[0], revision: copied[1] } } : {}) as KeptKeys,
-    async keep(keys: KeptKeys) {
+    keep(keys: KeptKeys) {
       sent.push(...Object.values(keys).map(({ text, revision }): Held => [text, revision]));
-      return answer;
     },
   };
   return { texts, sent, parts };
@@ -50,18 +48,13 @@ test("at a load the newer of the store and the copy holds", () => {
   }
 });
 
-test("a change that the copy could not take is told, and is sent again at the next load", async () => {
-  const { texts, sent, parts } = load(null, ["kept", 3], { ok: false, error: "The disk is full." });
+test("a change that the copy missed is sent again at the next load", () => {
+  const { texts, sent, parts } = load(null, ["kept", 3]);
   const noteWritten = keepKeys(parts);
   noteWritten(KEY, "kept");
   noteWritten("tamsel_agent_unsent_messages", "a secret");
   texts.set(KEY, "changed");
   noteWritten(KEY, "changed");
-  await Promise.resolve();
-  assert.equal(
-    document.getElementById("toast")?.textContent,
-    "Your projects could not be saved. The disk is full.",
-  );
 
   keepKeys(parts);
   assert.deepEqual(sent, [

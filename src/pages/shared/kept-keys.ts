@@ -2,10 +2,8 @@
  * The page store's keys that can't be made again, of which the main process keeps a copy. The store stays what every
  * page reads; at each load of the dashboard it is refilled from the copy, unless its own text is the newer one.
  */
-import type { Done } from "../../contract/answers.ts";
 import type { KeptKeys } from "../../contract/records/page-store.ts";
 import { fieldsOf, numberOf, parseJson } from "../../rules/loose-json.ts";
-import { showToast } from "./toast.ts";
 
 /**
  * A key joins by a line here, and is then changed through `writeStored` only: the next load undoes any other change.
@@ -25,7 +23,7 @@ export interface KeptKeysParts {
   store: Pick<Storage, "getItem" | "setItem" | "removeItem">;
   /** As it was when this page was loaded. Without it nothing is sent, since the store might be the emptier one. */
   copy: KeptKeys | undefined;
-  keep(keys: KeptKeys): Promise<Done>;
+  keep(keys: KeptKeys): void;
 }
 
 /** Runs before anything reads the store. Returns the function that hears of every text that the store has taken. */
@@ -48,10 +46,7 @@ export function keepKeys({ store, copy, keep }: KeptKeysParts): (name: string, t
   function send(names: string[]): void {
     const revisions = [...known].map(([name, { revision }]) => [name, revision]);
     unlessRefused(() => store.setItem(REVISIONS_KEY, JSON.stringify(Object.fromEntries(revisions))));
-    if (names.length === 0) return;
-    keep(Object.fromEntries([...known].filter(([name]) => names.includes(name)))).then((answer) => {
-      if (!answer.ok) showToast(`Your projects could not be saved. ${answer.error}`, "error");
-    }, reportError);
+    if (names.length > 0) keep(Object.fromEntries([...known].filter(([name]) => names.includes(name))));
   }
 
   if (copy) {

@@ -119,7 +119,7 @@ const SWITCHES = [
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
   "--disable-hang-monitor",
-  // The pages' store holds the only copy of the projects and drafts. Without this a crash takes up to a minute of them.
+  // The page store holds the only copy of drafts and unsent messages. Without this a crash takes up to a minute of them.
   "--enable-aggressive-domstorage-flushing",
   "--autoplay-policy=no-user-gesture-required",
   "--password-store=basic",
