@@ -154,7 +154,11 @@ async function takeInstanceLock(socket: string, os: Os, called: () => void): Pro
   if (first || (await reaches(socket))) return first;
   // A copy that was killed leaves its socket file behind.
   if (os !== "win32") rmSync(socket, { force: true });
-  return listenAt(socket, called);
+  const second = await listenAt(socket, called);
+  if (second || (await reaches(socket))) return second;
+  throw new Error(
+    `Tamsel can't write in ${dirname(socket)}. Check that the disk has room, and start it again.`,
+  );
 }
 
 function listenAt(socket: string, called: () => void): Promise<Server | null> {
