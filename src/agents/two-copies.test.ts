@@ -106,3 +106,13 @@ test("what one copy took out does not come back with the other's read mark", asy
   assert.throws(() => onDisk(deleted), { code: "ENOENT" });
   assert.equal((await openAgents(first.folder).list()).length, 1);
 });
+
+test("a kept process that missed the other copy's turn is ended before the next", async (t) => {
+  const { first, second, chat } = await twoCopies(t);
+  for (const text of ["One", "Two"]) given(await first.zp.chatSend({ ...chat, text }));
+  assert.equal(first.engine.released.length, 0);
+
+  given(await second.zp.chatSend({ ...chat, text: "Three" }));
+  given(await first.zp.chatSend({ ...chat, text: "Four" }));
+  assert.ok(first.engine.released.includes("thread-1"));
+});

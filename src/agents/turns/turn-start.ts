@@ -22,7 +22,7 @@ import { chatTurnSettings, chosenIn, switchModels, turnModel } from "./launch/tu
 import type { TurnEnd } from "./participant.ts";
 import { TurnRunner } from "./participant-runner.ts";
 import { receivedMessage } from "./received-message.ts";
-import { closeIfIdle, reopenChat } from "./running/agent-chat-processes.ts";
+import { closeIfIdle, releaseOutdatedProcesses, reopenChat } from "./running/agent-chat-processes.ts";
 import type { Admission } from "./running/chat-runtimes.ts";
 import type { OwnTurn, Turn, TurnTrigger } from "./turn.ts";
 import { closeTurn, closeUnrunTurn, endTurn, type TurnRun } from "./turn-end.ts";
@@ -61,6 +61,7 @@ export async function sendMessage(
     if (intercepted) return intercepted;
     const saved = await saveUserRow(turn);
     if (!saved.ok) return refusal(saved.error);
+    releaseOutdatedProcesses(services, turn);
     const run = { turn, hooks, events: new TurnEvents(services, turn, hooks) };
     const ended = await endTurn(services, run, await runTurn(services, run, admission));
     end = ended.end;

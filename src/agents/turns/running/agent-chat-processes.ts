@@ -3,7 +3,9 @@ import type { Done } from "../../../contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../../contract/records/chat.ts";
 import type { ChatProcesses } from "../../../contract/records/chat-work.ts";
 import type { ApprovalAnswer, Stopped } from "../../../contract/zp-agent-chats.ts";
+import { opensTurn } from "../../../rules/chats/turns.ts";
 import { textOf } from "../../../rules/loose-json.ts";
+import type { Turn } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
 
 const DECISIONS: readonly ApprovalAnswer["decision"][] = ["allow", "session", "deny"];
@@ -64,6 +66,7 @@ export function forgetDeletedChat(services: TurnServices, address: ChatAddress):
   const release = () => void services.engine.stopSessions(sessions);
   reopenChat(services, address.chatId);
   services.runtimes.startedAhead.delete(address.chatId);
+  services.runtimes.lastAsked.delete(address.chatId);
   services.passes.stop(address.chatId);
   services.participants.call("chatDeleted", address);
   release();
@@ -84,6 +87,14 @@ export function answerApproval({ runtimes }: TurnServices, answer: ApprovalAnswe
 /** Ends the processes that wait for the chat's next message, but none in which background agents still run. */
 export function releaseProcesses({ chats, engine }: TurnServices, address: ChatAddress): number {
   return engine.stopSessions(sessionsOf(address.chatId, chats.readChat(address)), { keepHeld: true });
+}
+
+/** A kept process hasn't heard the turns that another copy of the app ran meanwhile. A new one reads them from the thread. */
+export function releaseOutdatedProcesses(services: TurnServices, { address, chat, userRowId }: Turn): void {
+  const { lastAsked } = services.runtimes;
+  const ours = chat.messages.findLastIndex(({ id }) => id === lastAsked.get(address.chatId));
+  if (ours >= 0 && chat.messages.slice(ours + 1).some(opensTurn)) releaseProcesses(services, address);
+  lastAsked.set(address.chatId, userRowId);
 }
 
 /** What a closed tab waits for. */

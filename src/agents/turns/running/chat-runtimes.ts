@@ -34,6 +34,8 @@ export class ChatRuntimes {
   readonly closed = new Set<string>();
   /** When each chat's process was last started ahead, and with what. */
   readonly startedAhead = new Map<string, { at: number; launch: string }>();
+  /** The id of the user's row that opened each chat's latest turn in this copy of the app. */
+  readonly lastAsked = new Map<string, string>();
   #quitting = false;
 
   constructor(tell: (chatId: string, news: ChatNews) => void) {
