@@ -10,10 +10,11 @@ export interface BlankPage {
   placementKey: string;
 }
 
-/** Until a window holds a page or a dialog, nothing in it has a use for keys or buttons, and the browser would take them. */
-export const IGNORE_INPUT_WHILE_EMPTY = `if (self === top)
-  for (const type of ["keydown", "contextmenu"])
-    addEventListener(type, (event) => document.body?.firstElementChild || event.preventDefault());`;
+/** Until a window or a frame holds a page, nothing in it has a use for keys or buttons, and the browser would take them. */
+export const IGNORE_INPUT_WHILE_EMPTY = `for (const type of ["keydown", "contextmenu"])
+  addEventListener(type, (event) => {
+    if (self === top ? !document.body?.firstElementChild : document.URL === "about:blank") event.preventDefault();
+  });`;
 
 /** The browser names a window by its address up to the question mark, so the name stands there, in a comment. */
 export function blankPage(kind: "filling" | "other", number: number, { background }: Look): BlankPage {

@@ -102,6 +102,8 @@ const SWITCHES = [
   "--keep-alive-for-test",
   `--class=${WINDOW_CLASS}`,
   "--disable-pinch",
+  // Without this the browser says over a full-screen window how to leave it.
+  "--force-app-mode",
   "--no-first-run",
   "--no-default-browser-check",
   "--no-service-autorun",

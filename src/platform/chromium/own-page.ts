@@ -4,6 +4,8 @@ import type { Parameters, Session } from "./devtools.ts";
 import { ORIGIN } from "./messages.ts";
 import { type Origin, WINDOW_PATH } from "./origin.ts";
 
+type LoadState = "loading" | "loaded" | "stopped";
+
 interface Paused {
   requestId: string;
   request: { url: string; headers: Record<string, string> };
@@ -41,19 +43,23 @@ export async function serveOrigin(
 /** Opens the host's own page and returns its frame. `background` is its colour from the first frame on. */
 export async function openOwnPage(session: Session, background = ""): Promise<string> {
   const url = `${ORIGIN}${WINDOW_PATH}?${new URLSearchParams({ background })}`;
-  const { frameId } = await session.send("Page.navigate", { url });
-  while (!(await isThere(session))) await setTimeout(2);
-  return frameId;
+  const { frameId, errorText } = await session.send("Page.navigate", { url });
+  let state: LoadState = errorText === "net::ERR_ABORTED" ? "stopped" : await loadState(session);
+  for (; state === "loading"; state = await loadState(session)) await setTimeout(2);
+  // Escape stops the load in a window that has no page yet to refuse the key.
+  return state === "stopped" ? openOwnPage(session, background) : frameId;
 }
 
 /** A browser page that was only just made loses events or still tells those of its first document, so it is asked. */
-async function isThere(session: Session): Promise<boolean> {
-  const expression = `location.origin === "${ORIGIN}" && document.readyState !== "loading"`;
+async function loadState(session: Session): Promise<LoadState> {
+  const expression = `location.origin !== "${ORIGIN}" || document.readyState === "loading"
+    ? "loading"
+    : document.title ? "loaded" : "stopped"`;
   try {
     return (await session.send("Runtime.evaluate", { expression })).result.value;
   } catch (error) {
     // The command reached the first document while it was unloading.
-    if (/navigated/.test(String(error))) return false;
+    if (/navigated/.test(String(error))) return "loading";
     throw error;
   }
 }

@@ -8,7 +8,8 @@ export function suppressBrowserDefaults(target: Window, textMenu: TextMenu): voi
   keepWheelFromZooming(target);
   afterPage(target, "keydown", (event) => {
     // Escape is the browser's key to stop loading, which would leave the window empty.
-    const stopsLoad = event.key === "Escape" && target.document.readyState !== "complete";
+    const mayBeLoading = target === target.top || target.document.readyState !== "complete";
+    const stopsLoad = event.key === "Escape" && mayBeLoading;
     if (stopsLoad || isBrowserKey(event)) event.preventDefault();
   });
   afterPage(target, "contextmenu", (event) => {
