@@ -110,7 +110,6 @@ const pageFiles: BuildOptions = {
   // The browser reads a page's code anew at every start. One letter beyond ASCII doubles its size in memory.
   charset: "ascii",
   minifyWhitespace: true,
-  lineLimit: 200,
   assetNames: "../assets/[name]-[hash]",
   loader: { ".html": "copy", ".png": "file", ".svg": "file", ".ttf": "file", ".woff2": "file" },
 };

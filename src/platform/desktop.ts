@@ -100,7 +100,7 @@ export interface DesktopApp {
 
 export interface Look {
   tone: "dark" | "light";
-  /** What a window shows until its pages are painted. */
+  /** What a window shows until its pages are painted, as "#rrggbb". */
   background: string;
   /** A style sheet among the app's pages that sets the `--host-*` properties, and the root's attributes that it reads. */
   theme?: { styleSheet: string; attributes: Record<string, string> };

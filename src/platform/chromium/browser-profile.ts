@@ -7,6 +7,7 @@ import type { Look } from "../desktop.ts";
 interface Preferences {
   autofill?: object;
   browser?: object;
+  extensions?: object;
   profile?: object;
 }
 
@@ -25,6 +26,8 @@ export function prepareProfile(profile: string, fillingKey?: string): void {
     credentials_enable_autosignin: false,
     autofill: { ...before.autofill, profile_enabled: false, credit_card_enabled: false },
     profile: { ...before.profile, password_manager_leak_detection: false },
+    // On Linux, the browser takes all of its colours from the GTK theme.
+    extensions: { ...before.extensions, theme: { system_theme: 1 } },
     ...(fillingKey && { browser: { ...before.browser, app_window_placement: { [fillingKey]: FILLING } } }),
   };
   if (JSON.stringify(wanted) !== JSON.stringify(before))

@@ -7,6 +7,8 @@ import { isTextField, type TextMenu } from "./text-menu.ts";
 export function suppressBrowserDefaults(target: Window, textMenu: TextMenu): void {
   keepWheelFromZooming(target);
   afterPage(target, "keydown", (event) => {
+    // In its app mode the browser has no key that closes a window.
+    if (isCloseKey(event) && !event.defaultPrevented) target.top?.close();
     // Escape is the browser's key to stop loading, which would leave the window empty.
     const mayBeLoading = target === target.top || target.document.readyState !== "complete";
     const stopsLoad = event.key === "Escape" && mayBeLoading;
@@ -101,6 +103,11 @@ export function isBrowserKey(event: KeyboardEvent, isMac = navigator.platform.st
   if (ctrlKey && altKey) return /^[a-z\d]$/i.test(event.key);
   if (ctrlKey) return !(shiftKey ? EDITING_WITH_SHIFT : EDITING).test(key);
   return altKey && !event.code.startsWith("Numpad") && /^([a-z\d]|ArrowLeft|ArrowRight|Home)$/.test(key);
+}
+
+function isCloseKey(event: KeyboardEvent): boolean {
+  const held = navigator.platform.startsWith("Mac") ? event.metaKey : event.ctrlKey;
+  return held && !event.altKey && !event.shiftKey && shortcutKey(event) === "w";
 }
 
 /** On a keyboard without Latin letters, the browser goes by where a key lies. */
