@@ -170,6 +170,8 @@ export function createBrowserHost(
     const session = await attach(page);
     session.on("Inspector.targetCrashed", () => {
       closePage(page);
+      // A dead page answers none of its open commands, so whoever waits for one is told.
+      tools().forget(session.id);
       service = null;
       serve();
     });

@@ -32,13 +32,14 @@ const WATCH = `
 export async function openService(session: Session, origin: Origin): Promise<Service> {
   const onServiceEvent = new Signal<[ServiceEvent]>();
   session.on("Runtime.bindingCalled", ({ payload }) => onServiceEvent.emit(JSON.parse(payload)));
+  // The clipboard serves only a page that has the keyboard, so this one emulates focus. The answer is awaited, because
+  // a navigation that overtakes the command crashes the page's process.
+  await session.send("Emulation.setFocusEmulationEnabled", { enabled: true });
   await Promise.all([
     session.send("Page.enable"),
     session.send("Runtime.enable"),
     session.send("Runtime.addBinding", { name: "noticed" }),
     serveOrigin(session, origin, () => {}),
-    // The clipboard serves only a page that has the keyboard; this one emulates focus.
-    session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
     openOwnPage(session),
   ]);
 
