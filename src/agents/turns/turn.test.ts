@@ -29,7 +29,11 @@ test("a turn is heard live, its words and its end only once they are on disk", a
     onEvent(event) {
       const isPromise =
         event.kind === "turn-end" || (event.kind === "message" && event.message?.kind === "text");
-      heard.push(isPromise ? `${event.kind} with ${onDisk(chat).messages.length} on disk` : event.kind);
+      if (!isPromise) return void heard.push(event.kind);
+      // The writer thread may be ahead, so rows after the one that is told don't count.
+      const ids = onDisk(chat).messages.map(({ id }) => id);
+      const count = event.kind === "message" ? ids.indexOf(event.message!.id) + 1 : ids.length;
+      heard.push(`${event.kind} with ${count} on disk`);
     },
   });
   const chat = await app.newChat({ effort: "high" });
