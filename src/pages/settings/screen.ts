@@ -60,6 +60,7 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
   }
 
   function listOffered(): void {
+    for (const card of sections.flatMap(({ cards }) => cards)) guarded(() => card.featuresChanged?.());
     for (const { section, tab } of sections)
       tab.hidden = section.isOffered?.(dashboard.appFeatures) === false;
     if (open?.tab.hidden) showSettingsSection();

@@ -15,14 +15,66 @@ export interface Section {
 
 /** In the order of the list. The first is opened in place of one that is unknown or not offered. */
 export const SECTIONS: Section[] = [
-  { id: "general", name: "General", group: "App", cards: [] },
-  { id: "appearance", name: "Appearance", group: "App", cards: [] },
-  { id: "permissions", name: "Permissions", group: "App", cards: [] },
-  { id: "shortcuts", name: "Shortcuts", group: "App", cards: [] },
-  { id: "dictation", name: "Dictation", group: "Features", cards: [] },
-  { id: "meetings", name: "Meetings", group: "Features", isOffered: (on) => on?.meetings ?? true, cards: [] },
-  { id: "agents", name: "Agents", group: "Features", cards: [] },
-  { id: "models", name: "Models", group: "Features", cards: [] },
-  { id: "voice", name: "Wren", group: "Features", isOffered: (on) => on?.wren ?? false, cards: [] },
-  { id: "account", name: "Account", group: "Features", cards: [] },
+  {
+    id: "general",
+    name: "General",
+    group: "App",
+    cards: [],
+  },
+  {
+    id: "appearance",
+    name: "Appearance",
+    group: "App",
+    cards: [],
+  },
+  {
+    id: "permissions",
+    name: "Permissions",
+    group: "App",
+    cards: [],
+  },
+  {
+    id: "shortcuts",
+    name: "Shortcuts",
+    group: "App",
+    cards: [],
+  },
+  {
+    id: "dictation",
+    name: "Dictation",
+    group: "Features",
+    cards: [],
+  },
+  {
+    id: "meetings",
+    name: "Meetings",
+    group: "Features",
+    isOffered: (on) => on?.meetings ?? true,
+    cards: [],
+  },
+  {
+    id: "agents",
+    name: "Agents",
+    group: "Features",
+    cards: [],
+  },
+  {
+    id: "models",
+    name: "Models",
+    group: "Features",
+    cards: [],
+  },
+  {
+    id: "voice",
+    name: "Wren",
+    group: "Features",
+    isOffered: (on) => on?.wren ?? false,
+    cards: [],
+  },
+  {
+    id: "account",
+    name: "Account",
+    group: "Features",
+    cards: [],
+  },
 ];

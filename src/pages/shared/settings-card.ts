@@ -8,9 +8,12 @@ import type { Dashboard } from "./screen.ts";
 export type CreateCard = (dashboard: Dashboard) => SettingsCard;
 
 export interface SettingsCard {
+  /** A `group` of `settings-rows.ts`, or an element that holds several. */
   element: HTMLElement;
-  /** Runs each time the card's section is opened: the time to read what may have changed. */
+  /** Runs each time the card's section is opened or a search finds the card: the time to read what may have changed. */
   show?(): void;
   /** Runs when the section or the screen is left. */
   hide?(): void;
+  /** `dashboard.appFeatures` has changed: the time to hide or show rows. It also runs once after the card is built. */
+  featuresChanged?(): void;
 }
