@@ -148,7 +148,9 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-
     await untilStopped(turn, this.#services.shell.warmLoginPath());
     if (turn.stopped) return stoppedBeforeStart(turn);
     this.#services.rememberSession(setup.choice.cli, this.sessionId);
-    return kept ? kept.runner.run(turn, kept.pool) : runOnce(turn, engine.reader(setup), engine);
+    const { reader } = engine;
+    const runOneShot = () => runOnce(turn, reader(setup), engine);
+    return kept ? kept.runner.run(turn, kept.pool, runOneShot) : runOneShot();
   }
 
   #setupFor(prompt: string): TurnSetup | undefined {
@@ -171,7 +173,9 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-
   #keptWay(setup: TurnSetup) {
     const runner = this.#engineOf(setup).kept;
     const pool = this.#services.poolOf(setup.choice.cli);
-    return runner && pool && this.#settings.warm && !this.#settings.lean ? { runner, pool } : undefined;
+    if (!runner || !pool || !this.#settings.warm || this.#settings.lean) return undefined;
+    const switchedOff = runner.oneShotSwitch && setup.env()[runner.oneShotSwitch] === "1";
+    return switchedOff ? undefined : { runner, pool };
   }
 
   #newTurn(setup: TurnSetup, { images = [], adopt = false }: SendOptions): Turn {

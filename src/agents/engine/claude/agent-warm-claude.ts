@@ -4,7 +4,7 @@ import type { TurnResult } from "../agent-events.ts";
 import { HELD_SETTINGS_NOTE } from "../engine-constants.ts";
 import type { KeptRunner, StartAhead } from "../kept-runner.ts";
 import type { Owner, WarmClaudePool } from "../processes/kept-process-pool.ts";
-import { launchSignature, WarmEntry } from "../processes/warm-entry.ts";
+import { launchSignature, startEntry, type WarmEntry } from "../processes/warm-entry.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import type { Turn } from "../turn.ts";
 import { stoppedBeforeStart, untilStopped } from "../turn-result.ts";
@@ -23,7 +23,7 @@ async function sendWarm(turn: Turn, pool: WarmClaudePool): Promise<TurnResult> {
   const owner = { sessionId: turn.sessionId(), chatId: setup.settings.warmKey };
   if (turn.adopt) {
     const reporting = pool.takeAdoptable(owner);
-    if (reporting) return new ClaudeKeptTurn(turn, reporting, pool).runWarm();
+    if (reporting) return new ClaudeKeptTurn(turn, reporting, pool).run();
     return { ok: false, nothing: true, error: "There is no background agent report to show." };
   }
 
@@ -39,7 +39,7 @@ async function sendWarm(turn: Turn, pool: WarmClaudePool): Promise<TurnResult> {
 
   const entry = parked?.process.usable ? parked : startWarmClaude(setup, signature, owner);
   if (!entry) return { ok: false, error: "Tamsel could not start Claude." };
-  return new ClaudeKeptTurn(turn, entry, pool).runWarm();
+  return new ClaudeKeptTurn(turn, entry, pool).run();
 }
 
 function startAhead(setup: TurnSetup, pool: WarmClaudePool, owner: Owner): StartAhead {
@@ -60,24 +60,10 @@ function claudeSignature(setup: TurnSetup): string {
   return launchSignature(setup.launch(args.with(args.indexOf("--model") + 1, "<model>")), setup.settings.cwd);
 }
 
-function startWarmClaude(
-  setup: TurnSetup,
-  signature: string,
-  { sessionId, chatId }: Owner,
-): WarmEntry | undefined {
-  const { services, choice, settings } = setup;
+function startWarmClaude(setup: TurnSetup, signature: string, { sessionId }: Owner): WarmEntry | undefined {
   const launch = setup.launch(setup.argv({ kept: true, sessionId }).args);
-  try {
-    const entry = new WarmEntry(
-      services.start(choice.cli, launch, settings.cwd),
-      CLAUDE_DIALECT,
-      services.clock,
-    );
-    return Object.assign(entry, { signature, sessionId, warmKey: chatId, model: choice.model });
-  } catch (error) {
-    services.reportError("agent-start", error);
-    return undefined;
-  }
+  const entry = startEntry(setup, launch, CLAUDE_DIALECT, signature);
+  return entry && Object.assign(entry, { sessionId, model: setup.choice.model });
 }
 
 /** A process that does not confirm the switch is ended, and the turn gets a new one. */

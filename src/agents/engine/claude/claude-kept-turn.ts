@@ -10,14 +10,12 @@
  */
 import type { CancelTimer } from "../../../base/clock.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../rules/loose-json.ts";
-import type { ReturnReason, TurnResult } from "../agent-events.ts";
+import type { ReturnReason } from "../agent-events.ts";
 import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
+import { KeptTurn } from "../kept-turn.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
-import type { Holder } from "../processes/line-protocol.ts";
 import type { WarmEntry } from "../processes/warm-entry.ts";
-import { startTimeLimit, type TimeLimit } from "../time-limit.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn.ts";
-import { TurnReader } from "../turn-reader.ts";
 import {
   crashedEnding,
   type Ending,
@@ -38,16 +36,10 @@ const INTERRUPT_GRACE_MS = 3000;
 
 const UNANSWERED_MESSAGE = "Claude ended the turn without answering. Send your message again.";
 
-export class ClaudeKeptTurn implements Holder, LiveJoin {
-  readonly #turn: Turn;
-  readonly #entry: WarmEntry;
-  readonly #pool: WarmClaudePool;
-  readonly #reader: TurnReader;
+export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   readonly #work: BackgroundWork;
   readonly #asks: ClaudeAsks;
   readonly #joins: UnreadJoins;
-  readonly #limit: TimeLimit;
-  readonly #result = Promise.withResolvers<TurnResult>();
 
   /** The tasks that Claude last listed as running. */
   #background: Fields[] = [];
@@ -61,40 +53,30 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
   #skippedEmpty = false;
   #withdrawing?: Promise<void>;
   #cancelQuiet?: CancelTimer;
-  #cancelGrace?: CancelTimer;
+  #returnReason: ReturnReason = "closed";
 
   constructor(turn: Turn, entry: WarmEntry, pool: WarmClaudePool) {
     const stream = claudeReader(turn.setup);
-    this.#turn = turn;
-    this.#entry = entry;
-    this.#pool = pool;
+    super(turn, entry, pool, stream);
     this.#work = stream.work;
-    this.#reader = new TurnReader(turn, stream);
     this.#asks = new ClaudeAsks(turn, entry);
     this.#joins = new UnreadJoins(turn, entry);
-    this.#limit = startTimeLimit(turn, entry.process, this.#reader);
   }
 
-  runWarm(): Promise<TurnResult> {
-    const turn = this.#turn;
-    const entry = this.#entry;
-    turn.setup.settings.agentWatch?.attach(entry);
-    turn.terminate = () => this.#terminate();
-    entry.holder = this;
-
+  protected async begin(): Promise<void> {
+    const { turn, entry } = this;
     this.#asked = turn.adopt;
     for (const record of entry.pendingLines.splice(0)) entry.deliver(record);
     if (!this.#asked && !turn.stopped && !entry.send(claudeMessage(turn.setup.turnPrompt, turn.images))) {
-      this.#reader.protocolError = "Tamsel could not send the message to Claude.";
+      this.reader.protocolError = "Tamsel could not send the message to Claude.";
       entry.process.kill();
     }
     this.#asked = true;
     turn.liveJoin = this;
-    return this.#result.promise;
   }
 
   async join(message: JoinRequest): Promise<JoinAnswer> {
-    if (this.#turn.stopped || !this.#entry.process.usable) return { ok: false, reason: "no-turn" };
+    if (this.turn.stopped || !this.entry.process.usable) return { ok: false, reason: "no-turn" };
     if (!this.#joins.add(message)) return { ok: false, reason: "closed" };
     // Claude starts a turn for it at once, so the quiet timer now waits for that turn.
     if (this.#resting) this.#reconsider();
@@ -120,49 +102,49 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
       this.#goesOn();
       this.#joins.markRead(record);
     } else if (isLostSession(record)) {
-      this.#finish(lostSessionEnding(this.#turn), "closed");
+      this.#finish(lostSessionEnding(this.turn), "closed");
     } else if (record.type === "result") {
       this.#onResult(record);
     } else {
       if (record.type === "assistant") this.#answered = true;
       if (record.subtype === "background_tasks_changed") this.#background = recordsOf(record.tasks);
       if (claudeStartsTurn(record)) this.#goesOn();
-      this.#reader.handleRecord(record);
+      this.reader.handleRecord(record);
       this.#awaitWhatIsOwed();
     }
   }
 
   onClose(): void {
-    const { protocolDone, protocolError } = this.#reader;
+    const { protocolDone, protocolError } = this.reader;
     const silence = protocolDone ? "The agent stopped unexpectedly." : UNFINISHED_MESSAGE;
-    const { stderr, exitError } = this.#entry.process;
-    const startFailure = this.#answered ? undefined : startFailureIn(stderr, this.#turn);
+    const { stderr, exitError } = this.entry.process;
+    const startFailure = this.#answered ? undefined : startFailureIn(stderr, this.turn);
     const ending = exitError && !protocolError ? crashedEnding : failedEnding;
-    const failure = startFailure ?? ending(this.#turn, protocolError || exitError || silence);
-    this.#finish(interruptedEnding(this.#turn, this.#limit.struck) ?? failure, "closed");
+    const failure = startFailure ?? ending(this.turn, protocolError || exitError || silence);
+    this.#finish(interruptedEnding(this.turn, this.limit.struck) ?? failure, "closed");
   }
 
   #onResult(record: Fields): void {
     // This figure is a running total. The reader needs the turn's share of it where an older Claude gives no other.
-    const total = Math.max(this.#entry.costTotal, numberOf(record.total_cost_usd));
-    const share = total - this.#entry.costTotal;
-    this.#entry.costTotal = total;
+    const total = Math.max(this.entry.costTotal, numberOf(record.total_cost_usd));
+    const share = total - this.entry.costTotal;
+    this.entry.costTotal = total;
 
     const isEmpty = !this.#answered && isEmptyClaudeResult(record);
     // A report of earlier work can't stand in for the answer to a new message.
-    const isReport = fieldsOf(record.origin).kind === "task-notification" && !this.#turn.adopt;
+    const isReport = fieldsOf(record.origin).kind === "task-notification" && !this.turn.adopt;
     this.#ownResultSeen ||= this.#asked && !isEmpty && !isReport;
 
-    if (isEmpty && !this.#turn.stopped) {
+    if (isEmpty && !this.turn.stopped) {
       this.#skippedEmpty = true;
       this.#afterQuiet(() => this.#endTurn());
       return;
     }
-    if (!this.#turn.stopped) this.#reader.handleRecord({ ...record, total_cost_usd: share });
+    if (!this.turn.stopped) this.reader.handleRecord({ ...record, total_cost_usd: share });
     // Before its own result the message is still in Claude's queue, even after an interrupt.
     this.#resting = this.#ownResultSeen;
     // Asked again, because a listener may have stopped the turn on the events just now.
-    if (this.#turn.stopped) void this.#endStopped();
+    if (this.turn.stopped) void this.#endStopped();
     else this.#reconsider();
   }
 
@@ -184,8 +166,8 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
   #awaitWhatIsOwed(): void {
     if (!this.#waitsOnClaude) return;
     if (this.#releasable) {
-      const { protocolError: error } = this.#reader;
-      const result = turnResult(this.#turn, { agentsLeft: true, error });
+      const { protocolError: error } = this.reader;
+      const result = turnResult(this.turn, { agentsLeft: true, error });
       this.#finish({ result, reports: [] }, "ended", { keep: true });
     } else if (this.#cancelQuiet) {
       return;
@@ -198,7 +180,7 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
   }
 
   get #waitsOnClaude(): boolean {
-    return this.#resting && !this.#turn.settled && !this.#turn.stopped && !this.#limit.struck;
+    return this.#resting && !this.turn.settled && !this.turn.stopped && !this.limit.struck;
   }
 
   get #hasBackgroundWork(): boolean {
@@ -206,16 +188,16 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
   }
 
   get #releasable(): boolean {
-    const watch = this.#turn.setup.settings.agentWatch;
+    const watch = this.turn.setup.settings.agentWatch;
     return !this.#joins.any && Boolean(watch?.releasable(this.#background, [...this.#work.pendingTasks]));
   }
 
   #afterQuiet(act: () => void): void {
-    const { services, settings } = this.#turn.setup;
+    const { services, settings } = this.turn.setup;
     this.#stopQuiet();
     this.#cancelQuiet = services.clock.after(settings.warmQuietMs, () => {
       this.#cancelQuiet = undefined;
-      if (!this.#limit.struck) act();
+      if (!this.limit.struck) act();
     });
   }
 
@@ -227,12 +209,12 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
   #endTurn(): void {
     const unanswered = this.#skippedEmpty && !this.#answered ? { message: UNANSWERED_MESSAGE } : {};
     const shortfall = { ...unanswered, ...this.#work.backgroundEnd("ended the turn") };
-    const ending = naturalEnding(this.#turn, shortfall, this.#reader.protocolError);
+    const ending = naturalEnding(this.turn, shortfall, this.reader.protocolError);
     this.#finish(ending, "ended", { keep: !shortfall.message });
   }
 
-  #terminate(): void {
-    const { process } = this.#entry;
+  protected terminate(): void {
+    const { process } = this.entry;
     this.#stopQuiet();
     // An interrupt would stop the background work too, and leave Claude reports to make.
     if (this.#hasBackgroundWork || !process.usable) {
@@ -247,37 +229,27 @@ export class ClaudeKeptTurn implements Holder, LiveJoin {
 
   #interrupt(): void {
     const kill = () => {
-      if (!this.#turn.settled) this.#entry.process.kill();
+      if (!this.turn.settled) this.entry.process.kill();
     };
-    this.#cancelGrace = this.#turn.setup.services.clock.after(INTERRUPT_GRACE_MS, kill);
-    void control(this.#entry, { subtype: "interrupt" }).then((answer) => answer.ok || kill());
+    this.after(INTERRUPT_GRACE_MS, kill);
+    void control(this.entry, { subtype: "interrupt" }).then((answer) => answer.ok || kill());
   }
 
   async #endStopped(): Promise<void> {
     await this.#withdrawing;
-    const ending = { result: turnResult(this.#turn, { stopped: true }), reports: [] };
+    const ending = { result: turnResult(this.turn, { stopped: true }), reports: [] };
     this.#finish(ending, "stopped", { keep: this.#resting && !this.#hasBackgroundWork });
   }
 
-  #finish({ result, reports }: Ending, reason: ReturnReason, { keep = false } = {}): void {
-    const turn = this.#turn;
-    const entry = this.#entry;
-    if (turn.settled) return;
-    turn.settled = true;
-    entry.holder = undefined;
-    this.#stopQuiet();
-    this.#cancelGrace?.();
-    this.#limit.cancel();
+  #finish(ending: Ending, reason: ReturnReason, { keep = false } = {}): void {
+    this.#returnReason = reason;
+    this.finish(ending, { keep: keep && !this.#joins.unsafe && !this.#joins.any });
+  }
 
-    for (const message of reports) this.#reader.reportError(message);
+  protected override wrapUp(): void {
+    this.#stopQuiet();
     this.#asks.refuseAll();
-    this.#joins.returnAll(turn.stopped ? "stopped" : reason);
-    entry.sessionId = turn.sessionId();
-    entry.warmKey = turn.setup.settings.warmKey;
-    if (keep && !this.#joins.unsafe) this.#pool.give(entry);
-    else entry.process.kill();
-    turn.emit({ kind: "done" });
-    this.#result.resolve(result);
+    this.#joins.returnAll(this.turn.stopped ? "stopped" : this.#returnReason);
   }
 }
 

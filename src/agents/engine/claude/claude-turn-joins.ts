@@ -58,7 +58,6 @@ export class UnreadJoins {
 
   /** The turn is over, and there is no time to ask. */
   returnAll(reason: ReturnReason): void {
-    this.unsafe ||= this.any;
     for (const uuid of this.#unread.keys()) this.#return(uuid, reason);
   }
 

@@ -1,35 +1,17 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { turnedClock } from "../../../../test/clock.ts";
-import { fieldsOf, textOf } from "../../../rules/loose-json.ts";
 import { Puppet } from "../engine.fixture.ts";
 import { CliProcess } from "./cli-process.ts";
-import { type Dialect, LineProtocol } from "./line-protocol.ts";
-
-/** As unlike Claude's as the CLIs get, so that nothing here leans on that one. */
-const JSON_RPC: Dialect = {
-  request: (id, body) => ({ id, record: { id, ...body } }),
-  answerIn({ id, method, result, error }) {
-    if (id === undefined || method) return undefined;
-    return error ? { id, error: textOf(fieldsOf(error).message) } : { id, result };
-  },
-  isRequest: ({ id }) => id !== undefined,
-  response: ({ id }, result) => ({ id, result }),
-  refusal: ({ id }) => ({ id, error: { code: -32601 } }),
-  failures: {
-    unreachable: "unreachable",
-    refused: "refused",
-    stopped: "stopped",
-    late: ({ method }) => `late ${method}`,
-  },
-};
+import { jsonRpcDialect } from "./json-rpc.ts";
+import { LineProtocol } from "./line-protocol.ts";
 
 function connect() {
   const clock = turnedClock();
   const cli = new Puppet();
   const peer = new LineProtocol(
     new CliProcess(cli.asChild, { clock, cwd: "/", signal() {} }),
-    JSON_RPC,
+    jsonRpcDialect("Codex"),
     clock,
   );
   const order: string[] = [];
@@ -57,7 +39,7 @@ test("answers find their requests in any order, and never reach the holder", asy
   assert.deepEqual(await answers, [
     { ok: true, result: { n: 1 } },
     { ok: false, error: "No", closed: false },
-    { ok: false, error: "refused", closed: false },
+    { ok: false, error: "Codex refused the request.", closed: false },
   ]);
   assert.ok(order.every((entry) => entry.startsWith("tap")));
 });
@@ -68,7 +50,7 @@ test("a request that runs out of time fails and leaves the process be", async ()
   await clock.turn(500);
   assert.deepEqual(
     [await answer, peer.process.usable],
-    [{ ok: false, error: "late open", closed: false }, true],
+    [{ ok: false, error: "Codex did not answer open in time.", closed: false }, true],
   );
 });
 
@@ -77,11 +59,11 @@ test("a request of the CLI that nobody takes is refused", () => {
   cli.print({ id: 0, method: "wanted" }, { id: 1, method: "strange" });
   peer.holder = undefined;
   cli.print({ id: 2, method: "wanted" });
-  const refused = { code: -32601 };
+  const refused = { code: -32601, message: "Tamsel does not answer this request." };
   assert.deepEqual(cli.heard, [
-    { id: 0, result: { yes: true } },
-    { id: 1, error: refused },
-    { id: 2, error: refused },
+    { jsonrpc: "2.0", id: 0, result: { yes: true } },
+    { jsonrpc: "2.0", id: 1, error: refused },
+    { jsonrpc: "2.0", id: 2, error: refused },
   ]);
 });
 
@@ -92,7 +74,11 @@ test("at the close the last half line is read, then requests fail, then the tap 
   cli.close(3);
   cli.close(3);
   assert.deepEqual(order, ["tap last", "holder last", "tap end", "holder end 3"]);
-  assert.deepEqual(await answer, { ok: false, error: "stopped", closed: true });
-  assert.deepEqual(await peer.request({}, 500), { ok: false, error: "unreachable", closed: true });
+  assert.deepEqual(await answer, { ok: false, error: "Codex stopped before it answered.", closed: true });
+  assert.deepEqual(await peer.request({}, 500), {
+    ok: false,
+    error: "Tamsel could not reach Codex.",
+    closed: true,
+  });
   assert.equal(clock.waiting(), 0);
 });

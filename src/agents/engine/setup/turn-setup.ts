@@ -29,6 +29,8 @@ export interface SetupInput {
 /** A turn and a start ahead use the same setup, so that the process of the one fits the other. */
 export interface TurnSetup extends SetupInput {
   turnPrompt: string;
+  /** The whole environment of the run. */
+  env(): Environment;
   /** To be awaited before a process is started: `argv` may need to know the CLI's flags. */
   learnFlags(): Promise<void>;
   /** These two throw a sentence for the user when the turn can't be started that way. */
@@ -49,6 +51,7 @@ export function turnSetup(prompt: string, rules: StartRules, input: SetupInput):
   return {
     ...input,
     turnPrompt: withStanding(prompt, standing, isChat ? rules.workStyle : undefined),
+    env: () => shell.runEnv(own),
     async learnFlags() {
       if (rules.wordsByVersion) knownFlags = await help.flagsOf(command, own);
     },
