@@ -5,6 +5,7 @@
 import type { AgentCli } from "../../src/rules/agents/agent-clis.ts";
 import { REAL_CLAUDE } from "./claude/real-claude.ts";
 import type { Wire } from "./model-server.ts";
+import { REAL_OPENCODE } from "./opencode/real-opencode.ts";
 
 export interface RealCli {
   id: AgentCli;
@@ -26,7 +27,7 @@ export interface CliSetting {
   userSettings?: object;
 }
 
-export const REAL_CLIS: readonly RealCli[] = [REAL_CLAUDE];
+export const REAL_CLIS: readonly RealCli[] = [REAL_CLAUDE, REAL_OPENCODE];
 
 export function installName({ id, version }: RealCli): string {
   return `${id}-${version}`;

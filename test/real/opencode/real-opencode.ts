@@ -1,0 +1,31 @@
+import { join } from "node:path";
+import { writeWhole } from "../../../src/base/whole-file.ts";
+import type { RealCli } from "../real-clis.ts";
+import { OPENCODE_WIRE } from "./opencode-wire.ts";
+
+const MODEL = { limit: { context: 100_000, output: 4000 }, cost: { input: 10, output: 100 } };
+
+export const REAL_OPENCODE: RealCli = {
+  id: "opencode",
+  npmPackage: "opencode-ai",
+  version: "1.19.5",
+  program: `opencode-linux-${process.arch}/bin/opencode`,
+  choiceId: "opencode:fake/m1",
+  wire: OPENCODE_WIRE,
+
+  configure(home, serverUrl, { login = "key", userSettings }) {
+    const write = (path: string, value: object) => writeWhole(join(home, path), JSON.stringify(value));
+    const fake = {
+      npm: "@ai-sdk/openai-compatible",
+      options: { baseURL: `${serverUrl}/v1`, apiKey: "made-up" },
+      models: { m1: MODEL, m2: MODEL },
+    };
+    write(".config/opencode/opencode.json", {
+      enabled_providers: ["fake"],
+      provider: { fake },
+      ...userSettings,
+    });
+    if (login !== "none") write(".local/share/opencode/auth.json", { fake: { type: "api", key: "made-up" } });
+    return { OPENCODE_DISABLE_MODELS_FETCH: "1", OPENCODE_DISABLE_AUTOUPDATE: "1" };
+  },
+};
