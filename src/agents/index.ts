@@ -25,7 +25,7 @@ import { accountFor, DEFAULT_ID, ProfileStore, registerLoginOperations } from ".
 import { type ChatEngine, createTurns, createUsedProjects, type TurnsApi } from "./turns/index.ts";
 import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
-export { type AgentShell, createAgentShell } from "./launch/index.ts";
+export { type AgentShell, createAgentShell, stripInheritedAgentSession } from "./launch/index.ts";
 export { modesArgument } from "./modes/index.ts";
 export type { ChatAgent, Turn, TurnEnd, TurnHooks, TurnParticipant } from "./turns/index.ts";
 
@@ -46,6 +46,8 @@ export interface Agents extends Domain, TurnsApi {
   onChatEvent(listener: (event: ChatEvent) => void): () => void;
   operations(registry: PageRegistry): void;
   running(): { agents: number };
+  /** What puts a run of that CLI on a login; without an id, on the active one. */
+  loginVariables(cli: string, loginId: string): Record<string, string>;
   /** On the user's PATH as far as it is known by now. Empty when there is none. */
   findProgram(name: string): string;
   /** Doesn't wait long for a shell that hangs. */
@@ -162,6 +164,7 @@ export function createAgents(host: Host, { shell, projects, standIns }: AgentsNe
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
+    loginVariables: (cli, loginId) => profiles.envFor(cli, loginId),
     findProgram: (name) => shell.resolveExecutable(name),
     whenPathIsRead: () => shell.warmLoginPath(),
     stopTurns: turns.stopAll,

@@ -7,6 +7,7 @@ import type {
   SessionUsage,
   Shell,
   TerminalChunk,
+  TerminalReplay,
   TerminalStatus,
 } from "./records/terminals.ts";
 import { terminalInputPieces } from "./terminal-input.ts";
@@ -19,7 +20,7 @@ export const agentTerminals = {
   createTerminal: request<[payload: NewTerminal], Answer<{ terminal: AgentTerminal }>>(),
   /** Oldest first. */
   listTerminals: request<[], { ok: true; terminals: AgentTerminal[] }>(),
-  attachTerminal: request<[id: string], Answer<{ terminal: AgentTerminal; chunks: TerminalChunk[] }>>(),
+  attachTerminal: request<[id: string], Answer<{ terminal: AgentTerminal } & TerminalReplay>>(),
   writeTerminal: inPieces(packedNotice(packInput), (id, data) =>
     terminalInputPieces(data).map((piece): [string, string] => [id, piece]),
   ),
@@ -33,12 +34,16 @@ export const agentTerminals = {
 
   /** Without a folder the shell starts in the home folder. */
   createShell: request<[payload: { cwd?: string; cols?: number; rows?: number }], Answer<{ shell: Shell }>>(),
-  attachShell: request<[id: string], Answer<{ chunks: TerminalChunk[]; status: TerminalStatus }>>(),
+  /** Shells outlast a page that is closed or loaded again. */
+  listShells: request<[], { ok: true; shells: Shell[] }>(),
+  attachShell: request<[id: string], Answer<{ status: TerminalStatus } & TerminalReplay>>(),
   writeShell: packedNotice(packInput),
   resizeShell: packedNotice(packSize),
   closeShell: request<[id: string], { ok: true }>(),
   onShellData: push<{ id: string } & TerminalChunk>(),
   onShellExit: push<Shell>(),
+  /** The page has drawn a shell's or an agent's terminal up to this chunk. Output is pushed only a little ahead of it. */
+  terminalDrawn: packedNotice((id: string, seq: number) => ({ id, seq })),
 
   previewServers: request<[payload: { cwd: string }], Answer & DevServerList>(),
   previewServerStart: request<[payload: { cwd: string; id: string }], Answer<{ server: DevServerState }>>(),

@@ -15,6 +15,7 @@ import { createMeetings } from "../meetings/index.ts";
 import { createPageStoreCopy } from "../page-store/index.ts";
 import { createProjects } from "../projects/index.ts";
 import { createReports } from "../reports/index.ts";
+import { createTerminals } from "../terminals/index.ts";
 import { createUpdates } from "../updates/index.ts";
 import { currentAppFeatures } from "./gate/app-features.ts";
 import { createGate } from "./gate/index.ts";
@@ -63,6 +64,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const shell = createAgentShell(host);
   const projects = createProjects(host, { shell, flushProject: (path) => agents.chats.flushProject(path) });
   const agents = createAgents(host, { shell, projects });
+  const terminals = createTerminals(host, { agents, projects });
   const backend = createBackend(host, { agents });
   const dictation = createDictation(host, { backend });
   const meetings = createMeetings(host, { backend });
@@ -71,9 +73,9 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
 
   // The folders of core/ join in the same way.
   const settings = createSettings(host);
-  const desktopOperations = createDesktopOperations(host);
+  const desktopOperations = createDesktopOperations(host, { terminals });
   const window = createWindow(host, { cloud, dictation });
-  const gate = createGate(host, { cloud, backend, dictation, window });
+  const gate = createGate(host, { terminals, cloud, backend, dictation, window });
 
   // Each phase of the start goes down this list, and each phase of the quit goes up.
   const domains = {
@@ -82,6 +84,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     pageStore,
     projects,
     agents,
+    terminals,
     backend,
     dictation,
     meetings,

@@ -1,7 +1,10 @@
 /** A project's folder: its state folder, Git, and the Default project. */
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
-import type { SessionParts } from "./agent-workspace.ts";
+import type { Answer } from "../contract/answers.ts";
+import type { PreparedSession } from "../contract/records/project.ts";
+import type { SessionRequest } from "../contract/zp-agent-projects.ts";
+import { prepareSession, type SessionParts } from "./agent-workspace.ts";
 import { createGit, type Git, type UserPrograms } from "./git.ts";
 import { createOwnFolders, type OwnFolders } from "./own-folders.ts";
 import { registerProjectOperations } from "./project-operations.ts";
@@ -19,6 +22,7 @@ export interface ProjectsNeeds extends Pick<SessionParts, "flushProject"> {
 export interface Projects extends Domain {
   readonly git: Git;
   readonly folders: OwnFolders;
+  prepareSession(request: SessionRequest & { takenSlugs?: string[] }): Promise<Answer<PreparedSession>>;
 }
 
 export function createProjects(host: Host, { shell, flushProject }: ProjectsNeeds): Projects {
@@ -28,6 +32,7 @@ export function createProjects(host: Host, { shell, flushProject }: ProjectsNeed
   return {
     git,
     folders: createOwnFolders(host.dataDir, host.errors.reportError),
+    prepareSession: (request) => prepareSession(request, { git, log, flushProject }),
     operations: (registry) =>
       registerProjectOperations(registry, {
         git,

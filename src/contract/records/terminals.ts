@@ -6,6 +6,13 @@ export interface TerminalChunk {
   data: string;
 }
 
+/** What is kept of a terminal's output, and the size that its last screen was drawn for. */
+export interface TerminalReplay {
+  chunks: TerminalChunk[];
+  cols: number;
+  rows: number;
+}
+
 export type TerminalStatus = "running" | "ended" | "error";
 
 /** An agent CLI that runs in a terminal of its own. */

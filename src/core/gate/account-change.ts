@@ -4,6 +4,7 @@ import type { Backend } from "../../backend/index.ts";
 import type { Analytics } from "../../base/analytics.ts";
 import type { ReportError } from "../../base/reporting.ts";
 import type { Cloud } from "../../cloud/index.ts";
+import type { Terminals } from "../../terminals/index.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { PaneRouter } from "../window/open-dashboard.ts";
 import type { LaunchGate } from "./launch-gate.ts";
@@ -12,6 +13,7 @@ import { runSteps } from "./steps.ts";
 export interface AccountChangeParts {
   cloud: Pick<Cloud, "auth" | "resetCaches">;
   backend: Pick<Backend, "restartBackendForAccountChange" | "setBackendActive">;
+  terminals: Pick<Terminals, "stopAgentTerminals">;
   gate: Pick<LaunchGate, "enforceAuthGate" | "syncAndGate">;
   mainWindow: Pick<MainWindow, "activePane" | "destroyPane" | "presentMainWindow">;
   router: Pick<PaneRouter, "openDashboard">;
@@ -55,6 +57,7 @@ async function presentAfterGoogleSignIn({ mainWindow, router }: AccountChangePar
 export function signOutAccount({
   cloud,
   backend,
+  terminals,
   gate,
   mainWindow,
   errors,
@@ -66,6 +69,7 @@ export function signOutAccount({
       { name: "caches", run: cloud.resetCaches },
       { name: "dictation key", holds: true, run: () => backend.setBackendActive(false, "signed_out") },
       { name: "backend", run: backend.restartBackendForAccountChange },
+      { name: "agent terminals", run: terminals.stopAgentTerminals },
       { name: "dashboard", run: () => mainWindow.destroyPane("dashboard") },
       {
         name: "gate",

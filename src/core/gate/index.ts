@@ -5,6 +5,7 @@ import type { Host } from "../../base/host.ts";
 import type { Cloud } from "../../cloud/index.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import type { Dictation } from "../../dictation/index.ts";
+import type { Terminals } from "../../terminals/index.ts";
 import type { WindowDomain } from "../window/index.ts";
 import { registerFirstRun } from "./first-run.ts";
 import { createLaunchGate, type LaunchGate } from "./launch-gate.ts";
@@ -18,12 +19,13 @@ export interface GateNeeds {
   cloud: Cloud;
   backend: Backend;
   dictation: Dictation;
+  terminals: Terminals;
   window: WindowDomain;
 }
 
 export interface Gate extends Domain, Pick<LaunchGate, "openLaunchWindow" | "syncAndGate"> {}
 
-export function createGate(host: Host, { cloud, backend, dictation, window }: GateNeeds): Gate {
+export function createGate(host: Host, { cloud, backend, dictation, terminals, window }: GateNeeds): Gate {
   const { account, analytics, clock, desktop, env, errors, flags } = host;
   const { mainWindow, router } = window;
   const gate = createLaunchGate({ env, account, backend, router, dictationGate: backend.dictationGate });
@@ -44,7 +46,16 @@ export function createGate(host: Host, { cloud, backend, dictation, window }: Ga
     syncAndGate: gate.syncAndGate,
 
     operations(registry) {
-      registerSignInOperations(registry, { cloud, backend, gate, mainWindow, router, analytics, errors });
+      registerSignInOperations(registry, {
+        cloud,
+        backend,
+        terminals,
+        gate,
+        mainWindow,
+        router,
+        analytics,
+        errors,
+      });
       registerFirstRun(registry, {
         desktop,
         flags,

@@ -11,6 +11,7 @@ async function openOperations(t: TestContext) {
   const steps: string[] = [];
   const note = (step: string) => void steps.push(step);
   const parts: SignInParts = {
+    terminals: { stopAgentTerminals: async () => {} },
     cloud: { ...cloud, resetCaches: () => note("caches") },
     backend: {
       restartBackendForAccountChange: () => assert.fail("no backend"),

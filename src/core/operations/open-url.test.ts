@@ -33,7 +33,10 @@ test("onboarding opens links too, under the same rule", async () => {
   const host = hostIn("", {
     desktop: { app: { resourcesPath: "" }, shell: { openExternal: async (url) => void opened.push(url) } },
   });
-  const { request } = callsFrom("onboarding", createDesktopOperations(host).operations!);
+  const { request } = callsFrom(
+    "onboarding",
+    createDesktopOperations(host, { terminals: { folderOf: () => "" } }).operations!,
+  );
   assert.deepEqual(await request("zp.openUrl", "https://example.com/guide"), { ok: true });
   await request("zp.openUrl", "file:///bin/sh");
   assert.deepEqual(opened, ["https://example.com/guide"]);

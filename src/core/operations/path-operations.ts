@@ -1,0 +1,79 @@
+/** Finds the file that a printed path means, and hands a file to the desktop. */
+import { stat } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
+import { zpAgent } from "../../contract/zp-agent.ts";
+import type { Shell } from "../../platform/desktop.ts";
+import { textOf } from "../../rules/loose-json.ts";
+
+const NO_PATH = { ok: false, error: "Path is required" } as const;
+
+export interface PathParts {
+  home: string;
+  shell: Pick<Shell, "openPath" | "reveal">;
+  /** Empty for an id that names no terminal. */
+  terminalFolder(id: string): string;
+}
+
+export function registerPathOperations(
+  registry: PageRegistry,
+  { home, shell, terminalFolder }: PathParts,
+): void {
+  const { members } = zpAgent;
+
+  registry.handle(members.resolvePath, async (_, { id, cwd, path }) => {
+    const base = terminalFolder(textOf(id)) || textOf(cwd) || home;
+    const written = textOf(path)
+      .trim()
+      .replaceAll(/^["']|["']$/g, "");
+    if (!written) return { ok: false };
+    const absolute = (text: string) =>
+      text.startsWith("~/") ? join(home, text.slice(2)) : resolve(base, text);
+    for (const spelling of [written, unescaped(written)]) {
+      const found = await statOf(absolute(spelling));
+      if (found) return { ok: true, path: absolute(spelling), isDirectory: found.isDirectory() };
+    }
+    return { ok: false, path: absolute(written) };
+  });
+
+  registry.handle(members.revealInFinder, async (_, path) => {
+    if (!path) return NO_PATH;
+    try {
+      await shell.reveal(resolve(path));
+      return { ok: true };
+    } catch (error) {
+      return { ok: false, error: messageOf(error) };
+    }
+  });
+
+  registry.handle(members.openPath, (_, target) =>
+    target ? openOrReveal(shell, target).catch((error) => ({ ok: false, error: messageOf(error) })) : NO_PATH,
+  );
+}
+
+async function openOrReveal(shell: PathParts["shell"], target: string) {
+  const path = /^file:/i.test(target) ? fileURLToPath(target) : resolve(target);
+  try {
+    await shell.openPath(path);
+    return { ok: true, revealed: false, error: null } as const;
+  } catch (error) {
+    if (!(await statOf(path))) return { ok: false, revealed: false, error: messageOf(error) } as const;
+    await shell.reveal(path);
+    return { ok: true, revealed: true, error: null } as const;
+  }
+}
+
+function statOf(path: string) {
+  return stat(path).catch(() => null);
+}
+
+/** A link's target has "%20" for a space. A lone "%" is part of the name. */
+function unescaped(text: string): string {
+  try {
+    const plain = decodeURIComponent(text.replaceAll(/%(?![\da-f]{2})/gi, "%25"));
+    return /\p{Cc}/u.test(plain) ? text : plain;
+  } catch {
+    return text;
+  }
+}

@@ -1,0 +1,132 @@
+/** Agent CLIs that run in a terminal of their own, each in a prepared session and on a login. */
+import { randomUUID } from "node:crypto";
+import { resolve } from "node:path";
+import type { Agents } from "../agents/index.ts";
+import type { CancelTimer } from "../base/clock.ts";
+import type { Host } from "../base/host.ts";
+import { messageOf, type PageRegistry } from "../base/page-registry.ts";
+import type { Answer } from "../contract/answers.ts";
+import type { PreparedSession } from "../contract/records/project.ts";
+import type { AgentTerminal } from "../contract/records/terminals.ts";
+import { TERMINAL_WRITE_CHARS } from "../contract/terminal-input.ts";
+import { zpAgent } from "../contract/zp-agent.ts";
+import type { NewTerminal } from "../contract/zp-agent-terminals.ts";
+import type { Projects } from "../projects/index.ts";
+import { textOf } from "../rules/loose-json.ts";
+import { NOT_FOUND, NOT_STARTED, TerminalSession } from "./terminal-session.ts";
+
+const { members } = zpAgent;
+
+/** Typed at once, the line would mix with what the shell prints as it starts. */
+export const LAUNCH_DELAY_MS = 700;
+const MOST_NAME_CHARS = 80;
+const MOST_SPACE_ID_CHARS = 200;
+
+export interface AgentTerminalNeeds {
+  projects: Pick<Projects, "prepareSession">;
+  agents: Pick<Agents, "loginVariables">;
+}
+
+interface Held {
+  session: TerminalSession;
+  summary(): AgentTerminal;
+  cancelLaunch?: CancelTimer;
+}
+
+export function createAgentTerminals(host: Host, { projects, agents }: AgentTerminalNeeds) {
+  const terminals = new Map<string, Held>();
+  const list = () => [...terminals.values()].map(({ summary }) => summary());
+  const running = () => list().filter(({ status }) => status === "running");
+
+  async function create(request: NewTerminal): Promise<Answer<{ terminal: AgentTerminal }>> {
+    const repoPath = typeof request.cwd === "string" && request.cwd ? resolve(request.cwd) : "";
+    const prepared = await projects.prepareSession({
+      repoPath,
+      cwd: textOf(request.cwd),
+      agentName: textOf(request.agentName || request.title)
+        .trim()
+        .slice(0, MOST_NAME_CHARS),
+      useWorktree: request.useWorktree !== false,
+      fullPermissions: request.fullPermissions !== false,
+      coderChoiceId: textOf(request.coderChoiceId),
+      reviewerChoiceId: textOf(request.reviewerChoiceId),
+      takenSlugs: running().flatMap((other) => (other.repoPath === repoPath ? [other.branchSlug] : [])),
+    });
+    if (!prepared.ok) return prepared;
+
+    const id = `terminal-${randomUUID()}`;
+    const facts = factsOf(prepared, textOf(request.spaceId), host.clock.now());
+    const summary = (): AgentTerminal => ({ id, status: session.status, ...facts });
+    const session: TerminalSession = new TerminalSession(host, {
+      cwd: prepared.cwd,
+      cols: request.cols,
+      rows: request.rows,
+      env: { ...prepared.env, ...agents.loginVariables(prepared.coderCli, textOf(request.accountId)) },
+      onData: (chunk) => host.pages.push(members.onTerminalData, { id, ...chunk }),
+      onExit: () => host.pages.push(members.onTerminalExit, summary()),
+    });
+    const held: Held = { session, summary };
+    terminals.set(id, held);
+    if (host.quit.isQuitting() || !(await session.start())) {
+      terminals.delete(id);
+      return NOT_STARTED;
+    }
+    const line = prepared.coderCommand;
+    if (line) held.cancelLaunch = host.clock.after(LAUNCH_DELAY_MS, () => session.write(`${line}\r`));
+    return { ok: true, terminal: summary() };
+  }
+
+  /** Its worktree and branch stay: they may hold work that was never committed. */
+  async function close(id: string): Promise<void> {
+    const held = terminals.get(id);
+    terminals.delete(id);
+    held?.cancelLaunch?.();
+    await held?.session.stop();
+  }
+
+  function operations(registry: PageRegistry): void {
+    registry.handle(members.createTerminal, (_, request) =>
+      create(request).catch((error) => ({ ok: false, error: messageOf(error) })),
+    );
+    registry.handle(members.listTerminals, () => ({ ok: true, terminals: list() }));
+    registry.handle(members.attachTerminal, (_, id) => {
+      const held = terminals.get(id);
+      return held ? { ok: true, terminal: held.summary(), ...held.session.attach() } : NOT_FOUND;
+    });
+    registry.onNotice(members.writeTerminal, (_, { id, data }) => {
+      if (typeof data === "string") terminals.get(id)?.session.write(data.slice(0, TERMINAL_WRITE_CHARS));
+    });
+    registry.onNotice(members.resizeTerminal, (_, { id, cols, rows }) =>
+      terminals.get(id)?.session.resize(cols, rows),
+    );
+    registry.handle(members.closeTerminal, (_, id) => {
+      void close(id);
+      return { ok: true };
+    });
+  }
+
+  return {
+    operations,
+    list,
+    close,
+    runningCount: () => running().length,
+    sessionOf: (id: string) => terminals.get(id)?.session,
+    stopAll: () => Promise.all([...terminals.keys()].map(close)),
+  };
+}
+
+function factsOf(
+  prepared: PreparedSession,
+  spaceId: string,
+  startedAt: number,
+): Omit<AgentTerminal, "id" | "status"> {
+  const { cwd, repoPath, worktreePath, branchSlug, agentName, coderChoiceId, reviewerChoiceId, notes } =
+    prepared;
+  return {
+    ...{ cwd, repoPath, worktreePath, branchSlug, agentName, coderChoiceId, reviewerChoiceId, notes },
+    ...{ usageBar: "", usage: null, agentStatus: "", agentWorking: false, review: null },
+    spaceId: spaceId.slice(0, MOST_SPACE_ID_CHARS),
+    title: agentName || "terminal",
+    startedAt,
+  };
+}

@@ -1,0 +1,33 @@
+/** Pseudo-terminals that a page draws: the terminal pane's plain shells, and agents that run in a terminal. */
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import { zpAgent } from "../contract/zp-agent.ts";
+import { type AgentTerminalNeeds, createAgentTerminals } from "./agent-terminals.ts";
+import { createShells } from "./shells.ts";
+
+export interface Terminals extends Domain {
+  /** For a sign-out. Plain shells go on. */
+  stopAgentTerminals(): Promise<unknown>;
+  /** The folder of an agent's terminal; empty for an id that names none. */
+  folderOf(id: string): string;
+}
+
+export function createTerminals(host: Host, needs: AgentTerminalNeeds): Terminals {
+  const shells = createShells(host);
+  const agents = createAgentTerminals(host, needs);
+
+  return {
+    stopAgentTerminals: agents.stopAll,
+    folderOf: (id) => agents.list().find((terminal) => terminal.id === id)?.cwd ?? "",
+
+    operations(registry) {
+      shells.operations(registry);
+      agents.operations(registry);
+      registry.onNotice(zpAgent.members.terminalDrawn, (_, { id, seq }) =>
+        (shells.sessionOf(id) ?? agents.sessionOf(id))?.noteDrawn(seq),
+      );
+    },
+    running: () => ({ terminals: agents.runningCount() }),
+    quitSteps: { release: { "agent terminals": agents.stopAll, shells: shells.stopAll } },
+  };
+}
