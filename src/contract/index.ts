@@ -8,6 +8,7 @@ import { zpDash } from "./zp-dash.ts";
 import { zpMeetingPill } from "./zp-meeting-pill.ts";
 import { zpMenu } from "./zp-menu.ts";
 import { zp } from "./zp-onboarding.ts";
+import { zpPreviewWindow, zpWebView } from "./zp-preview-window.ts";
 import { zpRemote } from "./zp-remote.ts";
 import { zpScheduler } from "./zp-scheduler.ts";
 import { zpVoice } from "./zp-voice.ts";
@@ -19,6 +20,8 @@ export const windowObjects = [
   zpWindowsDictation,
   zpDash,
   zpAgent,
+  zpWebView,
+  zpPreviewWindow,
   zpScheduler,
   zpRemote,
   zpVoice,

@@ -9,7 +9,7 @@ import type {
   NativePageState,
   NativeTab,
   Opener,
-  PanelMeasure,
+  PageCommand,
   PreviewEdit,
   PreviewFileAnswer,
   PreviewSaveAnswer,
@@ -28,16 +28,16 @@ export const agentPreview = {
   previewSlidesPdf: request<[payload: { path: string }], SlidesPdfAnswer>(),
   previewAutomationSettings: request<[], Answer>(),
 
-  /** `inWindow`: the tab had just moved into a window of its own, so nothing changed. */
+  /**
+   * Makes the tab's page and loads it, for a web view element to show. `inWindow`: the tab had just moved into a window
+   * of its own, so nothing changed.
+   */
   previewShowNative: request<[payload: NativeTab], Answer<{ inWindow?: true }>>(),
-  previewHideNative: request<[], { ok: true }>(),
   previewCloseNative: request<[id: string], { ok: true }>(),
-  previewNativeBounds: request<[payload: PanelMeasure & { id: string }], Answer>(),
   previewNativeCommand: request<[payload: NativeCommand], Answer>(),
-  previewSnapshot: packed(packId).answers<Answer<{ jpeg: Uint8Array }>>(),
   onPreviewNativeState: push<NativePageState>(),
-  /** The window changed shape; the page answers with `previewNativeBounds`. */
-  onPreviewRemeasure: push<{ id: string }>(),
+  /** Something to tell the user about a tab whose page stays as it is, such as a refused download. */
+  onPreviewNotice: push<{ id: string; text: string }>(),
 
   previewDetach: packed((id: string, at?: Point | null) => ({ id, at: at ?? null })).answers<
     { ok: true; already?: true } | { ok: false; error?: string }
@@ -59,7 +59,8 @@ export const agentPreview = {
   onPreviewCopied: push<{ id: string }>(),
 
   setPreviewPlaces: notice<[list: CompactSpace[]]>(),
-  onPreviewOpenUrl: push<{ url: string } & Opener>(),
+  /** `opener` is the tab whose page asked for a new one. */
+  onPreviewOpenUrl: push<{ url: string; opener?: string } & Opener>(),
   onPreviewOpenPath: push<{ path: string } & Opener>(),
   previewAgentControl: request<
     [payload: { id: string; action: "take-over" | "hand-back" }],
@@ -78,6 +79,4 @@ export const agentPreview = {
   onEnglishSettings: push<EnglishSettings>(),
 };
 
-export type NativeCommand =
-  | { id: string; action: "back" | "forward" | "reload" | "stop" }
-  | { id: string; action: "navigate"; url: string };
+export type NativeCommand = PageCommand & { id: string };

@@ -7,8 +7,7 @@ import { zpVoice } from "./zp-voice.ts";
 
 test("what a page passes and hears is put into the form the other side expects", () => {
   const { writeTerminal, resizeTerminal, writeShell, resizeShell } = agentTerminals;
-  const { previewSnapshot, previewDetach, previewWindowDrag, previewAttach, previewWindowFocus } =
-    agentPreview;
+  const { previewDetach, previewWindowDrag, previewAttach, previewWindowFocus } = agentPreview;
   const { setComposerFocus } = agentFiles;
   const voice = zpVoice.members;
   const at = { x: 4, y: 5 };
@@ -19,7 +18,6 @@ test("what a page passes and hears is put into the form the other side expects",
     ["shell input", writeShell.send("s", "ls\r"), { id: "s", data: "ls\r" }],
     ["shell size", resizeShell.send("s", 120, 36), { id: "s", cols: 120, rows: 36 }],
 
-    ["snapshot", previewSnapshot.send("p"), { id: "p" }],
     ["attach", previewAttach.send("p"), { id: "p" }],
     ["window focus", previewWindowFocus.send("p"), { id: "p" }],
     ["detach from the menu", previewDetach.send("p"), { id: "p", at: null }],

@@ -1,20 +1,15 @@
-import type { Rect, Size } from "./geometry.ts";
-
-/** Where the page has room for a native page, and the size of the window's page it was measured in. */
-export interface PanelMeasure {
-  bounds: Rect;
-  viewport: Size;
-}
-
-/** A tab whose page the main process draws over the panel. */
-export type NativeTab = PanelMeasure & {
+/** A tab whose page lives in the main process. Its id is unique across all places. */
+export type NativeTab = {
   id: string;
   reload?: boolean;
   /** Load `url` even though the tab already has a page. */
   navigate?: boolean;
 } & ({ kind: "browser"; url?: string; partition?: string } | { kind: "pdf"; path: string });
 
-/** What changed about a native page. A failed load or a refused download brings little more than `error`. */
+export type PageCommand =
+  { action: "back" | "forward" | "reload" | "stop" } | { action: "navigate"; url: string };
+
+/** What changed about a native page. A page that died brings little more than `error`. */
 export interface NativePageState {
   id: string;
   /** Empty while a load starts: the tab goes on showing the address it had. */

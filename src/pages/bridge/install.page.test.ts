@@ -20,6 +20,7 @@ test("every page has its own objects, whatever it was started with", () => {
     "zpRemote",
     "zpScheduler",
     "zpVoice",
+    "zpWebView",
     "zpWindowsDictation",
   ];
   const cases: [kind: string, install: InstallBridge, objects: string[]][] = [

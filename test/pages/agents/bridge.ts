@@ -18,6 +18,7 @@ import { zpAgent } from "../../../src/contract/zp-agent.ts";
 import type { PageOfChat } from "../../../src/contract/zp-agent-chats.ts";
 import { zpBackend } from "../../../src/contract/zp-backend.ts";
 import { zpDash } from "../../../src/contract/zp-dash.ts";
+import { zpWebView } from "../../../src/contract/zp-preview-window.ts";
 import { inline } from "../../../src/design/icons.ts";
 import { chatRecord, closing, listed, said, user } from "./records.ts";
 
@@ -50,10 +51,10 @@ export class ScriptedBridge {
   #calls: { name: string; values: unknown[] }[] = [];
   readonly #listeners = new Map<string, Set<(...heard: unknown[]) => void>>();
 
-  /** Puts `zpAgent`, `zpDash` and `zpBackend` on the window. */
+  /** Puts `zpAgent`, `zpDash`, `zpBackend` and `zpWebView` on the window. */
   constructor() {
     const given = { platform: "linux", modes: MODES, defaultMode: "build", legacyModes: {} };
-    for (const { objectName, members } of [zpAgent, zpDash, zpBackend]) {
+    for (const { objectName, members } of [zpAgent, zpDash, zpBackend, zpWebView]) {
       const entries = Object.entries<{ kind: unknown }>(members as never).map(([name, { kind }]) => [
         name,
         kind === "given" ? given[name as keyof typeof given] : this.#member(name, kind),

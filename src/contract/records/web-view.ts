@@ -1,0 +1,103 @@
+/** What travels between a page of another site and the element that shows it. Places are in that page's pixels. */
+import type { Point, Rect, Size } from "./geometry.ts";
+
+/** Here and below, the names are those of the DOM's events, so that rules take either. */
+export interface Modifiers {
+  altKey: boolean;
+  ctrlKey: boolean;
+  metaKey: boolean;
+  shiftKey: boolean;
+}
+
+export interface ViewKey extends Modifiers {
+  type: "keydown" | "keyup";
+  key: string;
+  code: string;
+  keyCode: number;
+  location: number;
+  repeat: boolean;
+}
+
+export interface ViewMouse extends Modifiers, Point {
+  type: "mousedown" | "mouseup" | "mousemove";
+  button: number;
+  buttons: number;
+  /** How many clicks in a row. */
+  detail: number;
+}
+
+export interface ViewWheel extends Modifiers, Point {
+  type: "wheel";
+  deltaX: number;
+  deltaY: number;
+}
+
+export interface Pasted {
+  text: string;
+  html: string;
+  /** In base 64; empty without a picture. */
+  png: string;
+}
+
+export type ViewCommand = "cut" | "copy" | "selectAll";
+
+export type ViewInput =
+  | ViewKey
+  | ViewMouse
+  | ViewWheel
+  /** What an input method has written so far. The empty text withdraws it. */
+  | { type: "compose"; text: string }
+  | { type: "insert"; text: string }
+  | ({ type: "paste" } & Pasted)
+  | { type: "command"; command: ViewCommand }
+  /** The answer to a picker: an option's index, or a field's value. */
+  | { type: "pick"; value: string }
+  | { type: "answer"; accept: boolean; text: string }
+  | { type: "focus"; on: boolean }
+  /** The last frame is on screen, so the next may come. */
+  | { type: "drawn" };
+
+export interface ViewOption {
+  index: number;
+  label: string;
+  /** The label of its group, or empty. */
+  group: string;
+  selected: boolean;
+  disabled: boolean;
+}
+
+export type ViewPicker = { rect: Rect } & (
+  | { kind: "select"; options: ViewOption[] }
+  /** A date, a time or a colour. */
+  | { kind: "field"; type: string; value: string; min: string; max: string; step: string }
+);
+
+export interface ViewDialog {
+  type: "alert" | "confirm" | "prompt" | "beforeunload";
+  message: string;
+  defaultText: string;
+  /** The address of the frame that asks. */
+  url: string;
+}
+
+export interface ViewMenu extends Point {
+  editable: boolean;
+  hasSelection: boolean;
+  /** The address of the link under the pointer, or empty. */
+  link: string;
+}
+
+/** A picture of the page in base 64, and the size at which the page was laid out for it. */
+export interface ViewFrame extends Size {
+  picture: string;
+}
+
+export type ViewOutput =
+  | ({ kind: "frame" } & ViewFrame)
+  | { kind: "pointer"; cursor: string; tooltip: string }
+  /** Where an input method shows its choices. */
+  | ({ kind: "caret" } & Point)
+  | { kind: "picker"; picker: ViewPicker }
+  | { kind: "menu"; menu: ViewMenu }
+  | { kind: "dialog"; dialog: ViewDialog | null }
+  | { kind: "full-screen"; on: boolean };

@@ -1,0 +1,26 @@
+import type { Answer } from "./answers.ts";
+import { bridgeObject, notice, push, request, signal } from "./operations.ts";
+import type { Size } from "./records/geometry.ts";
+import type { NativePageState, PageCommand } from "./records/preview.ts";
+import type { ViewInput, ViewOutput } from "./records/web-view.ts";
+
+/** The element that shows a web page uses this, in the preview column and in a window of its own. */
+export const zpWebView = bridgeObject("zpWebView", ["dashboard", "preview-window"], {
+  /**
+   * The element shows this tab at this size from now on, or nothing. The tab's page need not exist yet. `zoom` is how
+   * many of that page's pixels go to one of the caller's.
+   */
+  watch: request<[shown: ({ id: string } & Size) | null], { zoom: number }>(),
+  input: notice<[id: string, input: ViewInput]>(),
+  onOutput: push<{ id: string; output: ViewOutput }>(),
+});
+
+/** The page of a tab's own window, or of a sign-in window. No call names a tab: the window has only one. */
+export const zpPreviewWindow = bridgeObject("zpPreviewWindow", ["preview-window"], {
+  hello: request<[], { ok: true; state: NativePageState; hasToolbar: boolean } | { ok: false }>(),
+  command: request<[payload: PageCommand], Answer>(),
+  openExternal: request<[], Answer>(),
+  dock: request<[], { ok: boolean }>(),
+  onState: push<NativePageState>(),
+  onFocusAddress: signal(),
+});

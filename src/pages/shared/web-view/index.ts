@@ -1,0 +1,128 @@
+/**
+ * Shows the page of a web or PDF tab, which lives in the main process's web view. It is an element like any other, so
+ * menus and dialogs lie above it and it moves with what holds it. A page has one of them.
+ */
+import "./web-view.css";
+import type { ViewInput, ViewOutput } from "../../../contract/records/web-view.ts";
+import { h } from "../../../design/elements.ts";
+import { forwardKeyboard, forwardPointer } from "./input.ts";
+import { createPicture } from "./picture.ts";
+import { createPopups } from "./popups.ts";
+import type { Stage } from "./stage.ts";
+
+export interface WebViewElement {
+  /** It fills its positioned parent. While it has no size, the page rests and sends no frames. */
+  readonly element: HTMLElement;
+  /** The tab to show, or none. Its page need not exist yet. */
+  show(id: string | null): void;
+  focus(): void;
+}
+
+export function createWebView(): WebViewElement {
+  const bridge = window.zpWebView;
+  const picture = createPicture();
+  const keys = h("textarea", { class: "web-view__keys", "aria-label": "Web page", spellcheck: "false" });
+  const surface = h("div", { class: "web-view__surface" }, picture.canvas, keys);
+  const stage: Stage = {
+    element: h("div", { class: "web-view__stage" }, surface),
+    surface,
+    keys,
+    zoom: 1,
+    send,
+  };
+  const element = h("div", { class: "web-view" }, stage.element);
+  const popups = createPopups(stage);
+  let tab: string | null = null;
+  let watched = "null";
+
+  function send(input: ViewInput): void {
+    if (tab !== null) bridge.input(tab, input);
+  }
+
+  async function watch(): Promise<void> {
+    const { offsetWidth: width, offsetHeight: height } = stage.element;
+    const isSeen = !document.hidden && element.offsetWidth > 1 && element.offsetHeight > 1;
+    const shown = tab !== null && isSeen ? { id: tab, width, height } : null;
+    if (!shown) putAway();
+    // The app's zoom can change while the size stays, and shows in the pixel ratio.
+    const next = JSON.stringify(shown && [shown, devicePixelRatio]);
+    if (next === watched) return;
+    watched = next;
+    stage.zoom = (await bridge.watch(shown)).zoom;
+    reportFocus();
+  }
+
+  /** The main process tells again what is still open when the page is next shown. */
+  function putAway(): void {
+    popups.close();
+    setFullScreen(false);
+  }
+
+  /** No ancestor may clip it, and the app's own layers stay above it. */
+  function setFullScreen(on: boolean): void {
+    const holder = on ? document.body : element;
+    if (stage.element.parentElement === holder) return;
+    const hadFocus = document.activeElement === keys;
+    stage.element.classList.toggle("is-full-screen", on);
+    holder.append(stage.element);
+    if (hadFocus) focus();
+  }
+
+  function focus(): void {
+    keys.focus({ preventScroll: true });
+  }
+
+  /** A picker or a menu of the page's own is no reason for the page to lose its focus. */
+  function reportFocus(): void {
+    send({ type: "focus", on: popups.isOpen() || (document.hasFocus() && document.activeElement === keys) });
+  }
+
+  function receive(output: ViewOutput): void {
+    switch (output.kind) {
+      case "frame":
+        void picture.draw(output, stage.zoom).then(() => send({ type: "drawn" }));
+        break;
+      case "pointer":
+        surface.style.cursor = output.cursor;
+        surface.title = output.tooltip;
+        break;
+      case "caret":
+        keys.style.translate = `${output.x / stage.zoom}px ${output.y / stage.zoom}px`;
+        break;
+      case "picker":
+        popups.showPicker(output.picker);
+        break;
+      case "menu":
+        popups.showMenu(output.menu);
+        break;
+      case "dialog":
+        popups.showDialog(output.dialog);
+        break;
+      case "full-screen":
+        setFullScreen(output.on);
+        break;
+    }
+  }
+
+  forwardPointer(stage);
+  forwardKeyboard(stage);
+  keys.addEventListener("focus", reportFocus);
+  keys.addEventListener("blur", reportFocus);
+  bridge.onOutput(({ id, output }) => id === tab && watched !== "null" && receive(output));
+  const sizes = new ResizeObserver(watch);
+  sizes.observe(element);
+  sizes.observe(stage.element);
+  document.addEventListener("visibilitychange", watch);
+
+  return {
+    element,
+    focus,
+    show(id) {
+      if (id === tab) return;
+      putAway();
+      picture.clear();
+      tab = id;
+      void watch();
+    },
+  };
+}

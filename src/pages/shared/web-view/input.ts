@@ -1,0 +1,95 @@
+/** Hands what the user does in the web view element to the page that it shows. */
+import type { Modifiers, Pasted, ViewKey, ViewMouse } from "../../../contract/records/web-view.ts";
+import type { Stage } from "./stage.ts";
+
+const LINE_HEIGHT = 40;
+
+export function forwardPointer(stage: Stage): void {
+  const { surface, keys, send } = stage;
+  const place = (event: MouseEvent) => {
+    const { left, top } = surface.getBoundingClientRect();
+    return {
+      x: (event.clientX - left) * stage.zoom,
+      y: (event.clientY - top) * stage.zoom,
+      ...modifiers(event),
+    };
+  };
+  const mouse = (type: ViewMouse["type"], event: MouseEvent): ViewMouse => {
+    const { button, buttons, detail } = event;
+    return { type, button, buttons, detail, ...place(event) };
+  };
+
+  // A drag that leaves the element goes on selecting or scrolling.
+  surface.addEventListener("pointerdown", ({ pointerId }) => surface.setPointerCapture(pointerId));
+  surface.addEventListener("mousedown", (event) => {
+    event.preventDefault();
+    keys.focus({ preventScroll: true });
+    send(mouse("mousedown", event));
+  });
+  surface.addEventListener("mouseup", (event) => send(mouse("mouseup", event)));
+  surface.addEventListener("mousemove", (event) => send(mouse("mousemove", event)));
+  surface.addEventListener("mouseleave", (event) => send({ ...mouse("mousemove", event), x: -1, y: -1 }));
+  surface.addEventListener("contextmenu", take);
+  surface.addEventListener(
+    "wheel",
+    (event) => {
+      take(event);
+      const unit = event.deltaMode === WheelEvent.DOM_DELTA_PIXEL ? stage.zoom : LINE_HEIGHT;
+      send({ type: "wheel", deltaX: event.deltaX * unit, deltaY: event.deltaY * unit, ...place(event) });
+    },
+    { passive: false },
+  );
+}
+
+export function forwardKeyboard({ keys, send }: Stage): void {
+  const onKey = (event: KeyboardEvent) => {
+    event.stopPropagation();
+    if (belongsToInputMethod(event) || (event.type === "keydown" && isPasteKey(event))) return;
+    event.preventDefault();
+    // Tab belongs to the page, so this is the way out for somebody without a mouse, as in a browser.
+    if (event.key === "F6") return keys.blur();
+    const { key, code, keyCode, location, repeat } = event;
+    send({ type: event.type as ViewKey["type"], key, code, keyCode, location, repeat, ...modifiers(event) });
+  };
+  const insert = (text: string) => {
+    keys.value = "";
+    send(text ? { type: "insert", text } : { type: "compose", text });
+  };
+
+  keys.addEventListener("keydown", onKey);
+  keys.addEventListener("keyup", onKey);
+  keys.addEventListener("compositionupdate", ({ data }) => send({ type: "compose", text: data }));
+  keys.addEventListener("compositionend", ({ data }) => insert(data));
+  // Text that comes without a key: from a picker of signs, or from dictation.
+  keys.addEventListener("input", (event) => !event.isComposing && keys.value && insert(keys.value));
+  keys.addEventListener("paste", async (event) => {
+    take(event);
+    if (event.clipboardData) send({ type: "paste", ...(await pasted(event.clipboardData)) });
+  });
+}
+
+async function pasted(data: DataTransfer): Promise<Pasted> {
+  const [text, html] = [data.getData("text/plain"), data.getData("text/html")];
+  const picture = [...data.files].find(({ type }) => type === "image/png");
+  return { text, html, png: picture ? (await picture.bytes()).toBase64() : "" };
+}
+
+/** An accent's key, too, waits there for its letter. */
+function belongsToInputMethod({ isComposing, keyCode, key }: KeyboardEvent): boolean {
+  return isComposing || keyCode === 229 || key === "Dead";
+}
+
+/** The system's clipboard is handed only to our own page, in a `paste` event. */
+function isPasteKey({ keyCode, key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  const command = navigator.platform.startsWith("Mac") ? metaKey : ctrlKey;
+  return (command && !altKey && keyCode === 86) || (shiftKey && key === "Insert");
+}
+
+function modifiers({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers): Modifiers {
+  return { altKey, ctrlKey, metaKey, shiftKey };
+}
+
+function take(event: Event): void {
+  event.preventDefault();
+  event.stopPropagation();
+}

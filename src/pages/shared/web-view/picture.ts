@@ -1,0 +1,29 @@
+import type { ViewFrame } from "../../../contract/records/web-view.ts";
+import { h } from "../../../design/elements.ts";
+
+/** Draws a web view's frames. They are decoded off the page's thread, and handed to the canvas without a copy. */
+export function createPicture() {
+  const canvas = h("canvas", { class: "web-view__picture", hidden: true });
+  const context = canvas.getContext("bitmaprenderer", { alpha: false })!;
+  let latest = 0;
+
+  return {
+    canvas,
+    async draw({ picture, width, height }: ViewFrame, zoom: number): Promise<void> {
+      const turn = ++latest;
+      const bitmap = await createImageBitmap(new Blob([Uint8Array.fromBase64(picture)])).catch(() => null);
+      if (!bitmap || turn !== latest) return bitmap?.close();
+      if (canvas.width !== bitmap.width) canvas.width = bitmap.width;
+      if (canvas.height !== bitmap.height) canvas.height = bitmap.height;
+      // A frame from before a resize keeps its own size: stretched, its text would wobble.
+      canvas.style.width = `${width / zoom}px`;
+      canvas.style.height = `${height / zoom}px`;
+      context.transferFromImageBitmap(bitmap);
+      canvas.hidden = false;
+    },
+    clear(): void {
+      latest++;
+      canvas.hidden = true;
+    },
+  };
+}

@@ -1,0 +1,150 @@
+/** What a browser draws outside a page's own picture: lists and pickers, the context menu, and the page's questions. */
+import type { Point } from "../../../contract/records/geometry.ts";
+import type { ViewDialog, ViewMenu, ViewOption, ViewPicker } from "../../../contract/records/web-view.ts";
+import { writeClipboard } from "../../../design/copy-button.ts";
+import { h } from "../../../design/elements.ts";
+import { type MenuItem, type MenuOptions, menu } from "../../../design/menu.ts";
+import type { Stage } from "./stage.ts";
+
+export function createPopups(stage: Stage) {
+  const { keys, send } = stage;
+  let menuIsOpen = false;
+  let field: HTMLElement | null = null;
+  let question: HTMLElement | null = null;
+
+  /** A page may not take the keyboard from elsewhere in the app, whenever it asks for a pop-up. */
+  const hasKeyboard = () => stage.element.contains(document.activeElement);
+
+  function openMenu({ x, y }: Point, options: MenuOptions): void {
+    const { left, top } = stage.surface.getBoundingClientRect();
+    menuIsOpen = true;
+    menu.open({
+      ...options,
+      point: { x: left + x / stage.zoom, y: top + y / stage.zoom },
+      onClose() {
+        menuIsOpen = false;
+      },
+    });
+  }
+
+  function openList({ rect, options }: ViewPicker & { kind: "select" }): void {
+    const items = optionItems(options, (index) => send({ type: "pick", value: String(index) }));
+    openMenu({ x: rect.x, y: rect.y + rect.height }, { items, keyboard: true, className: "web-view__list" });
+  }
+
+  /** The browser's own picker opens on a field of ours that lies where the page's does. */
+  function openField({ rect, type, value, min, max, step }: ViewPicker & { kind: "field" }): void {
+    const input = h("input", { class: "web-view__field", tabindex: -1, "aria-hidden": "true" });
+    Object.assign(input, { type, min, max, step, value });
+    const [left, top, width, height] = [rect.x, rect.y, rect.width, rect.height].map(
+      (one) => `${one / stage.zoom}px`,
+    );
+    Object.assign(input.style, { left, top, width, height });
+    input.addEventListener("change", () => send({ type: "pick", value: input.value }));
+    field?.remove();
+    field = stage.element.appendChild(input);
+    try {
+      input.showPicker();
+    } catch {
+      // It opens only shortly after a click or a key. The page's own field can still be typed into.
+    }
+  }
+
+  function closeQuestion(): void {
+    const hadKeyboard = question?.contains(document.activeElement);
+    question?.remove();
+    question = null;
+    stage.surface.inert = false;
+    if (hadKeyboard) keys.focus({ preventScroll: true });
+  }
+
+  return {
+    isOpen: () => menuIsOpen || question !== null,
+
+    showPicker(picker: ViewPicker): void {
+      if (!hasKeyboard()) return;
+      if (picker.kind === "field") openField(picker);
+      else openList(picker);
+    },
+
+    showMenu(asked: ViewMenu): void {
+      if (hasKeyboard()) openMenu(asked, { items: contextItems(asked, stage) });
+    },
+
+    /** It covers only this element, so a page that asks without end costs only its tab. */
+    showDialog(dialog: ViewDialog | null): void {
+      const takesKeyboard = hasKeyboard();
+      closeQuestion();
+      if (!dialog) return;
+      question = buildQuestion(dialog, (accept, text) => send({ type: "answer", accept, text }));
+      stage.element.append(question);
+      if (takesKeyboard) question.querySelector<HTMLElement>("input, [type=submit]")!.focus();
+      question.querySelector<HTMLInputElement>("input:focus")?.select();
+      stage.surface.inert = true;
+    },
+
+    close(): void {
+      if (menuIsOpen) menu.close(true);
+      field?.remove();
+      closeQuestion();
+    },
+  };
+}
+
+function optionItems(options: ViewOption[], pick: (index: number) => void): MenuItem[] {
+  return options.flatMap(({ index, label, group, selected, disabled }, place): MenuItem[] => {
+    const item = { label, checked: selected, disabled, act: () => pick(index) };
+    if (group === (options[place - 1]?.group ?? "")) return [item];
+    return [group ? { header: true, label: group } : "-", item];
+  });
+}
+
+function contextItems({ editable, hasSelection, link }: ViewMenu, { send }: Stage): MenuItem[] {
+  const paste = async () =>
+    send({ type: "paste", text: await navigator.clipboard.readText(), html: "", png: "" });
+  const items: (MenuItem | false)[] = [
+    link !== "" && { label: "Copy link", act: () => writeClipboard(link) },
+    editable && {
+      label: "Cut",
+      disabled: !hasSelection,
+      act: () => send({ type: "command", command: "cut" }),
+    },
+    { label: "Copy", disabled: !hasSelection, act: () => send({ type: "command", command: "copy" }) },
+    editable && { label: "Paste", act: paste },
+    { label: "Select all", act: () => send({ type: "command", command: "selectAll" }) },
+  ];
+  return items.filter((item) => item !== false);
+}
+
+function buildQuestion(dialog: ViewDialog, answer: (accept: boolean, text: string) => void): HTMLElement {
+  const { type, defaultText } = dialog;
+  const leaves = type === "beforeunload";
+  // The title names the site, so that its words can't pass for the app's.
+  const title = leaves ? "Leave this page?" : `${URL.parse(dialog.url)?.host || "This page"} says`;
+  const message = leaves ? "Changes you made may not be saved." : dialog.message;
+  const input =
+    type === "prompt" && h("input", { class: "t-field", value: defaultText, "aria-label": message || title });
+  const cancel = () => answer(false, "");
+  const form = h(
+    "form",
+    { class: "t-dialog t-dialog--alert" },
+    h("h2", { class: "t-dialog__title" }, title),
+    h("p", { class: "t-dialog__text" }, message),
+    input && h("div", { class: "t-dialog__body" }, input),
+    h(
+      "div",
+      { class: "t-dialog__foot" },
+      type !== "alert" && h("button", { type: "button", class: "t-btn", click: cancel }, "Cancel"),
+      h("button", { type: "submit", class: "t-btn t-btn--primary" }, leaves ? "Leave" : "OK"),
+    ),
+  );
+  form.addEventListener("submit", (event) => {
+    event.preventDefault();
+    answer(true, input ? input.value : "");
+  });
+  form.addEventListener("keydown", (event) => {
+    event.stopPropagation();
+    if (event.key === "Escape" && !event.isComposing) cancel();
+  });
+  return h("div", { class: "web-view__question", role: "alertdialog", "aria-label": title }, form);
+}

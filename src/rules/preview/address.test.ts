@@ -1,0 +1,92 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import {
+  canNavigateBrowser,
+  documentLinkTarget,
+  normalizeBrowserAddress,
+  popupTarget,
+  popupWindowTitle,
+  previewLoadTarget,
+} from "./address.ts";
+
+test("what is typed becomes an address, a search or a refusal", () => {
+  const notHtml = "Choose a local HTML page (.html, .htm or .xhtml).";
+  const notWeb = "Enter a web address or a local HTML page.";
+  const cases = {
+    " localhost:3000 ": "http://localhost:3000/",
+    "LOCALHOST:3000?a=1": "http://localhost:3000/?a=1",
+    "127.0.0.1:5173/app": "http://127.0.0.1:5173/app",
+    "[::1]:8080": "http://[::1]:8080/",
+    "192.168.1.20:3000": "https://192.168.1.20:3000/",
+    "notes.txt": "https://notes.txt/",
+    "green tea": "https://www.google.com/search?q=green%20tea",
+    "~/site/index.htm": "https://www.google.com/search?q=~%2Fsite%2Findex.htm",
+    "/me/a#b.htm": "file:///me/a%23b.htm",
+    "C:\\site\\index.HTM": "file:///C:/site/index.HTM",
+    "file:///a.html?x#y": "file:///a.html?x#y",
+    "/etc/passwd": notHtml,
+    "file://server/a.html": notHtml,
+    "file:///etc/passwd%00.html": notHtml,
+    "file:///a%2Fb.html": notHtml,
+    "file:///a%zz.html": "That local page address is not valid.",
+    "about:blank": notWeb,
+    "javascript:alert(1)": notWeb,
+    "https://": "That address is not valid.",
+    " ": "Enter an address or search.",
+  };
+  for (const [typed, expected] of Object.entries(cases)) {
+    const checked = normalizeBrowserAddress(typed);
+    assert.equal(checked.ok ? checked.url : checked.error, expected, typed);
+  }
+});
+
+test("only a local page may go to a local page", () => {
+  assert.equal(canNavigateBrowser("file:///a.html", "https://a.test/"), false);
+  assert.equal(canNavigateBrowser("file:///a.html", "file:///b.html"), true);
+  assert.equal(canNavigateBrowser("file:///a.txt", "file:///b.html"), false);
+  assert.equal(canNavigateBrowser("about:blank", "https://a.test/"), true);
+});
+
+test("only the page in front gets a window, and at most two", () => {
+  const signIn = {
+    url: "https://b.test/",
+    currentUrl: "https://a.test/",
+    sized: true,
+    shown: true,
+    openPopups: 1,
+  };
+  const cases = [
+    [{}, "window"],
+    [{ openPopups: 2 }, "tab"],
+    [{ shown: false }, "tab"],
+    [{ sized: false }, "tab"],
+    [{ url: "about:blank" }, "window"],
+    [{ url: "about:blank", sized: false }, "none"],
+    [{ url: "file:///a.html" }, "none"],
+  ] as const;
+  for (const [change, target] of cases)
+    assert.equal(popupTarget({ ...signIn, ...change }), target, JSON.stringify(change));
+});
+
+test("a window's title names the site", () => {
+  assert.equal(popupWindowTitle("https://a.test:8/x", " Sign in "), "a.test:8 - Sign in");
+  assert.equal(popupWindowTitle("https://a.test/", "a.test"), "a.test");
+  assert.equal(popupWindowTitle("about:blank", ""), "Pop-up");
+});
+
+test("showing a web tab again loads nothing unless asked; a PDF tab follows its file", () => {
+  const again = { kind: "browser", target: "new", loaded: "old" } as const;
+  assert.equal(previewLoadTarget(again), "");
+  for (const change of [{ loaded: "" }, { navigate: true }, { reload: true }, { kind: "pdf" as const }])
+    assert.equal(previewLoadTarget({ ...again, ...change }), "new");
+  assert.equal(previewLoadTarget({ kind: "pdf", target: "old", loaded: "old", navigate: true }), "");
+});
+
+test("a document's link leads to a bookmark, the web or mail, and nowhere else", () => {
+  assert.deepEqual(documentLinkTarget("#a%20b"), { type: "bookmark", name: "a b" });
+  assert.deepEqual(documentLinkTarget("#a%zz"), { type: "bookmark", name: "a%zz" });
+  assert.deepEqual(documentLinkTarget("HTTP://A.test"), { type: "web", url: "http://a.test/" });
+  assert.equal(documentLinkTarget("mailto:a@b.test").type, "mail");
+  for (const link of ["#", "b.html", "file:///a.html", "javascript:1"])
+    assert.equal(documentLinkTarget(link).type, "none", link);
+});
