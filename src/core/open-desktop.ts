@@ -30,6 +30,7 @@ export function openDesktop(options: DesktopOptions, dataDir: string, log: Log):
     throw new Error("Tamsel needs a Chromium-family browser. Install one, or name it in TAMSEL_BROWSER.");
   return createChromiumDesktop({
     os,
+    env,
     browser: {
       program,
       profile: join(dataDir, "browser"),

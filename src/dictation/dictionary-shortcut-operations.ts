@@ -28,9 +28,9 @@ export function registerDictionaryShortcutOperations(
     return change([...held, key].join("+"));
   });
 
-  function change(accelerator: string): DictionaryShortcutChange {
+  async function change(accelerator: string): Promise<DictionaryShortcutChange> {
     try {
-      if (!shortcut.change(accelerator)) return refuse("That shortcut is already in use.");
+      if (!(await shortcut.change(accelerator))) return refuse("That shortcut is already in use.");
       return { ...shortcut.state(), ok: true };
     } catch {
       return refuse("Could not save the shortcut. Try again.");

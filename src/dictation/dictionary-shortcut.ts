@@ -12,7 +12,7 @@ const SYMBOLS: Record<string, string> = { Command: "⌘", Control: "⌃", Option
 
 export interface DictionaryShortcutParts {
   clock: Clock;
-  shortcuts: Shortcuts;
+  shortcuts: Pick<Shortcuts, "register" | "unregister">;
   settings: Pick<SettingsStore, "readSettings" | "writeSettingsOrThrow">;
   pressed(): void;
   isQuitting(): boolean;
@@ -21,11 +21,11 @@ export interface DictionaryShortcutParts {
 export interface DictionaryShortcutKeeper {
   state(): DictionaryShortcut;
   /** Takes the stored key from the system, in place of any that is held. */
-  resume(): DictionaryShortcut;
+  resume(): Promise<DictionaryShortcut>;
   /** Gives the key up while Settings records a new one. */
   suspend(): DictionaryShortcut;
-  /** Empty turns it off. False when the system refuses the keys, and throws when the disk does: the old one then holds. */
-  change(accelerator: string): boolean;
+  /** Empty turns it off. False when the system refuses the keys, and rejects when the disk does: the old one then holds. */
+  change(accelerator: string): Promise<boolean>;
   unregister(): void;
 }
 
@@ -50,12 +50,10 @@ export function createDictionaryShortcut(parts: DictionaryShortcutParts): Dictio
     };
   }
 
-  function resume(): DictionaryShortcut {
+  async function resume(): Promise<DictionaryShortcut> {
     unregister();
     const accelerator = stored();
-    if (accelerator && !parts.isQuitting() && parts.shortcuts.register(accelerator, parts.pressed)) {
-      registered = accelerator;
-    }
+    if (!parts.isQuitting()) await register(accelerator);
     return state();
   }
 
@@ -65,16 +63,23 @@ export function createDictionaryShortcut(parts: DictionaryShortcutParts): Dictio
     return state();
   }
 
-  function change(accelerator: string): boolean {
+  async function change(accelerator: string): Promise<boolean> {
     unregister();
     try {
-      if (accelerator && !parts.shortcuts.register(accelerator, parts.pressed)) return false;
-      registered = accelerator;
+      if (!(await register(accelerator))) return false;
       parts.settings.writeSettingsOrThrow({ dictionaryShortcut: accelerator });
       return true;
     } finally {
-      resume();
+      await resume();
     }
+  }
+
+  async function register(accelerator: string): Promise<boolean> {
+    // Noted before the system has answered, so that a suspension meanwhile gives the key up.
+    registered = accelerator;
+    const isOurs = !accelerator || (await parts.shortcuts.register(accelerator, parts.pressed));
+    if (!isOurs && registered === accelerator) registered = null;
+    return isOurs;
   }
 
   function unregister(): void {

@@ -36,7 +36,7 @@ function openSettings(t: TestContext) {
     clock: turnedClock(),
     settings,
     shortcuts: {
-      register: (key) => key !== TAKEN && Boolean(world.held.add(key)),
+      register: async (key) => key !== TAKEN && Boolean(world.held.add(key)),
       unregister: (key) => world.held.delete(key),
     },
     pressed() {},

@@ -16,6 +16,7 @@ export interface Desktop {
   readonly windows: Windows;
   readonly screen: Screen;
   readonly power: Power;
+  readonly sound: Sound;
   readonly clipboard: Clipboard;
   readonly shell: Shell;
   readonly dialog: Dialogs;
@@ -93,9 +94,9 @@ export interface DesktopApp {
   registerUserDefault(name: string, value: number): void;
   /** The look of what the host draws itself: title bars, menus, message boxes. */
   setLook(look: Look): void;
-  /** Whether the app opens when the user logs in. Both may throw. */
-  opensAtLogin(): boolean;
-  setOpensAtLogin(on: boolean): void;
+  /** Whether the app opens when the user logs in. Both may reject. */
+  opensAtLogin(): Promise<boolean>;
+  setOpensAtLogin(on: boolean): Promise<void>;
 }
 
 export interface Look {
@@ -132,7 +133,7 @@ export interface WindowOptions extends Partial<Rect> {
   shadow?: boolean;
   alwaysOnTop?: boolean;
   focusable?: boolean;
-  /** A panel that shows above other apps without taking the keyboard from them. */
+  /** A panel shows above other apps without taking the keyboard from them. Only a `focusable` one can be given it. */
   panel?: boolean;
 }
 
@@ -142,10 +143,18 @@ export interface TitleBarOverlay {
   height: number;
 }
 
+export interface PanelTransition {
+  /** From 0 to 1. */
+  opacity: number;
+  shift: number;
+}
+
 export type WindowLevel = "normal" | "floating" | "pop-up-menu" | "screen-saver" | "status";
 
 export interface Windows {
   create(options: WindowOptions): AppWindow;
+  /** Where this is false, a panel's page runs unseen, and the app has to reach the user in another way. */
+  canShowPanels(): Promise<boolean>;
   /** A page of the app that no window shows yet. Put it into a window with `addView`. */
   createPage(options: PageOptions): Page;
   all(): AppWindow[];
@@ -191,6 +200,8 @@ export interface AppWindow {
   setAlwaysOnTop(on: boolean, level?: WindowLevel): void;
   setOnEveryDesktop(on: boolean, options?: { overFullScreen?: boolean; keepAppKind?: boolean }): void;
   setIgnoreMouse(on: boolean, options?: { forwardMoves?: boolean }): void;
+  /** For a panel's way in and out. `shift` moves its picture to the right, where the window's edge cuts it off. */
+  setTransition(step: PanelTransition): void;
   setParent(window: AppWindow | null): void;
   setBackground(colour: string): void;
   /** The system's glass behind the window, or none. */
@@ -366,7 +377,8 @@ export interface Screen {
   all(): Display[];
   nearestPoint(point: Point): Display;
   matching(rect: Rect): Display;
-  cursor(): Point;
+  /** Null where the pointer's place can't be known. */
+  cursor(): Promise<Point | null>;
   readonly onChange: Listen<[change: "added" | "removed" | "changed", display: Display]>;
 }
 
@@ -384,6 +396,15 @@ export interface Power {
   idleSeconds(): number;
   /** An event that this computer never sends is no mistake: it stays silent. */
   on(event: PowerEvent, listener: () => void): () => void;
+  /** Keeps the display on and the computer from sleeping, as far as the system allows, until the answer is called. */
+  keepAwake(): () => void;
+  /** Null on mains power, and where nothing is known. */
+  batteryPercent(): Promise<number | null>;
+}
+
+export interface Sound {
+  /** Plays a WAV file's bytes. Resolves when they begin to sound. */
+  play(wav: Uint8Array): Promise<void>;
 }
 
 export interface Clipboard {
@@ -479,36 +500,51 @@ export interface Menus {
   setApplication(items: MenuItem[]): void;
 }
 
-export interface TrayImage {
-  dataUrl: string;
-  /** The same picture for high-density screens. */
-  dataUrl2x?: string;
-  /** Lets the system colour the picture to match its menu bar. */
-  template?: boolean;
+/** A square picture: four bytes for each pixel, red, green, blue and alpha. */
+export interface IconPixels {
+  size: number;
+  rgba: Uint8Array;
+}
+
+export interface TrayOptions {
+  /** The same picture in several sizes. */
+  icon: IconPixels[];
+  toolTip: string;
 }
 
 export interface Tray {
-  setToolTip(text: string): void;
-  bounds(): Rect;
-  popUp(items: MenuItem[]): void;
+  /** False while the desktop has no tray. One that appears later gets the icon by itself. */
+  isShown(): boolean;
+  /** The system draws it, at a right click. */
+  setMenu(items: MenuItem[]): void;
   destroy(): void;
-  readonly onClick: Listen<[iconBounds: Rect]>;
-  readonly onRightClick: Listen<[]>;
+  /** The point is null where the system doesn't say where the click was. */
+  readonly onClick: Listen<[at: Point | null]>;
 }
 
 export interface Trays {
-  create(image: TrayImage): Tray;
+  create(options: TrayOptions): Tray;
 }
 
 export interface Shortcuts {
   /** A key that works whichever app is in front. False when another program holds it. */
-  register(accelerator: string, pressed: () => void): boolean;
+  register(accelerator: string, pressed: () => void): Promise<boolean>;
   unregister(accelerator: string): void;
+  /** False where the keys work only while a window of the app has the keyboard. */
+  areGlobal(): Promise<boolean>;
+}
+
+export interface SystemNotification {
+  title: string;
+  body: string;
+  silent?: boolean;
+  /** Left out where the system draws no buttons. */
+  button?: { label: string; click(): void };
 }
 
 export interface Notifications {
   isSupported(): boolean;
-  show(notification: { title: string; body: string; silent?: boolean }, onClick: () => void): void;
+  show(notification: SystemNotification, onClick: () => void): void;
   /** What the system has decided. It asks the user only when `request` is true and it has not asked before. */
   settings(options: { request: boolean }): Promise<NotificationSettings>;
 }

@@ -1,4 +1,4 @@
-/** Opening at login. The system keeps that switch, and a development run never touches it. */
+/** Opening at login. The system keeps that switch, and only the user's own choice changes it. */
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import type { PageRegistry } from "../../base/page-registry.ts";
@@ -10,32 +10,20 @@ import { fieldsOf } from "../../rules/loose-json.ts";
 type App = Pick<DesktopApp, "isPackaged" | "opensAtLogin" | "setOpensAtLogin">;
 
 export function registerLoginItem(registry: PageRegistry, app: App): void {
-  let developmentLoginItemEnabled = true;
-
-  registry.handle(zpDash.members.getLoginItem, () => {
-    try {
-      return app.isPackaged ? app.opensAtLogin() : developmentLoginItemEnabled;
-    } catch {
-      return false;
-    }
-  });
-
-  registry.handle(zpDash.members.setLoginItem, (_, on) => {
-    try {
-      if (app.isPackaged) app.setOpensAtLogin(Boolean(on));
-      else developmentLoginItemEnabled = Boolean(on);
-      return true;
-    } catch {
-      return false;
-    }
-  });
+  registry.handle(zpDash.members.getLoginItem, () => app.opensAtLogin().catch(() => false));
+  registry.handle(zpDash.members.setLoginItem, (_, on) =>
+    app.setOpensAtLogin(Boolean(on)).then(
+      () => true,
+      () => false,
+    ),
+  );
 }
 
 /** An update may move the app, and leaves a note when the system has to be told of its new place. */
-export function restoreLoginItem(app: App, dataDir: string): void {
+export async function restoreLoginItem(app: App, dataDir: string): Promise<void> {
   if (!app.isPackaged) return;
   const note = join(dataDir, "pending-loginitem.json");
   const found = readJsonFile(note);
   rmSync(note, { force: true });
-  if (found.state === "read" && fieldsOf(found.value).openAtLogin === true) app.setOpensAtLogin(true);
+  if (found.state === "read" && fieldsOf(found.value).openAtLogin === true) await app.setOpensAtLogin(true);
 }

@@ -65,25 +65,25 @@ test("a domain hears of its switch once that is saved, and its fault does not un
   assert.deepEqual(heard, [[false, false]]);
 });
 
-test("only a packaged app asks the system to open it at login, and again after an update", async (t) => {
+test("the system keeps the login switch, and is told again after a packaged app's update", async (t) => {
   for (const isPackaged of [false, true]) {
     const told: boolean[] = [];
     const app = {
       isPackaged,
-      opensAtLogin: () => told.at(-1) ?? false,
-      setOpensAtLogin: (on: boolean) => void told.push(on),
+      opensAtLogin: async () => told.at(-1) ?? false,
+      setOpensAtLogin: async (on: boolean) => void told.push(on),
     };
     const { request } = callsFrom("dashboard", (registry) => registerLoginItem(registry, app));
-    assert.equal(await request("zpDash.getLoginItem"), !isPackaged);
+    assert.equal(await request("zpDash.getLoginItem"), false);
     assert.deepEqual(
-      [await request("zpDash.setLoginItem", false), await request("zpDash.getLoginItem")],
-      [true, false],
+      [await request("zpDash.setLoginItem", true), await request("zpDash.getLoginItem")],
+      [true, true],
     );
 
     const folder = scratchFolder(t);
     const note = join(folder, "pending-loginitem.json");
     writeFileSync(note, '{"openAtLogin":true}');
-    restoreLoginItem(app, folder);
-    assert.deepEqual([told, existsSync(note)], isPackaged ? [[false, true], false] : [[], true]);
+    await restoreLoginItem(app, folder);
+    assert.deepEqual([told, existsSync(note)], isPackaged ? [[true, true], false] : [[true], true]);
   }
 });

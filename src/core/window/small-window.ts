@@ -97,7 +97,7 @@ function makeWindow(
     width,
     height,
     movable,
-    panel: isPanel,
+    panel: true,
     focusable: !isPanel,
     show: false,
     frame: false,

@@ -5,6 +5,7 @@ import { connect, createServer, type Server } from "node:net";
 import { dirname } from "node:path";
 import type { AppWindow, Cancelable, DesktopApp, Look, Os } from "../desktop.ts";
 import { prevented, Signal } from "../signal.ts";
+import type { LoginItem } from "../system/login-item.ts";
 import type { Records } from "./recorded.ts";
 
 export interface AppParts {
@@ -21,8 +22,11 @@ export interface AppParts {
   /** Where a second copy of the app finds the first. */
   instanceSocket: string;
   records: Records;
+  loginItem: LoginItem;
   setLook(look: Look): void;
   windows(): AppWindow[];
+  /** The window that `focus` brings forward. */
+  frontWindow(): AppWindow | undefined;
   onPageCreated: DesktopApp["onPageCreated"];
   /** Ends the browser; the process follows. */
   end(): Promise<void>;
@@ -122,11 +126,7 @@ export function createApp(parts: AppParts): HostApp {
       records.hidden = false;
       for (const window of hiddenWindows.splice(0)) if (!window.isDestroyed()) window.showInactive();
     },
-    focus: () =>
-      parts
-        .windows()
-        .findLast((window) => window.isVisible())
-        ?.focus(),
+    focus: () => parts.frontWindow()?.focus(),
     setActivationPolicy: (policy) => {
       records.activationPolicy = policy;
     },
@@ -140,10 +140,8 @@ export function createApp(parts: AppParts): HostApp {
       records.userDefaults[name] = value;
     },
     setLook: parts.setLook,
-    opensAtLogin: () => records.opensAtLogin,
-    setOpensAtLogin: (on) => {
-      records.opensAtLogin = on;
-    },
+    opensAtLogin: parts.loginItem.isOn,
+    setOpensAtLogin: parts.loginItem.set,
   };
 }
 

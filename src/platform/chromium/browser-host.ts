@@ -1,6 +1,7 @@
 /** Keeps one browser running for as long as the app does, and makes the browser pages that the app's windows need. */
 import type { Display, Look } from "../desktop.ts";
 import { Signal } from "../signal.ts";
+import { createXDisplay, type XDisplay } from "../x11/connection.ts";
 import { type BlankPage, blankPage } from "./blank-page.ts";
 import { type Browser, type BrowserOptions, startBrowser } from "./browser-process.ts";
 import type { Session } from "./devtools.ts";
@@ -9,13 +10,18 @@ import { createNativeWindows, type NativeWindow } from "./native-window.ts";
 import type { Origin } from "./origin.ts";
 import { openService, type Service, type ServiceEvent } from "./service.ts";
 
-/** A hidden page never reaches the screen, and the window of a filling one covers the work area from its first frame. */
-export type PageKind = "hidden" | "filling" | "other";
+/**
+ * A hidden page is never painted, and the window of a filling one covers the work area from its first frame. A carrier
+ * opens a minimised window with tabs, and each later tab lands in it.
+ */
+export type PageKind = "hidden" | "filling" | "other" | "carrier" | "tab";
 
 export interface BrowserHost {
   /** Starts the browser; everything else needs it running. */
   start(): Promise<void>;
   version(): string;
+  /** Gives no connection where the windows are not on an X server. */
+  readonly xDisplay: XDisplay;
   displays(): Display[];
   /** The hidden service page; a new one after the browser had to start again. */
   service(): Promise<Service>;
@@ -49,6 +55,12 @@ const PERMISSIONS = [
   "windowManagement",
 ];
 
+const TARGETS: Partial<Record<PageKind, object>> = {
+  hidden: { hidden: true },
+  carrier: { newWindow: true, background: true, focus: false, windowState: "minimized" },
+  tab: { background: true, focus: false },
+};
+
 const QUICK_DEATH_MS = 10_000;
 /** An app that opens no window at its start needs none of the browser's either. */
 const SPARE_WINDOW_MS = 1000;
@@ -74,7 +86,8 @@ export function createBrowserHost(
   const onDisplays = new Signal<[change: "added" | "removed" | "changed", display: Display]>();
   const awaited = new Map<string, (page: string) => void>();
   const ours = new Set<string>();
-  const nativeWindows = createNativeWindows(onScreen ? options.xDisplay : undefined);
+  const xDisplay = createXDisplay(onScreen ? options.xDisplay : undefined);
+  const nativeWindows = createNativeWindows(xDisplay);
   const nativeByPage = new Map<string, Promise<NativeWindow | null>>();
   let browser: Browser | undefined;
   let service: Promise<Service> | null = null;
@@ -209,14 +222,15 @@ export function createBrowserHost(
   }
 
   async function newPage(kind: PageKind): Promise<string> {
-    const page = await ((onScreen || spareWindow) && kind !== "hidden" ? windowPage(kind) : plainPage());
+    const isWindow = kind === "filling" || kind === "other";
+    const page = await (isWindow && (onScreen || spareWindow) ? windowPage(kind) : plainPage(kind));
     ours.add(page);
     return page;
   }
 
-  async function plainPage(): Promise<string> {
-    const kind = onScreen ? { hidden: true } : { newWindow: true };
-    return (await control().send("Target.createTarget", { url: "about:blank", ...kind })).targetId;
+  async function plainPage(kind: PageKind): Promise<string> {
+    const target = onScreen ? TARGETS[kind] : { newWindow: true };
+    return (await control().send("Target.createTarget", { url: "about:blank", ...target })).targetId;
   }
 
   function windowPage(kind: "filling" | "other"): Promise<string> {
@@ -246,6 +260,7 @@ export function createBrowserHost(
         throw new Error(`The browser could not start: ${options.program}`, { cause });
       }),
     version: () => version,
+    xDisplay,
     displays: () => displays,
     service: serve,
     newPage,
@@ -264,7 +279,7 @@ export function createBrowserHost(
     async close() {
       if (closing || !browser) return;
       closing = true;
-      nativeWindows.close();
+      xDisplay.close();
       await control()
         .send("Browser.close")
         .catch(() => {});

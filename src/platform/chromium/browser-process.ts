@@ -64,6 +64,8 @@ export function startBrowser(options: BrowserOptions, firstWindow: FirstWindow):
       ...(options.switches ?? []),
       ...(options.devToolsPort ? [`--remote-debugging-port=${options.devToolsPort}`] : []),
       ...(display ? [] : ["--headless=new", "--hide-scrollbars=false", "--window-size=1040,720"]),
+      // In a Wayland session, the window that carries the panels could not be hidden and would take the keyboard.
+      ...(display && xDisplay ? ["--ozone-platform=x11"] : []),
       ...(look.tone === "dark" ? ["--force-dark-mode"] : []),
       `--app=${firstWindow.url}`,
     ],

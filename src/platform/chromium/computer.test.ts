@@ -34,6 +34,7 @@ test("a place on the screen belongs to the nearest display, a window to the one 
   const screen = createScreen(
     () => [left, right],
     () => () => {},
+    async () => null,
   );
   assert.equal(screen.nearestPoint({ x: 2500, y: 900 }), right);
   assert.equal(screen.nearestPoint({ x: 999, y: 5 }), left);

@@ -1,11 +1,10 @@
-/** The computer around the windows: displays, clipboard, links, notifications, power. */
+/** The computer around the windows: displays, clipboard, links, sound, power. */
 import { spawn } from "node:child_process";
 import { dirname } from "node:path";
 import type {
   Clipboard,
   Display,
   Listen,
-  Notifications,
   Os,
   Point,
   Power,
@@ -13,12 +12,17 @@ import type {
   Rect,
   Screen,
   Shell,
+  Sound,
 } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import type { Records } from "./recorded.ts";
 import { IDLE_MS, type Service, type ServiceEvent } from "./service.ts";
 
-export function createScreen(displays: () => Display[], onChange: Screen["onChange"]): Screen {
+export function createScreen(
+  displays: () => Display[],
+  onChange: Screen["onChange"],
+  cursor: Screen["cursor"],
+): Screen {
   const distance = (display: Display, { x, y }: Point) => {
     const { bounds } = display;
     const dx = Math.max(bounds.x - x, 0, x - (bounds.x + bounds.width));
@@ -37,10 +41,7 @@ export function createScreen(displays: () => Display[], onChange: Screen["onChan
     all: () => [...displays()],
     nearestPoint: (point) => best((display) => -distance(display, point)),
     matching: (rect) => best((display) => shared(display, rect)),
-    // Outside its own windows a browser never learns where the pointer is.
-    cursor() {
-      throw new Error("The pointer's place isn't known here.");
-    },
+    cursor,
     onChange,
   };
 }
@@ -113,24 +114,22 @@ function runProgram(program: string, args: string[]): Promise<void> {
   });
 }
 
-export function createNotifications(service: () => Promise<Service>, records: Records): Notifications {
+/** The browser reaches the speakers on every system, where the players of the command line differ or are missing. */
+export function createSound(service: () => Promise<Service>): Sound {
   return {
-    isSupported: () => true,
-    show({ title, body, silent = false }, click) {
-      records.notifications.push({ title, body, click });
-      const facts = JSON.stringify([title, { body, silent }]);
-      void service()
-        .then((page) =>
-          page.run(`new Promise((done) => {
-            const note = new Notification(...${facts});
-            note.onclick = () => done(true);
-            note.onclose = note.onerror = () => done(false);
-          })`),
-        )
-        .then((clicked) => clicked && click())
-        .catch(() => {});
+    async play(wav) {
+      const data = Buffer.from(wav.buffer, wav.byteOffset, wav.byteLength).toString("base64");
+      await (await service()).run(`(async () => {
+        const bytes = Uint8Array.from(atob("${data}"), (character) => character.charCodeAt(0));
+        const buffer = await new OfflineAudioContext(1, 1, 48000).decodeAudioData(bytes.buffer);
+        const output = new AudioContext();
+        const source = new AudioBufferSourceNode(output, { buffer });
+        source.connect(output.destination);
+        source.start();
+        // An open output keeps the sound card awake. The wait also ends one that never got to play.
+        setTimeout(() => output.close(), buffer.duration * 1000 + 1000);
+      })()`);
     },
-    settings: async () => records.notificationSettings,
   };
 }
 
@@ -138,7 +137,10 @@ export function createNotifications(service: () => Promise<Service>, records: Re
 const BEAT_MS = 5_000;
 const SLEEP_MS = 20_000;
 
-export function createPower(noticed: Listen<[notice: ServiceEvent]>, now = Date.now): Power {
+export function createPower(
+  noticed: Listen<[notice: ServiceEvent]>,
+  now = Date.now,
+): Pick<Power, "idleSeconds" | "on"> {
   const signals = new Map<PowerEvent, Signal>();
   let idleSince: number | null = null;
   let locked = false;

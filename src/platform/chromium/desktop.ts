@@ -18,17 +18,22 @@ import { itemsWithKeys, matchesKey } from "./accelerators.ts";
 import { createApp } from "./app.ts";
 import { createBrowserHost, type PageKind } from "./browser-host.ts";
 import type { BrowserOptions } from "./browser-process.ts";
-import { createClipboard, createNotifications, createPower, createScreen, createShell } from "./computer.ts";
+import { createClipboard, createPower, createScreen, createShell } from "./computer.ts";
+import type { Session } from "./devtools.ts";
 import { createDialogs } from "./dialogs.ts";
 import { createOrigin } from "./origin.ts";
 import { AppPage, type PageHost } from "./pages.ts";
+import { createPanels } from "./panels/index.ts";
 import { fills, placeInMemory, placeOnScreen } from "./placement.ts";
-import { createRecords, type Records, recordedPermissions, recordedTrays } from "./recorded.ts";
+import { createRecords, type Records, recordedPermissions } from "./recorded.ts";
 import { openSurface, type Surface } from "./surface.ts";
+import { createSurroundings } from "./surroundings.ts";
 import { HostWindow, type WindowHost } from "./windows.ts";
 
 export interface ChromiumOptions {
   os: Os;
+  /** Says where the session's message bus and the user's folders are. */
+  env?: Readonly<Record<string, string | undefined>>;
   browser: BrowserOptions;
   /** The look of the first window, which opens before the app can call `setLook`. */
   look: Look;
@@ -64,6 +69,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const host = createBrowserHost(options.browser, origin, () => look, log);
   const records = createRecords();
   const shell = createShell({ os, outside: options.outside, records });
+  const around = createSurroundings(options, host, records);
+  const panels = createPanels(host, log);
   const windows = new Map<number, HostWindow>();
   /** Windows around one box each. They are none of the app's, but live and close like them. */
   const dialogWindows = new Set<HostWindow>();
@@ -77,6 +84,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   let lastId = 0;
 
   const everyWindow = () => [...windows.values(), ...dialogWindows];
+  const ownWindows = () => everyWindow().filter((window) => !window.options.panel);
   const focusedWindow = () => [...windows.values()].find((window) => window.isFocused()) ?? null;
   const holder = (page: AppPage) => [...windows.values()].find((window) => window.pages.includes(page));
 
@@ -90,12 +98,11 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     look: () => look,
     log,
     async open(window) {
-      const browserPage = await host.newPage(pageKind(window));
+      const panel = window.options.panel ? await panels.open() : null;
+      const browserPage = panel?.page ?? (await host.newPage(pageKind(window)));
       byBrowserPage.set(browserPage, window);
       const session = await host.attach(browserPage);
-      const placement = options.browser.display
-        ? placeOnScreen(host, browserPage, session)
-        : await placeInMemory(session, window.getBounds());
+      const placement = await (panel?.place(session, window) ?? place(window, browserPage, session));
       const surface = await openSurface({
         session,
         origin,
@@ -107,6 +114,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         surface,
         placement,
         close() {
+          panel?.close();
           byBrowserPage.delete(browserPage);
           host.closePage(browserPage);
           host.forget(session);
@@ -125,14 +133,20 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     closed(window) {
       if (dialogWindows.delete(window)) return;
       windows.delete(window.id);
-      if (windows.size === 0) allClosed.emit();
+      if (!window.options.panel && !ownWindows().some((other) => !dialogWindows.has(other))) allClosed.emit();
     },
   };
 
   function pageKind({ options }: HostWindow): PageKind {
-    // A panel over other apps is more than a browser's window can be, so it stays hidden.
+    // Where panels can't be shown, a browser's window in their place would take the keyboard.
     if (options.panel) return "hidden";
     return host.displays().some((display) => fills(options, display)) ? "filling" : "other";
+  }
+
+  function place(window: HostWindow, browserPage: string, session: Session) {
+    return options.browser.display
+      ? placeOnScreen(host, browserPage, session)
+      : placeInMemory(session, window.getBounds());
   }
 
   host.onPageClosed.listen((browserPage) => byBrowserPage.get(browserPage)?.closedByUser());
@@ -168,7 +182,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       if (message.kind === "key") pressKey(message.press);
       else if (message.kind === "edit") surface.edit(message.command);
       else if (message.kind === "dialog") dialogs.receive(message.box, message.message);
-      else if (options.browser.display) {
+      else if (options.browser.display && !window.options.panel) {
         // A window loses the keyboard as it closes, and can then be asked nothing more.
         followWindow(window, surface, message.kind === "focus" && message.on).catch(() => {});
       }
@@ -197,7 +211,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   let menuItems: ReturnType<typeof itemsWithKeys> = [];
 
-  /** System-wide keys are beyond a browser, so they work while one of the app's windows has the keyboard. */
+  /** A system-wide key that the system doesn't hand over still works while one of the app's windows has the keyboard. */
   const keyItems = () => [
     ...menuItems,
     ...itemsWithKeys(
@@ -261,7 +275,9 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       look = next;
       for (const window of everyWindow()) window.draw();
     },
+    loginItem: around.loginItem,
     windows: everyWindow,
+    frontWindow: () => ownWindows().findLast((window) => window.isVisible()),
     onPageCreated: pageCreated.listen,
     end: close,
   });
@@ -279,6 +295,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   });
 
   async function close(): Promise<void> {
+    around.close();
     await host.close();
     app.releaseLock();
   }
@@ -292,6 +309,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         if (windowOptions.show !== false) window.show();
         return window;
       },
+      canShowPanels: panels.canShow,
       createPage(pageOptions) {
         const page = new AppPage(++lastId, pageOptions, pageHost);
         pageCreated.emit(page);
@@ -303,11 +321,12 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       onBlur: blurred.listen,
       onAllClosed: allClosed.listen,
     },
-    screen: createScreen(host.displays, host.onDisplays.listen),
-    power: createPower(host.onServiceEvent.listen),
+    screen: createScreen(host.displays, host.onDisplays.listen, around.cursor),
+    power: { ...createPower(host.onServiceEvent.listen), ...around.power },
+    sound: around.sound,
     clipboard: createClipboard(host.service),
     shell,
-    notifications: createNotifications(host.service, records),
+    notifications: around.notifications,
     dialog: dialogs,
     menu: {
       setApplication(items) {
@@ -317,17 +336,21 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       },
     },
     shortcuts: {
-      register(accelerator, pressed) {
+      async register(accelerator, pressed) {
         if (shortcuts.has(accelerator)) return false;
         shortcuts.set(accelerator, pressed);
+        const isOurs = await around.globalKeys.grab(accelerator, pressed);
+        if (!isOurs && shortcuts.get(accelerator) === pressed) shortcuts.delete(accelerator);
         refreshKeys();
-        return true;
+        return isOurs;
       },
+      areGlobal: around.globalKeys.areGlobal,
       unregister(accelerator) {
+        around.globalKeys.release(accelerator);
         if (shortcuts.delete(accelerator)) refreshKeys();
       },
     },
-    tray: recordedTrays(records),
+    tray: around.tray,
     permissions: recordedPermissions(records),
     files: origin,
     bridge: {

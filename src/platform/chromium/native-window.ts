@@ -1,6 +1,6 @@
 /** The system's window around a browser page, for what the DevTools protocol can't set. Only X11 lets another process in. */
 import type { Size } from "../desktop.ts";
-import { connectToX, type XConnection } from "../x11/connection.ts";
+import type { XDisplay } from "../x11/connection.ts";
 import { findWindow, keepMinimumSize, setWindowClass } from "../x11/window-hints.ts";
 import { WINDOW_CLASS } from "./browser-process.ts";
 
@@ -13,19 +13,18 @@ export interface NativeWindow {
 export interface NativeWindows {
   /** Finds the window that opens on the blank page of this name, and gives it the app's class. Null where that can't be done. */
   claim(name: string): Promise<NativeWindow | null>;
-  close(): void;
 }
 
-export function createNativeWindows(xDisplay: string | undefined): NativeWindows {
-  let connection: Promise<XConnection | null> | undefined;
+export function createNativeWindows(xDisplay: XDisplay): NativeWindows {
   return {
     async claim(name) {
-      if (!xDisplay) return null;
-      connection ??= connectToX(xDisplay);
-      const x = await connection;
+      const x = await xDisplay.connect();
+      if (!x) return null;
       // The browser makes a window's class of the address that it opens on.
-      const window = x && (await findWindow(x, name));
-      if (!x || !window) return null;
+      const window = await findWindow(x, async (one) =>
+        (await x.readProperty(one, "WM_CLASS")).includes(name),
+      );
+      if (!window) return null;
       await setWindowClass(x, window, WINDOW_CLASS);
       let stopKeeping = () => {};
       return {
@@ -36,6 +35,5 @@ export function createNativeWindows(xDisplay: string | undefined): NativeWindows
         release: () => stopKeeping(),
       };
     },
-    close: () => void connection?.then((x) => x?.close()),
   };
 }

@@ -1,25 +1,19 @@
 /**
- * What a browser can't do for an app: a tray icon, the Dock, the system's own permissions. The requests are recorded, so
- * the app's rules run as if they had been carried out, and tests read them here.
+ * What the app has requested of the desktop around it. Tests read it here. For what a browser can't do, such as the Dock
+ * and the system's own permissions, the record is all that happens.
  */
 import type {
   MediaAccess,
   MenuItem,
   NotificationSettings,
   Permissions,
-  Rect,
-  Tray,
-  TrayImage,
-  Trays,
+  Point,
+  SystemNotification,
 } from "../desktop.ts";
-import { Signal } from "../signal.ts";
 
 export interface RecordedTray {
-  image: TrayImage;
-  toolTip: string;
   menu: MenuItem[];
-  click(): void;
-  rightClick(): void;
+  click(at: Point | null): void;
 }
 
 export interface RecordedDialog {
@@ -38,7 +32,10 @@ export interface Records {
   trays: RecordedTray[];
   /** What was handed to programs outside the app: addresses, files, folders to show. */
   opened: string[];
-  notifications: { title: string; body: string; click(): void }[];
+  notifications: (SystemNotification & { click(): void })[];
+  sounds: Uint8Array[];
+  /** How many requests keep the computer awake now. */
+  keptAwake: number;
   activationPolicy: "regular" | "accessory";
   dockIcon: string;
   userDefaults: Record<string, number>;
@@ -57,6 +54,8 @@ export function createRecords(): Records {
     trays: [],
     opened: [],
     notifications: [],
+    sounds: [],
+    keptAwake: 0,
     activationPolicy: "regular",
     dockIcon: "",
     userDefaults: {},
@@ -66,39 +65,6 @@ export function createRecords(): Records {
     screenCapture: "granted",
     notificationSettings: { status: "authorized", allowed: true, banners: true, sound: true },
     dialogs: [],
-  };
-}
-
-export function recordedTrays(records: Records): Trays {
-  const bounds: Rect = { x: 0, y: 0, width: 22, height: 22 };
-  return {
-    create(image) {
-      const clicked = new Signal<[Rect]>();
-      const rightClicked = new Signal();
-      const entry: RecordedTray = {
-        image,
-        toolTip: "",
-        menu: [],
-        click: () => clicked.emit(bounds),
-        rightClick: () => rightClicked.emit(),
-      };
-      records.trays.push(entry);
-      const tray: Tray = {
-        setToolTip: (text) => {
-          entry.toolTip = text;
-        },
-        bounds: () => bounds,
-        popUp: (items) => {
-          entry.menu = items;
-        },
-        destroy: () => {
-          records.trays = records.trays.filter((other) => other !== entry);
-        },
-        onClick: clicked.listen,
-        onRightClick: rightClicked.listen,
-      };
-      return tray;
-    },
   };
 }
 

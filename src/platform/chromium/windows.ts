@@ -3,6 +3,7 @@ import type {
   Cancelable,
   Look,
   Page,
+  PanelTransition,
   Point,
   Rect,
   Size,
@@ -23,6 +24,9 @@ export interface Placement {
   setState(state: WindowState): void;
   setMinimumSize(size: Size): void;
   front(): void;
+  /** Only a panel can do these. */
+  setTransition?(step: PanelTransition): void;
+  setIgnoreMouse?(on: boolean): void;
 }
 
 /** What stands on the browser's side of a window. */
@@ -46,7 +50,7 @@ export interface WindowHost {
 
 /**
  * The state of a window as the app has requested it. It changes here at once, and the browser follows. What a browser's window
- * can't be (a panel over other apps, glass, without a frame) is only recorded.
+ * can't be (glass, without a frame) is only recorded.
  */
 export class HostWindow implements AppWindow {
   readonly id: number;
@@ -176,12 +180,14 @@ export class HostWindow implements AppWindow {
       const { placement } = opened;
       this.draw();
       // The browser opens windows in a size of its own; where to put one is the system's choice, unless the app says.
-      const { x, y } = this.options;
+      const { x, y } = this.options.panel ? this.#bounds : this.options;
       const { width, height } = this.#bounds;
       if (this.#maximized) placement.setState("maximized");
       else placement.setBounds({ x, y, width, height });
       this.#applyMinimumSize();
+      placement.setIgnoreMouse?.(this.options.ignoresMouse === true);
       if (this.#minimized || !this.#visible) placement.setState("minimized");
+      else if (this.options.panel) placement.setState("normal");
     });
     // Whoever waits for the window hears of its failure there.
     this.#opening.catch(() => {});
@@ -355,6 +361,15 @@ export class HostWindow implements AppWindow {
     this.draw();
   }
 
+  setIgnoreMouse(ignoresMouse: boolean): void {
+    this.options.ignoresMouse = ignoresMouse;
+    this.#opened?.placement.setIgnoreMouse?.(ignoresMouse);
+  }
+
+  setTransition(step: PanelTransition): void {
+    this.#opened?.placement.setTransition?.(step);
+  }
+
   setParent(window: AppWindow | null): void {
     this.#parent = window;
   }
@@ -369,7 +384,6 @@ export class HostWindow implements AppWindow {
   setAlwaysOnTop = (alwaysOnTop: boolean, level?: WindowLevel) =>
     void Object.assign(this.options, { alwaysOnTop, level });
   setOnEveryDesktop = (onEveryDesktop: boolean) => void Object.assign(this.options, { onEveryDesktop });
-  setIgnoreMouse = (ignoresMouse: boolean) => void Object.assign(this.options, { ignoresMouse });
   setMaterial = (material: "under-window" | null) => void Object.assign(this.options, { material });
   setWindowButtonsVisible = (buttonsVisible: boolean) => void Object.assign(this.options, { buttonsVisible });
   setWindowButtonPosition = (windowButtonPosition: Point | null) =>

@@ -1,9 +1,23 @@
 /** One connection to an X server, with promises and with atoms by name. Whatever speaks X11 goes through it. */
-import type { Callback, Client, Display } from "x11";
+import type { Callback, Client, Display, Extensions, XEvent } from "x11";
+import type { Listen } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 
 export interface XConnection {
   readonly root: number;
+  /** The visual for windows with an alpha channel. Null when the server has none. */
+  readonly alphaVisual: number | null;
+  readonly keycodes: { first: number; count: number };
+  isOpen(): boolean;
+  newId(): number;
+  atom(name: string): Promise<number>;
+  /** For requests without a reply. */
+  send(requests: (client: Client) => void): void;
+  /** Null when the request failed. */
+  request<Reply>(send: (client: Client, done: Callback<Reply>) => void): Promise<Reply | null>;
+  /** Null when the server lacks it. */
+  extension<Name extends keyof Extensions>(name: Name): Promise<Extensions[Name] | null>;
+  readonly onEvent: Listen<[event: XEvent]>;
   /** Empty when the property or the window isn't there. */
   readProperty(window: number, name: string): Promise<Buffer>;
   /** Does nothing to a window that is gone. */
@@ -17,6 +31,33 @@ export interface XConnection {
   close(): void;
 }
 
+/** The one connection to a display. It is made on first use, and made again when the server has come back. */
+export interface XDisplay {
+  connect(): Promise<XConnection | null>;
+  close(): void;
+}
+
+export function createXDisplay(display: string | undefined): XDisplay {
+  let current: Promise<XConnection | null> = Promise.resolve(null);
+  let isClosed = false;
+  return {
+    connect() {
+      current = current.then((x) => (x?.isOpen() ? x : display && !isClosed ? connectToX(display) : null));
+      return current;
+    },
+    close() {
+      isClosed = true;
+      void current.then((x) => x?.close());
+    },
+  };
+}
+
+/** A property's value of format 32. */
+export function cardinals(...values: number[]): Buffer {
+  return Buffer.from(Uint32Array.from(values).buffer);
+}
+
+const TRUE_COLOUR = 4;
 const ANY_TYPE = 0;
 const REPLACE = 0;
 /** In units of four bytes. */
@@ -34,32 +75,34 @@ export async function connectToX(display: string): Promise<XConnection | null> {
       // A request about a window that has just closed fails, and nobody waits for it.
       client.on("error", () => {});
     });
-    return wrap(opened.client, opened.screen[0]!.root, x11.eventMask.PropertyChange);
+    return wrap(opened, x11.eventMask.PropertyChange);
   } catch {
     return null;
   }
 }
 
-function wrap(client: Client, root: number, propertyMask: number): XConnection {
-  const propertyChanged = new Signal<[window: number, atom: number]>();
+function wrap(display: Display, propertyMask: number): XConnection {
+  const { client, min_keycode: first, max_keycode: last } = display;
+  const { root, depths } = display.screen[0]!;
+  const events = new Signal<[XEvent]>();
   const pending = new Set<() => void>();
   let isOpen = true;
 
+  // The package keeps one table of atoms for all connections, but each server numbers its own.
+  client.atoms = { ...client.atoms };
   client.stream.unref();
   client.stream.once("close", () => {
     isOpen = false;
     for (const abandon of pending) abandon();
   });
-  client.on("event", (event: { name: string; wid: number; atom: number }) => {
-    if (event.name === "PropertyNotify") propertyChanged.emit(event.wid, event.atom);
-  });
+  client.on("event", (event: XEvent) => events.emit(event));
 
-  function request<Reply>(send: (done: Callback<Reply>) => void): Promise<Reply | null> {
+  function request<Reply>(send: (client: Client, done: Callback<Reply>) => void): Promise<Reply | null> {
     if (!isOpen) return Promise.resolve(null);
     return new Promise((resolve) => {
       const abandon = () => resolve(null);
       pending.add(abandon);
-      send((error, reply) => {
+      send(client, (error, reply) => {
         pending.delete(abandon);
         resolve(error ? null : reply);
         return true;
@@ -68,13 +111,24 @@ function wrap(client: Client, root: number, propertyMask: number): XConnection {
   }
 
   const atom = async (name: string) =>
-    (await request<number>((done) => client.InternAtom(false, name, done))) ?? 0;
+    (await request<number>((_, done) => client.InternAtom(false, name, done))) ?? 0;
 
   return {
     root,
+    alphaVisual: Object.values(depths[32] ?? {}).find((visual) => visual.class === TRUE_COLOUR)?.vid ?? null,
+    keycodes: { first, count: last - first + 1 },
+    isOpen: () => isOpen,
+    newId: () => client.AllocID(),
+    atom,
+    send(requests) {
+      if (isOpen) requests(client);
+    },
+    request,
+    extension: (name) => request((_, done) => client.require(name, done)),
+    onEvent: events.listen,
     async readProperty(window, name) {
       const property = await atom(name);
-      const reply = await request<{ data: Buffer }>((done) =>
+      const reply = await request<{ data: Buffer }>((_, done) =>
         client.GetProperty(0, window, property, ANY_TYPE, 0, MAX_PROPERTY_LENGTH, done),
       );
       return reply?.data ?? EMPTY;
@@ -86,8 +140,9 @@ function wrap(client: Client, root: number, propertyMask: number): XConnection {
     watchProperty(window, name, changed) {
       if (isOpen) client.ChangeWindowAttributes(window, { eventMask: propertyMask });
       const watched = atom(name);
-      return propertyChanged.listen(async (where, what) => {
-        if (where === window && what === (await watched)) changed();
+      return events.listen(async (event) => {
+        if (event.name === "PropertyNotify" && event.wid === window && event.atom === (await watched))
+          changed();
       });
     },
     close() {

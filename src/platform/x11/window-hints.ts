@@ -8,19 +8,31 @@ const FIND_MS = 30_000;
 const HINTS = { length: 72, flags: 0, minWidth: 20, minHeight: 24 };
 const HAS_MIN_SIZE = 1 << 4;
 
-/** Waits for the window whose `WM_CLASS` holds this text. Null when no window manager lists one. */
-export function findWindow(x: XConnection, classText: string): Promise<number | null> {
+/** The events that a window manager listens for on the root window. */
+const TO_WINDOW_MANAGER = 0x180000;
+
+/** The windows that the window manager looks after, the newest first. */
+export async function listWindows(x: XConnection): Promise<number[]> {
+  const list = await x.readProperty(x.root, "_NET_CLIENT_LIST");
+  return Array.from({ length: list.length / 4 }, (_, at) => list.readUInt32LE(at * 4)).reverse();
+}
+
+export async function hasWindowManager(x: XConnection): Promise<boolean> {
+  return (await x.readProperty(x.root, "_NET_SUPPORTING_WM_CHECK")).length > 0;
+}
+
+/** Waits for such a window. Null when no window manager lists one. */
+export function findWindow(
+  x: XConnection,
+  isWanted: (window: number) => Promise<boolean>,
+): Promise<number | null> {
   return new Promise((resolve) => {
     const stopWatching = x.watchProperty(x.root, "_NET_CLIENT_LIST", search);
     const timer = setTimeout(finish, FIND_MS, null).unref();
     void search();
 
     async function search(): Promise<void> {
-      const list = await x.readProperty(x.root, "_NET_CLIENT_LIST");
-      for (let at = list.length - 4; at >= 0; at -= 4) {
-        const window = list.readUInt32LE(at);
-        if ((await x.readProperty(window, "WM_CLASS")).includes(classText)) return finish(window);
-      }
+      for (const window of await listWindows(x)) if (await isWanted(window)) return finish(window);
     }
 
     function finish(window: number | null): void {
@@ -28,6 +40,14 @@ export function findWindow(x: XConnection, classText: string): Promise<number | 
       clearTimeout(timer);
       resolve(window);
     }
+  });
+}
+
+/** Takes a window off the screen and out of the taskbar. A minimised one is unmapped already, so the manager is told. */
+export function withdrawWindow(x: XConnection, window: number): void {
+  x.send((client) => {
+    client.UnmapWindow(window);
+    client.SendEvent(x.root, 0, TO_WINDOW_MANAGER, { name: "UnmapNotify", event: x.root, wid: window });
   });
 }
 

@@ -6,8 +6,85 @@ declare module "x11" {
   /** Answering true marks an error as handled. */
   export type Callback<Reply> = (error: Error | null, reply: Reply) => unknown;
 
+  export interface XEvent {
+    name: string;
+    wid: number;
+    atom: number;
+    /** Of a button event, the button. */
+    keycode: number;
+    /** The modifiers and buttons that were held. */
+    buttons: number;
+    time: number;
+    x: number;
+    y: number;
+    mode: number;
+  }
+
+  export interface Extensions {
+    shape: {
+      Rectangles(operation: 0, kind: number, window: number, x: 0, y: 0, rectangles: number[][]): void;
+    };
+  }
+
+  type Values = Record<string, number>;
+
   export interface Client extends EventEmitter {
     readonly stream: Socket;
+    atoms: Values;
+    AllocID(): number;
+    require<Name extends keyof Extensions>(name: Name, done: Callback<Extensions[Name]>): void;
+    CreateColormap(id: number, window: number, visual: number, allocate: 0): void;
+    FreeColormap(id: number): void;
+    CreateWindow(
+      id: number,
+      parent: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      border: number,
+      depth: number,
+      kind: number,
+      visual: number,
+      attributes: Values,
+    ): void;
+    ConfigureWindow(window: number, values: Values): void;
+    MapWindow(window: number): void;
+    UnmapWindow(window: number): void;
+    DestroyWindow(window: number): void;
+    ClearArea(window: number, x: 0, y: 0, width: 0, height: 0, exposures: 0): void;
+    CreatePixmap(id: number, drawable: number, depth: number, width: number, height: number): void;
+    FreePixmap(id: number): void;
+    CreateGC(id: number, drawable: number, values: Values): void;
+    FreeGC(id: number): void;
+    PutImage(
+      format: number,
+      drawable: number,
+      context: number,
+      width: number,
+      height: number,
+      x: number,
+      y: number,
+      leftPad: 0,
+      depth: number,
+      data: Buffer,
+    ): void;
+    SendEvent(destination: number, propagate: 0, mask: number, event: object): void;
+    GetSelectionOwner(selection: number, done: Callback<number>): void;
+    GetInputFocus(done: Callback<{ focus: number }>): void;
+    SetInputFocus(window: number, revertTo: number): void;
+    QueryPointer(window: number, done: Callback<{ rootX: number; rootY: number }>): void;
+    GetKeyboardMapping(first: number, count: number, done: Callback<number[][]>): void;
+    GrabKey(
+      window: number,
+      ownerEvents: 0,
+      modifiers: number,
+      keycode: number,
+      pointerMode: 1,
+      keyboardMode: 1,
+      done: Callback<undefined>,
+    ): void;
+    UngrabKey(window: number, keycode: number, modifiers: number): void;
     InternAtom(onlyIfExists: boolean, name: string, done: Callback<number>): void;
     GetProperty(
       remove: 0 | 1,
@@ -26,13 +103,15 @@ declare module "x11" {
       format: 8 | 32,
       data: Buffer,
     ): void;
-    ChangeWindowAttributes(window: number, attributes: { eventMask: number }): void;
+    ChangeWindowAttributes(window: number, attributes: Values): void;
     terminate(): void;
   }
 
   export interface Display {
     client: Client;
-    screen: { root: number }[];
+    screen: { root: number; depths: Record<number, Record<number, { vid: number; class: number }>> }[];
+    min_keycode: number;
+    max_keycode: number;
   }
 
   const x11: {

@@ -89,13 +89,13 @@ test("the Dictionary shortcut comes back from a recording by itself, and tells w
     clock,
     settings,
     shortcuts: {
-      register: (key) => !held.has(key) && Boolean(held.add(key)),
-      unregister: (key) => held.delete(key),
+      register: async (key) => !held.has(key) && Boolean(held.add(key)),
+      unregister: async (key) => held.delete(key),
     },
     pressed() {},
     isQuitting: () => false,
   });
-  shortcut.resume();
+  await shortcut.resume();
   assert.equal(shortcut.suspend().registered, false);
   await clock.turn(15_000);
   assert.deepEqual(shortcut.state(), {
@@ -106,8 +106,13 @@ test("the Dictionary shortcut comes back from a recording by itself, and tells w
   });
 
   settings.writeSettingsOrThrow({ dictionaryShortcut: "Command+Shift+K" });
-  assert.equal(shortcut.resume().registered, false);
+  assert.equal((await shortcut.resume()).registered, false);
   settings.writeSettingsOrThrow({ dictionaryShortcut: "" });
-  assert.deepEqual(shortcut.resume(), { accelerator: "", display: "Off", enabled: false, registered: true });
+  assert.deepEqual(await shortcut.resume(), {
+    accelerator: "",
+    display: "Off",
+    enabled: false,
+    registered: true,
+  });
   assert.deepEqual([...held], ["Command+Shift+K"]);
 });

@@ -1,0 +1,163 @@
+/** Joins a panel's tab and its X window: frames go one way, the pointer and the keys the other. */
+import type { XEvent } from "x11";
+import type { Rect } from "../../desktop.ts";
+import type { XConnection } from "../../x11/connection.ts";
+import { type Keyboard, MODIFIER_MASKS, readKeyboard } from "../../x11/keyboard.ts";
+import { createPanelWindow } from "../../x11/panel-window.ts";
+import { WINDOW_CLASS } from "../browser-process.ts";
+import type { Parameters, Session } from "../devtools.ts";
+import type { HostWindow, Placement } from "../windows.ts";
+import { pictureOf } from "./png.ts";
+
+export interface PanelPlacement extends Placement {
+  destroy(): void;
+}
+
+interface PanelParts {
+  x: XConnection;
+  session: Session;
+  window: Pick<HostWindow, "getBounds" | "focusChanged" | "isFocused">;
+  /** Pixels for each point. */
+  scale(): number;
+}
+
+/** Reading a frame takes milliseconds of the main process, so an animation gets only so many. */
+const FRAME_MS = 30;
+
+export async function placePanel({ x, session, window, scale }: PanelParts): Promise<PanelPlacement> {
+  // The page may have closed or died meanwhile.
+  const send = (method: string, parameters?: Parameters) => session.send(method, parameters).catch(() => {});
+  let bounds = window.getBounds();
+  let shift = 0;
+  let state: "hidden" | "waiting for a frame" | "shown" = "hidden";
+  let keyboard: Keyboard | null = null;
+  let nextFrame: string | null = null;
+  let pause: NodeJS.Timeout | null = null;
+
+  const panel = await createPanelWindow(x, WINDOW_CLASS, (event) => {
+    if (event.name === "FocusOut") window.focusChanged(false);
+    const pointer = pointerEvent(event, scale());
+    if (pointer) void send("Input.dispatchMouseEvent", pointer);
+    const key = keyboard && keyEvent(event, keyboard);
+    if (key) void send("Input.dispatchKeyEvent", key);
+  });
+
+  const resizePage = ({ width, height }: Rect) =>
+    send("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 0, mobile: false });
+
+  function placeWindow(): void {
+    const pixels = (points: number) => Math.round(points * scale());
+    const right = pixels(bounds.x + bounds.width);
+    const left = Math.min(pixels(bounds.x + shift), right - 1);
+    panel.place({ x: left, y: pixels(bounds.y), width: right - left, height: pixels(bounds.height) });
+  }
+
+  session.on("Page.screencastFrame", ({ data, sessionId }) => {
+    // At once: while it waits for this, the browser drops frames, and the last one may be among them.
+    void send("Page.screencastFrameAck", { sessionId });
+    nextFrame = data;
+    if (!pause) paint();
+  });
+
+  function paint(): void {
+    const frame = nextFrame;
+    nextFrame = pause = null;
+    if (frame === null || state === "hidden") return;
+    pause = setTimeout(paint, FRAME_MS);
+    panel.paint(pictureOf(Buffer.from(frame, "base64")));
+    if (state === "shown") return;
+    state = "shown";
+    panel.show();
+    if (window.isFocused()) void takeKeyboard();
+  }
+
+  async function takeKeyboard(): Promise<void> {
+    keyboard = await readKeyboard(x);
+    await panel.takeKeyboard();
+  }
+
+  function show(): void {
+    if (state !== "hidden") return;
+    state = "waiting for a frame";
+    // A background tab paints only while it believes that it has the focus.
+    void send("Emulation.setFocusEmulationEnabled", { enabled: true });
+    void send("Page.startScreencast", { format: "png" });
+  }
+
+  function hide(): void {
+    if (state === "hidden") return;
+    state = "hidden";
+    panel.hide();
+    void send("Input.dispatchMouseEvent", POINTER_LEFT);
+    void send("Page.stopScreencast");
+    void send("Emulation.setFocusEmulationEnabled", { enabled: false });
+  }
+
+  await Promise.all([
+    resizePage(bounds),
+    send("Emulation.setDefaultBackgroundColorOverride", { color: { r: 0, g: 0, b: 0, a: 0 } }),
+  ]);
+
+  return {
+    setBounds(next) {
+      const { width, height } = bounds;
+      bounds = { ...bounds, ...next };
+      if (bounds.width !== width || bounds.height !== height) void resizePage(bounds);
+      placeWindow();
+    },
+    setState: (wanted) => (wanted === "minimized" ? hide() : show()),
+    setMinimumSize() {},
+    front: () => void (state === "shown" && takeKeyboard()),
+    setTransition(step) {
+      shift = step.shift;
+      panel.setOpacity(step.opacity);
+      placeWindow();
+    },
+    setIgnoreMouse: panel.setClickThrough,
+    destroy() {
+      state = "hidden";
+      panel.destroy();
+    },
+  };
+}
+
+const POINTER_LEFT = { type: "mouseMoved", x: -1, y: -1 };
+const BUTTONS: Record<number, string> = { 1: "left", 2: "middle", 3: "right" };
+/** X tells of a turn of the wheel as a press of one of these buttons. */
+const WHEEL: Record<number, number> = { 4: -60, 5: 60 };
+const LEFT_HELD = 0x100;
+
+function pointerEvent({ name, keycode, buttons, ...event }: XEvent, scale: number): Parameters | null {
+  const at = { x: event.x / scale, y: event.y / scale };
+  const button = BUTTONS[keycode];
+  const deltaY = WHEEL[keycode];
+  if (name === "LeaveNotify") return POINTER_LEFT;
+  if (name === "MotionNotify")
+    return { type: "mouseMoved", ...at, button: buttons & LEFT_HELD ? "left" : "none" };
+  if (name === "ButtonPress" && deltaY) return { type: "mouseWheel", ...at, deltaX: 0, deltaY };
+  if (name === "ButtonPress" && button) return { type: "mousePressed", ...at, button, clickCount: 1 };
+  if (name === "ButtonRelease" && button) return { type: "mouseReleased", ...at, button, clickCount: 1 };
+  return null;
+}
+
+/** The browser moves the focus and presses buttons by these numbers. */
+const KEY_NUMBERS: Record<string, number> = { Tab: 9, Enter: 13, Escape: 27, Space: 32 };
+const TYPED: Record<string, string> = { Enter: "\r", Space: " " };
+
+/** Enough to work buttons and menu keys. No panel has a text field. */
+function keyEvent({ name, keycode, buttons }: XEvent, keyboard: Keyboard): Parameters | null {
+  if (name !== "KeyPress" && name !== "KeyRelease") return null;
+  const key = keyboard.nameOf(keycode);
+  if (!key) return null;
+  const { alt, control, meta, shift } = MODIFIER_MASKS;
+  return {
+    type: name === "KeyPress" ? "keyDown" : "keyUp",
+    key: key === "Space" ? " " : key,
+    text: name === "KeyPress" ? TYPED[key] : undefined,
+    windowsVirtualKeyCode: KEY_NUMBERS[key],
+    modifiers: [alt, control, meta, shift].reduce(
+      (sum, mask, bit) => (buttons & mask ? sum | (1 << bit) : sum),
+      0,
+    ),
+  };
+}

@@ -1,0 +1,223 @@
+/**
+ * What the app has of the desktop outside its own windows. Each thing takes the best way that this computer offers (the
+ * X server, the session's bus, a program of the system, the browser), and its code is read on first use.
+ */
+import { homedir } from "node:os";
+import { join } from "node:path";
+import type { Bus } from "../dbus/connection.ts";
+import type { Notify } from "../dbus/services.ts";
+import type { Notifications, Os, Point, Power, Sound, SystemNotification, Trays } from "../desktop.ts";
+import { Signal } from "../signal.ts";
+import type { LoginItem } from "../system/login-item.ts";
+import { acceleratorPattern } from "./accelerators.ts";
+import type { BrowserHost } from "./browser-host.ts";
+import { createSound } from "./computer.ts";
+import type { RecordedTray, Records } from "./recorded.ts";
+
+export interface SurroundingsOptions {
+  os: Os;
+  env?: Readonly<Record<string, string | undefined>>;
+  browser: { display: boolean };
+  pagesFolder: string;
+  /** False only records sounds, the login item and keeping awake. */
+  outside: boolean;
+  log?(line: string): void;
+}
+
+export interface Surroundings {
+  readonly tray: Trays;
+  readonly notifications: Notifications;
+  readonly globalKeys: GlobalKeys;
+  readonly power: Pick<Power, "keepAwake" | "batteryPercent">;
+  readonly sound: Sound;
+  readonly loginItem: LoginItem;
+  cursor(): Promise<Point | null>;
+  close(): void;
+}
+
+interface GlobalKeys {
+  areGlobal(): Promise<boolean>;
+  /** False only when the system refuses the key. */
+  grab(accelerator: string, pressed: () => void): Promise<boolean>;
+  release(accelerator: string): void;
+}
+
+export function createSurroundings(
+  options: SurroundingsOptions,
+  host: BrowserHost,
+  records: Records,
+): Surroundings {
+  const { os, env = {}, outside, log = () => {} } = options;
+  // Under Wayland the X server sees the pointer and the keys only while they are in one of its own windows.
+  const inputServer = async () => (env.WAYLAND_DISPLAY ? null : host.xDisplay.connect());
+  const toPoints = ({ x, y }: Point) => {
+    const { scaleFactor } = host.displays()[0]!;
+    return { x: x / scaleFactor, y: y / scaleFactor };
+  };
+
+  let connection: Promise<Bus | null> | undefined;
+  const bus = () => (connection ??= sessionBus(options));
+
+  const tray: Trays = {
+    create(trayOptions) {
+      const clicked = new Signal<[Point | null]>();
+      const record: RecordedTray = { menu: [], click: (at) => clicked.emit(at) };
+      records.trays.push(record);
+      let isShown = () => false;
+      const item = bus().then(async (found) => {
+        if (!found) return null;
+        const { serveTrayItem } = await import("../dbus/tray.ts");
+        // Trays differ in whether they count pixels or points, so the pointer is asked first.
+        const made = serveTrayItem(found, trayOptions, async (at) => clicked.emit((await cursor()) ?? at));
+        isShown = made.isShown;
+        return made;
+      });
+      return {
+        isShown: () => isShown(),
+        setMenu(items) {
+          record.menu = items;
+          void item.then((made) => made?.setMenu(items));
+        },
+        destroy() {
+          records.trays = records.trays.filter((other) => other !== record);
+          void item.then((made) => made?.destroy());
+        },
+        onClick: clicked.listen,
+      };
+    },
+  };
+
+  async function cursor(): Promise<Point | null> {
+    const x = await inputServer();
+    const found = await x?.request<{ rootX: number; rootY: number }>((client, done) =>
+      client.QueryPointer(x.root, done),
+    );
+    return found ? toPoints({ x: found.rootX, y: found.rootY }) : null;
+  }
+
+  let notifier: Promise<Notify | null> | undefined;
+  async function notify(notification: SystemNotification, onClick: () => void): Promise<void> {
+    notifier ??= bus().then(
+      async (found) =>
+        found &&
+        (await import("../dbus/services.ts")).createNotifier(found, join(options.pagesFolder, "icon.svg")),
+    );
+    const overBus = await notifier;
+    const isShown = await overBus?.(notification, onClick).then(
+      () => true,
+      () => false,
+    );
+    if (!isShown && (await notifyInBrowser(host, notification))) onClick();
+  }
+
+  function keepAwake(): () => void {
+    records.keptAwake++;
+    const holds = outside ? hold() : [];
+    let isHeld = true;
+    return () => {
+      if (!isHeld) return;
+      isHeld = false;
+      records.keptAwake--;
+      for (const held of holds)
+        held.then(
+          (release) => release?.(),
+          () => {},
+        );
+    };
+  }
+
+  function hold(): Promise<(() => void) | null>[] {
+    const programs = import("../system/power.ts");
+    const sleep = programs.then(({ blockSleep }) =>
+      blockSleep(os, env, (why) => log(`Sleep can't be blocked: ${why}`)),
+    );
+    const display = Promise.all([bus(), programs, import("../dbus/services.ts")]).then(
+      ([found, { AWAKE_REASON }, { keepDisplayOn }]) => found && keepDisplayOn(found, AWAKE_REASON),
+    );
+    return [sleep, display].map((held) => held.catch(() => null));
+  }
+
+  const systemLoginItem = async () =>
+    (await import("../system/login-item.ts")).createLoginItem({
+      os,
+      env,
+      home: env.HOME ?? homedir(),
+      command: [process.execPath, ...process.execArgv, ...process.argv.slice(1)],
+    });
+  const speakers = createSound(host.service);
+
+  return {
+    tray,
+    cursor,
+    globalKeys: createGlobalKeys(os, inputServer),
+    notifications: {
+      isSupported: () => true,
+      show(notification, click) {
+        records.notifications.push({ ...notification, click });
+        notify(notification, click).catch(() => {});
+      },
+      settings: async () => records.notificationSettings,
+    },
+    power: {
+      keepAwake,
+      batteryPercent: async () => (outside ? (await import("../system/power.ts")).batteryPercent(os) : null),
+    },
+    sound: { play: async (wav) => void (outside ? await speakers.play(wav) : records.sounds.push(wav)) },
+    loginItem: {
+      isOn: async () => (outside ? (await systemLoginItem()).isOn() : records.opensAtLogin),
+      async set(on) {
+        if (outside) await (await systemLoginItem()).set(on);
+        records.opensAtLogin = on;
+      },
+    },
+    close: () => void connection?.then((found) => found?.close()),
+  };
+}
+
+async function sessionBus({ os, env = {}, browser }: SurroundingsOptions): Promise<Bus | null> {
+  const address =
+    env.DBUS_SESSION_BUS_ADDRESS ?? (env.XDG_RUNTIME_DIR && `unix:path=${env.XDG_RUNTIME_DIR}/bus`);
+  if (os !== "linux" || !browser.display || !address) return null;
+  return (await import("../dbus/connection.ts")).connectToBus(address);
+}
+
+/** It bears the browser's name and has no button. Resolves to whether it was clicked. */
+async function notifyInBrowser(
+  host: BrowserHost,
+  { title, body, silent = false }: SystemNotification,
+): Promise<unknown> {
+  return (await host.service()).run(`new Promise((done) => {
+    const note = new Notification(...${JSON.stringify([title, { body, silent }])});
+    note.onclick = () => done(true);
+    note.onclose = note.onerror = () => done(false);
+  })`);
+}
+
+function createGlobalKeys(os: Os, server: BrowserHost["xDisplay"]["connect"]): GlobalKeys {
+  const grabs = new Map<string, Promise<(() => void) | null>>();
+  // One after the other: a key that is given up and taken again must not lose the later grab to the earlier release.
+  let last: Promise<unknown> = Promise.resolve();
+
+  async function take(accelerator: string, pressed: () => void): Promise<(() => void) | null> {
+    const x = await server();
+    if (!x) return () => {};
+    const held = acceleratorPattern(accelerator, os);
+    const { grabKey } = await import("../x11/grab-key.ts");
+    return held && grabKey(x, held.key ?? accelerator.at(-1)!, held, pressed);
+  }
+
+  return {
+    areGlobal: async () => (await server()) !== null,
+    async grab(accelerator, pressed) {
+      const grabbed = last.then(() => take(accelerator, pressed));
+      last = grabbed;
+      grabs.set(accelerator, grabbed);
+      return (await grabbed) !== null;
+    },
+    release(accelerator) {
+      const grabbed = grabs.get(accelerator);
+      grabs.delete(accelerator);
+      last = last.then(async () => (await grabbed)?.());
+    },
+  };
+}

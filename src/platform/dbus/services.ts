@@ -1,0 +1,54 @@
+/** What other programs of a Linux session do for the app: show notifications, and keep the display on. */
+import type { SystemNotification } from "../desktop.ts";
+import type { Bus, BusObject } from "./connection.ts";
+
+const APP_NAME = "Tamsel";
+const NOTIFICATIONS: BusObject = {
+  destination: "org.freedesktop.Notifications",
+  path: "/org/freedesktop/Notifications",
+  interface: "org.freedesktop.Notifications",
+};
+const SCREEN_SAVER: BusObject = {
+  destination: "org.freedesktop.ScreenSaver",
+  path: "/org/freedesktop/ScreenSaver",
+  interface: "org.freedesktop.ScreenSaver",
+};
+const SERVERS_CHOICE = -1;
+
+/** Rejects where no program shows notifications. */
+export type Notify = (notification: SystemNotification, onClick: () => void) => Promise<void>;
+
+/** `icon` is the path of a picture. */
+export function createNotifier(bus: Bus, icon: string): Notify {
+  const open = new Map<number, Map<string, (() => void) | undefined>>();
+  const { interface: name } = NOTIFICATIONS;
+  bus.onSignal({ interface: name, member: "ActionInvoked" }, (id, action) => open.get(id)?.get(action)?.());
+  bus.onSignal({ interface: name, member: "NotificationClosed" }, (id) => open.delete(id));
+
+  return async ({ title, body, silent = false, button }, onClick) => {
+    const [abilities] = await bus.call(NOTIFICATIONS, "GetCapabilities");
+    // The body may be an agent's words, and such a server would read links and pictures out of them.
+    const text = abilities.includes("body-markup") ? escapeMarkup(body) : body;
+    const actions = ["default", "Open", ...(button ? ["button", button.label] : [])];
+    const hints = [["suppress-sound", ["b", silent]]];
+    const notice = [APP_NAME, 0, icon, title, text, actions, hints, SERVERS_CHOICE];
+    const [id] = await bus.call(NOTIFICATIONS, "Notify", "susssasa{sv}i", notice);
+    open.set(
+      id,
+      new Map([
+        ["default", onClick],
+        ["button", button?.click],
+      ]),
+    );
+  };
+}
+
+function escapeMarkup(text: string): string {
+  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+}
+
+/** Lasts until the answer is called or the connection ends. Rejects where no program offers it. */
+export async function keepDisplayOn(bus: Bus, reason: string): Promise<() => void> {
+  const [cookie] = await bus.call(SCREEN_SAVER, "Inhibit", "ss", [APP_NAME, reason]);
+  return () => void bus.call(SCREEN_SAVER, "UnInhibit", "u", [cookie]).catch(() => {});
+}

@@ -1,0 +1,54 @@
+/** The keys of an X server, by the names that pages have for them. */
+import type { KeyPattern } from "../desktop.ts";
+import type { XConnection } from "./connection.ts";
+
+export const MODIFIER_MASKS = { shift: 1, control: 4, alt: 8, meta: 64 };
+
+const NAMED_KEYSYMS: Record<string, number> = {
+  Space: 0x20,
+  Backspace: 0xff08,
+  Tab: 0xff09,
+  Enter: 0xff0d,
+  Escape: 0xff1b,
+  Home: 0xff50,
+  ArrowLeft: 0xff51,
+  ArrowUp: 0xff52,
+  ArrowRight: 0xff53,
+  ArrowDown: 0xff54,
+  PageUp: 0xff55,
+  PageDown: 0xff56,
+  End: 0xff57,
+  Delete: 0xffff,
+  ...Object.fromEntries(Array.from({ length: 24 }, (_, at) => [`F${at + 1}`, 0xffbe + at])),
+};
+
+export interface Keyboard {
+  /** Null when the layout has no such key. */
+  keycodeOf(key: string): number | null;
+  /** "Tab", "Space" or "a". Empty for a key that has no name here. */
+  nameOf(keycode: number): string;
+}
+
+/** The layout as it is now. */
+export async function readKeyboard(x: XConnection): Promise<Keyboard> {
+  const { first, count } = x.keycodes;
+  const rows =
+    (await x.request<number[][]>((client, done) => client.GetKeyboardMapping(first, count, done))) ?? [];
+  return {
+    keycodeOf(key) {
+      const keysym = key.length === 1 ? key.toLowerCase().charCodeAt(0) : NAMED_KEYSYMS[key];
+      const at = rows.findIndex((row) => keysym !== undefined && row.includes(keysym));
+      return at < 0 ? null : first + at;
+    },
+    nameOf(keycode) {
+      const keysym = rows[keycode - first]?.[0] ?? 0;
+      const named = Object.keys(NAMED_KEYSYMS).find((name) => NAMED_KEYSYMS[name] === keysym);
+      return named ?? (keysym > 0x20 && keysym < 0x100 ? String.fromCharCode(keysym) : "");
+    },
+  };
+}
+
+export function modifierMask(held: KeyPattern): number {
+  const names = Object.keys(MODIFIER_MASKS) as (keyof typeof MODIFIER_MASKS)[];
+  return names.reduce((mask, name) => (held[name] ? mask | MODIFIER_MASKS[name] : mask), 0);
+}
