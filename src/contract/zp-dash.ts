@@ -150,9 +150,10 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
     [payload: NewTicket],
     CloudAnswer<{ ticket: SupportTicket | null; remainingToday: number | null; emailed: boolean }>
   >(),
+  /** With `keptAt` the logs reached nobody, and lie in that file. */
   supportSendLogs: request<
     [],
-    CloudAnswer<{ remainingToday: number | null; files: number; bytes: number }>
+    CloudAnswer<{ remainingToday: number | null; files: number; bytes: number; keptAt?: string }>
   >(),
 
   checkUpdate: request<[], UpdateInfo>(),

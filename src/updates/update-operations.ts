@@ -26,7 +26,7 @@ export interface Updater {
 
 /** The updater of a build that is not updated by the app itself, such as a working copy. */
 export const noUpdates: Updater = {
-  check: async () => ({ available: false }),
+  check: async () => ({ available: false, noUpdater: true }),
   newest: () => null,
   isInstalling: () => false,
   isDownloadComplete: () => false,

@@ -155,6 +155,8 @@ export interface SupportTicket {
   attachment?: { url?: string };
   /** The support team's reply. */
   response?: string;
+  /** The file that holds it, where the service is on this computer and nobody reads its tickets. */
+  keptAt?: string;
 }
 
 export interface SupportTickets {
@@ -162,6 +164,8 @@ export interface SupportTickets {
   tickets: SupportTicket[];
   /** Null when the cloud could not say. */
   remainingToday: number | null;
+  /** The service is the one on this computer, so a ticket reaches nobody. */
+  isLocal: boolean;
   error?: string;
 }
 
@@ -184,8 +188,10 @@ export type UpdateInfo =
       sha256: string;
       notes: string[];
       error?: undefined;
+      noUpdater?: undefined;
     }
-  | { available: false; version?: undefined; notes?: undefined; error?: string };
+  /** With `noUpdater`, nobody was asked: this copy is not updated by the app. */
+  | { available: false; version?: undefined; notes?: undefined; error?: string; noUpdater?: true };
 
 /** `inProgress` without `restartRequested`: another click has just started the update. */
 export interface UpdateStart {

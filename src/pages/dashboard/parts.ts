@@ -1,7 +1,9 @@
 /** What runs in the dashboard whichever screen is shown. */
 import { setOwnerName } from "../agents/screen.ts";
+import { onMac } from "../shared/platform-words.ts";
 import type { Dashboard } from "../shared/screen.ts";
 import { followSwitches } from "../shared/switches.ts";
+import { followTextSizes } from "../shared/text-sizes.ts";
 import { initProfile } from "./account-menu.ts";
 import { watchBackend } from "./backend-watch.ts";
 
@@ -11,6 +13,8 @@ export type DashboardPart = (dashboard: Dashboard) => unknown;
 /** In the order in which they start. */
 export const DASHBOARD_PARTS: DashboardPart[] = [
   followSwitches,
+  followTextSizes,
+  () => onMac() && import("../shared/window-glass.ts").then(({ followWindowGlass }) => followWindowGlass()),
   ({ showView }) => window.zpDash.onDictionaryQuickAdd(() => showView("dictionary")),
   ({ railFoot, showView }) => initProfile({ place: railFoot, showView, setOwnerName }),
   watchBackend,

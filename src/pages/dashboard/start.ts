@@ -14,7 +14,8 @@ installDesign(window);
 
 const { zpDash } = window;
 const frame = createFrame(SCREENS);
-zpDash.onShowView(frame.showView);
+// The main process sends the user to Settings for a permission. Where none is needed, General opens in its place.
+zpDash.onShowView((view) => frame.showView(view, view === "settings" ? "permissions" : undefined));
 zpDash.onAppFeaturesChanged(frame.applyAppFeatures);
 zpDash.getAppFeatures().then(frame.applyAppFeatures, () => {});
 

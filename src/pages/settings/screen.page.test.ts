@@ -36,19 +36,14 @@ function open(ids: string[], more: CreateCard[] = []) {
 const all = (selector: string) => [...document.querySelectorAll<HTMLElement>(`#view-settings ${selector}`)];
 const seen = (selector: string) =>
   all(selector).flatMap((one) => (one.checkVisibility() ? one.textContent : []));
-const openSection = () => [...seen("[aria-selected=true]"), ...seen("h2"), ...seen("[role=tabpanel]")];
-
-test("without a card the screen says that it is not built", async () => {
-  await open([]).frame.showView("settings", "models");
-  assert.deepEqual(seen("p"), ["The Settings screen is not built yet."]);
-});
+const openSection = () => [...seen("[aria-selected=true]"), ...seen("h2"), ...seen("[role=tabpanel] p")];
 
 test("a section opens by name, and the rows of the others are in the page without being started", async () => {
   const { frame, told } = open(["general", "agents", "models"]);
   await frame.showView("settings", "agents");
   assert.deepEqual(seen("[role=tab]"), ["General", "Agents", "Models"]);
   assert.deepEqual(openSection(), ["Agents", "Agents", "row of agents"]);
-  assert.deepEqual([all("p").length, told], [3, ["show agents"]]);
+  assert.deepEqual([all("[role=tabpanel] p").length, told], [3, ["show agents"]]);
   assert.deepEqual(bridge.calls("track").at(-1), ["settings_section_viewed", { section: "agents" }]);
 });
 
@@ -87,5 +82,8 @@ test("a card that fails is reported, and costs only itself", async () => {
   const { frame, told } = open(["general"], [fail, () => ({ element: h("hr"), show: fail })]);
   await frame.showView("settings");
   window.reportError = reportError;
-  assert.deepEqual([reported.length, told, seen("p")], [2, ["show general"], ["row of general"]]);
+  assert.deepEqual(
+    [reported.length, told, seen("[role=tabpanel] p")],
+    [2, ["show general"], ["row of general"]],
+  );
 });

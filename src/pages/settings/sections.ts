@@ -1,6 +1,16 @@
 /** The sections of Settings. A card's code lives in its domain's folder, and joins by one entry here. */
 import type { AppFeatures } from "../../contract/records/app.ts";
+import { dictation } from "../dictation/settings-card.ts";
+import { anyPermissionNeeded } from "../shared/permission-needs.ts";
 import type { CreateCard } from "../shared/settings-card.ts";
+import { account } from "./cards/account.ts";
+import { agentSwitches } from "./cards/agent-switches.ts";
+import { about, general, support } from "./cards/general.ts";
+import { look } from "./cards/look.ts";
+import { permissions } from "./cards/permissions.ts";
+import { shortcuts } from "./cards/shortcuts.ts";
+import { textSizes } from "./cards/text-sizes.ts";
+import { themeSchedule } from "./cards/theme-schedule.ts";
 
 export interface Section {
   /** The tab that opens it: `showView("settings", id)`. */
@@ -19,31 +29,32 @@ export const SECTIONS: Section[] = [
     id: "general",
     name: "General",
     group: "App",
-    cards: [],
+    cards: [general, about, support],
   },
   {
     id: "appearance",
     name: "Appearance",
     group: "App",
-    cards: [],
+    cards: [look, themeSchedule],
   },
   {
     id: "permissions",
     name: "Permissions",
     group: "App",
-    cards: [],
+    isOffered: anyPermissionNeeded,
+    cards: [permissions],
   },
   {
     id: "shortcuts",
     name: "Shortcuts",
     group: "App",
-    cards: [],
+    cards: [shortcuts],
   },
   {
     id: "dictation",
     name: "Dictation",
     group: "Features",
-    cards: [],
+    cards: [dictation],
   },
   {
     id: "meetings",
@@ -56,7 +67,7 @@ export const SECTIONS: Section[] = [
     id: "agents",
     name: "Agents",
     group: "Features",
-    cards: [],
+    cards: [agentSwitches, textSizes],
   },
   {
     id: "models",
@@ -75,6 +86,6 @@ export const SECTIONS: Section[] = [
     id: "account",
     name: "Account",
     group: "Features",
-    cards: [],
+    cards: [account],
   },
 ];

@@ -4,12 +4,12 @@ export function onMac(): boolean {
   return window.zpDash.platform === "darwin";
 }
 
-const KEY_WORDS: Record<string, string> = { "⌘": "Ctrl+", "⌥": "Alt+", "⇧": "Shift+" };
+const KEY_WORDS: Record<string, string> = { "⌘": "Ctrl+", "⌃": "Ctrl+", "⌥": "Alt+", "⇧": "Shift+" };
 
 /** A text written for a Mac, as it reads here: "⌘T" is "Ctrl+T". */
 export function here(text: string): string {
   if (onMac()) return text;
   return text
-    .replaceAll(/[⌘⌥⇧]/g, (sign) => KEY_WORDS[sign]!)
-    .replaceAll(/\b(this|your) Mac\b/gi, "$1 computer");
+    .replaceAll(/[⌘⌃⌥⇧]/g, (sign) => KEY_WORDS[sign]!)
+    .replaceAll(/\b(this|your|the) Mac\b/gi, "$1 computer");
 }

@@ -42,6 +42,11 @@ export function group(head: string | { title: string; words: string }, ...rows: 
   );
 }
 
+/** Several groups as one card. */
+export function groups(...all: Child[]): HTMLElement {
+  return h("div", { class: "settings-groups" }, ...all);
+}
+
 /** Texts are written for a Mac, and shown as they read on this computer. */
 export function row({ title, description = "", words, hidden }: RowText, ...controls: Child[]): HTMLElement {
   return h(
@@ -59,6 +64,16 @@ export function row({ title, description = "", words, hidden }: RowText, ...cont
 
 export function setDescription(row: HTMLElement, text: string): void {
   setText(row.querySelector(".t-set-row__sub"), here(text));
+}
+
+/** Adds a line under the row's description, for `inlineResult`. */
+export function resultLine(row: HTMLElement, role: "status" | "alert" = "status"): HTMLElement {
+  return row.querySelector(".t-set-row__text")!.appendChild(h("div", { class: "settings-row-result", role }));
+}
+
+/** A few quiet words in the place of a control. */
+export function rowValue(text: string): HTMLElement {
+  return h("span", { class: "settings-value" }, text);
 }
 
 /** Flips at once. When `save` fails, the switch goes back to what was last saved and a toast says so. */
@@ -99,6 +114,24 @@ export function storedSwitchRow(name: SwitchName, text: RowText): HTMLElement {
   return row(text, button);
 }
 
+/** For what can only be asked for: a button, and in its place a mark once `show` is given true. */
+export function grantRow(
+  text: RowText,
+  labels: { button: string; mark: string },
+  ask: () => unknown,
+): { element: HTMLElement; show(isGranted: boolean): void } {
+  const button = rowButton(labels.button, ask);
+  const mark = h("span", { class: "t-badge t-badge--accent", hidden: true }, labels.mark);
+  button.ariaLabel = `${labels.button}: ${text.title}`;
+  return {
+    element: row(text, mark, button),
+    show(isGranted) {
+      mark.hidden = !isGranted;
+      button.hidden = isGranted;
+    },
+  };
+}
+
 /** A bare switch, for a card that draws the state itself. `click` is given the opposite of what is shown. */
 export function switchButton(
   label: string,
@@ -116,7 +149,7 @@ export function switchButton(
   return button;
 }
 
-/** `look` is further classes, such as "t-btn--danger". */
+/** `look` is further classes, such as "t-btn--destructive". */
 export function rowButton(label: string, click: () => unknown, look = ""): HTMLButtonElement {
   return h("button", { type: "button", class: `t-btn t-btn--sm ${look}`.trim(), click }, label);
 }

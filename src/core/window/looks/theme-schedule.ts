@@ -2,7 +2,7 @@
 import type { CancelTimer, Clock } from "../../../base/clock.ts";
 import type { SettingsStore } from "../../../base/settings-store.ts";
 import type { AppTheme, ThemeSchedule } from "../../../contract/records/app.ts";
-import { THEMES } from "../../../rules/looks/agent-appearance.ts";
+import { getTheme, THEMES } from "../../../rules/looks/agent-appearance.ts";
 import { fieldsOf } from "../../../rules/loose-json.ts";
 import type { ThemeStore } from "./theme-store.ts";
 
@@ -63,9 +63,10 @@ export function createThemeSchedule({ clock, settings, theme, publish }: ThemeSc
     set,
     tick,
     report(id, { manual }) {
-      if (!get().enabled) return theme.set(id);
-      if (!manual) return tick();
-      set({ enabled: false });
+      if (!manual) return get().enabled ? tick() : theme.set(id);
+      if (get().enabled) set({ enabled: false });
+      // The store's own write would keep a failure to itself, and the user must hear when their choice won't last.
+      settings.writeSettingsOrThrow({ agentTheme: getTheme(id).id });
       return theme.set(id);
     },
     start() {
