@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { stop } from "esbuild";
 import type { App } from "../src/core/app.ts";
-import { makeLaunchers, playedByStandIns, provideBackend } from "../stand-ins/launchers.ts";
+import { makeFallbackLaunchers, playedByStandIns, provideBackend } from "../stand-ins/launchers.ts";
 import { provideBrowser } from "./browser.ts";
 import { BUILD, buildWhenChanged } from "./build.ts";
 
@@ -24,7 +24,7 @@ await Promise.all([provideBrowser(), served, built]);
 await stop();
 
 provideBackend();
-process.env.TAMSEL_FALLBACK_PATH = makeLaunchers();
+process.env.TAMSEL_FALLBACK_PATH = makeFallbackLaunchers();
 // Agents would hand these on to npm in other projects, and nvm won't set itself up beside `npm_config_prefix`.
 for (const name of Object.keys(process.env)) if (name.startsWith("npm_")) delete process.env[name];
 

@@ -3,7 +3,7 @@
  * must not really call.
  *
  * - To add one, add `programs/<name>.ts`. Its launcher, called `<name>`, comes by itself (`launchers.ts`):
- *   `npm start` finds it where the real program is missing, a test always.
+ *   a test always finds it. `npm start` offers only Claude's, where the real program is missing.
  * - What it does is a scenario, the JSON file that TAMSEL_STAND_IN_SCENARIO names, with each program's steps:
  *   {"claude": [{"wait": "hello"}, {"print": {"type": "result"}}, {"end": 0}]}
  *   When the file changes, a stand-in that waits goes on with the first step it has there then. So a test can

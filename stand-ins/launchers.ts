@@ -6,6 +6,7 @@ import { BACKEND_PROGRAM } from "./backend/scenario.ts";
 
 const isWindows = process.platform === "win32";
 const folder = join(BUILD, "stand-ins");
+const fallbackFolder = join(BUILD, "fallback-stand-ins");
 const programs = join(import.meta.dirname, "programs");
 /** Halves the time that a stand-in takes to start. */
 const KEEP_COMPILED = `NODE_COMPILE_CACHE='${join(BUILD, "compiled-stand-ins")}'`;
@@ -14,6 +15,12 @@ const KEEP_COMPILED = `NODE_COMPILE_CACHE='${join(BUILD, "compiled-stand-ins")}'
 export function makeLaunchers(): string {
   for (const name of names()) writeLauncher(join(folder, name), join(programs, `${name}.ts`));
   return folder;
+}
+
+/** The folder with the one stand-in that a person may meet. The others serve tests, and never appear as installed. */
+export function makeFallbackLaunchers(): string {
+  writeLauncher(join(fallbackFolder, "claude"), join(programs, "claude.ts"));
+  return fallbackFolder;
 }
 
 /** The backend program is on no PATH: the app looks for it among its own resources. */
@@ -30,7 +37,7 @@ function writeLauncher(program: string, script: string): void {
 
 /** The programs for which nothing but their stand-in is found. */
 export function playedByStandIns(findProgram: (name: string) => string): string[] {
-  return names().filter((name) => dirname(findProgram(name)) === folder);
+  return names().filter((name) => [folder, fallbackFolder].includes(dirname(findProgram(name))));
 }
 
 function names(): string[] {

@@ -12,7 +12,7 @@ import { Permissions } from "./claude-permissions.ts";
 import { readSettings } from "./claude-settings.ts";
 import { openTranscript } from "./claude-transcript.ts";
 import { type ClaudeProcess, claudeVoice, type ToolCall } from "./claude-voice.ts";
-import { Failure, play, print } from "./player.ts";
+import { Failure, inputLines, play, print } from "./player.ts";
 import { type Action, readScript } from "./script.ts";
 
 const BASE_TOKENS = 12_000;
@@ -308,14 +308,4 @@ function unmarked(model: string): string {
 
 function isJoin(job: Job): boolean {
   return "message" in job && Boolean(job.message.uuid);
-}
-
-/** Not Node's own line reader: that also cuts at the Unicode line separators, which a pasted text may hold. */
-async function* inputLines(): AsyncGenerator<string> {
-  let carry = "";
-  for await (const piece of process.stdin.setEncoding("utf8")) {
-    const lines = `${carry}${piece}`.split("\n");
-    carry = lines.pop() ?? "";
-    yield* lines;
-  }
 }

@@ -67,6 +67,16 @@ export function print(output: object | string): void {
   process.stdout.write(typeof output === "string" ? output : `${JSON.stringify(output)}\n`);
 }
 
+/** Not Node's own line reader: that also cuts at the Unicode line separators, which a pasted text may hold. */
+export async function* inputLines(): AsyncGenerator<string> {
+  let carry = "";
+  for await (const piece of process.stdin.setEncoding("utf8")) {
+    const lines = `${carry}${piece}`.split("\n");
+    carry = lines.pop() ?? "";
+    yield* lines;
+  }
+}
+
 async function stream(channel: "text" | "thinking", text: string | string[], paceMs = 0, voice: Voice) {
   const pieces = typeof text === "string" ? (text.match(/\s*\S+|\s+/g) ?? []) : text;
   let soFar = "";

@@ -173,7 +173,8 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-
   #keptWay(setup: TurnSetup) {
     const runner = this.#engineOf(setup).kept;
     const pool = this.#services.poolOf(setup.choice.cli);
-    if (!runner || !pool || !this.#settings.warm || this.#settings.lean) return undefined;
+    const isChatTurn = this.#settings.warm && !this.#settings.lean;
+    if (!runner || !pool || !(isChatTurn || runner.runsEveryTurn)) return undefined;
     const switchedOff = runner.oneShotSwitch && setup.env()[runner.oneShotSwitch] === "1";
     return switchedOff ? undefined : { runner, pool };
   }

@@ -1,6 +1,9 @@
 /** All that the engine knows of each CLI. Nothing else in it asks which one it serves. */
 import { type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { GROK_ENV } from "../catalog/index.ts";
+import { CURSOR, GROK, KIMI, OPENCODE } from "./acp/acp-clis.ts";
+import { acpEngine } from "./acp/acp-runner.ts";
+import { opencodeEnv } from "./acp/opencode-access.ts";
 import type { WorkObserver } from "./agent-interrupt-guard.ts";
 import { CLAUDE_KEPT } from "./claude/agent-warm-claude.ts";
 import { claudeReader } from "./claude/claude-reader.ts";
@@ -64,6 +67,7 @@ export const CLI_ENGINES: CliEngines = {
     observeWork: observeAgyWork,
   },
   grok: {
+    ...acpEngine(GROK),
     argv: grokArgv,
     env: () => GROK_ENV,
     standingOnArgv: true,
@@ -72,9 +76,19 @@ export const CLI_ENGINES: CliEngines = {
     observeWork: observeGrokWork,
   },
   muse: { argv: museArgv, promptInFile: () => true, recipient: CLI_FACTS.muse.label },
-  kimi: { argv: kimiArgv, promptInFile: (prompt) => prompt.length > WINDOWS_ARGV_PROMPT_MAX },
-  opencode: { argv: opencodeArgv, endsWithExit: true },
-  cursor: { argv: cursorArgv },
+  kimi: {
+    ...acpEngine(KIMI),
+    argv: kimiArgv,
+    promptInFile: (prompt) => prompt.length > WINDOWS_ARGV_PROMPT_MAX,
+  },
+  opencode: {
+    ...acpEngine(OPENCODE),
+    argv: opencodeArgv,
+    startEnv: opencodeEnv,
+    endsWithExit: true,
+    lostSession: /Session not found/,
+  },
+  cursor: { ...acpEngine(CURSOR), argv: cursorArgv },
 };
 
 export function canRunChats(cli: AgentCli): boolean {

@@ -8,6 +8,8 @@ import type { Turn } from "./turn.ts";
 export interface KeptRunner extends PoolRules {
   /** While this variable is "1", every turn is a process of its own: the way out when a release changes the protocol. */
   oneShotSwitch?: string;
+  /** The CLI has no one-shot run. Also a turn whose process is not to be kept goes this way. */
+  runsEveryTurn?: boolean;
   run(turn: Turn, pool: WarmClaudePool, runOneShot: RunOneShot): Promise<TurnResult>;
   /** Starts the chat's process while the user still types. It sends the CLI nothing. */
   startAhead?(setup: TurnSetup, pool: WarmClaudePool, owner: Owner): StartAhead;

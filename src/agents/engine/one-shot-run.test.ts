@@ -164,7 +164,7 @@ test("a second message is refused while the first runs, and a listener's fault h
 test("the longest message reaches every CLI, and never through its command line", async () => {
   const prompt = `Begin ${"'é".repeat(200_000)} end`;
   for (const os of ["linux", "win32"] as const) {
-    for (const id of AGENT_CLIS) {
+    for (const id of AGENT_CLIS.filter((cli) => !CLI_ENGINES[cli].kept?.runsEveryTurn)) {
       const { cli, sent } = await puppetEngine({ engines, os }).begin({ choiceId: `${id}:auto-1` }, prompt);
       const line = cli.launch.args.join(" ");
       assert.ok(line.length < 24_000, id);

@@ -11,6 +11,7 @@ import {
   crashedEnding,
   type Ending,
   interruptedEnding,
+  lostSessionEnding,
   naturalEnding,
   stoppedBeforeStart,
   turnResult,
@@ -27,6 +28,8 @@ export interface OneShotRules {
   lingers?: boolean;
   /** It prints no closing record: a good exit after an answer or a finished step is its end. */
   endsWithExit?: boolean;
+  /** What its error output says when it no longer has the session that it was to resume. */
+  lostSession?: RegExp;
   /** It stops at a time limit of its own and reports success, with this sign on its error output. */
   ownLimit?: { sign: RegExp; error: string; message(timeoutMs: number, partial: boolean): string };
 }
@@ -86,6 +89,8 @@ function follow(turn: Turn, cli: CliProcess, stream: StreamReader, rules: OneSho
   return promise;
 
   function endingAtExit(): Ending {
+    const didNothing = !reader.sawText && !reader.sawUsage;
+    if (cli.exitCode && didNothing && rules.lostSession?.test(cli.stderr)) return lostSessionEnding(turn);
     // A CLI that exits before it has read its prompt breaks the pipe, and then its own words say more.
     const inputError = cli.exitCode && cli.stderr.trim() ? "" : cli.inputFailure;
     const protocolError = reader.protocolError || inputError;

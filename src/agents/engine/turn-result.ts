@@ -1,4 +1,5 @@
 /** The rules that make a result of what a turn has seen. */
+import { CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { textOf } from "../../rules/loose-json.ts";
 import type { Resumable, TurnResult } from "./agent-events.ts";
 import type { Turn } from "./turn.ts";
@@ -17,6 +18,12 @@ export interface Ending {
   /** To be said as errors before `done`. */
   reports: string[];
 }
+
+export const NOTHING_TO_ADOPT: TurnResult = {
+  ok: false,
+  nothing: true,
+  error: "There is no background agent report to show.",
+};
 
 /** Of a turn that ran. It is ok unless `outcome` says that it failed or was stopped. */
 export function turnResult(turn: Turn, outcome: Partial<TurnResult> = {}): TurnResult {
@@ -62,6 +69,12 @@ export function failedEnding(turn: Turn, lastWords: string): Ending {
 export function crashedEnding(turn: Turn, lastWords: string): Ending {
   const { result, reports } = failedEnding(turn, lastWords);
   return { result: { ...result, crashed: true }, reports };
+}
+
+/** It reports no error, because the caller can still have the message answered in a new session. */
+export function lostSessionEnding(turn: Turn): Ending {
+  const error = `${CLI_FACTS[turn.setup.choice.cli].label} no longer has the session of this chat.`;
+  return { result: turnResult(turn, { sessionLost: true, error }), reports: [] };
 }
 
 /** A wait before the turn begins, which Stop cuts short. */

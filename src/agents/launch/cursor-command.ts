@@ -22,7 +22,11 @@ export function cursorRefusal(file: string): string {
 /** Asks the program itself whether it is Cursor. */
 export async function verifyLauncher({ command, args, error }: Launcher, env: Environment): Promise<Done> {
   if (error) return { ok: false, error };
-  const help = await runProgram({ command, args: [...args, "--help"], env }, HELP_LIMITS);
+  return checkCursorHelp(await runProgram({ command, args: [...args, "--help"], env }, HELP_LIMITS));
+}
+
+/** `help` is how a run with "--help" ended. */
+export function checkCursorHelp(help: { ok: boolean; stdout: string }): Done {
   if (help.ok && help.stdout.includes("Start the Cursor Agent")) return { ok: true };
   return {
     ok: false,

@@ -1,5 +1,5 @@
 export { type AgentShell, type AgentShellOptions, createAgentShell, type Launch } from "./agent-shell.ts";
-export { preserveAliasLine, verifyLauncher } from "./cursor-command.ts";
+export { checkCursorHelp, preserveAliasLine, verifyLauncher } from "./cursor-command.ts";
 export type { Launcher } from "./launch-rules.ts";
 export { quoteLine, shellQuote } from "./posix-line.ts";
 export { stripInheritedAgentSession, type Variables } from "./session-markers.ts";

@@ -53,7 +53,7 @@ export const AGENTS: Readonly<Record<AgentCli, LevelWords>> = {
   },
   opencode: {
     name: "OpenCode",
-    ask: "Asks before every edit, command and web request",
+    ask: "Asks before every edit, command and web request. Deny ends its turn",
     auto: "Runs actions OpenCode allows and still asks when its own rules say so",
   },
   cursor: {

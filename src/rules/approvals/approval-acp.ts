@@ -30,8 +30,13 @@ export function fromAcp(params: Fields, cli: string): ApprovalCard {
     diffs: diffsIn(call),
     canSession: session !== undefined,
     sessionHint: session?.name,
-    denyEnds: cli === "grok",
+    denyEnds: denyEndsTurn(cli),
   });
+}
+
+/** These give up their whole turn when one request is turned down. */
+export function denyEndsTurn(cli: string): boolean {
+  return cli === "grok" || cli === "opencode";
 }
 
 export function acpReply(params: Fields, decision: Decision): AcpReply {

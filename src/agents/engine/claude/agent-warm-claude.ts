@@ -7,7 +7,7 @@ import type { Owner, WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { launchSignature, startEntry, type WarmEntry } from "../processes/warm-entry.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import type { Turn } from "../turn.ts";
-import { stoppedBeforeStart, untilStopped } from "../turn-result.ts";
+import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn-result.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
 
@@ -24,7 +24,7 @@ async function sendWarm(turn: Turn, pool: WarmClaudePool): Promise<TurnResult> {
   if (turn.adopt) {
     const reporting = pool.takeAdoptable(owner);
     if (reporting) return new ClaudeKeptTurn(turn, reporting, pool).run();
-    return { ok: false, nothing: true, error: "There is no background agent report to show." };
+    return NOTHING_TO_ADOPT;
   }
 
   const signature = claudeSignature(setup);

@@ -21,6 +21,7 @@ import {
   type Ending,
   failedEnding,
   interruptedEnding,
+  lostSessionEnding,
   naturalEnding,
   turnResult,
 } from "../turn-result.ts";
@@ -29,7 +30,7 @@ import { asksToUseTool, claudeMessage, claudeStartsTurn, control } from "./claud
 import { claudeReader } from "./claude-reader.ts";
 import { ClaudeAsks } from "./claude-turn-asks.ts";
 import { UnreadJoins } from "./claude-turn-joins.ts";
-import { isLostSession, lostSessionEnding, startFailureIn } from "./start-failures.ts";
+import { isLostSession, startFailureIn } from "./start-failures.ts";
 
 /** How long Stop waits for Claude to end an interrupted turn. It takes about 0.1 s. */
 const INTERRUPT_GRACE_MS = 3000;

@@ -1,7 +1,7 @@
 /** The reasons for which Claude ends before it has read its message, and which the app can do something about. */
 import type { Fields } from "../../../rules/loose-json.ts";
 import type { Turn } from "../turn.ts";
-import { type Ending, turnResult } from "../turn-result.ts";
+import { type Ending, lostSessionEnding, turnResult } from "../turn-result.ts";
 
 const NO_SESSION = /^No conversation found with session ID/m;
 /** The app goes by Claude's words and not by its own user id, because Claude has exceptions to this rule. */
@@ -12,12 +12,6 @@ const ROOT_MESSAGE =
 
 export function isLostSession(result: Fields): boolean {
   return result.startup_failure_reason === "resume_target_not_found";
-}
-
-/** It reports no error, because the caller can still have the message answered in a new session. */
-export function lostSessionEnding(turn: Turn): Ending {
-  const error = "Claude no longer has the session of this chat.";
-  return { result: turnResult(turn, { sessionLost: true, error }), reports: [] };
 }
 
 /** An older Claude tells of a lost session only here, and a process that was started ahead may have printed its result unheard. */

@@ -1,7 +1,7 @@
 /** The command line of each CLI. The order of the words matters to several of them. */
 
 import type { Environment } from "../../../base/system.ts";
-import { agyPrintTimeout, leanClaudeArgs, modelFor } from "../../catalog/index.ts";
+import { agyPrintTimeout, leanClaudeArgs } from "../../catalog/index.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { codexLeanWords, codexServerWords, tomlString } from "../codex/codex-config-servers.ts";
 import { TURN_TIMEOUT_MS } from "../engine-constants.ts";
@@ -75,20 +75,23 @@ export const agyArgv: ArgvBuilder = (run) => {
   };
 };
 
-export const grokArgv: ArgvBuilder = (run) => ({
-  promptFile: run.promptFile,
-  args: [
-    ...["--prompt-file", run.promptFile || "/dev/stdin"],
-    ...["--output-format", "streaming-json", "-m", run.choice.model],
-    ...option("--reasoning-effort", levelOrLowest(run)),
-    ...option("--rules", run.standing),
-    ...option("-r", run.sessionId),
-    // A tool that needs approval would end the whole turn, so the sandbox sets the limit.
-    "--always-approve",
-    ...when(!run.full, "--sandbox", run.planning ? "read-only" : "workspace"),
-    ...when(run.lean, "--no-subagents", "--no-plan"),
-  ],
-});
+export const grokArgv: ArgvBuilder = (run) => {
+  if (run.kept) return { args: ["agent", ...when(!run.asking, "--always-approve"), "--no-leader", "stdio"] };
+  return {
+    promptFile: run.promptFile,
+    args: [
+      ...["--prompt-file", run.promptFile || "/dev/stdin"],
+      ...["--output-format", "streaming-json", "-m", run.choice.model],
+      ...option("--reasoning-effort", levelOrLowest(run)),
+      ...option("--rules", run.standing),
+      ...option("-r", run.sessionId),
+      // A tool that needs approval ends the whole turn, so the sandbox sets the limit, unless the user wants to be asked.
+      ...when(run.asking !== "ask", "--always-approve"),
+      ...when(!run.full, "--sandbox", run.planning ? "read-only" : "workspace"),
+      ...when(run.lean, "--no-subagents", "--no-plan"),
+    ],
+  };
+};
 
 export const museArgv: ArgvBuilder = (run) => ({
   promptFile: run.promptFile,
@@ -105,34 +108,43 @@ export const museArgv: ArgvBuilder = (run) => ({
   ],
 });
 
-export const kimiArgv: ArgvBuilder = (run) => ({
-  promptOnArgv: true,
-  args: [
-    ...["-p", run.prompt ?? "", "--output-format", "stream-json", "-m", run.choice.alias || run.choice.model],
-    ...option("-S", run.sessionId),
-    ...(run.planning ? ["--plan"] : [run.full ? "--auto" : "--yolo"]),
-    ...folderWords(run),
-  ],
-});
+export const kimiArgv: ArgvBuilder = (run) => {
+  if (run.kept) return { args: ["acp"] };
+  // It can't ask here, so a chat that wants to be asked only reads.
+  const access = run.planning || run.asking === "ask" ? "--plan" : run.full ? "--auto" : "--yolo";
+  return {
+    promptOnArgv: true,
+    args: [
+      ...[
+        "-p",
+        run.prompt ?? "",
+        "--output-format",
+        "stream-json",
+        "-m",
+        run.choice.alias || run.choice.model,
+      ],
+      ...option("-S", run.sessionId),
+      access,
+      ...folderWords(run),
+    ],
+  };
+};
 
-export const opencodeArgv: ArgvBuilder = (run) => ({
-  args: [
-    ...["run", "--format", "json", "--model", run.choice.model],
-    ...option("--session", run.sessionId),
-    ...when(run.planning, "--agent", "plan"),
-    ...when(run.full, "--auto"),
-  ],
-});
+export const opencodeArgv: ArgvBuilder = (run) => {
+  if (run.kept) return { args: ["acp"] };
+  return {
+    args: [
+      ...["run", "--format", "json", "--model", run.choice.model],
+      ...option("--session", run.sessionId),
+      ...when(run.planning, "--agent", "plan"),
+      ...when(run.full, "--auto"),
+    ],
+  };
+};
 
+/** Every turn of Cursor runs on this kind of process, which is told its model and mode for each. */
 export const cursorArgv: ArgvBuilder = (run) => ({
-  args: [
-    // The effort is part of the model's id, so one that is no longer offered can't be left out quietly: this throws.
-    ...["--print", "--output-format", "stream-json", "--model", modelFor(run.choice, run.effort), "--trust"],
-    ...option("--resume", run.sessionId),
-    ...when(run.planning, "--mode", "plan"),
-    ...when(run.full, "--force"),
-    ...folderWords(run),
-  ],
+  args: ["--trust", ...folderWords(run), ...when(run.asking === "auto", "--auto-review"), "acp"],
 });
 
 /** The mode is always named, because one in the user's or the project's Claude settings would win over none. */

@@ -81,11 +81,14 @@ test("the whole line of each CLI", () => {
     ],
     ["kimi:M", USUAL, "-p P --output-format stream-json -m M -S S --auto --add-dir D"],
     ["opencode:a/M", USUAL, "run --format json --model a/M --session S --auto"],
+    // A one-shot run can't ask, and must not take that for a yes.
+    ["kimi:M", { prompt: "P", approval: "ask" }, "-p P --output-format stream-json -m M --plan"],
     [
-      "cursor:M",
-      { ...USUAL, effort: "" },
-      "--print --output-format stream-json --model M --trust --resume S --force --add-dir D",
+      "grok:M",
+      { approval: "ask" },
+      "--prompt-file /dev/stdin --output-format streaming-json -m M --sandbox workspace",
     ],
+    ["cursor:M", { extraDirs: ["D"], approval: "auto" }, "--trust --add-dir D --auto-review acp"],
   ];
   for (const [choiceId, options, line] of cases) assert.equal(lineFor(choiceId, options), line);
 });
@@ -97,7 +100,8 @@ test("a read-only run gets its CLI's read-only switch, and neither the bypass no
     for (const why of [{ mode: "planner" }, { readOnly: true, kept: true }]) {
       const words = wordsFor(`${cli}:M`, { ...FULL, approval: "ask", ...why });
       const flags = words.filter((word) => !word.includes("\n")).join(" ");
-      assert.match(flags, readOnly, cli);
+      // These are told through their protocol.
+      if (!/\bacp$|--no-leader stdio$/.test(flags)) assert.match(flags, readOnly, cli);
       assert.doesNotMatch(flags, bypass, cli);
       assert.ok(!words.join().includes(ASK_RATHER_THAN_ASSUME));
     }

@@ -12,6 +12,8 @@ export interface StartRules {
   argv: ArgvBuilder;
   /** Default variables for this CLI. The run's own variables override them. */
   env?(settings: AgentSettings): Environment;
+  /** Variables that are worked out just before a process starts. Nothing overrides them. */
+  startEnv?(setup: TurnSetup): Promise<Environment>;
   /** Its command line carries the standing prompt on every run. The others get it with a session's first message. */
   standingOnArgv?: boolean;
   workStyle?: WorkStyle;
@@ -31,11 +33,11 @@ export interface TurnSetup extends SetupInput {
   turnPrompt: string;
   /** The whole environment of the run. */
   env(): Environment;
-  /** To be awaited before a process is started: `argv` may need to know the CLI's flags. */
+  /** To be awaited before a process is started: `argv` may need to know the CLI's flags, and `launch` its `startEnv`. */
   learnFlags(): Promise<void>;
   /** These two throw a sentence for the user when the turn can't be started that way. */
   argv(variant: Pick<ArgvOptions, "sessionId" | "kept" | "prompt" | "promptFile" | "knownFlags">): TurnArgv;
-  launch(args: readonly string[]): Launch;
+  launch(args: readonly string[], fixedEnv?: Environment): Launch;
 }
 
 export function turnSetup(prompt: string, rules: StartRules, input: SetupInput): TurnSetup {
@@ -47,22 +49,25 @@ export function turnSetup(prompt: string, rules: StartRules, input: SetupInput):
   const isChat = settings.mode && !settings.lean;
   const { command } = CLI_FACTS[choice.cli];
   let knownFlags: string[] = [];
+  let startEnv: Environment | undefined;
 
-  return {
+  const setup: TurnSetup = {
     ...input,
     turnPrompt: withStanding(prompt, standing, isChat ? rules.workStyle : undefined),
     env: () => shell.runEnv(own),
     async learnFlags() {
       if (rules.wordsByVersion) knownFlags = await help.flagsOf(command, own);
+      if (rules.startEnv) startEnv ??= await rules.startEnv(setup);
     },
     argv(variant) {
       const options = { ...settings, env: shell.runEnv(own), knownFlags, ...variant };
       return buildTurnArgv(rules.argv, { choice, models, home: shell.home }, options);
     },
-    launch(args) {
-      const launch = shell.launchFor(command, args, own);
+    launch(args, fixedEnv) {
+      const launch = shell.launchFor(command, args, { ...own, ...startEnv, ...fixedEnv });
       if (!launch.ok) throw new Error(launch.error.replace(/\.?$/, "."));
       return launch;
     },
   };
+  return setup;
 }

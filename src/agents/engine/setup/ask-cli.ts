@@ -1,0 +1,23 @@
+import type { TurnSetup } from "./turn-setup.ts";
+
+const LIMIT_MS = 15_000;
+const MAX_CHARS = 1024 * 1024;
+
+/** Runs a turn's CLI for a short answer, in the turn's folder and with its variables. Throws when it can't be started. */
+export async function askCli(setup: TurnSetup, args: string[]): Promise<{ ok: boolean; stdout: string }> {
+  const { services, choice, settings } = setup;
+  const cli = services.start(choice.cli, setup.launch(args), settings.cwd);
+  const cancel = services.clock.after(LIMIT_MS, () => cli.killNow());
+  let stdout = "";
+  cli.listen({
+    line(text) {
+      if (stdout.length > MAX_CHARS) cli.killNow();
+      else stdout += `${text}\n`;
+    },
+    close: cancel,
+  });
+  cli.endInput();
+  await cli.closed;
+  if (cli.startFailure) throw new Error(cli.startFailure);
+  return { ok: cli.exitCode === 0, stdout };
+}

@@ -1,0 +1,120 @@
+/** How the four stand-ins that speak the Agent Client Protocol differ. Only OpenCode's is taught by the real program. */
+import { type Fields, fieldsOf, parseJson } from "../../src/rules/loose-json.ts";
+import type { Refusal, ToolAction } from "./script.ts";
+
+/** All that decides whether a call may run. */
+export interface Access {
+  words: string[];
+  mode: string;
+  /** What the session was opened with. */
+  meta: Fields;
+}
+
+export interface Call {
+  toolCallId: string;
+  kind: "execute" | "edit" | "other";
+  name: string;
+  rawInput: object;
+}
+
+export type Verdict = "run" | "ask" | "refuse";
+
+export interface Manners {
+  product: string;
+  loginVariable: string;
+  /** The first is the one that a new session has. */
+  modes: string[];
+  verdict(call: Call, access: Access): Verdict;
+  /** The stop reason with which it gives up its turn after a denial. Without one it goes on. */
+  afterDenial?: string;
+  /** The updates that announce a call. */
+  announce(call: Call): Fields[];
+  /** Its one-shot run's words when it has no login. */
+  signedOut: string;
+  usageLimit: string;
+}
+
+export type AcpProgram = keyof typeof MANNERS;
+
+const announceWhole = ({ name, ...call }: Call) => [{ sessionUpdate: "tool_call", title: name, ...call }];
+
+/** The input follows in an update, under another title. */
+const announceInSteps = ({ name, rawInput, ...call }: Call) => [
+  { sessionUpdate: "tool_call", ...call, title: name, status: "pending", rawInput: {} },
+  { sessionUpdate: "tool_call_update", ...call, title: `${name} it`, status: "in_progress", rawInput },
+];
+
+export const MANNERS = {
+  grok: {
+    product: "Grok",
+    loginVariable: "GROK_HOME",
+    modes: [],
+    verdict(_call, { words, meta }) {
+      if (process.env.GROK_SANDBOX === "read-only" || words.includes("read-only")) return "refuse";
+      return words.includes("--always-approve") || meta.yoloMode || meta.autoMode ? "run" : "ask";
+    },
+    afterDenial: "cancelled",
+    announce: ({ name, ...call }) => [
+      { sessionUpdate: "tool_call", title: "A call", _meta: { "x.ai/tool": { name } }, ...call },
+    ],
+    signedOut: "Not signed in. To authenticate, run `grok login`.",
+    usageLimit: "You've reached your free Grok Build usage limit for now.",
+  },
+  kimi: {
+    product: "Kimi Code",
+    loginVariable: "KIMI_CODE_HOME",
+    modes: ["default", "plan", "yolo"],
+    verdict(_call, { words, mode }) {
+      if (mode === "plan" || words.includes("--plan")) return "refuse";
+      return mode === "yolo" || words.includes("-p") ? "run" : "ask";
+    },
+    announce: announceWhole,
+    signedOut: "No model configured. Run `kimi` and use /login to sign in.",
+    usageLimit: "Usage limit reached, resets 3am.",
+  },
+  opencode: {
+    product: "OpenCode",
+    loginVariable: "XDG_DATA_HOME",
+    modes: ["build", "plan"],
+    /** Without rules it asks about nothing, and its plan mode stops only edits. */
+    verdict({ kind }, { words, mode }) {
+      const rules = fieldsOf(fieldsOf(parseJson(process.env.OPENCODE_CONFIG_CONTENT ?? "")).permission);
+      const rule = rules["**"] ?? rules[kind === "edit" ? "edit*" : "bash*"];
+      if (rule) return rule === "deny" ? "refuse" : "ask";
+      return kind === "edit" && (mode === "plan" || words.includes("plan")) ? "refuse" : "run";
+    },
+    afterDenial: "end_turn",
+    announce: announceInSteps,
+    signedOut: "No credentials found. Run `opencode auth login`.",
+    usageLimit: "Usage limit reached, resets 3am.",
+  },
+  cursor: {
+    product: "Cursor",
+    loginVariable: "CURSOR_CONFIG_DIR",
+    modes: ["agent", "plan"],
+    verdict: (_call, { words, mode }) =>
+      mode === "plan" ? "refuse" : words.includes("--auto-review") ? "run" : "ask",
+    announce: announceInSteps,
+    signedOut: "Authentication required. Please run 'agent login' first.",
+    usageLimit: "You've hit your usage limit. Try again at 8:20 PM.",
+  },
+} satisfies Record<string, Manners>;
+
+export function refusalWords(refusal: Refusal, { signedOut, usageLimit }: Manners): string {
+  const words = {
+    overloaded: "529 Overloaded",
+    "too-many-requests": "Too many requests",
+    "bad-key": signedOut,
+    "usage-limit": usageLimit,
+  };
+  return words[refusal];
+}
+
+export function callOf(action: ToolAction, toolCallId: string): Call {
+  const call = (kind: Call["kind"], name: string, rawInput: object) => ({ toolCallId, kind, name, rawInput });
+  if ("run" in action) return call("execute", "bash", { command: action.run });
+  if ("write" in action) return call("edit", "write", { file_path: action.write, content: action.content });
+  if ("edit" in action)
+    return call("edit", "edit", { file_path: action.edit, old_string: action.old, new_string: action.new });
+  return call("other", action.tool, action.input);
+}
