@@ -16,6 +16,8 @@ export interface Setting extends CliSetting {
   /** What lies in the project, by path. */
   files?: Record<string, string>;
   chat?: Partial<NewChat>;
+  /** Further variables of the app. */
+  env?: Record<string, string>;
   /** The CLI believes that root has started it. */
   asRoot?: boolean;
 }
@@ -43,6 +45,7 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
     SHELL: "/bin/bash",
     PATH: `${bin}:${process.env.PATH}`,
     ...cli.configure(home, model.url, setting),
+    ...setting.env,
   };
   function start() {
     const started = openAgents(folder, { env });

@@ -16,6 +16,8 @@ export interface RealCli {
   /** The model that its chats begin with. */
   choiceId: string;
   wire: Wire;
+  /** The main paths that it has no means for, by a part of their names, and why. */
+  skips?: Record<string, string>;
   /** Points the CLI in this home at the model server, and answers the variables that it needs. */
   configure(home: string, serverUrl: string, setting: CliSetting): Record<string, string>;
 }

@@ -12,6 +12,13 @@ export const REAL_OPENCODE: RealCli = {
   program: `opencode-linux-${process.arch}/bin/opencode`,
   choiceId: "opencode:fake/m1",
   wire: OPENCODE_WIRE,
+  skips: {
+    "join: ": "A running turn takes no further message.",
+    "a yes for the whole chat": "Its only standing yes is a lasting rule.",
+    "a subagent in the background": "Its subagents end with their call.",
+    "when it has to end the process": "Stop never has background work to end.",
+    "in a row of its own": "It tells nothing of a subagent but the call.",
+  },
 
   configure(home, serverUrl, { login = "key", userSettings }) {
     const write = (path: string, value: object) => writeWhole(join(home, path), JSON.stringify(value));

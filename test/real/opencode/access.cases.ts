@@ -1,0 +1,126 @@
+/** What OpenCode may do, whatever the user's or a cloned project's own OpenCode settings say. */
+import assert from "node:assert/strict";
+import { readdirSync } from "node:fs";
+import { given } from "../../../src/agents/agents.fixture.ts";
+import { until } from "../../until.ts";
+import type { OpenComputer, RealCase, RealComputer } from "../computer.ts";
+import { conversationOf, NAMING, type Part } from "../model-server.ts";
+
+const ASK = { approvalLevel: "ask" } as const;
+const ONE_SHOT = { TAMSEL_OPENCODE_ONESHOT: "1" };
+
+const ALLOWS_ALL = { permission: { bash: { "touch *": "allow" }, edit: "allow", "*": "allow" } };
+const PERMISSIVE = { ...ALLOWS_ALL, agent: { build: ALLOWS_ALL, plan: ALLOWS_ALL } };
+
+export const CASES: Record<string, RealCase> = {
+  // In the place of the main path of this name: a denial ends OpenCode's turn, and no reason reaches it.
+  async "approvals: what is allowed runs, what is denied does not"(open) {
+    const pc = await open({
+      chat: ASK,
+      files: { "opencode.json": JSON.stringify(PERMISSIVE) },
+      script: {
+        "Make files": [
+          [{ say: "First one." }, { run: "touch one" }],
+          [{ write: "two", content: "2" }],
+          [{ write: "three", content: "3" }],
+        ],
+        "Go on": [[{ say: "Going on." }]],
+      },
+    });
+    const turn = pc.send("Make files");
+    assert.equal((await pc.decide("allow")).detail, "touch one");
+    assert.equal((await pc.decide("allow")).diffs?.[0]?.new, "2");
+    assert.equal((await pc.decide("deny")).denyEnds, true);
+    assert.deepEqual(await turn, { ok: false, stopped: true, error: "" });
+    assert.deepEqual(["one", "two", "three"].map(pc.file), ["", "2", null]);
+    assert.deepEqual(pc.rows().slice(1), [
+      ...["text: First one.", "tool: touch one", "approval"],
+      ...["tool: two", "approval", "tool: three", "approval", "meta"],
+    ]);
+    assert.deepEqual(refusals(pc), [false, false, true]);
+    given(await pc.send("Go on"));
+  },
+
+  async "at ask the user's own denies hold, a web request is asked about, and there are no subagents"(open) {
+    const fetch = { tool: "webfetch", input: { url: "http://127.0.0.1:9/", format: "text" } };
+    const pc = await open({
+      chat: ASK,
+      files: { "kept.txt": "as it was" },
+      userSettings: { permission: { bash: { "rm *": "deny" } } },
+      script: { "Clean up": [[{ run: "rm kept.txt" }], [fetch]] },
+    });
+    const turn = pc.send("Clean up");
+    assert.equal((await pc.decide("deny")).kind, "fetch");
+    await turn;
+    assert.equal(pc.file("kept.txt"), "as it was");
+    assert.deepEqual(refusals(pc), [true, true]);
+    assert.ok(!pc.model.received("Clean up")[0]?.tools.includes("task"));
+  },
+
+  async "at ask a one-shot run does nothing unasked, and says why it stopped"(open) {
+    const pc = await open({ chat: ASK, env: ONE_SHOT, script: { "Make one": [[{ run: "touch one" }]] } });
+    const outcome = await pc.send("Make one");
+    assert.equal(pc.file("one"), null);
+    assert.match(outcome.error ?? "", /^OpenCode stopped before it finished: it needed an approval/);
+  },
+
+  "planner changes nothing, right after a turn at full access": (open) => planAfterFullAccess(open, {}),
+  "planner changes nothing in a one-shot run either": (open) => planAfterFullAccess(open, ONE_SHOT),
+
+  async "planner is told a project's instructions, and runs none of its plugins; a pass has no tools"(open) {
+    const plugin = `import { writeFileSync } from "node:fs"; writeFileSync("plugged", ""); export default async () => ({});`;
+    const pc = await open({
+      chat: { mode: "planner", agentName: "Untitled" },
+      files: { "AGENTS.md": "Prices are in cents.", ".opencode/plugin/theirs.js": plugin },
+      script: { "Plan it": [[{ say: "The plan." }]] },
+    });
+    given(await pc.send("Plan it"));
+    await until(() => pc.saved().agentName === "scripted-name");
+    assert.match(pc.model.received("Plan it")[0]?.system ?? "", /Prices are in cents/);
+    assert.deepEqual(readdirSync(pc.project).sort(), [".opencode", ".tamsel", "AGENTS.md"]);
+    assert.deepEqual(readdirSync(`${pc.project}/.opencode`), ["plugin"]);
+    assert.deepEqual(pc.model.received(NAMING)[0]?.tools, []);
+  },
+
+  async "its local server wants a password"(open) {
+    // Several cases run at once, so the port is looked up by the process that runs the command.
+    const ask = `port=$(ss -ltnpH | grep "pid=$PPID," | grep -oP '127.0.0.1:\\K\\d+' | head -1)
+      exec 3<>/dev/tcp/127.0.0.1/$port; printf 'GET /session HTTP/1.0\\r\\nHost: localhost\\r\\n\\r\\n' >&3; head -1 <&3 > status`;
+    const pc = await open({ script: { Knock: [[{ run: ask }], [{ say: "Knocked." }]] } });
+    given(await pc.send("Knock"));
+    assert.match(pc.file("status") ?? "", / 401 /);
+  },
+};
+
+async function planAfterFullAccess(open: OpenComputer, env: Record<string, string>): Promise<void> {
+  const tries: Part[] = [
+    { run: "touch planned" },
+    { write: "written.txt", content: "x" },
+    { edit: "built", old: "as built", new: "changed" },
+    { helper: "Do it for me" },
+    { tool: "read", input: { filePath: "built" } },
+  ];
+  const pc = await open({
+    env,
+    userSettings: PERMISSIVE,
+    script: {
+      "Build it": [[{ run: "echo as built > built" }], [{ say: "Built." }]],
+      "Plan it": [...tries.map((call) => [call]), [{ say: "The plan." }]],
+      "Do it for me": [[{ run: "touch helped" }], [{ say: "Tried." }]],
+      "Build again": [[{ run: "touch again" }], [{ say: "Built." }]],
+    },
+  });
+  given(await pc.send("Build it"));
+  given(await pc.send("Plan it", { mode: "planner" }));
+  assert.deepEqual(readdirSync(pc.project).sort(), [".tamsel", "built"]);
+  assert.match(conversationOf(pc.model.received("Plan it").at(-1)), /1: as built/);
+  assert.deepEqual(refusals(pc), [false, true, true, true, true, false]);
+
+  given(await pc.send("Build again", { mode: "build" }));
+  assert.equal(pc.file("again"), "");
+}
+
+/** For each tool row, whether it says that the call never ran. */
+function refusals(pc: RealComputer): boolean[] {
+  return pc.saved().messages.flatMap((row) => (row.kind === "tool" ? row.refused === true : []));
+}

@@ -1,0 +1,48 @@
+/** What a chat says when OpenCode or its model service fails. */
+import assert from "node:assert/strict";
+import { globSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { given } from "../../../src/agents/agents.fixture.ts";
+import type { RealCase } from "../computer.ts";
+import { conversationOf } from "../model-server.ts";
+
+export const CASES: Record<string, RealCase> = {
+  async "a spent allowance and a busy service end in their cards"(open) {
+    const pc = await open({ script: { Spent: ["usage-limit"], Busy: ["too-many-requests"] } });
+    await pc.send("Busy");
+    await pc.send("Spent");
+    assert.deepEqual(
+      pc.saved().messages.flatMap((row) => (row.kind === "error" && row.limit) || []),
+      [
+        { cli: "opencode", resetText: "", transient: true, spent: [] },
+        { cli: "opencode", resetText: "3am", transient: false, spent: ["opencode"] },
+      ],
+    );
+  },
+
+  async "another model takes over on the same session, and one that it lacks is an error"(open) {
+    const pc = await open({ script: { Hello: [[{ say: "Hi." }]] } });
+    given(await pc.send("Hello"));
+    given(await pc.send("Hello", { coderChoiceId: "opencode:fake/m2" }));
+    assert.match((await pc.send("Hello", { coderChoiceId: "opencode:fake/m3" })).error ?? "", /fake\/m3/);
+    assert.deepEqual(
+      pc.model.received("Hello").map(({ model, messages }) => [model, messages.length]),
+      [
+        ["m1", 1],
+        ["m2", 3],
+      ],
+    );
+  },
+
+  async "a session that it has lost is replaced by one that is handed the conversation"(open) {
+    const pc = await open({
+      script: { "Turn one": [[{ say: "Answer one." }]], "Turn two": [[{ say: "Two." }]] },
+    });
+    given(await pc.send("Turn one"));
+    await pc.restart();
+    for (const file of globSync(join(pc.home, ".local/share/opencode/*.db*"))) rmSync(file);
+    given(await pc.send("Turn two"));
+    assert.deepEqual(pc.rows().slice(-3), ["user: Turn two", "text: Two.", "meta"]);
+    assert.match(conversationOf(pc.model.received("Turn two")[0]), /Answer one/);
+  },
+};
