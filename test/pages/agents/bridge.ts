@@ -174,6 +174,9 @@ export class ScriptedBridge {
     for (const name of ["chatReopen", "chatApproval", "copyText"] as const) this.answer(name, done);
     for (const name of ["listModels", "listSavedModels"] as const)
       this.answer(name, () => ({ ok: true, ...CATALOG }));
+    this.answer("previewShowNative", done);
+    this.answer("listShells", () => ({ ok: true, shells: [] }));
+    this.#answers.set("watch", () => ({ zoom: 1 }));
     this.answer("defaultProject", () => ({ ok: true, id: "default", name: "Default", path: DEFAULT_FOLDER }));
     this.answer(
       "prepareAgent",

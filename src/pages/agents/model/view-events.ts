@@ -6,6 +6,8 @@ import type { ShownMessage } from "./live/live-turn.ts";
 
 /** What the page itself does to a chat, beside what the main process says of it. */
 interface PageHappenings {
+  /** The user has asked to see the chat, and the view has gone to its place. */
+  "chat-opened": object;
   /** A message that came live has joined a loaded chat. One that the chat held already is not told. */
   "message-added": { message: ShownMessage };
   /** The user's message now stands at the chat's end, sent or queued. */
@@ -27,7 +29,15 @@ type PageEvent = {
   [Kind in keyof PageHappenings]: { chatId: string; kind: Kind } & PageHappenings[Kind];
 }[keyof PageHappenings];
 
-export type ViewEvent = ChatEvent | PageEvent;
+/** Projects or a row were deleted with these chats, and the view has already turned away from them. */
+interface PlacesDeleted {
+  kind: "places-deleted";
+  /** Whether the place with this key is among them. */
+  holds(placeKey: string): boolean;
+  chatIds: string[];
+}
+
+export type ViewEvent = ChatEvent | PageEvent | PlacesDeleted;
 
 export type Listeners = {
   [Kind in ViewEvent["kind"]]?: (event: Extract<ViewEvent, { kind: Kind }>) => void;

@@ -12,6 +12,7 @@
 
 import { dialog } from "../../../design/dialog.ts";
 import { menu } from "../../../design/menu.ts";
+import { isReopenTabKey } from "../../../rules/preview/keys.ts";
 import { canStopByKey, stopOrSteer } from "../composer/composer-keys.ts";
 import { modelMenu, stepBackInModelMenu } from "../composer/models/model-menu.ts";
 import { caretIsInBox, isPageKey, pageConversation } from "../conversation/scrolling/page-keys.ts";
@@ -20,6 +21,16 @@ import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { viewIsShown } from "../model/frame.ts";
 import { command, plain, typesText } from "../model/key-presses.ts";
 import { cursorIsTaken, popupIsOpen } from "../model/popups.ts";
+import {
+  canStepBack,
+  closeColumnTab,
+  focusIsInColumn,
+  goToAddressField,
+  hasAddressField,
+  newColumnTab,
+  reopenColumnTab,
+  stepBack,
+} from "../preview/keys.ts";
 
 interface KeyRow {
   key(event: KeyboardEvent): boolean;
@@ -40,6 +51,11 @@ const KEYS_FIRST: KeyRow[] = [
 ];
 
 const KEYS: KeyRow[] = [
+  { key: command("t"), when: focusIsInColumn, run: newColumnTab },
+  { key: command("w"), when: focusIsInColumn, run: closeColumnTab },
+  { key: isReopenTabKey, when: focusIsInColumn, run: reopenColumnTab },
+  { key: command("l"), when: hasAddressField, run: goToAddressField },
+  { key: plain("Escape"), when: () => !popupIsOpen() && canStepBack(canStopByKey()), run: stepBack },
   { key: typesText, when: () => noDialog() && !cursorIsTaken(), run: focusComposer, leavesKey: true },
   { key: command("l"), when: noDialog, run: goToComposer },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStopByKey(), run: stopOrSteer },

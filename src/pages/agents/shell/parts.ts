@@ -19,14 +19,17 @@ import { queuedMessages } from "../conversation/queue-rows.ts";
 import { chatScrolling } from "../conversation/scrolling/chat-scrolling.ts";
 import { workingTicker } from "../conversation/streaming/working-line.ts";
 import type { PanePart, ViewPart } from "../model/view-part.ts";
+import { previewParts } from "../preview/parts.ts";
 import { sidebar } from "../sidebar/sidebar.ts";
 import { approvalCards } from "../turns/approval/approval-node.ts";
 import { rowEntrances } from "../turns/entrances.ts";
 import { helperSteps } from "../turns/rows/helper-row.ts";
+import { TAB_KINDS } from "./tab-kinds.ts";
 
 export const VIEW_PARTS: ViewPart[] = [
   sidebar,
   crumb,
+  ...previewParts(TAB_KINDS),
   windowButtons,
   approvalCards,
   helperSteps,

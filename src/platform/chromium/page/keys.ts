@@ -12,7 +12,7 @@ export function watchKeys(target: Window, watch: () => KeyWatch, report: (press:
     const { takes, reportAll } = watch();
     if (!reportAll && takes.length === 0) return;
     const press = keyPress(event);
-    const taken = takes.some((pattern) => matchesKey(pattern, press));
+    const taken = !isForTerminal(event) && takes.some((pattern) => matchesKey(pattern, press));
     if (taken) {
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -21,6 +21,12 @@ export function watchKeys(target: Window, watch: () => KeyWatch, report: (press:
   };
   target.addEventListener("keydown", listener, true);
   target.addEventListener("keyup", listener, true);
+}
+
+/** In a terminal, Control with a letter is a key of the program that runs there. */
+function isForTerminal({ target, key, ctrlKey, shiftKey, metaKey }: KeyboardEvent): boolean {
+  const isControlLetter = ctrlKey && !shiftKey && !metaKey && /^[a-z]$/i.test(key);
+  return isControlLetter && target instanceof Element && target.closest("[data-takes-control-keys]") !== null;
 }
 
 function keyPress(event: KeyboardEvent): KeyPress {

@@ -5,6 +5,7 @@ import { saveSpaces } from "../projects/project-store.ts";
 import { expandSpaceAncestors } from "../projects/project-tree.ts";
 import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
+import { announce } from "../view-events.ts";
 import { loadChat, PAGE_EXCHANGES } from "./chat-loading.ts";
 import { chatWorktreeId } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
@@ -23,8 +24,11 @@ import {
 
 /** What a click on a chat does. */
 export async function setActiveChat(chatId: string): Promise<void> {
-  if (chatId === state.activeChatId && !tabMemory.closedChatIds.has(chatId)) focusComposer();
-  else await openChat(chatId);
+  if (chatId !== state.activeChatId || tabMemory.closedChatIds.has(chatId)) return openChat(chatId);
+  announce({ chatId, kind: "chat-opened" });
+  // The composer may have been covered, and can't take the caret until it is drawn.
+  redraw.now();
+  focusComposer();
 }
 
 /** Takes the view to the chat's project and row. Ends when the chat has been read. */
@@ -35,6 +39,7 @@ export async function openChat(chatId: string): Promise<void> {
   const chat = activeChat();
   if (chat) goToPlaceOf(chat);
   saveSpaces();
+  announce({ chatId, kind: "chat-opened" });
 
   const loading = showActiveChat();
   // Before the chat has come off the disk, so that typing lands in the box meanwhile.

@@ -95,6 +95,6 @@ drawsAs("links", [
   ["<http://host>", "p(a:http://host(http://host))"],
   ["[`www.a.b` https://c.d](https://e.f/g_(h))", "p(a:https://e.f/g_(h)(code(www.a.b) https://c.d))"],
   ["![](<https://a.b/c d.png>)", "p(a:https://a.b/c d.png(https://a.b/c d.png))"],
-  ["[a](mailto:b@c.d) [e](src/f.ts:12)", "p(a:mailto:b@c.d(a) e)"],
+  ["[a](mailto:b@c.d) [e](src/f.ts:12)", "p(a:mailto:b@c.d(a) a:src/f.ts:12(e))"],
   ["`https://a.b` `curl https://a.b`", "p(code:https://a.b(https://a.b) code(curl https://a.b))"],
 ]);

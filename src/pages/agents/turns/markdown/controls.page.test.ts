@@ -15,24 +15,25 @@ async function copiedBy(label: string): Promise<string | undefined> {
   return bridge.calls("copyText").at(-1)?.[0];
 }
 
-test("links open outside the page, by mouse and by key, and a refusal is told", async () => {
-  await openWith(exchange("Hi", "www.a.b, [mail](mailto:c@d.e), `http://localhost:3000`"));
-  bridge.answer("openUrl", (url) =>
-    url.startsWith("mailto") ? { ok: false, error: "No mail program" } : { ok: true },
+test("web pages and files open in the preview and mail outside, by mouse and by key, and a refusal is told", async () => {
+  await openWith(
+    exchange("Hi", "www.a.b, [mail](mailto:c@d.e), `http://localhost:3000`, [page](out/a.html:12)"),
   );
+  bridge.answer("openUrl", () => ({ ok: false, error: "No mail program" }));
+  bridge.answer("resolvePath", ({ path }) => ({ ok: true, path: `/shop/${path}`, isDirectory: false }));
+  const shown = () => bridge.calls("previewShowNative").map(([tab]) => tab.kind === "browser" && tab.url);
   const here = location.href;
 
   await person.click(all("a")[0]!);
-  await person.press("Tab");
-  await person.press("Enter");
-  await person.press("Tab");
-  await person.press("Enter");
+  for (const count of [1, 1, 2]) {
+    await until(() => shown().length === count);
+    await person.press("Tab");
+    await person.press("Enter");
+  }
 
-  assert.deepEqual(bridge.calls("openUrl").flat(), [
-    "https://www.a.b/",
-    "mailto:c@d.e",
-    "http://localhost:3000/",
-  ]);
+  await until(() => shown().length === 3);
+  assert.deepEqual(shown(), ["https://www.a.b/", "http://localhost:3000/", "file:///shop/out/a.html"]);
+  assert.deepEqual(bridge.calls("openUrl").flat(), ["mailto:c@d.e"]);
   assert.equal(toastText(), "No mail program");
   assert.equal(location.href, here);
 });

@@ -1,15 +1,17 @@
-/** A link's target is never an address that the page could follow: it is kept as data, and handed to the system. */
+/** A link's target is never an address that the page could follow: it is kept as data, and opened in the preview column. */
 import { h } from "../../../../design/elements.ts";
 import { menu } from "../../../../design/menu.ts";
 import { copyText } from "../../../shared/clipboard.ts";
 import { flashNote } from "../../model/notes.ts";
+import { previewColumn } from "../../model/preview/column.ts";
 import { webLinkAddress } from "./web-address.ts";
 
 const MENU_GAP = 4;
 
-/** Only web pages and mail can be opened. Any other target is just named, on hover. */
+/** Only web pages, mail and local files can be opened. Any other target is just named, on hover. */
 export function answerLink(target: string, label: Node | string): HTMLElement {
-  if (!openableAddress(target)) return h("span", { class: "agent-md-ref", "data-tip": target }, label);
+  if (!openableAddress(target) && !localPath(target))
+    return h("span", { class: "agent-md-ref", "data-tip": target }, label);
   return h(
     "a",
     {
@@ -43,13 +45,23 @@ function openableAddress(target: string): string {
   return /^\s*mailto:/i.test(target) ? target.trim() : webLinkAddress(target);
 }
 
-function follow(event: Event): void {
+/** Without its line reference, such as ":12-40". Empty for a target that has a scheme or a host, or is an anchor. */
+function localPath(target: string): string {
+  const path = target.trim().replace(/:\d+(?:[-:]\d+)?$/, "");
+  return /^(?:[a-z][a-z\d+.-]+:|[/\\]{2}|#)/i.test(path) ? "" : path;
+}
+
+async function follow(event: Event): Promise<void> {
   event.preventDefault();
-  void openAddress(openableAddress(linkOf(event).dataset.agentHref ?? ""));
+  const target = linkOf(event).dataset.agentHref ?? "";
+  const address = openableAddress(target);
+  if (/^mailto:/i.test(address)) await openAddress(address);
+  else if (address) (await previewColumn()).openUrl(address);
+  else await (await previewColumn()).openPath(localPath(target));
 }
 
 function followOnEnter(event: KeyboardEvent): void {
-  if (event.key === "Enter") follow(event);
+  if (event.key === "Enter") void follow(event);
 }
 
 function openLinkMenu(event: MouseEvent): void {

@@ -1,0 +1,60 @@
+/** The browser and terminal buttons in the bar over the chat. */
+import "./buttons.css";
+import { h } from "../../../design/elements.ts";
+import { type IconName, iconElement } from "../../../design/icons.ts";
+import { describe } from "../model/controls.ts";
+import { element } from "../model/frame.ts";
+import { PREVIEW } from "../model/preview/column.ts";
+import type { ViewPart } from "../model/view-part.ts";
+import { column, isChatInFront, setOpen, showColumn } from "./column-state.ts";
+import { previewHalf, terminalHalf } from "./halves.ts";
+
+export const columnButtons: ViewPart = {
+  slot: "bar",
+  build: () => [
+    h(
+      "div",
+      { class: "agent-crumb-tools" },
+      button("agentCrumbBrowser", "globe", pressBrowser),
+      button("agentCrumbTerminal", "terminal", pressTerminal),
+    ),
+  ],
+  follows: [PREVIEW, "lists"],
+  draw: markButtons,
+};
+
+function button(id: string, icon: IconName, click: () => unknown): HTMLElement {
+  return h("button", { id, type: "button", class: "t-icon-btn t-icon-btn--sm", click }, iconElement(icon));
+}
+
+function markButtons(): void {
+  const browser = element("agentCrumbBrowser")!;
+  const hasAgentTab = column.unseenAgentTabs.length > 0;
+  const isWaiting = column.open.preview && isChatInFront();
+  browser.classList.toggle("has-agent-tab", hasAgentTab);
+  browser.classList.toggle("is-open", isWaiting);
+  if (hasAgentTab) describe(browser, "Show the page an agent opened");
+  else if (isWaiting) describe(browser, "Show preview", "Show the preview");
+  else describe(browser, "Browser", "Open a web page in the preview");
+
+  const terminal = element("agentCrumbTerminal")!;
+  describe(terminal, "Terminal", "Open a terminal in the project");
+  terminal.classList.toggle("is-open", column.open.terminal);
+  terminal.ariaExpanded = String(column.open.terminal);
+}
+
+async function pressBrowser(): Promise<void> {
+  const preview = await previewHalf.use();
+  const unseen = column.unseenAgentTabs.at(-1);
+  if (unseen) preview.selectTab(unseen);
+  else if (column.open.preview && isChatInFront()) showColumn();
+  else preview.newBrowser();
+}
+
+/** A terminal that waits behind the chat is shown, not closed out of sight. */
+async function pressTerminal(): Promise<void> {
+  const terminal = await terminalHalf.use();
+  if (!column.open.terminal) await terminal.open();
+  else if (isChatInFront()) terminal.reveal();
+  else setOpen("terminal", false);
+}

@@ -1,0 +1,97 @@
+/** What both halves of the column are built from. */
+import { h } from "../../../../design/elements.ts";
+import { type IconName, iconElement } from "../../../../design/icons.ts";
+
+/** The class of the preview's own menus, which close when it does. */
+export const PREVIEW_MENU = "agent-preview-menu";
+
+export function iconButton(
+  icon: IconName,
+  label: string,
+  click: (event: MouseEvent) => unknown,
+  id?: string,
+): HTMLButtonElement {
+  const marks = {
+    id,
+    type: "button",
+    class: "t-icon-btn t-icon-btn--sm",
+    "aria-label": label,
+    "data-tip": label,
+  };
+  return h("button", { ...marks, click }, iconElement(icon, 14));
+}
+
+export function textButton(label: string, click: () => unknown, look = "secondary"): HTMLButtonElement {
+  return h("button", { type: "button", class: `t-btn t-btn--sm t-btn--${look}`, click }, label);
+}
+
+export function emptyState(
+  mark: Element,
+  title: string,
+  text: string,
+  ...buttons: HTMLElement[]
+): HTMLElement {
+  return h(
+    "div",
+    { class: "t-empty agent-preview-empty", role: "status" },
+    mark,
+    h("p", { class: "t-empty__title" }, title),
+    h("p", { class: "t-empty__text" }, text),
+    buttons.length > 0 && h("div", { class: "agent-preview-actions" }, ...buttons),
+  );
+}
+
+/** Leaves a node that is there already alone, with its scroll position and its caret. */
+export function holdOnly(holder: HTMLElement, node: Node | undefined): void {
+  if (holder.firstChild !== (node ?? null)) holder.replaceChildren(...(node ? [node] : []));
+}
+
+export interface Drag {
+  /** A press that moves less stays a click. */
+  threshold: number;
+  move(event: PointerEvent): void;
+  end?(hasMoved: boolean): void;
+}
+
+/** Follows the pointer from a press to its release, wherever it goes. */
+export function followDrag(press: PointerEvent, { threshold, move, end }: Drag): void {
+  const listening = new AbortController();
+  const options = { capture: true, signal: listening.signal };
+  let hasMoved = false;
+
+  function follow(event: PointerEvent): void {
+    hasMoved ||= Math.hypot(event.screenX - press.screenX, event.screenY - press.screenY) >= threshold;
+    if (hasMoved) move(event);
+  }
+
+  function release(): void {
+    listening.abort();
+    if (hasMoved) swallowNextClick();
+    end?.(hasMoved);
+  }
+
+  window.addEventListener("pointermove", follow, options);
+  window.addEventListener("pointerup", release, options);
+  window.addEventListener("pointercancel", release, options);
+}
+
+/** Sends only the latest value, once a frame. `flush` sends one that still waits. */
+export function oncePerFrame<Value>(send: (value: Value) => void) {
+  let waiting: [Value] | null = null;
+  function flush(): void {
+    if (waiting) send(waiting[0]);
+    waiting = null;
+  }
+  function ask(value: Value): void {
+    if (!waiting) requestAnimationFrame(flush);
+    waiting = [value];
+  }
+  return { ask, flush };
+}
+
+/** The release of a drag is no click on what lies under it. */
+function swallowNextClick(): void {
+  const swallow = (event: Event) => event.stopPropagation();
+  window.addEventListener("click", swallow, { capture: true, once: true });
+  setTimeout(() => window.removeEventListener("click", swallow, { capture: true }));
+}

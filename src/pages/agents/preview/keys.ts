@@ -1,0 +1,50 @@
+/** What the view's keys do in the column. */
+import { element } from "../model/frame.ts";
+import { focusedPane } from "../model/panes.ts";
+import { column, type Half, isCoveringChat, isOnScreen, setOpen, showChat } from "./column-state.ts";
+import { previewHalf, terminalHalf } from "./halves.ts";
+
+const PANES = { preview: "agentPreviewPane", terminal: "agentShellPane" };
+
+export function focusIsIn(half: Half): boolean {
+  return column.open[half] && element(PANES[half])?.contains(document.activeElement) === true;
+}
+
+export function focusIsInColumn(): boolean {
+  return focusIsIn("preview") || focusIsIn("terminal");
+}
+
+/** A key that is held down acts once, here and below. */
+export function newColumnTab({ repeat }: KeyboardEvent): void {
+  if (repeat) return;
+  if (focusIsIn("terminal")) void terminalHalf.code?.addSession();
+  else previewHalf.code?.newBrowser();
+}
+
+export function closeColumnTab({ repeat }: KeyboardEvent): void {
+  if (!repeat) void (focusIsIn("terminal") ? terminalHalf : previewHalf).code?.closeActive();
+}
+
+export function reopenColumnTab({ repeat }: KeyboardEvent): void {
+  if (!repeat && focusIsIn("preview")) previewHalf.code?.reopenClosedTab();
+}
+
+export function hasAddressField(): boolean {
+  return focusIsIn("preview") && element("agentPreviewAddress") !== null;
+}
+
+export function goToAddressField(): void {
+  element<HTMLInputElement>("agentPreviewAddress")!.focus();
+  element<HTMLInputElement>("agentPreviewAddress")!.select();
+}
+
+/** In the composer of a chat that has work to stop, Escape stops it. */
+export function canStepBack(hasWorkToStop: boolean): boolean {
+  const isHeld = hasWorkToStop && focusedPane().part("agentComposer").contains(document.activeElement);
+  return isOnScreen("preview") && !isHeld;
+}
+
+export function stepBack(): void {
+  if (isCoveringChat()) showChat();
+  else setOpen("preview", false);
+}

@@ -1,0 +1,104 @@
+/** What agents and pages open. Unless the user is watching the opener, it joins its own place, behind what is shown. */
+import type { AgentTab, AgentTabState, Opener } from "../../../../contract/records/preview.ts";
+import { h, setText } from "../../../../design/elements.ts";
+import { normalizeBrowserAddress } from "../../../../rules/preview/address.ts";
+import { type AgentOwner, agentStripText } from "../../../../rules/preview/agent-strip.ts";
+import { answerOf } from "../../../shared/main-answers.ts";
+import { flashNote } from "../../model/notes.ts";
+import { paneForChat } from "../../model/panes.ts";
+import { redrawPreview } from "../../model/preview/column.ts";
+import type { PreviewTab } from "../../model/preview/tabs.ts";
+import { placeOfChat } from "../../model/projects/place-on-screen.ts";
+import { textButton } from "../column/controls.ts";
+import { openBehind, openPath } from "./file-tabs.ts";
+import { activeTab, addBehind, addInFront, findTab, isShowing, placeKey, takeOut } from "./places.ts";
+import { browserTab, openUrl } from "./web-tabs.ts";
+
+export function onOpenUrl({ url, opener, ...from }: { url: string; opener?: string } & Opener): void {
+  if (!opener && !isOffScreen(from)) return void openUrl(url);
+  const checked = normalizeBrowserAddress(url);
+  if (!checked.ok) return;
+  const tab = browserTab(checked.url);
+  if (!opener) {
+    addBehind(tab, placeKeyFor(from));
+    return;
+  }
+
+  // A page's new tab has the page's cookies, whichever project is on screen.
+  const page = findTab(opener);
+  if (!page) return;
+  tab.partition = page.tab.partition;
+  if (isShowing(opener) || (page.tab.detached && page.key === placeKey())) addInFront(tab);
+  else addBehind(tab, page.key);
+}
+
+export function onOpenPath({ path, ...from }: { path: string } & Opener): void {
+  if (isOffScreen(from)) openBehind(path, placeKeyFor(from));
+  else void openPath(path);
+}
+
+export function onAgentTab({ id, url, agent: name, chatTitle, chat, place, partition }: AgentTab): void {
+  if (findTab(id)) return;
+  const agent = { name, chatTitle, chat, busy: true, takenOver: false };
+  addBehind({ ...browserTab(url), id, partition, agent, hasPage: true }, placeKeyFor({ chat, place }));
+}
+
+export function onAgentState({ id, agent: name, chatTitle, chat, busy, takenOver }: AgentTabState): void {
+  const found = findTab(id);
+  if (!found) return;
+  const { tab, key } = found;
+  tab.agent = {
+    name: name || tab.agent?.name || "",
+    chatTitle: chatTitle || tab.agent?.chatTitle || "",
+    chat: chat || tab.agent?.chat || "",
+    busy,
+    takenOver,
+  };
+  redrawPreview();
+  // A chat that was moved to another worktree takes its agent's tab along.
+  const home = placeOfChat(tab.agent.chat)?.key ?? key;
+  if (tab.global || home === key) return;
+  takeOut([tab], key);
+  addBehind(tab, home);
+}
+
+export function dotOf({ busy, takenOver }: AgentOwner): "taken" | "busy" | "idle" {
+  if (takenOver) return "taken";
+  return busy ? "busy" : "idle";
+}
+
+/** The line over an agent's page, with the button that takes it from the agent or hands it back. */
+export function createAgentStrip() {
+  const dot = h("span", { class: "t-dot agent-tab-dot" });
+  const text = h("span", { class: "agent-preview-owner" });
+  const button = textButton("Take over", changeHands);
+  const element = h("div", { id: "agentPreviewAgentStrip", hidden: true }, dot, text, button);
+
+  function draw({ agent }: PreviewTab): void {
+    const words = agentStripText(agent);
+    element.hidden = !words;
+    if (!agent || !words) return;
+    dot.dataset.state = dotOf(agent);
+    text.dataset.tip = words.text;
+    setText(text, words.text);
+    setText(button, words.action);
+  }
+
+  return { element, draw };
+}
+
+async function changeHands(): Promise<void> {
+  const tab = activeTab();
+  const action = agentStripText(tab?.agent)?.command;
+  if (!tab || !action) return;
+  const answer = await answerOf(window.zpAgent.previewAgentControl({ id: tab.id, action }));
+  if (!answer.ok) flashNote(answer.error || "That did not work. Try again.", "error");
+}
+
+function isOffScreen({ chat }: Opener): boolean {
+  return Boolean(chat && !paneForChat(chat));
+}
+
+function placeKeyFor({ chat, place }: Opener): string {
+  return placeOfChat(chat)?.key || place || placeKey();
+}

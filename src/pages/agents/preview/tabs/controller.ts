@@ -1,0 +1,82 @@
+/** The preview, put together: what other rooms, the keys and the main process may ask of it. */
+import { menu } from "../../../../design/menu.ts";
+import { flashNote } from "../../model/notes.ts";
+import type { CustomTab } from "../../model/preview/column.ts";
+import type { PreviewTab } from "../../model/preview/tabs.ts";
+import { PREVIEW_MENU } from "../column/controls.ts";
+import { column, isWanted } from "../column-state.ts";
+import { onAgentState, onAgentTab, onOpenPath, onOpenUrl } from "./agent-tabs.ts";
+import { closeTab, reopenClosedTab } from "./closing.ts";
+import { openPath } from "./file-tabs.ts";
+import { loadKind } from "./kinds.ts";
+import { createPanel } from "./panel.ts";
+import {
+  addInFront,
+  followPlace,
+  forgetPlaces,
+  isShowing,
+  placeKey,
+  places,
+  selectTab,
+  tabInStrip,
+} from "./places.ts";
+import { navigateTab, newBrowser, onNativeState, onTabWindow, openUrl } from "./web-tabs.ts";
+
+export async function startPreview() {
+  // Nearly every first tab is a web tab, and the column should not slide in empty.
+  await loadKind("browser");
+  const { zpAgent } = window;
+  const panel = createPanel();
+
+  zpAgent.onPreviewCloseKey(({ id }) => closeTab(id));
+  zpAgent.onPreviewReopenKey(reopenClosedTab);
+  zpAgent.onPreviewCopied(({ id }) => isShowing(id) && flashNote("Copied"));
+  zpAgent.onPreviewNotice(({ id, text }) => isShowing(id) && flashNote(text, "error"));
+  for (const type of ["blur", "resize"]) window.addEventListener(type, closeOwnMenu);
+
+  return {
+    ...{
+      openUrl,
+      openPath,
+      openCustom,
+      newBrowser,
+      navigateTab,
+      selectTab,
+      closeTab,
+      reopenClosedTab,
+      isShowing,
+    },
+    ...{ onOpenUrl, onOpenPath, onAgentTab, onAgentState, onTabWindow, onNativeState },
+    closeActive: () => closeTab(places.strip.activeId),
+    forgetPlaces,
+    followPlace() {
+      const before = placeKey();
+      followPlace();
+      if (placeKey() !== before || !column.open.preview) closeOwnMenu();
+    },
+    draw: panel.draw,
+  };
+}
+
+function openCustom({ openShare = 0, label, ...given }: CustomTab): PreviewTab {
+  if (openShare > 0 && !isWanted()) column.openShare = openShare;
+  const { id, title, icon, render, onClose, hideToolbar, global } = given;
+  const fields = {
+    id,
+    type: "custom",
+    label: label || "Tab",
+    title,
+    icon,
+    render,
+    onClose,
+    hideToolbar,
+    global,
+  };
+  const open = tabInStrip(id);
+  selectTab(id);
+  return open ? Object.assign(open, fields) : addInFront(fields);
+}
+
+function closeOwnMenu(): void {
+  if (menu.element()?.classList.contains(PREVIEW_MENU)) menu.close(true);
+}

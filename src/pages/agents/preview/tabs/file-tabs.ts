@@ -1,0 +1,93 @@
+/** Opening a file in the kind of tab that its name asks for. */
+import { baseName } from "../../../../rules/preview/file-kinds.ts";
+import { answerOf } from "../../../shared/main-answers.ts";
+import { flashNote } from "../../model/notes.ts";
+import { redrawPreview } from "../../model/preview/column.ts";
+import type { OpenSettings, PreviewTab } from "../../model/preview/tabs.ts";
+import { workFolder } from "../../model/projects/place-on-screen.ts";
+import { loadKind, typeForFile } from "./kinds.ts";
+import { addBehind, addInFront, markUnseen, placeKey, selectTab, stateOf } from "./places.ts";
+import { newTabId, openUrl } from "./web-tabs.ts";
+
+export async function openPath(written: string, settings: OpenSettings = {}): Promise<PreviewTab | null> {
+  if (/^file:/i.test(written)) return openUrl(written);
+  const key = placeKey();
+  const found = await resolvePath(written);
+  // Git may still know a deleted file.
+  const path = found.ok || settings.status === "deleted" ? found.path : undefined;
+  if (!path) {
+    flashNote(`No file at ${written}`, "error");
+    return null;
+  }
+  if (found.ok && found.isDirectory) {
+    await reveal(path);
+    return null;
+  }
+  // The user may have gone elsewhere meanwhile.
+  if (key !== placeKey()) return openBehind(path, key, settings);
+  const tab = fileTabIn(key, path) ?? addInFront(fileTab(path, settings));
+  selectTab(tab.id);
+  await load(tab, settings, found.ok);
+  return tab;
+}
+
+/** The file is looked at only when its tab is shown, so that it is fresh then. */
+export function openBehind(path: string, key: string, settings: OpenSettings = {}): PreviewTab {
+  const open = fileTabIn(key, path);
+  const tab = open ?? fileTab(path, settings);
+  tab.pendingOpen = settings;
+  if (open) markUnseen(tab);
+  else addBehind(tab, key);
+  return tab;
+}
+
+export async function loadPending(tab: PreviewTab): Promise<void> {
+  const settings = tab.pendingOpen;
+  if (!settings) return;
+  tab.pendingOpen = undefined;
+  await load(tab, settings, (await resolvePath(tab.path!)).ok);
+}
+
+export async function reveal(path: string): Promise<void> {
+  const answer = await answerOf(window.zpAgent.revealInFinder(path));
+  if (!answer.ok) flashNote(answer.error, "error");
+}
+
+/** In the user's own browser, or in the file's usual app. */
+export async function openExternal({ url, path = "" }: PreviewTab): Promise<void> {
+  const { zpAgent } = window;
+  const isWeb = url && !/^file:/i.test(url);
+  const answer = await answerOf<{ ok: boolean; error?: string | null }>(
+    isWeb ? zpAgent.openUrl(url) : zpAgent.openPath(url || path),
+  );
+  if (!answer.ok) flashNote(answer.error ?? "", "error");
+}
+
+async function load(tab: PreviewTab, settings: OpenSettings, exists: boolean): Promise<void> {
+  const type = exists ? typeForFile(tab.path!) : "file";
+  const kind = await loadKind(type);
+  Object.assign(tab, { type, missing: !exists, error: "", isOpening: false });
+  kind.open?.(tab, settings);
+  redrawPreview();
+}
+
+function fileTab(path: string, { label, status }: OpenSettings): PreviewTab {
+  return {
+    id: newTabId("file"),
+    type: typeForFile(path),
+    label: label || baseName(path) || "File",
+    path,
+    status,
+    isOpening: true,
+  };
+}
+
+function fileTabIn(key: string, path: string): PreviewTab | undefined {
+  return stateOf(key).tabs.find((tab) => tab.path === path);
+}
+
+function resolvePath(path: string) {
+  return window.zpAgent
+    .resolvePath({ cwd: workFolder()?.cwd, path })
+    .catch(() => ({ ok: false, path: undefined }) as const);
+}
