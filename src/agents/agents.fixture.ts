@@ -10,7 +10,7 @@ import type { Host } from "../base/host.ts";
 import { senderFrom } from "../base/page-calls.fixture.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
 import type { Environment } from "../base/system.ts";
-import type { PageObject } from "../contract/operations.ts";
+import type { PageObject, Push } from "../contract/operations.ts";
 import type { LoginMove } from "../contract/records/agents.ts";
 import type { ChatAddress, ChatRecord, NewChat } from "../contract/records/chat.ts";
 import type { ChatEvent } from "../contract/records/chat-event.ts";
@@ -123,6 +123,8 @@ export function openAgents(
   const moves: LoginMove[] = [];
   /** The projects whose index was made again. */
   const rebuilt: unknown[] = [];
+  /** What went to every page that may hear it. */
+  const pushed: { channel: string; payload: unknown }[] = [];
   const log: string[] = [];
   const faults: unknown[] = [];
   const switches: Record<TurnSwitch, boolean> = {
@@ -160,6 +162,7 @@ export function openAgents(
   const host: Host = {
     ...plainHost,
     settings: { ...plainHost.settings, isOn: (name) => switches[name as TurnSwitch] },
+    pages: { ...plainHost.pages, push: ({ channel }, payload) => void pushed.push({ channel, payload }) },
     mainWindow: { ...plainHost.mainWindow, dashboard: () => page as Page },
   };
   const shell = createAgentShell(host);
@@ -182,6 +185,9 @@ export function openAgents(
   const zp: PageObject<typeof zpAgent.members> = Object.fromEntries(calls);
 
   return {
+    /** All that one push operation has carried so far. */
+    heard: <Payload>({ channel }: Push<Payload, [Payload], false>) =>
+      pushed.flatMap((push) => (push.channel === channel ? [push.payload as Payload] : [])),
     ...{ agents, zp, engine, repoPath, events, moves, rebuilt, log, faults, switches, dialog },
 
     async newChat(fields: Partial<NewChat> = {}): Promise<ChatAddress> {

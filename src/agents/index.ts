@@ -9,7 +9,7 @@ import { zpAgent } from "../contract/zp-agent.ts";
 import type { OpenOptions } from "../platform/desktop.ts";
 import { type Projects, STATE_EXCLUDES } from "../projects/index.ts";
 import { cliOf } from "../rules/agents/agent-clis.ts";
-import { createAgentModels, registerModelOperations } from "./catalog/index.ts";
+import { createAgentModels } from "./catalog/index.ts";
 import {
   type ChatStore,
   type ChatWriter,
@@ -19,10 +19,11 @@ import {
   registerExportOperations,
   whyNotSaved,
 } from "./chats/index.ts";
-import { canRunChats, createEngine } from "./engine/index.ts";
+import { createEngine } from "./engine/index.ts";
 import type { AgentShell } from "./launch/index.ts";
-import { accountFor, DEFAULT_ID, ProfileStore, registerLoginOperations } from "./logins/index.ts";
+import { accountFor, DEFAULT_ID, ProfileStore } from "./logins/index.ts";
 import { type ChatEngine, createTurns, createUsedProjects, type TurnsApi } from "./turns/index.ts";
+import { createUpkeep } from "./upkeep.ts";
 import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
 export { type AgentShell, createAgentShell, stripInheritedAgentSession } from "./launch/index.ts";
@@ -34,6 +35,8 @@ const NOT_SAVED = "A chat could not be saved. Its latest changes are still in me
 export interface AgentsNeeds {
   shell: AgentShell;
   projects: Pick<Projects, "folders" | "git">;
+  /** The admin's list of models. Null when the cloud gives none. */
+  fetchModelList?(): Promise<unknown>;
   /** In the place of the agent CLIs and of the disk, for tests. */
   standIns?: { engine?: ChatEngine; writer?: ChatWriter };
 }
@@ -60,7 +63,8 @@ export interface Agents extends Domain, TurnsApi {
   flushChats(): Promise<void>;
 }
 
-export function createAgents(host: Host, { shell, projects, standIns }: AgentsNeeds): Agents {
+export function createAgents(host: Host, needs: AgentsNeeds): Agents {
+  const { shell, projects, fetchModelList = async () => null, standIns } = needs;
   const { env, home, dataDir, clock, log, desktop, mainWindow } = host;
   const { reportError } = host.errors;
   const { git, folders } = projects;
@@ -128,12 +132,14 @@ export function createAgents(host: Host, { shell, projects, standIns }: AgentsNe
     onLoginMoved: (move) => push(members.onLoginChanged, move),
   });
 
+  const isAnyTurnRunning = () => turns.count() > 0;
+  const upkeep = createUpkeep(host, { shell, profiles, models, isAnyTurnRunning, fetchModelList });
+
   function operations(registry: PageRegistry): void {
     const choose = (question: OpenOptions) => desktop.dialog.open(mainWindow.window(), question);
-    registerLoginOperations(registry, { shell, profiles });
-    registerModelOperations(registry, { shell, models, dataDir, canRunChats });
+    upkeep.operations(registry);
     registerVariableOperations(registry, { variables, choose });
-    registerChatOperations(registry, { chats, folders, clock, activityOf: turns.activityOf });
+    registerChatOperations(registry, { chats, folders, clock, models, activityOf: turns.activityOf });
     registerExportOperations(registry, {
       chats,
       home,
@@ -146,7 +152,7 @@ export function createAgents(host: Host, { shell, projects, standIns }: AgentsNe
 
   async function close(): Promise<void> {
     shell.resetLoginPath();
-    await engine.closeAll();
+    await Promise.all([engine.closeAll(), upkeep.close()]);
     // A turn whose agent ignored the stop ends only now, and its closing row must be there before the chats are saved.
     await turns.stopAll();
   }
@@ -173,7 +179,10 @@ export function createAgents(host: Host, { shell, projects, standIns }: AgentsNe
 
     operations,
     running: () => ({ agents: turns.count() }),
-    startSteps: { prepare: { "login PATH": () => shell.warmLoginPath() } },
+    startSteps: {
+      prepare: { "login PATH": () => shell.warmLoginPath(), "saved model lists": upkeep.loadSaved },
+      afterWindow: { upkeep: upkeep.start },
+    },
     quitSteps: {
       stopWork: { turns: turns.stopAll },
       release: { processes: close },

@@ -1,6 +1,13 @@
 import type { Answer, Done } from "./answers.ts";
 import { bridgeObject, given, lasting, packed, push, request, signal } from "./operations.ts";
-import type { AgentCli, AgentProfile, AgentStatus, InstallState, SignInOutput } from "./records/agents.ts";
+import type {
+  AgentCli,
+  AgentProfile,
+  AgentStatus,
+  InstallState,
+  SignInOutput,
+  SignInProvider,
+} from "./records/agents.ts";
 import type { AccountUser, AuthStatus, NotificationSettings, PermissionStatus } from "./records/app.ts";
 
 type SignedIn = Answer<{ user: AccountUser | null }>;
@@ -36,6 +43,10 @@ export const zp = bridgeObject("zp", ["onboarding"], {
   agentProfileAdd: request<[payload: { cli: AgentCli; label?: string }], Answer<{ profile: AgentProfile }>>(),
   agentProfileRemove: request<[payload: { cli: AgentCli; id: string }], Answer<{ profile: AgentProfile }>>(),
   agentLogin: request<[payload: { cli: AgentCli; profileId: string; provider?: string }], Done>(),
+  agentLoginProviders: request<
+    [payload: { cli: AgentCli; profileId: string }],
+    Answer<{ providers: SignInProvider[] }>
+  >(),
   agentLoginInput: request<[payload: { text: string; raw?: boolean }], Done>(),
   agentLoginCancel: request<[], { ok: true }>(),
   onAgentLoginOutput: push<SignInOutput>(),

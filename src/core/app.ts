@@ -63,7 +63,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const pageStore = createPageStoreCopy(host);
   const shell = createAgentShell(host);
   const projects = createProjects(host, { shell, flushProject: (path) => agents.chats.flushProject(path) });
-  const agents = createAgents(host, { shell, projects });
+  const agents = createAgents(host, { shell, projects, fetchModelList: cloud.fetchAgentModelCatalog });
   const terminals = createTerminals(host, { agents, projects });
   const backend = createBackend(host, { agents });
   const dictation = createDictation(host, { backend });

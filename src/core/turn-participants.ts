@@ -7,6 +7,7 @@ import type { Agents, TurnParticipant } from "../agents/index.ts";
 export function turnParticipants({ agents }: { agents: Agents }): TurnParticipant[] {
   const own = agents.participants;
   return [
+    own.autoChoice,
     own.pickedChats,
     own.handover,
     own.chatNotes,

@@ -48,6 +48,15 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** A program's answer, before which the user's shell may have printed anything, with or without a line's end. */
+export function jsonAfterBanner(output: string): Fields | undefined {
+  for (const { index } of output.matchAll(/\{.*/g)) {
+    const answer = parseJson(output.slice(index));
+    if (isFields(answer)) return answer;
+  }
+  return undefined;
+}
+
 const MAX_DEPTH = 100;
 
 /**

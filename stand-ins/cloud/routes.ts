@@ -119,7 +119,7 @@ export function createRoutes({
     // No admin has written any: the app falls back on what it brings along.
     "GET /catalog/formatter": () => ok({ faqs: [] }),
     "GET /catalog/dictionary": () => ok({ entries: [] }),
-    "GET /catalog/agent-models": () => ok({ agents: {} }),
+    "GET /catalog/agent-models": () => ok({ version: 1, agents: {} }),
   };
 }
 

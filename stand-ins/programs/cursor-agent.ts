@@ -1,5 +1,8 @@
+import { serveAccountCommand } from "../agent-cli/accounts.ts";
 import { AcpSession } from "../agent-cli/acp-session.ts";
 import { begin, playScenario, scenarioPart } from "../frame.ts";
+
+await serveAccountCommand("cursor");
 
 // The app asks for the help before every start, so that is not among the calls that a test counts.
 const wantsHelp = process.argv[2] === "--help";

@@ -1,6 +1,9 @@
+import { serveAccountCommand } from "../agent-cli/accounts.ts";
 import { runOneShot } from "../agent-cli/acp-one-shot.ts";
 import { AcpSession } from "../agent-cli/acp-session.ts";
 import { begin, playScenario, scenarioPart } from "../frame.ts";
+
+await serveAccountCommand("grok");
 
 const words = begin({ variables: ["GROK_HOME", "GROK_SANDBOX"] });
 if (Array.isArray(scenarioPart())) await playScenario();

@@ -1,6 +1,9 @@
+import { serveAccountCommand } from "../agent-cli/accounts.ts";
 import { runOneShot } from "../agent-cli/acp-one-shot.ts";
 import { AcpSession } from "../agent-cli/acp-session.ts";
 import { begin, playScenario, scenarioPart } from "../frame.ts";
+
+await serveAccountCommand("opencode");
 
 const words = begin({ variables: ["XDG_DATA_HOME", "OPENCODE_CONFIG_CONTENT", "OPENCODE_SERVER_PASSWORD"] });
 if (Array.isArray(scenarioPart())) await playScenario();

@@ -67,7 +67,7 @@ const TOML_ESCAPES: Record<string, string> = { "\\": "\\\\", '"': '\\"', "\r": "
 
 /** The line that is typed into a terminal's shell; empty for an id that names no model. Throws as `modelFor` does. */
 export function buildCoderCommand(models: AgentModels, choiceId: string, options: CoderOptions = {}): string {
-  const choice = models.findChoice(choiceId);
+  const choice = models.findChoice(models.realChoiceId(choiceId));
   if (!choice) return "";
   const { cli } = choice;
   const name = options.agentName?.trim();

@@ -4,16 +4,28 @@
  */
 import { type Clock, systemClock } from "../../base/clock.ts";
 import type { EffortLadder, ModelCatalog, ModelChoice } from "../../contract/records/agents.ts";
-import { type AgentCli, perCli } from "../../rules/agents/agent-clis.ts";
+import type { ComposerSettings } from "../../contract/records/chat.ts";
+import { type AgentCli, cliOf, perCli, splitChoiceId } from "../../rules/agents/agent-clis.ts";
+import { isAutoId } from "../../rules/agents/agent-model-prefs.ts";
 import { type EffortLevel, nearestEffort } from "../../rules/agents/effort-levels.ts";
 import { agyLevelsOf, agySlugAmong } from "./agy-slugs.ts";
+import { type AutoCandidate, candidatesFor, normalizeSettings } from "./auto-model.ts";
 import { backupModelOf, CHEAP_MODEL } from "./built-in-models.ts";
 import { bareChoice } from "./choice-builders.ts";
+import { nameFromId } from "./claude/claude-rows.ts";
 import { ladderOf } from "./effort-ladders.ts";
 import { type ServiceTier, serviceTierOf, speedArgs } from "./fast-mode.ts";
 import { createModelLists, type ModelLists } from "./model-lists.ts";
 
 export interface AgentModels extends ModelLists {
+  /** Also for a model that the catalogue doesn't list. */
+  labelFor(choiceId: string): string;
+  /** What a chat stores of the settings that were sent: in place of an Auto row, a real model and a flag. */
+  autoSettings<Sent extends Partial<ComposerSettings>>(chat: ComposerSettings | null, sent: Sent): Sent;
+  /** For an Auto row its CLI's first model, since no command line can take it. Any other id stays. */
+  realChoiceId(choiceId: string): string;
+  /** The models that Auto may pick for a conversation of this size. */
+  autoCandidates(cli: AgentCli | "", contextTokens: number): AutoCandidate[];
   /** The same CLI's model for the app's own short passes. */
   cheapChoiceFor(choiceId: string): string;
   /** The model that Claude may fall back to; empty for none. */
@@ -47,6 +59,8 @@ const UNKNOWN_LADDER: EffortLadder = {
 export function createAgentModels({ clock = systemClock }: { clock?: Clock } = {}): AgentModels {
   const lists = createModelLists(clock);
   const { findChoice } = lists;
+  const choicesOf = (cli: AgentCli | "") => lists.listChoices().filter((choice) => choice.cli === cli);
+  const firstModelFor = (cli: AgentCli | "") => choicesOf(cli)[0]?.id ?? "";
 
   function ladderFor(choice: ModelChoice): EffortLadder {
     const slugs = choice.cli === "agy" && !choice.effortLevels ? lists.liveAgySlugs(choice.model) : [];
@@ -60,6 +74,18 @@ export function createAgentModels({ clock = systemClock }: { clock?: Clock } = {
 
   return {
     ...lists,
+
+    labelFor(choiceId) {
+      const { cli, model = choiceId } = splitChoiceId(choiceId) ?? {};
+      const listed = lists.listChoices().find(({ id }) => id === choiceId);
+      return listed?.label ?? (cli === "claude" ? nameFromId(model) : model);
+    },
+    autoSettings: (chat, sent) => normalizeSettings(chat, sent, firstModelFor),
+    realChoiceId: (choiceId) => (isAutoId(choiceId) ? firstModelFor(cliOf(choiceId)) : choiceId),
+    autoCandidates(cli, contextTokens) {
+      const choices = choicesOf(cli).map((choice) => ({ ...choice, ...ladderFor(choice) }));
+      return candidatesFor(choices, contextTokens);
+    },
 
     cheapChoiceFor(choiceId) {
       const cli = findChoice(choiceId)?.cli;

@@ -8,6 +8,17 @@ export {
 } from "./agent-command-lines.ts";
 export { modelFor } from "./agent-cursor-effort.ts";
 export { type AgentModels, createAgentModels } from "./agent-models.ts";
+export {
+  type AutoDecision,
+  coderPrompt,
+  deciderChoiceFor,
+  readDecision,
+  supportsAuto,
+} from "./auto-model.ts";
 export { CHEAP_MODEL, type ModelRow } from "./built-in-models.ts";
+export { createClaudeCheck } from "./claude/claude-check.ts";
+export { createAdminListSync } from "./lists/admin-list.ts";
+export { fileCache } from "./lists/list-rules.ts";
+export { createLiveLists } from "./lists/live-lists.ts";
 export { type ModelParts, registerModelOperations } from "./model-operations.ts";
 export type { Offer } from "./offer-tables.ts";

@@ -5,6 +5,8 @@ import { cursorChoices } from "./agent-cursor-effort.ts";
 import { agyFamilyOf } from "./agy-slugs.ts";
 import { BUILT_IN_MODELS, type ModelRow } from "./built-in-models.ts";
 import { bareChoice, choiceOf } from "./choice-builders.ts";
+import type { ClaudeCliModel } from "./claude/claude-answers.ts";
+import { type ClaudeSources, checkedRows, claudeRows } from "./claude/claude-rows.ts";
 import { builtInOffers, type GovernedCli, type Offer } from "./offer-tables.ts";
 import { agyMembers, offeredAgy, offeredRows } from "./offered-rows.ts";
 
@@ -21,6 +23,11 @@ export interface ModelLists {
   /** Takes what a CLI listed in place of the list in use. An empty answer changes nothing, and returns false. */
   useList(cli: AgentCli, rows: readonly ModelRow[]): boolean;
   useOffer(cli: GovernedCli, offer: Offer): void;
+  /** Claude's own list stands beside the one in use. An empty one changes nothing, and returns false. */
+  useClaudeReport(rows: readonly ClaudeCliModel[]): boolean;
+  useClaudeVerdicts(verdicts: ReadonlyMap<string, boolean>): void;
+  /** The Claude models that are offered only after a probe. */
+  checkedClaudeRows(): ReturnType<typeof checkedRows>;
   /** Records that a CLI was asked for its list, and whether it answered with one. */
   noteCliCheck(cli: AgentCli, ok: boolean): void;
   cliCheckStatus(): ModelCatalog["checks"];
@@ -30,10 +37,17 @@ export function createModelLists(clock: Clock): ModelLists {
   const listed: Partial<Record<AgentCli, readonly ModelRow[]>> = {};
   const offers = builtInOffers();
   const checks: ModelCatalog["checks"] = {};
+  let reported: readonly ClaudeCliModel[] = [];
+  let verdicts: ReadonlyMap<string, boolean> = new Map();
   let catalog = AGENT_CLIS.flatMap(choicesOf);
 
+  function claudeSources(): ClaudeSources {
+    return { listed: listed.claude ?? BUILT_IN_MODELS.claude, reported, offer: offers.claude, verdicts };
+  }
+
   function choicesOf(cli: AgentCli): ModelChoice[] {
-    const rows = (listed[cli] ?? BUILT_IN_MODELS[cli]).filter((row) => !row.checkFirst);
+    if (cli === "claude") return claudeRows(claudeSources()).map((row) => choiceOf(cli, row));
+    const rows = listed[cli] ?? BUILT_IN_MODELS[cli];
     if (cli === "cursor") return cursorChoices(rows);
     const offered =
       cli === "agy" ? offeredAgy(rows, offers.agy, "agy" in listed) : offeredRows(rows, offers[cli]);
@@ -63,6 +77,17 @@ export function createModelLists(clock: Clock): ModelLists {
       offers[cli] = offer;
       rebuildCache();
     },
+    useClaudeReport(rows) {
+      if (rows.length === 0) return false;
+      reported = rows;
+      rebuildCache();
+      return true;
+    },
+    useClaudeVerdicts(latest) {
+      verdicts = new Map(latest);
+      rebuildCache();
+    },
+    checkedClaudeRows: () => checkedRows(claudeSources()),
 
     noteCliCheck(cli, ok) {
       checks[cli] = { at: clock.now(), ok };

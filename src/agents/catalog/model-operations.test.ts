@@ -9,20 +9,25 @@ import type { ModelCatalog } from "../../contract/records/agents.ts";
 import { AGENT_CLIS } from "../../rules/agents/agent-clis.ts";
 import { scratchComputer } from "../launch/computer.fixture.ts";
 import { createAgentModels } from "./agent-models.ts";
-import { type ModelParts, registerModelOperations } from "./model-operations.ts";
+import { createLiveLists } from "./lists/live-lists.ts";
+import { registerModelOperations } from "./model-operations.ts";
 
 const NOTHING_SAVED = { ok: false, error: "No saved model list yet" };
 
 function setUp(t: TestContext) {
   const computer = scratchComputer(t);
   const dataDir = scratchFolder(t);
-  function startApp(listReaders?: ModelParts["listReaders"]) {
+  function startApp() {
+    const shell = computer.openBlinkeredShell();
+    const models = createAgentModels({ clock: turnedClock(7) });
+    const lists = createLiveLists({ shell, models, dataDir, log: assert.fail });
+    lists.loadSaved();
     const parts = {
-      shell: computer.openBlinkeredShell(),
-      models: createAgentModels({ clock: turnedClock(7) }),
+      ...{ shell, models, lists },
       dataDir,
       canRunChats: (cli: string) => cli !== "cursor",
-      listReaders,
+      onListed() {},
+      onClaudeRefreshed() {},
     };
     const { request } = callsFrom("dashboard", (registry) => registerModelOperations(registry, parts));
     return async (name: string, payload?: object) =>
@@ -93,18 +98,73 @@ test("a look that finds nothing is answered but not kept, and a saved one that m
   }
 });
 
-test("a CLI's own list takes the place of the built-in one, and one that fails costs only its own", async (t) => {
-  const { startApp, install } = setUp(t);
-  for (const command of ["grok", "muse"]) install(command);
-  const ask = startApp({
-    grok: async () => [{ model: "grok-9" }],
-    muse: () => Promise.reject(new Error("no")),
-  });
-  const { choices, checks } = await ask("listModels");
-  assert.deepEqual(
-    choices.filter((row) => row.available).map((row) => row.cli === "muse" || row.id),
-    ["grok:grok-9", true, true, true],
+test("each CLI's own list takes the place of the built-in one, and one that fails costs only its own", async (t) => {
+  const { startApp, install, script, write } = setUp(t);
+  write(".profile", "echo 'Welcome {Jo}'");
+  const levels = ["minimal", "high"].map((effort) => ({ effort }));
+  const codex = [
+    { slug: "gpt-5.5", display_name: "Five", supported_reasoning_levels: levels },
+    { slug: "gpt-5.6-sol", visibility: "hide" },
+    { slug: "gpt-5.6-luna", service_tiers: [{ id: "priority" }] },
+  ];
+  script(".local/bin/codex", `[ "$*" = "debug models" ] && echo '${JSON.stringify({ models: codex })}'`);
+  script(".local/bin/agy", "printf 'pro-low\\tPro (Low)\\npro-high\\tPro (High)\\nno slug\\tx\\n'; exit 1");
+  script(".local/bin/opencode", "printf 'zai/glm-5\\nbare\\nzai/glm-5\\n-x/y\\n'");
+  script(
+    ".local/bin/cursor-agent",
+    "printf 'Models\\n\\033[1mauto\\033[0m - Auto (current, default)\\nauto - Twice\\n'",
   );
-  assert.deepEqual(checks, { grok: { at: 7, ok: true }, muse: { at: 7, ok: false } });
-  assert.equal((await ask("refreshModels", { cli: "grok" })).refreshed?.answered, true);
+  for (const command of ["grok", "muse", "kimi"]) install(command);
+  const efforts = [{ value: "xhigh" }, { id: "low", default: true }, { value: "odd" }];
+  const grok = {
+    a: { info: { model: "grok-9", name: "<b>", reasoning_efforts: efforts } },
+    b: { info: { hidden: true } },
+  };
+  write(".grok/models_cache.json", JSON.stringify({ models: grok }));
+  const muse = (provider_id: string, ...rows: object[]) =>
+    JSON.stringify({ provider_id, rows: rows.map((row) => ({ visibility: "visible", ...row })) });
+  write(".local/share/muse/model-catalog/a.json", muse("other", { model_id: "foreign" }));
+  write(".local/share/muse/model-catalog/b.json", muse("meta", { model_id: "unseen", visibility: "hidden" }));
+  write(
+    ".local/share/muse/model-catalog/c.json",
+    muse("meta", { model_id: "muse-b-2.0" }, { model_id: "muse-a", is_default: true }),
+  );
+  write(
+    ".kimi-code/config.toml",
+    '[models."kimi-code/k3"]\nmax_context_size = 131072\n[providers.x]\nmodel = "not-one"\n',
+  );
+
+  const offered = ({ choices }: ModelCatalog) =>
+    choices.filter((row) => row.available).map((row) => `${row.id} ${row.label} ${row.effortLevels}`.trim());
+  const ask = startApp();
+  const live = await ask("listModels");
+  assert.deepEqual(offered(live), [
+    "codex:gpt-5.6-luna gpt-5.6-luna",
+    "codex:gpt-5.5 Five high",
+    "codex:auto Auto",
+    "agy:pro-low Pro low,high,max",
+    "grok:grok-9 grok-9 low,xhigh",
+    "muse:muse-a Muse A",
+    "muse:muse-b-2.0 Muse B 2.0",
+    "muse:auto Auto",
+    "kimi:k3 K3 low,high,max",
+    "opencode:zai/glm-5 zai / GLM 5",
+    "cursor:auto Auto",
+  ]);
+  const row = (id: string) => live.choices.find((choice) => choice.id === id)!;
+  assert.deepEqual(
+    [
+      row("codex:gpt-5.6-luna").fast,
+      row("grok:grok-9").defaultEffort,
+      row("kimi:k3").alias,
+      row("kimi:k3").contextWindow,
+    ],
+    [true, "low", "kimi-code/k3", 131072],
+  );
+
+  script(".local/bin/codex", "echo '{\"models\":'");
+  const failed = await ask("refreshModels", { cli: "codex" });
+  assert.deepEqual([failed.refreshed?.answered, failed.checks.codex], [false, { at: 7, ok: false }]);
+  assert.deepEqual([offered(failed), failed.checks.agy?.ok], [offered(live), true]);
+  assert.deepEqual(offered(await startApp()("listSavedModels")).slice(0, 4), offered(live).slice(0, 4));
 });

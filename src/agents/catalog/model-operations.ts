@@ -3,37 +3,37 @@ import { zpAgent } from "../../contract/zp-agent.ts";
 import { AGENT_CLIS, type AgentCli, isAgentCli } from "../../rules/agents/agent-clis.ts";
 import type { AgentShell } from "../launch/index.ts";
 import type { AgentModels } from "./agent-models.ts";
-import type { ModelRow } from "./built-in-models.ts";
-import { createInstalledClis } from "./installed-clis.ts";
+import { withAutoChoices } from "./auto-model.ts";
+import { createInstalledClis, type Installed } from "./installed-clis.ts";
+import type { LiveLists } from "./lists/live-lists.ts";
 
 export interface ModelParts {
   shell: AgentShell;
   models: AgentModels;
   dataDir: string;
   canRunChats(cli: AgentCli): boolean;
-  /** Each asks its CLI for its own list of models. A CLI without one keeps the built-in list. */
-  listReaders?: Partial<Record<AgentCli, () => Promise<ModelRow[]>>>;
+  lists: LiveLists;
+  /** The picker has read the lists. */
+  onListed(): void;
+  onClaudeRefreshed(): void;
 }
 
 export function registerModelOperations(
   registry: PageRegistry,
-  { shell, models, dataDir, canRunChats, listReaders = {} }: ModelParts,
+  { shell, models, dataDir, canRunChats, lists, onListed, onClaudeRefreshed }: ModelParts,
 ): void {
   const installedClis = createInstalledClis(shell, dataDir);
+  const { readCliCatalog } = lists;
 
-  /** Returns whether the CLI gave a list. */
-  async function readCliCatalog(cli: AgentCli): Promise<boolean> {
-    const read = listReaders[cli];
-    if (!read) return false;
-    const answered = models.useList(cli, await read().catch(() => []));
-    models.noteCliCheck(cli, answered);
-    return answered;
+  function pickerCatalog(installed: Installed) {
+    const catalog = models.pickerCatalog(installed, canRunChats);
+    return { ok: true as const, ...catalog, choices: withAutoChoices(catalog.choices) };
   }
 
   registry.handle(zpAgent.members.listSavedModels, () => {
     const installed = installedClis.known();
     if (!installed) return { ok: false, error: "No saved model list yet" };
-    return { ok: true, ...models.pickerCatalog(installed, canRunChats), saved: true };
+    return { ...pickerCatalog(installed), saved: true };
   });
 
   // The PATH is read anew because a CLI that was installed since may live in a folder it lacked.
@@ -42,7 +42,8 @@ export function registerModelOperations(
     const installed = installedClis.lookFor(AGENT_CLIS);
     // Claude's list costs a start of the whole CLI, so it is read only when asked for by name.
     await Promise.all(AGENT_CLIS.filter((cli) => cli !== "claude" && installed[cli]).map(readCliCatalog));
-    return { ok: true, ...models.pickerCatalog(installed, canRunChats) };
+    onListed();
+    return pickerCatalog(installed);
   });
 
   registry.handle(zpAgent.members.refreshModels, async (_sender, payload) => {
@@ -52,6 +53,7 @@ export function registerModelOperations(
     const installed = installedClis.lookFor([cli]);
     const found = installed[cli] !== "";
     const answered = found && (await readCliCatalog(cli));
-    return { ok: true, ...models.pickerCatalog(installed, canRunChats), refreshed: { cli, found, answered } };
+    if (found && cli === "claude") onClaudeRefreshed();
+    return { ...pickerCatalog(installed), refreshed: { cli, found, answered } };
   });
 }

@@ -162,6 +162,7 @@ test("a fault while chats are listed or one is opened is answered with its messa
     chats,
     folders: { add() {} },
     clock: turnedClock(),
+    models: { autoSettings: (_, sent) => sent },
     activityOf: () => assert.fail(),
   });
   for (const { name } of [zpAgent.members.chatList, zpAgent.members.chatOpen])

@@ -7,6 +7,7 @@ import { zpAgent } from "../../contract/zp-agent.ts";
 import type { ChangedRow, PageOfChat } from "../../contract/zp-agent-chats.ts";
 import { isFolder, type OwnFolders, PROJECT_GONE } from "../../projects/index.ts";
 import { listOf, numberOf, textOf } from "../../rules/loose-json.ts";
+import type { AgentModels } from "../catalog/index.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { addressOf, CHAT_GONE } from "./chat-address.ts";
 import { AGENT_MAX_CHARS, cleanNotes } from "./chat-notes.ts";
@@ -23,6 +24,7 @@ export interface ChatOperationParts {
   chats: ChatStore;
   folders: Pick<OwnFolders, "add">;
   clock: Clock;
+  models: Pick<AgentModels, "autoSettings">;
   activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning">;
 }
 
@@ -38,7 +40,7 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   registry.handle(members.chatCreate, async (_, request) => {
     const { repoPath } = addressOf(request);
     if (!repoPath) return { ok: false, error: "No project selected" };
-    const chat = chats.createChat(repoPath, request);
+    const chat = chats.createChat(repoPath, parts.models.autoSettings(null, request));
     const address = { repoPath, chatId: chat.id };
     // Better to hear of a folder that takes no chat now than after the first answer.
     const failure = await chats.flushChat(address);

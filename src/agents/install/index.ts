@@ -1,2 +1,5 @@
 export { recordAgentUpdate } from "./agent-update-log.ts";
-export { createShellRunner, parseVersion, type ShellRunner } from "./shell-runner.ts";
+export { registerInstallOperations } from "./install-operations.ts";
+export { createShellRunner, isInstalled, type ShellRunner } from "./shell-runner.ts";
+
+export const loadUpdater = () => import("./update-clis.ts");

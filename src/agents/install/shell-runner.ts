@@ -10,10 +10,14 @@ export interface ShellRunner {
   versionOf(cli: AgentCli): Promise<string>;
 }
 
+export const NO_LIMIT = 0;
 const VERSION_TIMEOUT_MS = 15_000;
 
-export function createShellRunner(shell: AgentShell): ShellRunner {
+/** `closing` ends the runs that have a limit. One without is left to finish. */
+export function createShellRunner(shell: AgentShell, closing?: AbortSignal): ShellRunner {
   const runShell: ShellRunner["runShell"] = async ([name, ...args], timeoutMs, { input } = {}) => {
+    const signal = timeoutMs === NO_LIMIT ? undefined : closing;
+    if (closing?.aborted) return failedRun("Tamsel is quitting.");
     await shell.warmLoginPath();
     const env = shell.runEnv();
     const launcher = shell.launcherFor(name);
@@ -25,7 +29,7 @@ export function createShellRunner(shell: AgentShell): ShellRunner {
       if (!verdict.ok) return failedRun(verdict.error);
       if (args[0] === "update" && shell.os !== "win32") line = preserveAliasLine(line);
     }
-    return runProgram({ ...shell.shellCommandFor(line), env }, { timeoutMs, input });
+    return runProgram({ ...shell.shellCommandFor(line), env }, { timeoutMs, input, signal });
   };
 
   return {
@@ -45,4 +49,10 @@ export function createShellRunner(shell: AgentShell): ShellRunner {
 
 export function parseVersion(text: string): string {
   return /\d+\.\d+\.\d+[\w.-]*/.exec(text)?.[0] ?? "";
+}
+
+/** A stand-in doesn't count: it has no updates, and what it says of models is not worth keeping. */
+export function isInstalled(shell: AgentShell, cli: AgentCli): boolean {
+  const program = shell.resolveExecutable(CLI_FACTS[cli].command);
+  return program !== "" && !shell.isStandIn(program);
 }

@@ -3,3 +3,4 @@ export { checkCursorHelp, preserveAliasLine, verifyLauncher } from "./cursor-com
 export type { Launcher } from "./launch-rules.ts";
 export { quoteLine, shellQuote } from "./posix-line.ts";
 export { stripInheritedAgentSession, type Variables } from "./session-markers.ts";
+export { envValue } from "./windows-path.ts";

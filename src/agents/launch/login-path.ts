@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import { type Clock, within } from "../../base/clock.ts";
 import type { Environment } from "../../base/system.ts";
 import type { LaunchRules } from "./launch-rules.ts";
@@ -11,6 +12,8 @@ export interface LoginPath {
   loginPath(): string;
   /** Waits for the first read, or with `fresh` for a new one, but not on a shell that hangs. Never rejects. */
   warmLoginPath(options?: { fresh?: boolean }): Promise<string>;
+  /** Whether this program is a stand-in, found only because the computer lacks the real one. */
+  isStandIn(file: string): boolean;
   /** Forgets the answer, and ends a shell that is still being asked. */
   resetLoginPath(): void;
 }
@@ -49,6 +52,7 @@ export function createLoginPath(rules: LaunchRules, env: Environment, clock: Clo
 
   return {
     loginPath,
+    isStandIn: (file) => lastResort !== "" && dirname(file) === lastResort,
 
     async warmLoginPath({ fresh = false } = {}) {
       if (fresh || !hasRead) {

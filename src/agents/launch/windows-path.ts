@@ -111,6 +111,7 @@ function agentInstallDirs({ env, home }: WindowsComputer): string[] {
     win32.join(local, "Volta/bin"),
     win32.join(home, ".grok/bin"),
     win32.join(local, "cursor-agent"),
+    win32.join(home, ".kimi-code/bin"),
     win32.join(home, ".opencode/bin"),
     win32.join(local, "Programs/OpenAI/Codex/bin"),
     win32.join(local, "agy/bin"),

@@ -7,6 +7,7 @@ import type { AgentProfile, AgentStatus, LoginStatus } from "../../contract/reco
 import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { type AgentShell, type Variables, verifyLauncher } from "../launch/index.ts";
 import type { ProfileStore } from "./agent-profiles.ts";
+import { credentialFiles } from "./credential-files.ts";
 import { type SignInState, STATUS_QUESTIONS, UNDETERMINED } from "./status-answers.ts";
 
 const STATUS_LIMITS = { timeoutMs: 20_000, maxBytes: 1024 * 1024 };
@@ -20,15 +21,26 @@ export async function describeAll(shell: AgentShell, store: ProfileStore): Promi
     const profiles: LoginStatus[] = [];
     for (const profile of installed ? store.list(cli) : [])
       profiles.push(await describe(shell, store, profile));
-    const note = installed ? "" : `You need to install ${label} first.`;
+    const note = installed ? "" : missingNote(label, shell.isStandIn(path));
     agents.push({ id: cli, label, installed, path, canLogin: true, canLogout: true, profiles, note });
   }
   return agents;
 }
 
-async function locate(shell: AgentShell, cli: AgentCli): Promise<{ installed: boolean; path: string }> {
+function missingNote(label: string, hasStandIn: boolean): string {
+  return hasStandIn
+    ? `A stand-in answers until you install ${label}.`
+    : `You need to install ${label} first.`;
+}
+
+/** A stand-in doesn't count, or the real CLI could never be installed from the app. */
+export async function locate(
+  shell: AgentShell,
+  cli: AgentCli,
+): Promise<{ installed: boolean; path: string }> {
   const launcher = shell.launcherFor(CLI_FACTS[cli].command);
   const path = launcher.resolved;
+  if (shell.isStandIn(path)) return { installed: false, path };
   if (cli !== "cursor" || !path) return { installed: path !== "", path };
   if (launcher.error) return { installed: false, path: "" };
   return { installed: (await verifyLauncher(launcher, shell.runEnv())).ok, path };
@@ -49,13 +61,15 @@ async function describe(shell: AgentShell, store: ProfileStore, profile: AgentPr
   };
 }
 
-async function statusFor(shell: AgentShell, cli: AgentCli, login: Variables): Promise<SignInState> {
+/** Never rejects. */
+export async function statusFor(shell: AgentShell, cli: AgentCli, login: Variables): Promise<SignInState> {
   const question = STATUS_QUESTIONS[cli];
   if ("args" in question) {
     const launch = shell.launchFor(CLI_FACTS[cli].command, question.args, login);
     return launch.ok ? question.read(await runProgram(launch, STATUS_LIMITS)) : UNDETERMINED;
   }
-  if (shell.os === "win32") return UNDETERMINED;
-  const program = { ...shell.shellCommandFor(question.line, login), env: shell.runEnv(login) };
+  const env = shell.runEnv(login);
+  if (shell.os === "win32") return question.decide(env, credentialFiles(cli, env, shell.home).length > 0);
+  const program = { ...shell.shellCommandFor(question.line, login), env };
   return question.read(await runProgram(program, STATUS_LIMITS));
 }

@@ -39,7 +39,7 @@ const DEFAULT_LABEL = "Default";
 export const RATE_LIMIT_COOLDOWN_MS = 3_600_000;
 
 export const LOGIN_GONE: Refusal = { ok: false, error: "That login is gone." };
-const UNKNOWN_AGENT: Refusal = { ok: false, error: "Unknown agent." };
+export const UNKNOWN_AGENT: Refusal = { ok: false, error: "Unknown agent." };
 
 /** A CLI's id may come from a page or a file, so every operation takes any text for it. */
 export class ProfileStore {

@@ -41,7 +41,7 @@ function linkInto(folder: string, source: string, names: string[]): void {
   }
 }
 
-function namesIn(folder: string): string[] {
+export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
   } catch {

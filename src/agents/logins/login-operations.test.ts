@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
+import { noAnalytics } from "../../base/analytics.ts";
 import { systemClock } from "../../base/clock.ts";
 import { callsFrom } from "../../base/page-calls.fixture.ts";
 import type { AgentProfile, AgentStatus } from "../../contract/records/agents.ts";
@@ -20,7 +21,15 @@ function setUp(t: TestContext) {
     report: assert.fail,
   });
   const { request } = callsFrom("dashboard", (registry) =>
-    registerLoginOperations(registry, { shell, profiles }),
+    registerLoginOperations(registry, {
+      shell,
+      profiles,
+      clock: systemClock,
+      analytics: noAnalytics,
+      tell() {},
+      modelChecks: () => [],
+      onRefresh() {},
+    }),
   );
   async function status(cli: string, fresh = false) {
     const { agents } = (await request("zpAgent.authStatus", { fresh })) as { agents: AgentStatus[] };

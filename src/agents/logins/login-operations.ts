@@ -1,39 +1,77 @@
+/** Settings and onboarding ask the same things under names of their own. */
 import type { PageRegistry } from "../../base/page-registry.ts";
+import type { ModelCheck } from "../../contract/records/agents.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import { zp } from "../../contract/zp-onboarding.ts";
 import { textOf } from "../../rules/loose-json.ts";
-import type { AgentShell } from "../launch/index.ts";
 import { describeAll } from "./agent-auth.ts";
-import { LOGIN_GONE, type ProfileStore } from "./agent-profiles.ts";
+import { LOGIN_GONE } from "./agent-profiles.ts";
+import type { SignIns, SignInsParts } from "./sign-ins.ts";
 
-export interface LoginParts {
-  shell: AgentShell;
-  profiles: ProfileStore;
+export interface LoginParts extends SignInsParts {
+  /** The Claude models that are held back, and why. */
+  modelChecks(): ModelCheck[];
+  /** The user asked for a new look, and the PATH has been read anew. */
+  onRefresh(): void;
 }
 
-export function registerLoginOperations(registry: PageRegistry, { shell, profiles }: LoginParts): void {
-  for (const operation of [zpAgent.members.authStatus, zp.members.agentStatus]) {
-    registry.handle(operation, async (_sender, payload) => {
-      await shell.warmLoginPath({ fresh: payload?.fresh === true });
-      return { ok: true, agents: await describeAll(shell, profiles) };
+/** Returns the function that ends the sign-in that runs. */
+export function registerLoginOperations(registry: PageRegistry, parts: LoginParts): () => Promise<void> {
+  const { shell, profiles } = parts;
+  const dashboard = zpAgent.members;
+  const onboarding = zp.members;
+  let loaded: Promise<SignIns> | undefined;
+  const signIns = () =>
+    (loaded ??= import("./sign-ins.ts").then(({ createSignIns }) => createSignIns(parts)));
+
+  for (const operation of [dashboard.authStatus, onboarding.agentStatus]) {
+    registry.handle(operation, async (_, payload) => {
+      const fresh = payload?.fresh === true;
+      await shell.warmLoginPath({ fresh });
+      if (fresh) parts.onRefresh();
+      const agents = await describeAll(shell, profiles);
+      const modelChecks = parts.modelChecks();
+      return { ok: true, agents: agents.map((row) => (row.id === "claude" ? { ...row, modelChecks } : row)) };
     });
   }
 
-  const add = (_sender: unknown, { cli, label }: { cli: string; label?: string }) =>
+  const add = (_: unknown, { cli, label }: { cli: string; label?: string }) =>
     profiles.add(cli, { label: textOf(label) });
-  registry.handle(zpAgent.members.profileAdd, add);
-  registry.handle(zp.members.agentProfileAdd, add);
+  registry.handle(dashboard.profileAdd, add);
+  registry.handle(onboarding.agentProfileAdd, add);
 
-  for (const operation of [zpAgent.members.profileRemove, zp.members.agentProfileRemove]) {
-    registry.handle(operation, (_sender, { cli, id }) => profiles.remove(cli, id));
+  for (const operation of [dashboard.profileRemove, onboarding.agentProfileRemove]) {
+    registry.handle(operation, async (_, { cli, id }) => {
+      await (await loaded)?.endFor(cli, id);
+      return profiles.remove(cli, id);
+    });
   }
 
-  registry.handle(zpAgent.members.profileRename, (_sender, { cli, id, label }) =>
+  registry.handle(dashboard.profileRename, (_, { cli, id, label }) =>
     profiles.rename(cli, id, textOf(label)),
   );
 
-  registry.handle(zpAgent.members.profileSetActive, (_sender, { cli, id }) => {
+  registry.handle(dashboard.profileSetActive, (_, { cli, id }) => {
     const profile = profiles.setActive(cli, id);
     return profile ? { ok: true, profile } : LOGIN_GONE;
   });
+
+  for (const operation of [dashboard.authLogin, onboarding.agentLogin])
+    registry.handle(operation, async (_, request) => (await signIns()).start(request));
+
+  for (const operation of [dashboard.authInput, onboarding.agentLoginInput])
+    registry.handle(operation, async (_, typed) => (await signIns()).type(typed));
+
+  const cancel = async () => {
+    (await signIns()).cancel();
+    return { ok: true } as const;
+  };
+  registry.handle(dashboard.authCancel, cancel);
+  registry.handle(onboarding.agentLoginCancel, cancel);
+
+  registry.handle(dashboard.authProviders, async (_, request) => (await signIns()).providers(request));
+  registry.handle(onboarding.agentLoginProviders, async (_, request) => (await signIns()).providers(request));
+  registry.handle(dashboard.authLogout, async (_, request) => (await signIns()).signOut(request));
+
+  return async () => (await loaded)?.close();
 }

@@ -20,11 +20,12 @@ test("each CLI's answer is read in its own terms, and one without a verdict is n
       "api_key",
       "api_key",
     ],
-    ["claude", '{"loggedIn": false}', 1, false],
+    ["claude", '{"loggedIn": false, "authMethod": "none"}', 1, false],
     ["claude", '\x1b]0;a title\x07{"loggedIn": true}', 0, true],
     ["claude", "Segmentation fault", 1, null],
     ["codex", "Not logged in", 0, false],
     ["codex", "Logged in using ChatGPT.", 0, true, "", "ChatGPT"],
+    ["codex", "API key configured - sk-proj-***abcde", 0, true, "", "API key"],
     ["codex", "what?", 0, null],
     ["codex", "what?", 1, false],
     ["agy", "flash\tFlash", 0, true, "", "Google"],
@@ -40,7 +41,8 @@ test("each CLI's answer is read in its own terms, and one without a verdict is n
     ["cursor", "{}", 0, null],
   ];
   for (const [cli, stdout, code, loggedIn, account = "", method = ""] of cases) {
-    const state = STATUS_QUESTIONS[cli].read({ ok: code === 0, code, stdout, stderr: "" });
+    const { plan, ...state } = STATUS_QUESTIONS[cli].read({ ok: code === 0, code, stdout, stderr: "" });
     assert.deepEqual(state, { loggedIn, account, method }, `${cli}: ${stdout}`);
+    assert.equal(plan, method === "api_key" ? "api" : undefined);
   }
 });

@@ -1,17 +1,27 @@
 /** Each CLI says in its own way whether it is signed in. These are the questions that cost nothing, and how to read them. */
 import { stripVTControlCharacters } from "node:util";
 import type { RunResult } from "../../base/run-program.ts";
+import type { Environment } from "../../base/system.ts";
 import type { LoginStatus } from "../../contract/records/agents.ts";
 import type { AgentCli } from "../../rules/agents/agent-clis.ts";
-import { type Fields, fieldsOf, isFields, parseJson, textOf } from "../../rules/loose-json.ts";
+import { fieldsOf, jsonAfterBanner, textOf } from "../../rules/loose-json.ts";
 
-export type SignInState = Pick<LoginStatus, "loggedIn" | "account" | "method">;
+export interface SignInState extends Pick<LoginStatus, "loggedIn" | "account" | "method"> {
+  /** Only of a signed-in Claude: its subscription in its own word, or "api" for a key. */
+  plan?: string;
+}
 
 export const UNDETERMINED: SignInState = { loggedIn: null, account: "", method: "" };
-const SIGNED_OUT: SignInState = { loggedIn: false, account: "", method: "" };
+export const SIGNED_OUT: SignInState = { loggedIn: false, account: "", method: "" };
 
 /** Arguments for the CLI, or for one that has no such command a line for the user's shell. */
-type Question = ({ args: string[] } | { line: string }) & { read(run: RunResult): SignInState };
+type Question = ({ args: string[] } | KeyOrFile) & { read(run: RunResult): SignInState };
+
+interface KeyOrFile {
+  line: string;
+  /** The same answer where there is no shell to ask. */
+  decide(env: Environment, hasFile: boolean): SignInState;
+}
 
 export const STATUS_QUESTIONS: Record<AgentCli, Question> = {
   claude: { args: ["auth", "status"], read: readClaude },
@@ -36,6 +46,10 @@ export const STATUS_QUESTIONS: Record<AgentCli, Question> = {
 function keyOrFile(keyVariable: string, hasFile: string, accountMethod: string): Question {
   return {
     line: `if [ -n "$${keyVariable}" ]; then echo api-key; elif ${hasFile}; then echo signed-in; else echo signed-out; fi`,
+    decide(env, exists) {
+      if (env[keyVariable]) return signedIn("API key");
+      return exists ? signedIn(accountMethod) : SIGNED_OUT;
+    },
     read({ stdout }) {
       const lines = stdout.split("\n");
       if (lines.includes("signed-out")) return SIGNED_OUT;
@@ -48,13 +62,18 @@ function keyOrFile(keyVariable: string, hasFile: string, accountMethod: string):
 function readClaude({ stdout }: RunResult): SignInState {
   const answer = jsonAfterBanner(stdout);
   if (!answer) return UNDETERMINED;
+  // Signed out, its method reads "none", which must not take the place of the login's saved address.
+  if (!answer.loggedIn) return SIGNED_OUT;
   const method = textOf(answer.authMethod);
-  return { loggedIn: Boolean(answer.loggedIn), account: textOf(answer.email) || method, method };
+  const plan = textOf(answer.subscriptionType).trim().toLowerCase() || (method === "api_key" ? "api" : "");
+  return { ...signedIn(method, textOf(answer.email) || method), ...(plan && { plan }) };
 }
 
 function readCodex(run: RunResult): SignInState {
   const text = allOutput(run);
   if (/not logged in|logged out|please (run )?codex login/i.test(text)) return SIGNED_OUT;
+  // The line goes on with a part of the key.
+  if (/api key configured|logged in using an api key/i.test(text)) return signedIn("API key");
   if (/logged in/i.test(text)) return signedIn(/logged in using ([^\n.]*)/i.exec(text)?.[1]?.trim() ?? "");
   return run.ok ? UNDETERMINED : SIGNED_OUT;
 }
@@ -101,9 +120,4 @@ function signedIn(method: string, account = ""): SignInState {
 
 function allOutput({ stdout, stderr }: RunResult): string {
   return `${stdout}\n${stderr}`.trim();
-}
-
-/** The user's shell may print anything before the CLI's answer, with or without a line's end. */
-function jsonAfterBanner(output: string): Fields | undefined {
-  return [...output.matchAll(/\{.*/g)].map(({ index }) => parseJson(output.slice(index))).find(isFields);
 }

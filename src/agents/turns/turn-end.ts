@@ -115,7 +115,7 @@ function backupModel(
   seen: TurnFacts,
 ): Partial<TurnModel> {
   if (!seen.fallback) return {};
-  const fallback = services.models.findChoice(`${cli}:${seen.fallback}`)?.label ?? seen.fallback;
+  const fallback = services.models.labelFor(`${cli}:${seen.fallback}`);
   rows.tell({
     kind: "note",
     text: `${fallback} answered this one: ${turnModel(services, settings).label} was overloaded or unavailable.`,

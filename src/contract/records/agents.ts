@@ -98,6 +98,10 @@ export interface InstallState {
   /** Whether this operating system can install agent CLIs at all. */
   supported: boolean;
   running: boolean;
+  /** The CLIs whose installer's address is not known. The user installs these by hand. */
+  manual: AgentCli[];
+  /** The address of each CLI's guide to installing it by hand, where there is one. */
+  guides: Partial<Record<AgentCli, string>>;
   /** A CLI that was never queued has no row. */
   rows: Partial<Record<AgentCli, InstallRow>>;
 }

@@ -46,8 +46,9 @@ export interface TextStore {
   setItem(key: string, text: string): void;
 }
 
+/** Cursor has a model of its own by that name. */
 export function isAutoId(choiceId: string): boolean {
-  return /^[^:]+:auto$/.test(choiceId);
+  return /^[^:]+:auto$/.test(choiceId) && cliOf(choiceId) !== "cursor";
 }
 
 export function read(storage?: TextStore): ModelPrefs {

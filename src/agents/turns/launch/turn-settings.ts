@@ -38,7 +38,8 @@ export function withMessageSettings(
   chat: ChatRecord,
   sent: SentSettings,
 ): ChatRecord {
-  return { ...chat, ...services.chats.modelUpdates(chat, chosenIn(services, sent)) };
+  const chosen = services.models.autoSettings(chat, chosenIn(services, sent));
+  return { ...chat, ...services.chats.modelUpdates(chat, chosen) };
 }
 
 /**
@@ -55,9 +56,13 @@ export function chosenIn({ isOn }: TurnServices, sent: SentSettings): Partial<Co
 }
 
 /** Saves a chat's settings. A turn that runs keeps those it began with. */
-export function switchModels({ chats, engine }: TurnServices, address: ChatAddress, sent: SentSettings) {
+export function switchModels(
+  { chats, engine, models }: TurnServices,
+  address: ChatAddress,
+  sent: SentSettings,
+) {
   const before = chats.readChat(address);
-  const chat = chats.setModels(address, sent);
+  const chat = chats.setModels(address, models.autoSettings(before, sent ?? {}));
   const cli = before && cliOf(before.coderChoiceId);
   // The process of a thread that was left would hold its memory for minutes.
   if (chat && cli && chats.currentKey(before) !== chats.currentKey(chat))

@@ -3,6 +3,7 @@ import type { TurnServices } from "../turn-services.ts";
 import type { LiveJoins } from "./agent-live-join.ts";
 import { naming } from "./agent-naming.ts";
 import { approvalRows } from "./approval-rows.ts";
+import { autoChoice } from "./auto-choice.ts";
 import { helperRows } from "./helper-rows.ts";
 import { nextLogin } from "./next-login.ts";
 import { streamedWords } from "./streamed-words.ts";
@@ -11,6 +12,7 @@ import { chatNotes, handover, pickedChats } from "./turn-preamble.ts";
 /** What this domain offers. Their order, among those of other domains, is settled where the app is put together. */
 export function ownParticipants(services: TurnServices, liveJoin: LiveJoins) {
   return {
+    autoChoice: autoChoice(services),
     pickedChats: pickedChats(services),
     handover: handover(services),
     chatNotes: chatNotes(services),

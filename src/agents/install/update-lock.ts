@@ -1,0 +1,9 @@
+import { takeLock, type Unlock } from "../../base/process-lock.ts";
+
+/**
+ * Keeps installs and updates apart, within this copy of the app and among all that share the user's programs. Null
+ * while one runs.
+ */
+export function takeUpdateLock(home: string): Promise<Unlock | null> {
+  return takeLock(`agent-update:${home}`);
+}
