@@ -1,0 +1,71 @@
+import assert from "node:assert/strict";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { openApp } from "../app.ts";
+import { until } from "../until.ts";
+import { makeProject, visitAgents } from "./visitor.ts";
+
+const SCREEN = ".agent-shell-screen:not([hidden]) .xterm-rows";
+const CARET = ".agent-shell-screen textarea:focus";
+const VIM = "/usr/bin/vim";
+const skip = ![VIM, "/bin/bash"].every((path) => existsSync(path)) && "needs vim and bash";
+
+test("vim runs in the project's terminal, follows a resize, and outlasts a reload with the scrollback", {
+  skip,
+}, async (t) => {
+  const open = await openApp(t, { env: { SHELL: "/bin/bash" } });
+  const visitor = await visitAgents(open);
+  const { page } = visitor;
+  const folder = await makeProject(open, visitor, "shop");
+  const rows = async () => (await visitor.texts(`${SCREEN} > div`)).map((row) => row.trim());
+  const hasEmulator = () =>
+    page.run(`[...document.styleSheets, ...document.adoptedStyleSheets].some((sheet) =>
+    [...sheet.cssRules].some((rule) => /xterm|agentRightCol/.test(rule.cssText)))`);
+  assert.equal(await hasEmulator(), false, "nothing of the column is read before it is opened");
+
+  await visitor.use("#agentCrumbTerminal");
+  await visitor.sees(CARET);
+  assert.equal(await hasEmulator(), true);
+  await visitor.type("seq 1 500\n");
+  await visitor.reads(SCREEN, "499");
+  // The application menu has this key too.
+  await visitor.press("Control+R");
+  await visitor.reads(SCREEN, "reverse-i-search");
+  await visitor.press("Control+G");
+
+  await visitor.type(`${VIM} -u NONE -N note.txt\n`);
+  await visitor.reads(SCREEN, "[New]");
+  await visitor.use("#agentCrumbBrowser");
+  await visitor.sees("#agentPreviewAddress:focus");
+  await until(async () => (await rows()).length < 20, "the terminal has made room for the preview");
+  const lines = (await rows()).length;
+
+  await page.run("window.isOld = true");
+  page.reload();
+  await until(async () => (await page.run("window.isOld").catch(() => true)) !== true, "the new page");
+  await visitor.use(".rail [data-view=agents]");
+  await visitor.reads(SCREEN, "~");
+  await until(async () => (await rows()).length > lines, "the terminal has the column to itself");
+  await page.run(`document.querySelector(".agent-shell-screen textarea").focus()`);
+  await visitor.type("ilines");
+  await visitor.press("Escape");
+  await visitor.type(":put =&lines\n:wq\n");
+  const note = join(folder, "note.txt");
+  const written = await until(() => existsSync(note) && readFileSync(note, "utf8"), "the saved file");
+  assert.equal(written, `lines\n${(await rows()).length}\n`);
+
+  await visitor.reads(SCREEN, "500");
+  const numbers = new Set<string>();
+  await until(async () => {
+    for (const row of (await rows()).reverse()) if (/^\d+$/.test(row)) numbers.add(row);
+    const [top] = await rows();
+    if (numbers.has("1")) return true;
+    await visitor.press("Shift+PageUp");
+    await until(async () => (await rows())[0] !== top, "the page above");
+  }, "the top of the scrollback");
+  assert.deepEqual(
+    [...numbers].map(Number),
+    Array.from({ length: 500 }, (_, at) => 500 - at),
+  );
+});
