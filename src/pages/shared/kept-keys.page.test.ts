@@ -70,3 +70,14 @@ test("a store that could not be refilled never reaches the copy", () => {
   keepKeys({ ...parts, store: refusing })(KEY, "[]");
   assert.deepEqual(sent, []);
 });
+
+test("a project's own key is kept from its first change on, and fills a dropped store", () => {
+  const name = "tamsel_project_bookmarks_v1:shop";
+  const first = load(null, null);
+  keepKeys(first.parts)(name, "[]");
+  assert.deepEqual(first.sent, [["[]", 1]]);
+
+  const next = load(null, null);
+  keepKeys({ ...next.parts, copy: { [name]: { text: "[]", revision: 1 } } });
+  assert.equal(next.texts.get(name), "[]");
+});

@@ -17,6 +17,9 @@ const KEPT_KEYS = [
   "tamsel.workspace.defaultRemoved",
 ];
 
+/** The same for keys of which each project has one. */
+const KEPT_PREFIXES = ["tamsel_project_bookmarks_v1:"];
+
 const REVISIONS_KEY = "tamsel_kept_revisions";
 
 export interface KeptKeysParts {
@@ -50,16 +53,22 @@ export function keepKeys({ store, copy, keep }: KeptKeysParts): (name: string, t
   }
 
   if (copy) {
-    for (const name of KEPT_KEYS) unlessRefused(() => refill(name, copy));
-    send(KEPT_KEYS.filter((name) => (known.get(name)?.revision ?? 0) > (copy[name]?.revision ?? 0)));
+    const names = [...KEPT_KEYS, ...Object.keys(copy).filter(hasKeptPrefix)];
+    for (const name of names) unlessRefused(() => refill(name, copy));
+    send(names.filter((name) => (known.get(name)?.revision ?? 0) > (copy[name]?.revision ?? 0)));
   }
 
   return (name, text) => {
-    const before = known.get(name);
+    const isFirst = copy && hasKeptPrefix(name) && !copy[name];
+    const before = known.get(name) ?? (isFirst ? { text: null, revision: 0 } : undefined);
     if (!before || before.text === text) return;
     known.set(name, { text, revision: before.revision + 1 });
     send([name]);
   };
+}
+
+function hasKeptPrefix(name: string): boolean {
+  return KEPT_PREFIXES.some((prefix) => name.startsWith(prefix));
 }
 
 /** The store may refuse any read or write. */
