@@ -1,5 +1,5 @@
 /** Everything about running the user's agent CLIs as chats, put together for the app. */
-import { basename } from "node:path";
+import { basename, join } from "node:path";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
@@ -19,7 +19,7 @@ import {
   registerExportOperations,
   whyNotSaved,
 } from "./chats/index.ts";
-import { createEngine } from "./engine/index.ts";
+import { createEngine, createMemoryPressureMonitor, type Engine, type MemoryPressure } from "./engine/index.ts";
 import type { AgentShell } from "./launch/index.ts";
 import { accountFor, DEFAULT_ID, ProfileStore } from "./logins/index.ts";
 import { type ChatEngine, createTurns, createUsedProjects, type TurnsApi } from "./turns/index.ts";
@@ -27,6 +27,7 @@ import { createUpkeep } from "./upkeep.ts";
 import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
 export { type AgentShell, createAgentShell, stripInheritedAgentSession } from "./launch/index.ts";
+export type { MusePlanUsage } from "./engine/index.ts";
 export { modesArgument } from "./modes/index.ts";
 export type { ChatAgent, Turn, TurnEnd, TurnHooks, TurnParticipant } from "./turns/index.ts";
 
@@ -41,13 +42,14 @@ export interface AgentsNeeds {
   standIns?: { engine?: ChatEngine; writer?: ChatWriter };
 }
 
-export interface Agents extends Domain, TurnsApi {
+export interface Agents extends Domain, TurnsApi, Pick<Engine, "museUsageOf"> {
   readonly chats: ChatStore;
   /** Tells the window and every listener. */
   sendChatEvent(chatId: string, news: ChatNews): void;
   /** The listener hears all chat events, also while no window is open. Returns the function that unsubscribes it. */
   onChatEvent(listener: (event: ChatEvent) => void): () => void;
   operations(registry: PageRegistry): void;
+  memoryPressure(): MemoryPressure;
   running(): { agents: number };
   /** What puts a run of that CLI on a login; without an id, on the active one. */
   loginVariables(cli: string, loginId: string): Record<string, string>;
@@ -72,7 +74,8 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
   const profiles = new ProfileStore({ dir: dataDir, shell, clock, report: reportError });
   const variables = new EnvStore({ dir: dataDir, secrets: host.secrets, report: reportError });
   const models = createAgentModels({ clock });
-  const engine = createEngine({ shell, models, clock, reportError });
+  const engine = createEngine({ shell, models, clock, reportError, museUsageFile: join(dataDir, "agent-muse-usage.json") });
+  const pressure = createMemoryPressureMonitor({ os: shell.os, clock, onLevel: engine.setMemoryPressure });
 
   /** Without a dashboard the push is dropped. Turns run and are saved all the same. */
   function push<Payload>(
@@ -151,6 +154,7 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
   }
 
   async function close(): Promise<void> {
+    pressure.stop();
     shell.resetLoginPath();
     await Promise.all([engine.closeAll(), upkeep.close()]);
     // A turn whose agent ignored the stop ends only now, and its closing row must be there before the chats are saved.
@@ -173,6 +177,8 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
     loginVariables: (cli, loginId) => profiles.envFor(cli, loginId),
     findProgram: (name) => shell.resolveExecutable(name),
     whenPathIsRead: () => shell.warmLoginPath(),
+    museUsageOf: engine.museUsageOf,
+    memoryPressure: pressure.level,
     stopTurns: turns.stopAll,
     close,
     flushChats,
@@ -181,7 +187,7 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
     running: () => ({ agents: turns.count() }),
     startSteps: {
       prepare: { "login PATH": () => shell.warmLoginPath(), "saved model lists": upkeep.loadSaved },
-      afterWindow: { upkeep: upkeep.start },
+      afterWindow: { upkeep: upkeep.start, "memory pressure": pressure.start },
     },
     quitSteps: {
       stopWork: { turns: turns.stopAll },

@@ -12,7 +12,6 @@ import {
   fileCache,
   registerModelOperations,
 } from "./catalog/index.ts";
-import { canRunChats } from "./engine/index.ts";
 import {
   createShellRunner,
   loadUpdater,
@@ -108,7 +107,7 @@ export function createUpkeep(
       });
       stops.push(endSignIn, endInstalls);
       registerModelOperations(registry, {
-        ...{ shell, models, dataDir, canRunChats, lists },
+        ...{ shell, models, dataDir, lists },
         onListed: () => claude.hasUndecided() && checkUnasked("picker", false),
         onClaudeRefreshed: () => checkUnasked("menu-refresh"),
       });

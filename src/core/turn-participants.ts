@@ -15,6 +15,7 @@ export function turnParticipants({ agents }: { agents: Agents }): TurnParticipan
     own.liveJoin,
     own.approvalRows,
     own.helperRows,
+    own.codexContext,
     own.nextLogin,
     own.naming,
   ];

@@ -4,6 +4,7 @@
  */
 import type { AgentCli } from "../../src/rules/agents/agent-clis.ts";
 import { REAL_CLAUDE } from "./claude/real-claude.ts";
+import { REAL_CODEX } from "./codex/real-codex.ts";
 import type { Wire } from "./model-server.ts";
 import { REAL_OPENCODE } from "./opencode/real-opencode.ts";
 
@@ -29,7 +30,7 @@ export interface CliSetting {
   userSettings?: object;
 }
 
-export const REAL_CLIS: readonly RealCli[] = [REAL_CLAUDE, REAL_OPENCODE];
+export const REAL_CLIS: readonly RealCli[] = [REAL_CLAUDE, REAL_CODEX, REAL_OPENCODE];
 
 export function installName({ id, version }: RealCli): string {
   return `${id}-${version}`;

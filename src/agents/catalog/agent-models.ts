@@ -5,7 +5,7 @@
 import { type Clock, systemClock } from "../../base/clock.ts";
 import type { EffortLadder, ModelCatalog, ModelChoice } from "../../contract/records/agents.ts";
 import type { ComposerSettings } from "../../contract/records/chat.ts";
-import { type AgentCli, cliOf, perCli, splitChoiceId } from "../../rules/agents/agent-clis.ts";
+import { cliOf, perCli, splitChoiceId } from "../../rules/agents/agent-clis.ts";
 import { isAutoId } from "../../rules/agents/agent-model-prefs.ts";
 import { type EffortLevel, nearestEffort } from "../../rules/agents/effort-levels.ts";
 import { agyLevelsOf, agySlugAmong } from "./agy-slugs.ts";
@@ -46,7 +46,7 @@ export interface AgentModels extends ModelLists {
   codexServiceTier(choiceId: string, fast: boolean, ultrafast?: boolean): ServiceTier;
 
   /** What the model menu is drawn from. */
-  pickerCatalog(installed: ModelCatalog["installed"], canRunChats: (cli: AgentCli) => boolean): ModelCatalog;
+  pickerCatalog(installed: ModelCatalog["installed"]): ModelCatalog;
 }
 
 /** The effort levels that are assumed when a choice id names no model at all. */
@@ -114,12 +114,11 @@ export function createAgentModels({ clock = systemClock }: { clock?: Clock } = {
     codexServiceTier: (choiceId, fast, ultrafast = false) =>
       serviceTierOf(findChoice(choiceId), { fast, ultrafast }),
 
-    pickerCatalog: (installed, canRunChats) => ({
+    pickerCatalog: (installed) => ({
       choices: lists.listChoices().map((choice) => ({
         ...choice,
         ...ladderFor(choice),
         available: Boolean(installed[choice.cli]),
-        ...(!canRunChats(choice.cli) && { unsupported: true as const }),
       })),
       effortByCli: perCli((cli) => ladderOf(bareChoice(cli, { model: "(unlisted)" }))),
       installed,

@@ -25,7 +25,6 @@ function setUp(t: TestContext) {
     const parts = {
       ...{ shell, models, lists },
       dataDir,
-      canRunChats: (cli: string) => cli !== "cursor",
       onListed() {},
       onClaudeRefreshed() {},
     };
@@ -50,7 +49,6 @@ test("the menu's rows say which CLIs are here, whatever the shell prints, and ea
   const catalog = await startApp()("listModels");
   assert.deepEqual([availableIn(catalog), catalog.installed.claude], [["claude", "cursor"], claude]);
   assert.deepEqual([catalog.choices[0]?.defaultEffort, catalog.choices[0]?.topEffort], ["high", "ultracode"]);
-  assert.ok(catalog.choices.every((row) => Boolean(row.unsupported) === (row.cli === "cursor")));
   assert.deepEqual(Object.keys(catalog.effortByCli), AGENT_CLIS);
   assert.deepEqual(
     Object.values(catalog.effortByCli).map(({ defaultEffort }) => defaultEffort),

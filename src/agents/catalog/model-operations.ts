@@ -11,7 +11,6 @@ export interface ModelParts {
   shell: AgentShell;
   models: AgentModels;
   dataDir: string;
-  canRunChats(cli: AgentCli): boolean;
   lists: LiveLists;
   /** The picker has read the lists. */
   onListed(): void;
@@ -20,13 +19,13 @@ export interface ModelParts {
 
 export function registerModelOperations(
   registry: PageRegistry,
-  { shell, models, dataDir, canRunChats, lists, onListed, onClaudeRefreshed }: ModelParts,
+  { shell, models, dataDir, lists, onListed, onClaudeRefreshed }: ModelParts,
 ): void {
   const installedClis = createInstalledClis(shell, dataDir);
   const { readCliCatalog } = lists;
 
   function pickerCatalog(installed: Installed) {
-    const catalog = models.pickerCatalog(installed, canRunChats);
+    const catalog = models.pickerCatalog(installed);
     return { ok: true as const, ...catalog, choices: withAutoChoices(catalog.choices) };
   }
 

@@ -20,7 +20,8 @@ export function createContextFigures(files: ChatFiles) {
   function takeTurnUsage(address: ChatAddress, threadId: string, total: TokenUsage): Usage {
     const now = addUsage(total);
     const chat = files.readChat(address);
-    if (!chat || !threadId) return now;
+    // A turn that failed at once reports nothing, and the next one must not be charged the whole thread for that.
+    if (!chat || !threadId || USAGE_FIELDS.every((field) => now[field] === 0)) return now;
     files.changeUnlisted(address, { fields: { usageTotals: { ...chat.usageTotals, [threadId]: now } } });
 
     const last = addUsage(chat.usageTotals?.[threadId]);

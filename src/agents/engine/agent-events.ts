@@ -57,9 +57,9 @@ interface Happenings {
   error: { message: string; signedOut?: true };
   /**
    * `input` counts cached tokens too. The turn's usage is the sum of these, except that a `threadTotal` is the
-   * thread's since it began.
+   * thread's since it began. `totalAfter` is that total beside a turn's own figures, for a CLI that may report either.
    */
-  usage: Required<TokenUsage> & { threadTotal?: true };
+  usage: Required<TokenUsage> & { threadTotal?: true; totalAfter?: TokenUsage };
   /** At most once, and last. A turn that never started has none, so end on the result. */
   done: unknown;
 }

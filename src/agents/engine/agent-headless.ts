@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { messageOf } from "../../base/page-registry.ts";
-import { type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
+import type { AgentCli } from "../../rules/agents/agent-clis.ts";
 import type { AgentEvent, ProductTool, TurnResult } from "./agent-events.ts";
 import { AgentInterruptGuard } from "./agent-interrupt-guard.ts";
 import { type AgentOptions, type AgentSettings, settingsFrom } from "./agent-options.ts";
@@ -81,6 +81,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-
     if (!setup) return { ok: false, skipped: "unknown-model" };
     const kept = this.#keptWay(setup);
     if (!kept?.runner.startAhead) return { ok: false, skipped: "not-warm" };
+    if (!this.sessionId && !this.#settings.warmKey) return { ok: false, skipped: "no-chat" };
     await this.#services.shell.warmLoginPath();
     await setup.learnFlags();
     if (this.#busy) return { ok: false, skipped: "busy" };
@@ -135,21 +136,13 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-
     const { setup } = turn;
     const engine = this.#engineOf(setup);
     const kept = this.#keptWay(setup);
-    if (!engine.reader) {
-      const { label } = CLI_FACTS[setup.choice.cli];
-      return {
-        ok: false,
-        error: `Tamsel cannot run ${label} yet. Choose a model of another agent for this chat.`,
-      };
-    }
     if (turn.adopt && !kept?.runner.adopts) {
       return { ok: false, error: "Only a Claude or Grok chat reports background agents by itself." };
     }
     await untilStopped(turn, this.#services.shell.warmLoginPath());
     if (turn.stopped) return stoppedBeforeStart(turn);
     this.#services.rememberSession(setup.choice.cli, this.sessionId);
-    const { reader } = engine;
-    const runOneShot = () => runOnce(turn, reader(setup), engine);
+    const runOneShot = () => runOnce(turn, engine.reader(setup, turn.sessionId), engine);
     return kept ? kept.runner.run(turn, kept.pool, runOneShot) : runOneShot();
   }
 

@@ -7,7 +7,12 @@ import { opencodeEnv } from "./acp/opencode-access.ts";
 import type { WorkObserver } from "./agent-interrupt-guard.ts";
 import { CLAUDE_KEPT } from "./claude/agent-warm-claude.ts";
 import { claudeReader } from "./claude/claude-reader.ts";
-import { TURN_TIMEOUT_MS } from "./engine-constants.ts";
+import { CODEX_KEPT } from "./codex/agent-warm-codex.ts";
+import { codexReader } from "./codex/codex-reader.ts";
+import { AGY_KEPT } from "./agy/agent-warm-agy.ts";
+import { AGY_LIMIT, agyReader } from "./agy/agy-reader.ts";
+import { museReader } from "./muse/muse-reader.ts";
+import { MUSE_KEPT } from "./muse/muse-turn.ts";
 import type { KeptRunner } from "./kept-runner.ts";
 import type { OneShotRules } from "./one-shot-run.ts";
 import { observeAgyWork, observeClaudeWork, observeCodexWork, observeGrokWork } from "./running-work.ts";
@@ -27,8 +32,8 @@ import type { StartRules, TurnSetup } from "./setup/turn-setup.ts";
 import type { StreamReader } from "./turn-reader.ts";
 
 export interface CliEngine extends StartRules, OneShotRules {
-  /** Without one the app can't understand the CLI, and starts no turn of it. */
-  reader?(setup: TurnSetup): StreamReader;
+  /** For one turn. `sessionId` answers the session as it is at that moment. */
+  reader(setup: TurnSetup, sessionId: () => string): StreamReader;
   /** Without one, a chat's turns run one process each. */
   kept?: KeptRunner;
   observeWork?: WorkObserver;
@@ -42,8 +47,6 @@ export type CliEngines = Readonly<Record<AgentCli, CliEngine>>;
  */
 export const WINDOWS_ARGV_PROMPT_MAX = 24_000;
 
-export const AGY_CUT = /print timeout after \S+ with turn in progress/i;
-
 export const CLI_ENGINES: CliEngines = {
   claude: {
     argv: claudeArgv,
@@ -54,16 +57,21 @@ export const CLI_ENGINES: CliEngines = {
     kept: CLAUDE_KEPT,
     observeWork: observeClaudeWork,
   },
-  codex: { argv: codexArgv, lingers: true, observeWork: observeCodexWork },
+  codex: {
+    argv: codexArgv,
+    reader: codexReader,
+    kept: CODEX_KEPT,
+    lingers: true,
+    lostSession: /no rollout found for thread/,
+    observeWork: observeCodexWork,
+  },
   agy: {
     argv: agyArgv,
     workStyle: AGY_STYLE,
     promptInFile: () => true,
-    ownLimit: {
-      sign: AGY_CUT,
-      error: "Gemini stopped at its time limit before it finished.",
-      message: agyCutMessage,
-    },
+    reader: agyReader,
+    kept: AGY_KEPT,
+    ownLimit: AGY_LIMIT,
     observeWork: observeAgyWork,
   },
   grok: {
@@ -75,7 +83,7 @@ export const CLI_ENGINES: CliEngines = {
     promptInFile: (_prompt, os) => os === "win32",
     observeWork: observeGrokWork,
   },
-  muse: { argv: museArgv, promptInFile: () => true, recipient: CLI_FACTS.muse.label },
+  muse: { argv: museArgv, reader: museReader, kept: MUSE_KEPT, promptInFile: () => true, recipient: CLI_FACTS.muse.label },
   kimi: {
     ...acpEngine(KIMI),
     argv: kimiArgv,
@@ -90,13 +98,3 @@ export const CLI_ENGINES: CliEngines = {
   },
   cursor: { ...acpEngine(CURSOR), argv: cursorArgv },
 };
-
-export function canRunChats(cli: AgentCli): boolean {
-  return CLI_ENGINES[cli].reader !== undefined;
-}
-
-function agyCutMessage(timeoutMs: number, partial: boolean): string {
-  const minutes = Math.max(1, Math.round((timeoutMs || TURN_TIMEOUT_MS) / 60_000));
-  const warning = partial ? " The answer above may be incomplete." : "";
-  return `Gemini stopped at its ${minutes} minute limit before it finished.${warning} Send "continue" to carry on from where it stopped.`;
-}

@@ -9,6 +9,12 @@ export const WARM_QUIET_MS = 10_000;
 /** How long a turn waits for the last process on its thread to exit. Codex takes about 4 s. */
 export const CODEX_EXIT_WAIT_MS = 10_000;
 
+/** How long a kept process may take to open its session. A busy computer has needed more than half of it. */
+export const START_TIMEOUT_MS = 60_000;
+
+/** How long Stop waits for an interrupted turn to end, before its process is ended. It takes about 0.1 s. */
+export const INTERRUPT_GRACE_MS = 3000;
+
 /** From the terminate signal to the kill signal. */
 export const KILL_GRACE_MS = 2000;
 

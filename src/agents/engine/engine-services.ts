@@ -5,6 +5,7 @@ import type { Fields } from "../../rules/loose-json.ts";
 import type { AgentShell, Launch } from "../launch/index.ts";
 import type { ProductTool } from "./agent-events.ts";
 import type { UserStops } from "./agent-user-stops.ts";
+import type { MusePlanUsages } from "./muse/muse-plan-usage.ts";
 import type { CliProcess } from "./processes/cli-process.ts";
 import type { ExitingProcesses } from "./processes/exiting-processes.ts";
 import type { WarmClaudePool } from "./processes/kept-process-pool.ts";
@@ -24,6 +25,7 @@ export interface EngineServices {
   reportError: ReportError;
   userStops: UserStops;
   help: CliHelp;
+  musePlanUsages: MusePlanUsages;
   exiting: ExitingProcesses;
   /** Undefined for a CLI that keeps no processes. */
   poolOf(cli: AgentCli): WarmClaudePool | undefined;

@@ -9,6 +9,8 @@ import type { AgentOptions } from "./agent-options.ts";
 import { createUserStops } from "./agent-user-stops.ts";
 import { CLI_ENGINES, type CliEngines } from "./cli-engines.ts";
 import type { EngineServices, EngineShell } from "./engine-services.ts";
+import type { Environment } from "../../base/system.ts";
+import { createMusePlanUsages } from "./muse/muse-plan-usage.ts";
 import { CliProcess } from "./processes/cli-process.ts";
 import { ExitingProcesses } from "./processes/exiting-processes.ts";
 import { type MemoryPressure, WarmClaudePool } from "./processes/kept-process-pool.ts";
@@ -21,6 +23,8 @@ export interface EngineOptions {
   models: Catalog;
   clock: Clock;
   reportError: ReportError;
+  /** Where the plan usage of the Muse logins is kept. */
+  museUsageFile?: string;
   /** Is told which processes and sessions are the app's own, so that nothing takes them for a terminal's. */
   ownership?: {
     ownChildProcess(child: ChildProcess, cli: AgentCli): void;
@@ -57,6 +61,7 @@ export function createEngine(options: EngineOptions) {
     reportError,
     userStops,
     help: new CliHelp(shell),
+    musePlanUsages: createMusePlanUsages(options.museUsageFile ?? "", clock, reportError),
     exiting: new ExitingProcesses(clock),
     poolOf: (cli) => pools[cli],
     rememberSession: (cli, sessionId) => ownership?.remember(cli, sessionId),
@@ -97,6 +102,9 @@ export function createEngine(options: EngineOptions) {
     dropAdoptable(cli: AgentCli, sessionId: string, chatId: string): void {
       pools[cli]?.takeAdoptable({ sessionId, chatId })?.process.kill();
     },
+
+    /** What Muse last reported for the login with these variables; null when no turn has run on it. */
+    museUsageOf: (loginEnv: Environment) => services.musePlanUsages.lastUsage(shell.runEnv(loginEnv)),
 
     setMemoryPressure(level: MemoryPressure): void {
       for (const pool of poolsOf(AGENT_CLIS)) pool.setMemoryPressure(level);

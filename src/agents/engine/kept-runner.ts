@@ -1,6 +1,8 @@
 import type { TurnResult } from "./agent-events.ts";
+import { HELD_SETTINGS_NOTE } from "./engine-constants.ts";
 import type { RunOneShot } from "./kept-turn.ts";
 import type { Owner, PoolRules, WarmClaudePool } from "./processes/kept-process-pool.ts";
+import type { WarmEntry } from "./processes/warm-entry.ts";
 import type { TurnSetup } from "./setup/turn-setup.ts";
 import type { Turn } from "./turn.ts";
 
@@ -11,7 +13,7 @@ export interface KeptRunner extends PoolRules {
   /** The CLI has no one-shot run. Also a turn whose process is not to be kept goes this way. */
   runsEveryTurn?: boolean;
   run(turn: Turn, pool: WarmClaudePool, runOneShot: RunOneShot): Promise<TurnResult>;
-  /** Starts the chat's process while the user still types. It sends the CLI nothing. */
+  /** Starts the chat's process while the user still types. It begins no turn. */
   startAhead?(setup: TurnSetup, pool: WarmClaudePool, owner: Owner): StartAhead;
 }
 
@@ -19,3 +21,10 @@ export type StartAhead =
   | { ok: true; started: true; reused?: undefined }
   | { ok: true; reused: true; started?: undefined }
   | { ok: false; skipped: "not-warm" | "no-chat" | "busy" | "unknown-model" | "start-failed" };
+
+/** The chat's parked process. The user is told when background agents hold it under earlier settings. */
+export function takeForTurn(turn: Turn, pool: WarmClaudePool, signature: string): WarmEntry | undefined {
+  const parked = pool.take(signature, { sessionId: turn.sessionId(), chatId: turn.setup.settings.warmKey });
+  if (parked && parked.signature !== signature) turn.emit({ kind: "note", text: HELD_SETTINGS_NOTE });
+  return parked;
+}

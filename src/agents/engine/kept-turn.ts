@@ -37,6 +37,8 @@ export abstract class KeptTurn implements Holder {
     turn.setup.settings.agentWatch?.attach(entry);
     turn.terminate = () => this.terminate();
     entry.holder = this;
+    // A listener may have stopped the turn since its process was taken.
+    if (turn.stopped) this.terminate();
     this.begin().catch((error) => {
       turn.setup.services.reportError("agent-turn", error);
       this.finish(failedEnding(turn, "The agent stopped unexpectedly."));
@@ -73,7 +75,7 @@ export abstract class KeptTurn implements Holder {
   protected failOn(answer: Extract<Answer, { ok: false }>): void {
     if (!this.entry.process.usable) return;
     const ending = interruptedEnding(this.turn, this.limit.struck) ?? failedEnding(this.turn, answer.error);
-    this.finish(ending, { keep: true });
+    this.finish(ending, { keep: !answer.late });
   }
 
   /** For a process that closed in the middle of the turn. `silence` is said of a crash without last words. */
@@ -92,6 +94,7 @@ export abstract class KeptTurn implements Holder {
     const { turn, entry } = this;
     if (!this.#letGo()) return;
     turn.settled = true;
+    this.reader.flush();
     for (const message of reports) this.reader.reportError(message);
     this.wrapUp();
     entry.sessionId = turn.sessionId() || entry.sessionId;

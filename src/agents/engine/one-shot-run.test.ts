@@ -2,10 +2,10 @@ import assert from "node:assert/strict";
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { test } from "node:test";
-import { AGENT_CLIS, perCli } from "../../rules/agents/agent-clis.ts";
+import { perCli } from "../../rules/agents/agent-clis.ts";
 import type { AgentEvent, TurnResult } from "./agent-events.ts";
 import type { AgentOptions } from "./agent-options.ts";
-import { CLI_ENGINES, canRunChats } from "./cli-engines.ts";
+import { CLI_ENGINES } from "./cli-engines.ts";
 import { CHAT, puppetEngine, says } from "./engine.fixture.ts";
 
 const UNFINISHED =
@@ -132,10 +132,6 @@ test("what is refused starts nothing and says nothing", async () => {
     [{ sessionId: "--dangerously-skip-permissions" }, /saved session is damaged/],
     [{ ...CHAT, sessionId: "a b" }, /saved session is damaged/],
     [{}, /^Only a Claude or Grok chat reports/, { adopt: true }],
-    ...AGENT_CLIS.filter((cli) => !canRunChats(cli)).map((cli): [AgentOptions, RegExp] => [
-      { ...CHAT, choiceId: `${cli}:some/model` },
-      /^Tamsel cannot run [\w ]+ yet\./,
-    ]),
   ];
   for (const [options, message, how] of cases) {
     const { begin, puppets } = puppetEngine();

@@ -9,6 +9,8 @@ import type { Turn } from "./turn.ts";
 import { type StreamReader, TurnReader } from "./turn-reader.ts";
 import {
   crashedEnding,
+  cutEnding,
+  type OwnLimit,
   type Ending,
   interruptedEnding,
   lostSessionEnding,
@@ -30,8 +32,7 @@ export interface OneShotRules {
   endsWithExit?: boolean;
   /** What its error output says when it no longer has the session that it was to resume. */
   lostSession?: RegExp;
-  /** It stops at a time limit of its own and reports success, with this sign on its error output. */
-  ownLimit?: { sign: RegExp; error: string; message(timeoutMs: number, partial: boolean): string };
+  ownLimit?: OwnLimit;
 }
 
 export async function runOnce(turn: Turn, stream: StreamReader, rules: OneShotRules): Promise<TurnResult> {
@@ -70,6 +71,7 @@ function follow(turn: Turn, cli: CliProcess, stream: StreamReader, rules: OneSho
   const reader = new TurnReader(turn, stream);
 
   const limit = startTimeLimit(turn, cli, reader);
+  const stopFollowing = settings.lean ? undefined : stream.follow?.(turn);
   turn.terminate = () => cli.kill();
   cli.listen({
     line(text) {
@@ -98,10 +100,7 @@ function follow(turn: Turn, cli: CliProcess, stream: StreamReader, rules: OneSho
     if (shortfall.message || protocolError) return naturalEnding(turn, shortfall, protocolError);
 
     const { ownLimit } = rules;
-    if (ownLimit?.sign.test(cli.stderr)) {
-      const reports = [ownLimit.message(settings.timeoutMs, reader.sawText)];
-      return { result: turnResult(turn, { cut: true, error: ownLimit.error }), reports };
-    }
+    if (ownLimit?.sign.test(cli.stderr)) return cutEnding(turn, ownLimit, reader.sawText);
     if (cli.exitError) return crashedEnding(turn, cli.exitError);
     const complete = reader.protocolDone || (rules.endsWithExit && (reader.sawText || reader.sawUsage));
     const unfinished = { message: UNFINISHED_MESSAGE, resumable: "unfinished" } as const;
@@ -111,6 +110,8 @@ function follow(turn: Turn, cli: CliProcess, stream: StreamReader, rules: OneSho
   function settle({ result, reports }: Ending): void {
     turn.settled = true;
     limit.cancel();
+    stopFollowing?.();
+    reader.flush();
     for (const message of reports) reader.reportError(message);
     if (!cli.startFailure) turn.emit({ kind: "done" });
     resolve(result);

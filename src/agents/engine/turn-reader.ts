@@ -8,6 +8,10 @@ import type { Shortfall } from "./turn-result.ts";
 /** One CLI's format, for one turn. */
 export interface StreamReader {
   read(record: Fields): AgentEvent[];
+  /** What it has gathered and not handed on, asked when a turn ends without its closing record. */
+  rest?(): AgentEvent[];
+  /** Follows something beside a one-shot run's output. Returns the function that ends this. */
+  follow?(turn: Turn): () => void;
   /** What the turn left undone, asked when its process has exited. */
   shortfall?(stderr: string): Shortfall;
 }
@@ -42,6 +46,11 @@ export class TurnReader {
       if (this.#turn.settled) return;
       this.#handle(event);
     }
+  }
+
+  /** Words that were shown and tokens that were spent count also when Stop or a crash ends the turn. */
+  flush(): void {
+    if (!this.protocolDone) for (const event of this.#stream.rest?.() ?? []) this.#handle(event);
   }
 
   /** CLIs like to say an error twice, broken into lines in different places. */

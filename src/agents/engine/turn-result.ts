@@ -25,6 +25,14 @@ export const NOTHING_TO_ADOPT: TurnResult = {
   error: "There is no background agent report to show.",
 };
 
+/** A CLI stops at a time limit of its own and reports success, with this sign on its error output. */
+export interface OwnLimit {
+  sign: RegExp;
+  error: string;
+  /** For the chat. With `partial` some of the answer was seen. */
+  message(timeoutMs: number, partial: boolean): string;
+}
+
 /** Of a turn that ran. It is ok unless `outcome` says that it failed or was stopped. */
 export function turnResult(turn: Turn, outcome: Partial<TurnResult> = {}): TurnResult {
   return {
@@ -57,6 +65,11 @@ export function naturalEnding(turn: Turn, shortfall: Shortfall, protocolError: s
     result: turnResult(turn, { ...work, resumable, error }),
     reports: error && !deferred ? [error] : [],
   };
+}
+
+export function cutEnding(turn: Turn, { error, message }: OwnLimit, partial: boolean): Ending {
+  const reports = [message(turn.setup.settings.timeoutMs, partial)];
+  return { result: turnResult(turn, { cut: true, error }), reports };
 }
 
 /** A CLI's last words are lines joined into one, where a secret of several lines would no longer be recognised. */

@@ -170,6 +170,7 @@ export class TurnEvents {
   #usage(event: EventOf<"usage" | "usage-live">): void {
     const { address, rows } = this.#turn;
     if (event.kind === "usage") {
+      if (event.totalAfter) this.#services.chats.takeTurnUsage(address, this.#threadId, event.totalAfter);
       const own = event.threadTotal
         ? this.#services.chats.takeTurnUsage(address, this.#threadId, event)
         : event;

@@ -23,7 +23,7 @@ export interface TurnParts {
   models: AgentModels;
   profiles: ProfileStore;
   variables: Pick<EnvStore, "resolve" | "secretValues">;
-  shell: Pick<AgentShell, "warmLoginPath" | "home">;
+  shell: Pick<AgentShell, "warmLoginPath" | "home" | "runEnv">;
   folders: Pick<OwnFolders, "has">;
   usedProjects: UsedProjects;
   clock: Clock;

@@ -154,8 +154,6 @@ export type ListedModel = ModelChoice &
   EffortLadder & {
     /** Its CLI is on this computer. */
     available: boolean;
-    /** The app can't run chats with its CLI yet, installed or not. */
-    unsupported?: true;
     /** The row that lets the app choose among the CLI's models. */
     auto?: true;
   };

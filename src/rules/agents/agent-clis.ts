@@ -34,7 +34,7 @@ export const LOGIN_VARIABLES: readonly string[] = [
   "USERPROFILE",
 ];
 
-/** The others start a process for each message, so there is nothing to start ahead. */
+/** Whether its process can be started before the message is there. */
 export function keepsProcess(cli: AgentCli | ""): boolean {
   return cli === "claude" || cli === "codex" || cli === "agy";
 }

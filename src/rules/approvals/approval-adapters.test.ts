@@ -78,7 +78,7 @@ test("Codex's requests as cards, and its replies", () => {
       change({ grantRoot: "/b" }),
       { title: "Edit a file", detail: "Files in this project", note: "Write access to /b" },
     ],
-    [change({}, "a"), { kind: "create", diffs: [{ path: "a", text: "+x" }] }],
+    [change({}, "a"), { kind: "create", diffs: [{ path: "a", new: "+x" }] }],
     [change({}, "a", "b"), { title: "Edit files", detail: "a\nb" }],
   ]);
   assert.equal(fromCodex("item/tool/requestUserInput", {}), null);

@@ -1,9 +1,12 @@
 /** The `requestApproval` requests of Codex's app-server. */
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
-import { type Fields, fieldsOf, recordsOf, textOf } from "../loose-json.ts";
+import { type Fields, fieldsOf, jsonOf, recordsOf, textOf } from "../loose-json.ts";
 import { card, type Decision } from "./approval-card.ts";
 
 const ANSWERS = { allow: "accept", session: "acceptForSession", deny: "decline", cancel: "cancel" } as const;
+
+/** How Codex asks whether a tool of an MCP server may run. */
+const ELICITATION = "mcpServer/elicitation/request";
 
 /**
  * Null for a request that is no approval. One for a file change holds no diff: `changes` are those of the item that
@@ -17,6 +20,8 @@ export function fromCodex(method: string, params: Fields, changes?: unknown): Ap
     case "item/fileChange/requestApproval":
     case "applyPatchApproval":
       return fileCard(params, recordsOf(changes));
+    case ELICITATION:
+      return toolCard(params);
     default:
       return null;
   }
@@ -24,6 +29,19 @@ export function fromCodex(method: string, params: Fields, changes?: unknown): Ap
 
 export function codexReply(decision: Decision): { decision: (typeof ANSWERS)[Decision] } {
   return { decision: ANSWERS[decision] };
+}
+
+/** The result for a request of this method. */
+export function codexAnswer(method: string, decision: Decision): object {
+  if (method !== ELICITATION) return codexReply(decision);
+  return { action: ANSWERS[decision === "session" ? "allow" : decision], content: null };
+}
+
+/** A server's own questions come by the same method, and a card has no form for them. */
+function toolCard({ _meta, serverName, message }: Fields): ApprovalCard | null {
+  const { codex_approval_kind, tool_name, tool_params } = fieldsOf(_meta);
+  if (codex_approval_kind !== "mcp_tool_call") return null;
+  return card({ tool: tool_name || serverName, detail: jsonOf(tool_params, 2), note: message });
 }
 
 function commandCard({ command, cwd, reason }: Fields): ApprovalCard {
@@ -42,9 +60,15 @@ function fileCard({ reason, grantRoot }: Fields, changes: Fields[]): ApprovalCar
   return card({
     kind: changes.length === 1 && fieldsOf(changes[0]?.kind).type === "add" ? "create" : "edit",
     detail: paths.join("\n") || "Files in this project",
-    diffs: changes.map(({ path, diff }) => ({ path, text: diff })),
+    diffs: changes.map(diffOf),
     note: reason || (grantRoot ? `Write access to ${textOf(grantRoot)}` : ""),
     canSession: true,
     sessionHint: "Codex will not ask again for these files in this chat.",
   });
+}
+
+/** Of a file that is made or deleted Codex gives the text itself, whose lines must not be read as those of a diff. */
+function diffOf({ path, kind, diff }: Fields): Fields {
+  const { type } = fieldsOf(kind);
+  return { path, [type === "add" ? "new" : type === "delete" ? "old" : "text"]: diff };
 }

@@ -19,10 +19,23 @@ export function fromClaudeResult(value: unknown): EditDiff | null {
   const path = textOf(result.filePath || result.file_path);
   if (!path) return null;
   if (result.type === "create" && typeof result.content === "string") {
-    return { files: [compactFile(path, "add", [addedText(result.content)])], moreFiles: 0 };
+    return { files: [compactFile(path, "add", [wholeText("add", result.content)])], moreFiles: 0 };
   }
   const file = compactFile(path, "update", recordsOf(result.structuredPatch).map(hunkOf));
   return file.added + file.removed > 0 ? { files: [file], moreFiles: 0 } : null;
+}
+
+/** From the `changes` of a file change of Codex's; null when none of them carries its text. */
+export function fromCodexChanges(changes: unknown): EditDiff | null {
+  const files = recordsOf(changes).flatMap(({ path, kind, diff }) => {
+    if (typeof diff !== "string") return [];
+    const { type = kind, move_path } = fieldsOf(kind);
+    if (type === "add" || type === "delete") return compactFile(textOf(path), type, [wholeText(type, diff)]);
+    const file = compactFile(textOf(move_path || path), "update", parseUnifiedDiff(diff));
+    return file.added + file.removed > 0 ? file : [];
+  });
+  if (files.length === 0) return null;
+  return { files: files.slice(0, MAX_FILES), moreFiles: Math.max(0, files.length - MAX_FILES) };
 }
 
 /** Checks and caps an edit again: chat files pass between versions of the app, and can be edited by hand. */
@@ -53,10 +66,24 @@ function hunkOf(given: Fields): Hunk {
   };
 }
 
-function addedText(text: string): Hunk {
+function wholeText(kind: "add" | "delete", text: string): Hunk {
   const lines = text.split("\n");
   if (lines.at(-1) === "") lines.pop();
-  return { oldStart: 0, newStart: 1, lines: lines.map((line) => `+${line}`) };
+  return kind === "add"
+    ? { oldStart: 0, newStart: 1, lines: lines.map((line) => `+${line}`) }
+    : { oldStart: 1, newStart: 0, lines: lines.map((line) => `-${line}`) };
+}
+
+function parseUnifiedDiff(diff: string): Hunk[] {
+  const hunks: Hunk[] = [];
+  for (const line of diff.split("\n")) {
+    const [, oldStart, newStart] = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/.exec(line) ?? [];
+    if (oldStart) hunks.push({ oldStart: Number(oldStart), newStart: Number(newStart), lines: [] });
+    else if (/^([ +-]|$)/.test(line)) hunks.at(-1)?.lines.push(line || " ");
+  }
+  // What follows the last line feed is no line of the file.
+  for (const { lines } of hunks) while (lines.at(-1) === " ") lines.pop();
+  return hunks;
 }
 
 function compactFile(path: string, kind: FileDiff["kind"], whole: Hunk[]): FileDiff {

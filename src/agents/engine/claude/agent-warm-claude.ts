@@ -1,8 +1,7 @@
 /** Finds or starts the process for a Claude chat's turn. The turn itself: `claude-kept-turn.ts`. */
 import type { Fields } from "../../../rules/loose-json.ts";
 import type { TurnResult } from "../agent-events.ts";
-import { HELD_SETTINGS_NOTE } from "../engine-constants.ts";
-import type { KeptRunner, StartAhead } from "../kept-runner.ts";
+import { type KeptRunner, type StartAhead, takeForTurn } from "../kept-runner.ts";
 import type { Owner, WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { launchSignature, startEntry, type WarmEntry } from "../processes/warm-entry.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
@@ -28,8 +27,7 @@ async function sendWarm(turn: Turn, pool: WarmClaudePool): Promise<TurnResult> {
   }
 
   const signature = claudeSignature(setup);
-  const parked = pool.take(signature, owner);
-  if (parked && parked.signature !== signature) turn.emit({ kind: "note", text: HELD_SETTINGS_NOTE });
+  const parked = takeForTurn(turn, pool, signature);
   if (parked && parked.model !== setup.choice.model && !turn.stopped) await switchModel(turn, parked);
   if (!parked?.process.usable && !turn.stopped) await untilStopped(turn, setup.learnFlags());
   if (turn.stopped) {

@@ -9,13 +9,15 @@
  * message resumes the session in a new one.
  */
 import type { CancelTimer } from "../../../base/clock.ts";
+import { claudeReply, fromClaude } from "../../../rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../rules/loose-json.ts";
 import type { ReturnReason } from "../agent-events.ts";
-import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
+import { INTERRUPT_GRACE_MS, UNFINISHED_MESSAGE } from "../engine-constants.ts";
 import { KeptTurn } from "../kept-turn.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
 import type { WarmEntry } from "../processes/warm-entry.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn.ts";
+import { TurnAsks } from "../turn-asks.ts";
 import {
   crashedEnding,
   type Ending,
@@ -26,20 +28,23 @@ import {
   turnResult,
 } from "../turn-result.ts";
 import type { BackgroundWork } from "./background-end.ts";
-import { asksToUseTool, claudeMessage, claudeStartsTurn, control } from "./claude-protocol.ts";
+import {
+  asksToUseTool,
+  claudeMessage,
+  claudeStartsTurn,
+  control,
+  NOBODY_TO_ASK,
+  NOT_ASKING,
+} from "./claude-protocol.ts";
 import { claudeReader } from "./claude-reader.ts";
-import { ClaudeAsks } from "./claude-turn-asks.ts";
 import { UnreadJoins } from "./claude-turn-joins.ts";
 import { isLostSession, startFailureIn } from "./start-failures.ts";
-
-/** How long Stop waits for Claude to end an interrupted turn. It takes about 0.1 s. */
-const INTERRUPT_GRACE_MS = 3000;
 
 const UNANSWERED_MESSAGE = "Claude ended the turn without answering. Send your message again.";
 
 export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   readonly #work: BackgroundWork;
-  readonly #asks: ClaudeAsks;
+  readonly #asks: TurnAsks;
   readonly #joins: UnreadJoins;
 
   /** The tasks that Claude last listed as running. */
@@ -60,7 +65,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     const stream = claudeReader(turn.setup);
     super(turn, entry, pool, stream);
     this.#work = stream.work;
-    this.#asks = new ClaudeAsks(turn, entry);
+    this.#asks = new TurnAsks(turn);
     this.#joins = new UnreadJoins(turn, entry);
   }
 
@@ -90,9 +95,20 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     return { ok: true };
   }
 
-  onRequest(request: Fields): boolean {
-    if (!asksToUseTool(request)) return false;
-    this.#asks.ask(request);
+  onRequest(record: Fields): boolean {
+    if (!asksToUseTool(record)) return false;
+    const { approval, maskSecrets } = this.turn.setup.settings;
+    const request = fieldsOf(record.request);
+    if (!approval && !this.turn.stopped) this.entry.respond(record, NOT_ASKING);
+    else
+      this.#asks.ask(record.request_id, {
+        card: fromClaude(fieldsOf(maskSecrets(request))),
+        respond: (decision, message) => {
+          this.entry.respond(record, claudeReply(request, decision, message));
+          return decision;
+        },
+        refuse: () => this.entry.respond(record, NOBODY_TO_ASK),
+      });
     return true;
   }
 

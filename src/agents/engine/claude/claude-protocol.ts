@@ -7,6 +7,8 @@ import type { ImageBlock } from "../turn.ts";
 
 const CONTROL_TIMEOUT_MS = 3000;
 
+export const NOT_ASKING: ClaudeReply = { behavior: "deny", message: "Tamsel is not set to ask the user." };
+
 /** For a request of a background agent whose turn has ended. */
 export const NOBODY_TO_ASK: ClaudeReply = {
   behavior: "deny",

@@ -2,7 +2,8 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Run } from "../setup/turn-argv.ts";
-import { browserServerFor, isBareName, type McpServer, mcpServersFor } from "../setup/turn-mcp-servers.ts";
+import { browserServerFor, type McpServer, mcpServersFor } from "../setup/turn-mcp-servers.ts";
+import { codexHome } from "./codex-log.ts";
 
 type Login = Pick<Run, "env" | "home">;
 
@@ -21,7 +22,7 @@ const TOOL_TIMEOUT_SECONDS = 150;
 /** One of the app's own passes reads a prompt and answers, and must start fast. */
 export function codexLeanWords(run: Run): string[] {
   if (!run.lean) return [];
-  const servers = codexConfiguredServers(run).flatMap((name) => switchedOff(tomlString(name)));
+  const servers = codexConfiguredServers(run).flatMap(switchedOff);
   return overrides(["features.plugins=false", "features.apps=false", ...servers]);
 }
 
@@ -31,7 +32,7 @@ export function codexServerWords(run: Run): string[] {
   // A command laid over a server of the user's that has a URL would break that entry.
   const usersOwn = bridges.length > 0 ? codexConfiguredServers(run) : [];
   return overrides([
-    ...(browser ? [...defined(browser), ...otherBrowsersOff(run)] : []),
+    ...(browser ? [...defined(browser), unasked(browser), ...otherBrowsersOff(run)] : []),
     ...bridges.filter(({ name }) => !usersOwn.includes(name)).flatMap(defined),
   ]);
 }
@@ -55,11 +56,21 @@ export function tomlString(value: string): string {
 
 /** With two browsers an agent spends most of its time on the wrong one. `exec` runs a plugin's server even when the plugin is off. */
 function otherBrowsersOff(login: Login): string[] {
+  const configured = codexConfiguredServers(login);
   const servers = new Set([...CODEX_BROWSER_SERVERS, ...codexBrowserServers(login)]);
   return [
-    ...CODEX_BROWSER_PLUGINS.map((plugin) => `plugins.${tomlString(plugin)}.enabled=false`),
-    ...[...servers].flatMap((name) => switchedOff(isBareName(name) ? name : tomlString(name))),
+    ...CODEX_BROWSER_PLUGINS.map((plugin) => `plugins.${plugin}.enabled=false`),
+    // A server without a command or an address keeps Codex from starting, even one that is off. So does one with both.
+    ...[...servers].flatMap((name) => [
+      ...(configured.includes(name) ? [] : [`mcp_servers.${name}.command="/usr/bin/true"`]),
+      ...switchedOff(name),
+    ]),
   ];
+}
+
+/** The app guards its own browser. Codex would ask at every step of it, and in a read-only turn refuse them all. */
+function unasked({ name }: McpServer): string {
+  return `mcp_servers.${name}.default_tools_approval_mode="approve"`;
 }
 
 /** Codex hands a server few of its own variables, so those it needs are spelled out. */
@@ -73,9 +84,9 @@ function defined({ name, command, args, env }: McpServer): string[] {
   ].map((setting) => `mcp_servers.${name}.${setting}`);
 }
 
-/** A server without a command keeps Codex from starting, even one that is off. */
-function switchedOff(key: string): string[] {
-  return [`mcp_servers.${key}.command="/usr/bin/true"`, `mcp_servers.${key}.enabled=false`];
+/** Codex cuts a key at its dots and takes quotes for part of a name, so a name with a dot can't be written. */
+function switchedOff(name: string): string[] {
+  return /[.=]/.test(name) ? [] : [`mcp_servers.${name}.enabled=false`];
 }
 
 function overrides(settings: string[]): string[] {
@@ -97,9 +108,9 @@ function serverBlocks(login: Login): Map<string, string> {
   return blocks;
 }
 
-function readConfig({ env, home }: Login): string {
+function readConfig(login: Login): string {
   try {
-    return readFileSync(join(env.CODEX_HOME?.trim() || join(home, ".codex"), "config.toml"), "utf8");
+    return readFileSync(join(codexHome(login), "config.toml"), "utf8");
   } catch {
     return "";
   }

@@ -1,6 +1,6 @@
 import { type Clock, within } from "../../../base/clock.ts";
 
-/** Processes that have answered and still hold their session, which takes no second writer until they exit. */
+/** Processes that hold a session, which takes no second writer until they exit. */
 export class ExitingProcesses {
   readonly #clock: Clock;
   readonly #bySession = new Map<string, Promise<void>>();

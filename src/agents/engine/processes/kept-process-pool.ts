@@ -58,6 +58,13 @@ export class WarmClaudePool {
     return taken && this.#forget(taken);
   }
 
+  /** Ends the chat's processes that `take` would, and leaves the one that it would take parked. False when there is none. */
+  keepOnly(signature: string, owner: Owner): boolean {
+    const kept = this.take(signature, owner);
+    if (kept) this.give(kept);
+    return kept !== undefined;
+  }
+
   has(signature: string, owner: Owner): boolean {
     return this.#ownedBy(owner).some((entry) => entry.signature === signature);
   }

@@ -50,7 +50,7 @@ test("a request that runs out of time fails and leaves the process be", async ()
   await clock.turn(500);
   assert.deepEqual(
     [await answer, peer.process.usable],
-    [{ ok: false, error: "Codex did not answer open in time.", closed: false }, true],
+    [{ ok: false, error: "Codex did not answer open in time.", closed: false, late: true }, true],
   );
 });
 

@@ -17,6 +17,16 @@ export interface Dialect {
   failures: { unreachable: string; refused: string; stopped: string; late(body: Fields): string };
 }
 
+/** For a CLI that takes messages and prints records, where neither side asks anything. */
+export const ONE_WAY: Dialect = {
+  request: (id, record) => ({ id, record }),
+  answerIn: () => undefined,
+  isRequest: () => false,
+  response: () => ({}),
+  refusal: () => ({}),
+  failures: { unreachable: "", refused: "", stopped: "", late: () => "" },
+};
+
 /** Whoever receives the process's records: the running turn, or the pool between turns. */
 export interface Holder {
   onRecord(record: Fields): void;
@@ -27,8 +37,8 @@ export interface Holder {
 
 export type Answer =
   | { ok: true; result: Fields }
-  /** `closed`: the process went away, and its close will say why. */
-  | { ok: false; error: string; closed: boolean };
+  /** `closed`: the process went away, and its close will say why. `late`: it may still act on the request. */
+  | { ok: false; error: string; closed: boolean; late?: true };
 
 export class LineProtocol {
   readonly process: CliProcess;
@@ -67,7 +77,7 @@ export class LineProtocol {
       this.#waiting.set(id, settle);
       if (limitMs > 0) {
         cancel = this.#clock.after(limitMs, () =>
-          settle({ ok: false, error: failures.late(body), closed: false }),
+          settle({ ok: false, error: failures.late(body), closed: false, late: true }),
         );
       }
       if (!this.send(record)) settle({ ok: false, error: failures.unreachable, closed: this.process.dead });

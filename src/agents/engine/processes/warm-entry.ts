@@ -37,14 +37,17 @@ export interface AgentWatch {
 }
 
 /** Undefined when the system refuses to start it, which is reported. */
-export function startEntry(
+export function startEntry<Entry extends WarmEntry = WarmEntry>(
   { services, choice, settings }: TurnSetup,
   launch: Launch,
   dialect: Dialect,
   signature: string,
-): WarmEntry | undefined {
+  Kind = WarmEntry as new (
+    ...parts: ConstructorParameters<typeof WarmEntry>
+  ) => Entry,
+): Entry | undefined {
   try {
-    const entry = new WarmEntry(services.start(choice.cli, launch, settings.cwd), dialect, services.clock);
+    const entry = new Kind(services.start(choice.cli, launch, settings.cwd), dialect, services.clock);
     return Object.assign(entry, { signature, warmKey: settings.warmKey });
   } catch (error) {
     services.reportError("agent-start", error);

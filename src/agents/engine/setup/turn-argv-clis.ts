@@ -93,20 +93,26 @@ export const grokArgv: ArgvBuilder = (run) => {
   };
 };
 
-export const museArgv: ArgvBuilder = (run) => ({
-  promptFile: run.promptFile,
-  args: [
-    ...["exec", "--json", "--model", run.choice.model],
-    ...option("--reasoning-effort", levelOrLowest(run)),
-    ...option("--session-id", run.sessionId),
-    // It can't ask here, and by default it would hold any tool that needs approval.
-    ...["--approval-mode", "never"],
-    ...when(run.planning, "--disable-write", "--disable-shell"),
-    ...when(run.full, "--disable-sandbox"),
-    ...when(run.lean, "--no-session-log", "--disable-reminders"),
-    ...option("--prompt-file", run.promptFile),
-  ],
-});
+export const museArgv: ArgvBuilder = (run) => {
+  // Only a kept process can ask, so in any other a chat that wants to be asked only reads.
+  const readsOnly = run.planning || (!run.kept && run.asking === "ask");
+  const access = [...when(readsOnly, "--disable-write", "--disable-shell"), ...when(run.full, "--disable-sandbox")];
+  // A chat has no form in which to answer Muse's own questions.
+  if (run.kept) return { args: ["serve", "--disable-request-user-input", ...access] };
+  return {
+    promptFile: run.promptFile,
+    args: [
+      ...["exec", "--json", "--model", run.choice.model],
+      ...option("--reasoning-effort", levelOrLowest(run)),
+      ...option("--session-id", run.sessionId),
+      // By default it would hold any tool that needs approval.
+      ...["--approval-mode", "never"],
+      ...access,
+      ...when(run.lean, "--no-session-log", "--disable-reminders"),
+      ...option("--prompt-file", run.promptFile),
+    ],
+  };
+};
 
 export const kimiArgv: ArgvBuilder = (run) => {
   if (run.kept) return { args: ["acp"] };
@@ -171,15 +177,19 @@ function codexExec(run: Run): string[] {
   const level = cliLevel(run);
   return [
     "exec",
-    ...option("resume", run.sessionId),
     ...["--json", "-m", run.choice.model, "--skip-git-repo-check"],
     ...when(level, "-c", `model_reasoning_effort="${level}"`),
     ...fastWords(run),
     ...codexLeanWords(run),
     ...when(run.full, "--dangerously-bypass-approvals-and-sandbox"),
-    ...when(run.planning, "--sandbox", "read-only"),
+    // Both are always named, because a resumed thread would keep the access of its last turn.
+    ...when(!run.full, "--sandbox", run.planning ? "read-only" : "workspace-write"),
+    ...when(!run.full, "-c", 'approval_policy="never"'),
+    ...when(run.noTools, "-c", "features.shell_tool=false", "-c", 'web_search="disabled"'),
     ...codexServerWords(run),
     ...folderWords(run),
+    // After this word Codex refuses several of the flags above.
+    ...option("resume", run.sessionId),
     "-",
   ];
 }

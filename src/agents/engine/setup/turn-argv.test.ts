@@ -42,7 +42,12 @@ test("the whole line of each CLI", () => {
     [
       "codex:M",
       USUAL,
-      'exec resume S --json -m M --skip-git-repo-check -c model_reasoning_effort="high" -c service_tier="default" --dangerously-bypass-approvals-and-sandbox --add-dir D -',
+      'exec --json -m M --skip-git-repo-check -c model_reasoning_effort="high" -c service_tier="default" --dangerously-bypass-approvals-and-sandbox --add-dir D resume S -',
+    ],
+    [
+      "codex:M",
+      { sessionId: "S" },
+      'exec --json -m M --skip-git-repo-check -c service_tier="default" --sandbox workspace-write -c approval_policy="never" resume S -',
     ],
     [
       "codex:M",
@@ -165,8 +170,9 @@ test("Codex keeps the user's servers, except other browsers beside the app's, an
   const env = { CODEX_HOME, ...BROWSER, ...BRIDGES };
 
   const chat = wordsFor("codex:M", { env });
-  assert.deepEqual(switchedOff(chat), ["cua_repl", "node_repl", "computer-use", '"my browser"']);
-  assert.ok(chat.includes('plugins."browser@openai-bundled".enabled=false'));
+  assert.deepEqual(switchedOff(chat), ["cua_repl", "node_repl", "computer-use", "my browser"]);
+  assert.ok(chat.includes("plugins.browser@openai-bundled.enabled=false"));
+  assert.ok(chat.includes('mcp_servers.tamsel_browser.default_tools_approval_mode="approve"'));
   assert.ok(chat.includes('mcp_servers.notes.args=["/bridge.js","notes"]'));
   assert.ok(
     chat.includes(
@@ -176,6 +182,6 @@ test("Codex keeps the user's servers, except other browsers beside the app's, an
   assert.doesNotMatch(chat.join(), /mcp_servers\.docs/);
 
   const pass = wordsFor("codex:M", { env, lean: true });
-  assert.deepEqual(switchedOff(pass), ['"docs"', '"my browser"', '"off"']);
-  assert.doesNotMatch(pass.join(), /tamsel_browser|notes/);
+  assert.deepEqual(switchedOff(pass), ["docs", "my browser", "off"]);
+  assert.doesNotMatch(pass.join(), /tamsel_browser|notes|\.command=/);
 });

@@ -9,7 +9,7 @@ import { standingPrompt } from "./standing-prompt.ts";
 
 export type Catalog = Pick<
   AgentModels,
-  "findChoice" | "effortLevelsFor" | "effortFor" | "agySlugFor" | "fastArgs"
+  "findChoice" | "effortLevelsFor" | "effortFor" | "agySlugFor" | "fastArgs" | "codexServiceTier"
 >;
 
 export interface ArgvOptions extends AgentOptions {
@@ -66,7 +66,7 @@ export function buildTurnArgv(
     home,
     env: options.env ?? {},
     sessionId: checkedSession(options.sessionId),
-    level: models.effortLevelsFor(choice.id).find((level) => level === options.effort?.trim()),
+    level: levelOf(models, choice, options.effort),
     planning,
     full,
     asking:
@@ -74,6 +74,10 @@ export function buildTurnArgv(
     standing: standingPrompt(options.mode, full, options.modePaths),
     extraDirs: [...new Set([...(options.extraDirs ?? []), stateDir ?? ""])].filter(isFolderWord),
   });
+}
+
+export function levelOf(models: Catalog, choice: ModelChoice, effort = ""): EffortLevel | undefined {
+  return models.effortLevelsFor(choice.id).find((level) => level === effort.trim());
 }
 
 /** A read-only run never gets full access: a CLI's bypass of approvals overrides its read-only switch. */

@@ -5,7 +5,7 @@ import type { Launch } from "../../launch/index.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import type { EngineServices } from "../engine-services.ts";
 import { standingPrompt, type WorkStyle, withStanding } from "./standing-prompt.ts";
-import { type ArgvBuilder, type ArgvOptions, accessOf, buildTurnArgv, type TurnArgv } from "./turn-argv.ts";
+import { type ArgvBuilder, type ArgvOptions, accessOf, buildTurnArgv, levelOf, type TurnArgv } from "./turn-argv.ts";
 
 /** How one CLI is started, and told what holds for the whole conversation. */
 export interface StartRules {
@@ -31,6 +31,8 @@ export interface SetupInput {
 /** A turn and a start ahead use the same setup, so that the process of the one fits the other. */
 export interface TurnSetup extends SetupInput {
   turnPrompt: string;
+  /** For a CLI that is told it with each turn. Undefined when the model has no such level. */
+  effort?: string;
   /** The whole environment of the run. */
   env(): Environment;
   /** To be awaited before a process is started: `argv` may need to know the CLI's flags, and `launch` its `startEnv`. */
@@ -54,6 +56,7 @@ export function turnSetup(prompt: string, rules: StartRules, input: SetupInput):
   const setup: TurnSetup = {
     ...input,
     turnPrompt: withStanding(prompt, standing, isChat ? rules.workStyle : undefined),
+    effort: levelOf(models, choice, settings.effort),
     env: () => shell.runEnv(own),
     async learnFlags() {
       if (rules.wordsByVersion) knownFlags = await help.flagsOf(command, own);

@@ -4,6 +4,7 @@ import type { LiveJoins } from "./agent-live-join.ts";
 import { naming } from "./agent-naming.ts";
 import { approvalRows } from "./approval-rows.ts";
 import { autoChoice } from "./auto-choice.ts";
+import { codexContext } from "./codex-context.ts";
 import { helperRows } from "./helper-rows.ts";
 import { nextLogin } from "./next-login.ts";
 import { streamedWords } from "./streamed-words.ts";
@@ -20,6 +21,7 @@ export function ownParticipants(services: TurnServices, liveJoin: LiveJoins) {
     liveJoin: liveJoin.participant,
     approvalRows: approvalRows(services),
     helperRows: helperRows(services),
+    codexContext: codexContext(services),
     nextLogin: nextLogin(services),
     naming: naming(services),
   } satisfies Record<string, TurnParticipant>;

@@ -37,11 +37,6 @@ export const MODELS = [
   model("kimi:one", "Kimi One", "low high max", { defaultEffort: "high" }),
 ];
 
-/** The same, where the app can run chats with Claude only. */
-export const CLAUDE_ONLY = MODELS.map(
-  (choice): ListedModel => (choice.cli === "claude" ? choice : { ...choice, unsupported: true }),
-);
-
 export function answerModels(choices: ListedModel[]): void {
   for (const name of ["listModels", "listSavedModels"] as const)
     bridge.answer(name, () => ({ ok: true, ...CATALOG, choices }));

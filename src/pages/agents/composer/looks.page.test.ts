@@ -4,7 +4,7 @@ import { assert, frame, person, picture, test } from "../../../../test/pages/har
 import { menu } from "../../../design/menu.ts";
 import { catalog } from "../model/settings/model-choices.ts";
 import { offers } from "../model/settings/offered-controls.ts";
-import { CLAUDE_ONLY, drawn, fillComposer, openComposer, send, startTurn } from "./composer.fixture.ts";
+import { drawn, fillComposer, openComposer, send, startTurn } from "./composer.fixture.ts";
 
 const DRAFT = "Work the totals out once for the whole cart, and keep the rounding as it is today.\n".repeat(
   14,
@@ -24,11 +24,6 @@ const LOOKS: Record<string, () => Promise<unknown>> = {
   "model-menu": () => person.click(drawn("#agentModelBtn")),
   "model-list": () => send("/model"),
   "model-search": () => send("/model").then(() => person.type("o")),
-  async "model-unsupported"() {
-    catalog.choices = CLAUDE_ONLY;
-    await send("/model");
-    await person.click(drawn('.agent-model-menu:not(.is-closing) [data-focus="rail-Codex"]'));
-  },
   async reviewer() {
     offers.review = true;
     await person.click(drawn("#agentModelBtn"));

@@ -196,8 +196,7 @@ function modelRow(
     focusKey: `model-${model.id}`,
     // Cursor's variants differ in nothing but their level words.
     name: model.cli === "cursor" ? model.label : shortModelLabel(model, model.id),
-    note: model.unsupported ? "Not supported yet" : note,
-    disabled: model.unsupported,
+    note,
     isNew: !model.auto && fresh.has(model.id),
     selected: model.id === role.choiceId,
     pick() {

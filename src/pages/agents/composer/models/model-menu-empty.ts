@@ -1,7 +1,7 @@
 /** What the model menu says when there is nothing to pick. */
 import { h } from "../../../../design/elements.ts";
 import { reloadModelCatalog } from "../../model/settings/model-catalog.ts";
-import { catalog, modelPrefs, supportedAgents } from "../../model/settings/model-choices.ts";
+import { catalog, modelPrefs } from "../../model/settings/model-choices.ts";
 
 const NOTES = {
   disabled: {
@@ -29,9 +29,7 @@ export function whyMenuIsEmpty(): keyof typeof NOTES {
 }
 
 export function emptyMenuNote(): Node[] {
-  const why = whyMenuIsEmpty();
-  const someUnsupported = catalog.choices.some(({ unsupported }) => unsupported);
-  const { head, body, again } = why === "none" && someUnsupported ? noSupportedAgent() : NOTES[why];
+  const { head, body, again } = NOTES[whyMenuIsEmpty()];
   const note = h(
     "div",
     { class: "agent-model-note", role: "status" },
@@ -41,13 +39,4 @@ export function emptyMenuNote(): Node[] {
       h("button", { type: "button", class: "t-btn t-btn--sm", click: reloadModelCatalog }, again),
   );
   return [note];
-}
-
-/** The note names only agents that the app can run chats with. */
-function noSupportedAgent() {
-  return {
-    ...NOTES.none,
-    head: "No supported agent is installed.",
-    body: `So far Tamsel runs chats with ${supportedAgents()}. Install it and sign in.`,
-  };
 }

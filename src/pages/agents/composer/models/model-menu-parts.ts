@@ -29,7 +29,6 @@ export interface ListRow {
   isNew?: boolean;
   selected: boolean;
   /** The keys still reach it, so that its note can be heard. */
-  disabled?: boolean;
   pick(): void;
 }
 
@@ -53,7 +52,7 @@ export function listBox(spoken: string, ...rows: (Node | false)[]): HTMLElement 
 }
 
 export function listRow(row: ListRow): HTMLElement {
-  const { focusKey, name, note, isNew = false, selected, disabled = false, pick } = row;
+  const { focusKey, name, note, isNew = false, selected, pick } = row;
   return h(
     "button",
     {
@@ -61,10 +60,9 @@ export function listRow(row: ListRow): HTMLElement {
       class: "agent-model-row",
       role: "option",
       "aria-selected": String(selected),
-      "aria-disabled": String(disabled),
       "aria-label": [name, isNew && "new", note].filter(Boolean).join(", "),
       "data-focus": focusKey,
-      click: () => disabled || pick(),
+      click: pick,
     },
     h("span", { class: "agent-model-row__name" }, name),
     isNew && h("span", { class: "agent-model-row__new" }, "New"),

@@ -10,7 +10,6 @@ import {
   answerModels,
   becomes,
   box,
-  CLAUDE_ONLY,
   drawn,
   MODELS,
   model,
@@ -204,20 +203,6 @@ test("with nothing to pick the menu says why, and fills when another look finds 
   answerModels(MODELS);
   await person.click(drawn(".agent-model-note button"));
   await until(() => control("slider"));
-});
-
-test("an installed agent that can't run chats is listed as such, and can't be picked", async () => {
-  await openComposer({}, { prepare: () => answerModels(CLAUDE_ONLY) });
-  await send("/model");
-  await person.type("codex");
-  assert.deepEqual(rows(), ["Big 6, Not supported yet", "Small 6, Not supported yet"]);
-  await person.click(control("model-codex:big"));
-  await person.press("Enter");
-  assert.deepEqual([composerSettings().coderChoiceId, rows().length], ["claude:opus", 2]);
-
-  answerModels(CLAUDE_ONLY.map((choice) => ({ ...choice, available: choice.cli !== "claude" })));
-  await reloadModelCatalog();
-  assert.match(drawn(".agent-model-note__body").textContent, /^So far Tamsel runs chats with Claude Code\./);
 });
 
 test("review is offered only when it can be done", async () => {

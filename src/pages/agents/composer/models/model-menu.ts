@@ -11,7 +11,7 @@ import { focusedPane } from "../../model/panes.ts";
 import { activeRole } from "../../model/settings/composer-settings.ts";
 import { loginsFor } from "../../model/settings/logins.ts";
 import { loadModelCatalog } from "../../model/settings/model-catalog.ts";
-import { listedChoices, pickerChoices, type Role } from "../../model/settings/model-choices.ts";
+import { listedChoices, type Role } from "../../model/settings/model-choices.ts";
 import { offers } from "../../model/settings/offered-controls.ts";
 import { modelListFace } from "./model-list.ts";
 import { emptyMenuNote, whyMenuIsEmpty } from "./model-menu-empty.ts";
@@ -73,7 +73,7 @@ function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): 
 
   function draw(): void {
     drawnFrom = shownFacts(menu.tab);
-    const empty = pickerChoices().length === 0;
+    const empty = listedChoices().length === 0;
     tabs.hidden = empty || menu.view !== "main" || !offers.review;
     popup.dataset.view = empty ? "empty" : menu.view;
     keepingFocus(popup, () => {
@@ -99,7 +99,7 @@ function shownFacts(tab: Role): string {
   const role = activeRole(tab);
   const listed = listedChoices(role.choiceId);
   const login = activeChatRecord()?.accountId;
-  const emptiness = pickerChoices().length === 0 && whyMenuIsEmpty();
+  const emptiness = listedChoices().length === 0 && whyMenuIsEmpty();
   return JSON.stringify([role, listed, loginsFor(role.choiceId), login, emptiness]);
 }
 

@@ -13,7 +13,7 @@ import {
   choiceFor,
   modelPrefs,
   noAgentInstalled,
-  pickerChoices,
+  listedChoices,
   runnableChoices,
 } from "../settings/model-choices.ts";
 import { type ChatRow, state } from "../state.ts";
@@ -57,7 +57,7 @@ export function refuseWithoutAgent(): boolean {
 /** A chat that is there goes on with its agent, but no new one starts on an agent that is switched off. */
 export function refuseNewChat(): boolean {
   if (refuseWithoutAgent()) return true;
-  const refused = catalog.choices.length > 0 && pickerChoices().length === 0;
+  const refused = catalog.choices.length > 0 && listedChoices().length === 0;
   if (refused) flashNote("Enable an agent type in Settings > Models before starting a new chat.", "error");
   return refused;
 }
@@ -68,7 +68,7 @@ function newChatIn(space: ProjectSpace, options: Omit<NewChat, "repoPath">): New
   const wanted = options.coderChoiceId || shown.coderChoiceId || readLastModels().coderChoiceId || "";
   const prefs = modelPrefs();
   const onScreen = activeChatRecord();
-  const usable = isEnabled(prefs, cliOf(wanted)) && !choiceFor(wanted)?.unsupported;
+  const usable = isEnabled(prefs, cliOf(wanted));
   const instead = usable
     ? undefined
     : newChatCoder(runnableChoices(), { ...prefs, newAgent: "default" }, wanted);

@@ -6,7 +6,7 @@ import { isAutoId, middleLevel } from "../../../../rules/agents/agent-model-pref
 import { nearestEffort } from "../../../../rules/agents/effort-levels.ts";
 import { activeChatRecord, type ShownChat } from "../chats/selection.ts";
 import { readLastModels } from "./last-models.ts";
-import { choiceFor, effortInfo, pickerChoices, pickerIdOf, type Role } from "./model-choices.ts";
+import { choiceFor, effortInfo, listedChoices, pickerIdOf, type Role } from "./model-choices.ts";
 import { readReviewerModel } from "./model-memory.ts";
 import { newChatChoices, newChatCoderId, usualCoderId } from "./new-chat-defaults.ts";
 import { currentMode } from "./output-mode.ts";
@@ -110,7 +110,7 @@ export function currentSpeed(chat: ShownChat, role: Role, choiceId: string): Spe
 
 /** The reviewer offered while review is off: the one chosen last, or a second opinion from another agent. */
 function reviewerModelFor(agentChoiceId: string): string {
-  const offered = pickerChoices();
+  const offered = listedChoices();
   const remembered = readReviewerModel();
   const reviewer =
     offered.find(({ id }) => id === remembered) ??

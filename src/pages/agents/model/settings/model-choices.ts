@@ -35,23 +35,17 @@ export function modelPrefs(): ModelPrefs {
 
 /** The models that a chat can run on, on this computer. */
 export function runnableChoices(): ListedModel[] {
-  return catalog.choices.filter(({ available, unsupported }) => available && !unsupported);
+  return catalog.choices.filter(({ available }) => available);
 }
 
 /** What the model list shows. A hidden model stays while it is the one in use. */
 export function listedChoices(keepId = ""): ListedModel[] {
-  const installed = catalog.choices.filter(({ available }) => available);
-  return visibleChoices(installed, modelPrefs(), [keepId]);
-}
-
-/** Those of the listed models that can be picked. */
-export function pickerChoices(): ListedModel[] {
-  return listedChoices().filter(({ unsupported }) => !unsupported);
+  return visibleChoices(runnableChoices(), modelPrefs(), [keepId]);
 }
 
 /** The agents that are worth installing, as words: "one, two or three". */
 export function supportedAgents(): string {
-  const labels = catalog.choices.flatMap(({ cliLabel, unsupported }) => (unsupported ? [] : cliLabel));
+  const labels = catalog.choices.map(({ cliLabel }) => cliLabel);
   const names = [...new Set(labels)];
   const last = names.pop() ?? "a coding agent";
   return names.length ? `${names.join(", ")} or ${last}` : last;

@@ -1,0 +1,46 @@
+/** Finds or starts the process for a Codex chat's turn. The turn itself: `codex-turn.ts`. */
+import { type KeptRunner, takeForTurn } from "../kept-runner.ts";
+import { jsonRpcDialect } from "../processes/json-rpc.ts";
+import { launchSignature, startEntry } from "../processes/warm-entry.ts";
+import type { TurnSetup } from "../setup/turn-setup.ts";
+import { CodexServer } from "./codex-server.ts";
+import { CodexTurn } from "./codex-turn.ts";
+
+export const CODEX_KEPT: KeptRunner = {
+  oneShotSwitch: "TAMSEL_CODEX_EXEC",
+  startsTurn: ({ method }) => method === "turn/started",
+  adopts: false,
+
+  async run(turn, pool, runOneShot) {
+    const { signature, start } = codexLaunch(turn.setup);
+    const server = takeForTurn(turn, pool, signature) ?? start(turn.sessionId());
+    return server instanceof CodexServer ? new CodexTurn(turn, server, pool, runOneShot).run() : runOneShot();
+  },
+
+  /** Opening the thread is what starts the user's MCP servers, which takes seconds. */
+  startAhead(setup, pool, owner) {
+    const { signature, start } = codexLaunch(setup);
+    if (pool.keepOnly(signature, owner)) return { ok: true, reused: true };
+    const server = start(owner.sessionId);
+    if (!server) return { ok: false, skipped: "start-failed" };
+    server.unclaimed = !owner.sessionId;
+    pool.give(server);
+    void server.opened.then((opened) => opened || server.process.kill());
+    return { ok: true, started: true };
+  },
+};
+
+function codexLaunch(setup: TurnSetup) {
+  const launch = setup.launch(setup.argv({ kept: true }).args);
+  const signature = launchSignature(launch, setup.settings.cwd);
+  return {
+    signature,
+    start(sessionId: string): CodexServer | undefined {
+      const server = startEntry(setup, launch, jsonRpcDialect("Codex"), signature, CodexServer);
+      if (!server) return undefined;
+      server.sessionId = sessionId;
+      server.opened = server.open(setup);
+      return server;
+    },
+  };
+}

@@ -1,0 +1,106 @@
+/** The model service that Codex talks to. */
+import { randomUUID } from "node:crypto";
+import { type Fields, recordsOf, textOf } from "../../../src/rules/loose-json.ts";
+import type { Refusal } from "../../../stand-ins/agent-cli/script.ts";
+import type { Exchange, Part, Received, Wire } from "../model-server.ts";
+
+/** Every request is counted alike, so that equal turns must cost the same. */
+export const USAGE = {
+  input_tokens: 2500,
+  input_tokens_details: { cached_tokens: 2000 },
+  output_tokens: 50,
+  total_tokens: 2550,
+};
+
+const REFUSALS: Record<Refusal, [status: number, error: object]> = {
+  overloaded: [503, { code: "server_is_overloaded", message: "Overloaded" }],
+  "too-many-requests": [429, { type: "rate_limit_error", message: "Slow down." }],
+  "bad-key": [401, { message: "Missing bearer or basic authentication in header" }],
+  "usage-limit": [429, { type: "usage_limit_reached", message: "The usage limit has been reached" }],
+};
+
+export const CODEX_WIRE: Wire = {
+  read: (body) => ({
+    body,
+    model: textOf(body.model),
+    system: textOf(body.instructions),
+    tools: recordsOf(body.tools).map((tool) => textOf(tool.name ?? tool.type)),
+    messages: messagesIn(recordsOf(body.input)),
+  }),
+
+  answer,
+
+  refuse(refusal, response) {
+    const [status, error] = REFUSALS[refusal];
+    response.writeHead(status, { "content-type": "application/json" });
+    response.end(JSON.stringify({ error }));
+  },
+};
+
+async function answer(parts: Part[], { response, released }: Exchange): Promise<void> {
+  const send = (type: string, fields: object) =>
+    response.write(`data: ${JSON.stringify({ type: `response.${type}`, ...fields })}\n\n`);
+  const id = `resp_${randomUUID()}`;
+  response.writeHead(200, { "content-type": "text/event-stream" });
+  send("created", { response: { id } });
+
+  for (const part of parts) {
+    const item = { id: `item_${randomUUID()}`, ...itemFor(part) };
+    if ("say" in part) {
+      send("output_item.added", { item: { ...item, content: [] } });
+      for (const delta of part.say.match(/\s*\S+/g) ?? []) send("output_text.delta", { delta });
+      if (part.until) await released(part.until);
+    }
+    send("output_item.done", { item });
+  }
+  send("completed", { response: { id, usage: USAGE } });
+  response.end();
+}
+
+function itemFor(part: Part): object {
+  const call_id = `call_${randomUUID()}`;
+  const call = (name: string, input: object) => {
+    const [, namespace, tool] = name.match(/^(?:(.+)\.)?(.+)$/) ?? [];
+    return { type: "function_call", call_id, namespace, name: tool, arguments: JSON.stringify(input) };
+  };
+  const patch = (...lines: string[]) => ({
+    type: "custom_tool_call",
+    call_id,
+    name: "apply_patch",
+    input: ["*** Begin Patch", ...lines, "*** End Patch"].join("\n"),
+  });
+  const marked = (sign: string, text: string) => text.replace(/\n$/, "").replaceAll(/^/gm, sign);
+
+  if ("say" in part)
+    return { type: "message", role: "assistant", content: [{ type: "output_text", text: part.say }] };
+  if ("think" in part) return { type: "reasoning", summary: [{ type: "summary_text", text: part.think }] };
+  if ("run" in part) return call("exec_command", { cmd: part.run, yield_time_ms: 30_000 });
+  if ("write" in part) return patch(`*** Add File: ${part.write}`, marked("+", part.content));
+  if ("edit" in part)
+    return patch(`*** Update File: ${part.edit}`, "@@", marked("-", part.old), marked("+", part.new));
+  if ("helper" in part) return call("spawn_agent", { message: part.helper });
+  // The tools of MCP servers can be called only once they have been searched for.
+  if (part.tool === "tool_search")
+    return { type: "tool_search_call", call_id, execution: "client", arguments: part.input };
+  return call(part.tool, part.input);
+}
+
+/** One reply of the model is several items in a row. */
+function messagesIn(items: Fields[]): Received["messages"] {
+  const messages: Received["messages"] = [];
+  for (const item of items) {
+    const byModel = item.role ? item.role === "assistant" : !textOf(item.type).endsWith("_output");
+    const text = wordsIn(item.content ?? item.output);
+    const last = messages.at(-1);
+    if (byModel && last?.byModel) last.text += text;
+    else messages.push({ byModel, text });
+  }
+  return messages;
+}
+
+function wordsIn(content: unknown): string {
+  if (typeof content === "string") return content;
+  return recordsOf(content)
+    .map((part) => textOf(part.text))
+    .join("\n");
+}
