@@ -1,8 +1,10 @@
+import type { Launch } from "../launch/index.ts";
 import type { TurnResult } from "./agent-events.ts";
 import { HELD_SETTINGS_NOTE } from "./engine-constants.ts";
 import type { RunOneShot } from "./kept-turn.ts";
 import type { Owner, PoolRules, WarmClaudePool } from "./processes/kept-process-pool.ts";
-import type { WarmEntry } from "./processes/warm-entry.ts";
+import type { Dialect } from "./processes/line-protocol.ts";
+import { WarmEntry } from "./processes/warm-entry.ts";
 import type { TurnSetup } from "./setup/turn-setup.ts";
 import type { Turn } from "./turn.ts";
 
@@ -27,4 +29,23 @@ export function takeForTurn(turn: Turn, pool: WarmClaudePool, signature: string)
   const parked = pool.take(signature, { sessionId: turn.sessionId(), chatId: turn.setup.settings.warmKey });
   if (parked && parked.signature !== signature) turn.emit({ kind: "note", text: HELD_SETTINGS_NOTE });
   return parked;
+}
+
+/** Undefined when the system refuses to start it, which is reported. */
+export function startEntry<Entry extends WarmEntry = WarmEntry>(
+  { services, choice, settings }: TurnSetup,
+  launch: Launch,
+  dialect: Dialect,
+  signature: string,
+  Kind = WarmEntry as new (
+    ...parts: ConstructorParameters<typeof WarmEntry>
+  ) => Entry,
+): Entry | undefined {
+  try {
+    const entry = new Kind(services.start(choice.cli, launch, settings.cwd), dialect, services.clock);
+    return Object.assign(entry, { signature, warmKey: settings.warmKey });
+  } catch (error) {
+    services.reportError("agent-start", error);
+    return undefined;
+  }
 }

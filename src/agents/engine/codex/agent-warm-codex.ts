@@ -1,7 +1,7 @@
 /** Finds or starts the process for a Codex chat's turn. The turn itself: `codex-turn.ts`. */
-import { type KeptRunner, takeForTurn } from "../kept-runner.ts";
+import { type KeptRunner, startEntry, takeForTurn } from "../kept-runner.ts";
 import { jsonRpcDialect } from "../processes/json-rpc.ts";
-import { launchSignature, startEntry } from "../processes/warm-entry.ts";
+import { launchSignature } from "../processes/warm-entry.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { CodexServer } from "./codex-server.ts";
 import { CodexTurn } from "./codex-turn.ts";

@@ -1,7 +1,6 @@
 import type { Fields } from "../../../rules/loose-json.ts";
 import type { Launch } from "../../launch/index.ts";
-import type { TurnSetup } from "../setup/turn-setup.ts";
-import { type Dialect, LineProtocol } from "./line-protocol.ts";
+import { LineProtocol } from "./line-protocol.ts";
 
 /** A chat's CLI process that outlives its turns. */
 export class WarmEntry extends LineProtocol {
@@ -34,25 +33,6 @@ export interface AgentWatch {
   wantsTurn(entry: WarmEntry): void;
   /** Whether it will report on all of this work, so that the turn need not wait for it. */
   releasable(tasks: readonly Fields[], pendingTaskIds: readonly string[]): boolean;
-}
-
-/** Undefined when the system refuses to start it, which is reported. */
-export function startEntry<Entry extends WarmEntry = WarmEntry>(
-  { services, choice, settings }: TurnSetup,
-  launch: Launch,
-  dialect: Dialect,
-  signature: string,
-  Kind = WarmEntry as new (
-    ...parts: ConstructorParameters<typeof WarmEntry>
-  ) => Entry,
-): Entry | undefined {
-  try {
-    const entry = new Kind(services.start(choice.cli, launch, settings.cwd), dialect, services.clock);
-    return Object.assign(entry, { signature, warmKey: settings.warmKey });
-  } catch (error) {
-    services.reportError("agent-start", error);
-    return undefined;
-  }
 }
 
 /** Everything a process is started with, except the session it resumes. */
