@@ -19,15 +19,20 @@ import {
   registerExportOperations,
   whyNotSaved,
 } from "./chats/index.ts";
-import { createEngine, createMemoryPressureMonitor, type Engine, type MemoryPressure } from "./engine/index.ts";
+import {
+  createEngine,
+  createMemoryPressureMonitor,
+  type Engine,
+  type MemoryPressure,
+} from "./engine/index.ts";
 import type { AgentShell } from "./launch/index.ts";
 import { accountFor, DEFAULT_ID, ProfileStore } from "./logins/index.ts";
 import { type ChatEngine, createTurns, createUsedProjects, type TurnsApi } from "./turns/index.ts";
 import { createUpkeep } from "./upkeep.ts";
 import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
-export { type AgentShell, createAgentShell, stripInheritedAgentSession } from "./launch/index.ts";
 export type { MusePlanUsage } from "./engine/index.ts";
+export { type AgentShell, createAgentShell, stripInheritedAgentSession } from "./launch/index.ts";
 export { modesArgument } from "./modes/index.ts";
 export type { ChatAgent, Turn, TurnEnd, TurnHooks, TurnParticipant } from "./turns/index.ts";
 
@@ -74,7 +79,13 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
   const profiles = new ProfileStore({ dir: dataDir, shell, clock, report: reportError });
   const variables = new EnvStore({ dir: dataDir, secrets: host.secrets, report: reportError });
   const models = createAgentModels({ clock });
-  const engine = createEngine({ shell, models, clock, reportError, museUsageFile: join(dataDir, "agent-muse-usage.json") });
+  const engine = createEngine({
+    shell,
+    models,
+    clock,
+    reportError,
+    museUsageFile: join(dataDir, "agent-muse-usage.json"),
+  });
   const pressure = createMemoryPressureMonitor({ os: shell.os, clock, onLevel: engine.setMemoryPressure });
 
   /** Without a dashboard the push is dropped. Turns run and are saved all the same. */

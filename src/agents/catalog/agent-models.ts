@@ -5,7 +5,7 @@
 import { type Clock, systemClock } from "../../base/clock.ts";
 import type { EffortLadder, ModelCatalog, ModelChoice } from "../../contract/records/agents.ts";
 import type { ComposerSettings } from "../../contract/records/chat.ts";
-import { cliOf, perCli, splitChoiceId } from "../../rules/agents/agent-clis.ts";
+import { type AgentCli, cliOf, perCli, splitChoiceId } from "../../rules/agents/agent-clis.ts";
 import { isAutoId } from "../../rules/agents/agent-model-prefs.ts";
 import { type EffortLevel, nearestEffort } from "../../rules/agents/effort-levels.ts";
 import { agyLevelsOf, agySlugAmong } from "./agy-slugs.ts";

@@ -1,6 +1,6 @@
 import type { PageRegistry } from "../../base/page-registry.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
-import { AGENT_CLIS, type AgentCli, isAgentCli } from "../../rules/agents/agent-clis.ts";
+import { AGENT_CLIS, isAgentCli } from "../../rules/agents/agent-clis.ts";
 import type { AgentShell } from "../launch/index.ts";
 import type { AgentModels } from "./agent-models.ts";
 import { withAutoChoices } from "./auto-model.ts";

@@ -5,15 +5,15 @@ import { CURSOR, GROK, KIMI, OPENCODE } from "./acp/acp-clis.ts";
 import { acpEngine } from "./acp/acp-runner.ts";
 import { opencodeEnv } from "./acp/opencode-access.ts";
 import type { WorkObserver } from "./agent-interrupt-guard.ts";
+import { AGY_KEPT } from "./agy/agent-warm-agy.ts";
+import { AGY_LIMIT, agyReader } from "./agy/agy-reader.ts";
 import { CLAUDE_KEPT } from "./claude/agent-warm-claude.ts";
 import { claudeReader } from "./claude/claude-reader.ts";
 import { CODEX_KEPT } from "./codex/agent-warm-codex.ts";
 import { codexReader } from "./codex/codex-reader.ts";
-import { AGY_KEPT } from "./agy/agent-warm-agy.ts";
-import { AGY_LIMIT, agyReader } from "./agy/agy-reader.ts";
+import type { KeptRunner } from "./kept-runner.ts";
 import { museReader } from "./muse/muse-reader.ts";
 import { MUSE_KEPT } from "./muse/muse-turn.ts";
-import type { KeptRunner } from "./kept-runner.ts";
 import type { OneShotRules } from "./one-shot-run.ts";
 import { observeAgyWork, observeClaudeWork, observeCodexWork, observeGrokWork } from "./running-work.ts";
 import { AGY_STYLE } from "./setup/standing-prompt.ts";
@@ -83,7 +83,13 @@ export const CLI_ENGINES: CliEngines = {
     promptInFile: (_prompt, os) => os === "win32",
     observeWork: observeGrokWork,
   },
-  muse: { argv: museArgv, reader: museReader, kept: MUSE_KEPT, promptInFile: () => true, recipient: CLI_FACTS.muse.label },
+  muse: {
+    argv: museArgv,
+    reader: museReader,
+    kept: MUSE_KEPT,
+    promptInFile: () => true,
+    recipient: CLI_FACTS.muse.label,
+  },
   kimi: {
     ...acpEngine(KIMI),
     argv: kimiArgv,

@@ -10,12 +10,12 @@ export type {
 export type { HeadlessAgent, SendOptions } from "./agent-headless.ts";
 export type { AgentOptions } from "./agent-options.ts";
 export { readClaudeEvent } from "./claude/claude-stream-reader.ts";
-export type { MusePlanUsage } from "./muse/muse-plan-usage.ts";
-export type { MemoryPressure } from "./processes/kept-process-pool.ts";
-export { createMemoryPressureMonitor } from "./processes/memory-pressure.ts";
 export { codexSessionsRoot, readCodexContext } from "./codex/codex-log.ts";
 export { createEngine, type Engine, type EngineOptions } from "./engine.ts";
 export { CLAUDE_CHAT_ENV, contextWindowFor } from "./engine-constants.ts";
 export type { StartAhead } from "./kept-runner.ts";
+export type { MusePlanUsage } from "./muse/muse-plan-usage.ts";
+export type { MemoryPressure } from "./processes/kept-process-pool.ts";
+export { createMemoryPressureMonitor } from "./processes/memory-pressure.ts";
 export type { AgentWatch } from "./processes/warm-entry.ts";
 export type { ImageBlock, JoinAnswer, JoinRequest, UnjoinAnswer } from "./turn.ts";

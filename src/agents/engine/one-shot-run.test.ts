@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { test } from "node:test";
-import { perCli } from "../../rules/agents/agent-clis.ts";
+import { AGENT_CLIS, perCli } from "../../rules/agents/agent-clis.ts";
 import type { AgentEvent, TurnResult } from "./agent-events.ts";
 import type { AgentOptions } from "./agent-options.ts";
 import { CLI_ENGINES } from "./cli-engines.ts";

@@ -10,11 +10,11 @@ import { type StreamReader, TurnReader } from "./turn-reader.ts";
 import {
   crashedEnding,
   cutEnding,
-  type OwnLimit,
   type Ending,
   interruptedEnding,
   lostSessionEnding,
   naturalEnding,
+  type OwnLimit,
   stoppedBeforeStart,
   turnResult,
   untilStopped,

@@ -118,7 +118,11 @@ function requestEvents({ state, usage }: Fields): AgentEvent[] {
 
 function tokensIn(usage: unknown) {
   const { input_tokens, cache_read_tokens, output_tokens } = fieldsOf(usage);
-  return { fresh: numberOf(input_tokens), cacheRead: numberOf(cache_read_tokens), output: numberOf(output_tokens) };
+  return {
+    fresh: numberOf(input_tokens),
+    cacheRead: numberOf(cache_read_tokens),
+    output: numberOf(output_tokens),
+  };
 }
 
 function inputOf({ input, parameters, args }: Fields): unknown {

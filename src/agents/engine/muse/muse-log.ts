@@ -65,7 +65,10 @@ function readMuseTurnUsage(file: string, offset: number): MuseTurnUsage | null {
 function newestFirst(folder: string): string[] {
   try {
     const dated = readdirSync(folder).filter((name) => /^\d+$/.test(name));
-    return dated.sort().reverse().map((name) => join(folder, name));
+    return dated
+      .sort()
+      .reverse()
+      .map((name) => join(folder, name));
   } catch {
     return [];
   }

@@ -27,13 +27,16 @@ export function museReader(setup: TurnSetup, sessionId: () => string): StreamRea
   }
 
   function payloadEvents(type: string, payload: Fields): AgentEvent[] {
-    if (type.startsWith(TERMINAL)) return endEvents(textOf(payload.terminal) || type.slice(TERMINAL.length), payload);
+    if (type.startsWith(TERMINAL))
+      return endEvents(textOf(payload.terminal) || type.slice(TERMINAL.length), payload);
     if (type === "tool.result") return [...giveText(), toolEvent(payload)];
     if (type === "run.output.delta") return wordEvents(textOf(payload.text));
     if (type !== "run.model.configured" || windowSent) return [];
     windowSent = true;
     const model = textOf(payload.model_id) || choice.model;
-    return [{ kind: "context-window", model, window: choice.contextWindow || CONTEXT_WINDOWS.muse, measured: true }];
+    return [
+      { kind: "context-window", model, window: choice.contextWindow || CONTEXT_WINDOWS.muse, measured: true },
+    ];
   }
 
   function wordEvents(text: string): AgentEvent[] {
@@ -49,7 +52,9 @@ export function museReader(setup: TurnSetup, sessionId: () => string): StreamRea
   }
 
   function toolEvent(payload: Fields): AgentEvent {
-    const name = textOf(fieldsOf(payload.correlation_facts).tool_name || fieldsOf(payload.edit_facts).tool_name);
+    const name = textOf(
+      fieldsOf(payload.correlation_facts).tool_name || fieldsOf(payload.edit_facts).tool_name,
+    );
     const detail = toolDetail(settings.maskSecrets(inputIn(payload)), { cwd: settings.cwd, home });
     return { kind: "tool", name: name || "tool", detail };
   }
@@ -113,7 +118,11 @@ export function modelRecord(model: string): Fields {
 }
 
 function toolResult({ tool, args, visibleOutput }: Fields): Fields {
-  const { file_path, path = file_path, command } = fieldsOf(typeof args === "string" ? parseJson(args) : args);
+  const {
+    file_path,
+    path = file_path,
+    command,
+  } = fieldsOf(typeof args === "string" ? parseJson(args) : args);
   const text = command ? jsonOf({ command }) : visibleOutput;
   return { correlation_facts: { tool_name: tool }, edit_facts: { path }, text };
 }

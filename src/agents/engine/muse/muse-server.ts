@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
-import { museDecision } from "../../../rules/approvals/approval-muse.ts";
 import type { Decision } from "../../../rules/approvals/approval-card.ts";
+import { museDecision } from "../../../rules/approvals/approval-muse.ts";
 import { type Fields, fieldsOf, jsonOf, textOf } from "../../../rules/loose-json.ts";
 import { START_TIMEOUT_MS } from "../engine-constants.ts";
 import { CLIENT_INFO, deadline, notification } from "../processes/json-rpc.ts";

@@ -96,7 +96,10 @@ export const grokArgv: ArgvBuilder = (run) => {
 export const museArgv: ArgvBuilder = (run) => {
   // Only a kept process can ask, so in any other a chat that wants to be asked only reads.
   const readsOnly = run.planning || (!run.kept && run.asking === "ask");
-  const access = [...when(readsOnly, "--disable-write", "--disable-shell"), ...when(run.full, "--disable-sandbox")];
+  const access = [
+    ...when(readsOnly, "--disable-write", "--disable-shell"),
+    ...when(run.full, "--disable-sandbox"),
+  ];
   // A chat has no form in which to answer Muse's own questions.
   if (run.kept) return { args: ["serve", "--disable-request-user-input", ...access] };
   return {

@@ -5,7 +5,14 @@ import type { Launch } from "../../launch/index.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import type { EngineServices } from "../engine-services.ts";
 import { standingPrompt, type WorkStyle, withStanding } from "./standing-prompt.ts";
-import { type ArgvBuilder, type ArgvOptions, accessOf, buildTurnArgv, levelOf, type TurnArgv } from "./turn-argv.ts";
+import {
+  type ArgvBuilder,
+  type ArgvOptions,
+  accessOf,
+  buildTurnArgv,
+  levelOf,
+  type TurnArgv,
+} from "./turn-argv.ts";
 
 /** How one CLI is started, and told what holds for the whole conversation. */
 export interface StartRules {

@@ -2,7 +2,6 @@
 import { bridge, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test } from "../../../../test/pages/harness.ts";
 import { menu } from "../../../design/menu.ts";
-import { catalog } from "../model/settings/model-choices.ts";
 import { offers } from "../model/settings/offered-controls.ts";
 import { drawn, fillComposer, openComposer, send, startTurn } from "./composer.fixture.ts";
 

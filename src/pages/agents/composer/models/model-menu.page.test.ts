@@ -6,16 +6,7 @@ import { composerSettings } from "../../model/settings/composer-settings.ts";
 import { refreshLogins } from "../../model/settings/logins.ts";
 import { reloadModelCatalog } from "../../model/settings/model-catalog.ts";
 import { offers } from "../../model/settings/offered-controls.ts";
-import {
-  answerModels,
-  becomes,
-  box,
-  drawn,
-  MODELS,
-  model,
-  openComposer,
-  send,
-} from "../composer.fixture.ts";
+import { answerModels, becomes, box, drawn, MODELS, model, openComposer, send } from "../composer.fixture.ts";
 
 const MENU = ".agent-model-menu:not(.is-closing)";
 const control = (key: string) => drawn(`${MENU} [data-focus="${key}"]`);

@@ -10,10 +10,9 @@ import { composerSettings, currentEffort } from "../settings/composer-settings.t
 import { readLastModels } from "../settings/last-models.ts";
 import {
   catalog,
-  choiceFor,
+  listedChoices,
   modelPrefs,
   noAgentInstalled,
-  listedChoices,
   runnableChoices,
 } from "../settings/model-choices.ts";
 import { type ChatRow, state } from "../state.ts";

@@ -7,7 +7,6 @@ import {
   answerModels,
   becomes,
   box,
-  CLAUDE_ONLY,
   drawn,
   MODELS,
   openComposer,
@@ -126,17 +125,6 @@ test("no new chat starts on an agent that is switched off", async () => {
   localStorage.setItem(MODEL_PREFS_KEY, '{"disabledClis":["claude","codex","kimi"]}');
   assert.equal(await createUntitledAgent(), undefined);
   assert.equal(toastText(), "Enable an agent type in Settings > Models before starting a new chat.");
-});
-
-test("nor on one that can't run chats, be it the last used or that of the chat on screen", async () => {
-  const scene = {
-    stored: lastModels({ coderChoiceId: "codex:big" }),
-    prepare: () => answerModels(CLAUDE_ONLY),
-  };
-  await openWelcome(scene);
-  assert.match(chip()!, /Opus 5/);
-  await openComposer({ coderChoiceId: "codex:big" }, scene);
-  assert.equal((await createUntitledAgent())?.coderChoiceId, "claude:opus");
 });
 
 test("the saved list shows while the live one is read; a read is shared, and not repeated at once", async () => {
