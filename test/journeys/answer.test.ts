@@ -32,16 +32,16 @@ test("a request is allowed, the answer's link opens, and the answer is saved and
   await visitor.sees(".agent-chat-messages:not(:has(.agent-question, .agent-msg-text))");
 });
 
-test("a signed-out agent says how to sign in, and Try again then brings the answer", async (t) => {
+test("a signed-out agent says so, and Try again then brings the answer", async (t) => {
   const app = await openApp(t);
   const turns = [[{ fail: "Not logged in · Please run /login" }], [{ say: "Back again." }]];
   app.computer.stage.play({ claude: { turns } });
   const visitor = await visitAgents(app);
   await visitor.type("are you there\n");
-  await visitor.reads(".agent-msg-error", "Run claude in a terminal and sign in there");
+  await visitor.reads(".agent-signed-out", "Claude Code is signed out.");
 
-  await visitor.use(".agent-msg-error button");
-  await visitor.readsAll(".agent-question, .agent-msg-error, .agent-turn-answer", [
+  await visitor.use(".agent-signed-out button:not(.t-btn--primary)");
+  await visitor.readsAll(".agent-question, .agent-signed-out, .agent-turn-answer", [
     "are you there",
     "Back again.",
   ]);

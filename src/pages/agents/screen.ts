@@ -1,11 +1,13 @@
 /** The Agents view as the dashboard knows it. */
 import type { CreateScreen } from "../shared/screen.ts";
 import { bindAgentsView } from "./agent-dashboard.ts";
+import { showAgentSettingsWith } from "./model/settings/agent-settings.ts";
 import { state } from "./model/state.ts";
 import { buildAgentsView } from "./shell/assembly.ts";
 
 export const createAgentsScreen: CreateScreen = (place, dashboard) => {
   place.append(buildAgentsView());
+  showAgentSettingsWith(() => dashboard.showView("settings", "agents"));
   const fill = bindAgentsView({
     show: () => dashboard.showView("agents"),
     setBusy: (busy) => dashboard.setBadge("agents", busy ? "Agents running" : ""),

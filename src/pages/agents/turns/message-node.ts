@@ -8,7 +8,7 @@ import { approvalNode } from "./approval/approval-node.ts";
 import { replyRiseIn } from "./entrances.ts";
 import { renderMarkdown } from "./markdown/blocks.ts";
 import { closingLine } from "./rows/closing-line.ts";
-import { endsInError, errorRow } from "./rows/error-row.ts";
+import { errorRow, errorRowSources } from "./rows/error-row.ts";
 import { helperRow } from "./rows/helper-row.ts";
 import { planRow } from "./rows/plan-row.ts";
 import { thinkingRow } from "./rows/thinking-row.ts";
@@ -36,7 +36,7 @@ const MESSAGE_KINDS: { [Kind in AgentMessage["kind"]]: MessageKind<Extract<Agent
       // A card can be answered only while its turn runs, and only once.
       dependsOn: ({ approval }, { running }) => [running, isBeingAnswered(approval)],
     },
-    error: { draw: errorRow, dependsOn: (message, { chat }) => [endsInError(chat, message)] },
+    error: { draw: errorRow, dependsOn: (message, { chat }) => errorRowSources(message, chat) },
     meta: { draw: closingLine },
     plan: { draw: ({ plan }) => planRow(plan) },
     // These have no look of their own yet.

@@ -1,7 +1,9 @@
 /** The logins of each agent. Reading them costs one process per login, so the menu never asks by itself. */
 import type { LoginStatus } from "../../../../contract/records/agents.ts";
 import type { AgentCli } from "../../../../rules/agents/agent-clis.ts";
+import { chatBodyOf } from "../chats/selection.ts";
 import { ownState } from "../own-state.ts";
+import { visibleChatIds } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { choiceFor } from "./model-choices.ts";
 
@@ -12,11 +14,24 @@ export async function refreshLogins(): Promise<void> {
   if (!answer?.ok) return;
   knownLogins.byCli = new Map(answer.agents.map(({ id, profiles }) => [id, profiles]));
   redraw.composer();
+  redrawLimitOffers();
+}
+
+/** A chat that ends in a usage limit offers the other agents, which follow from the logins and the models. */
+export function redrawLimitOffers(): void {
+  for (const chatId of visibleChatIds()) {
+    const last = chatBodyOf(chatId)?.messages.at(-1);
+    if (last?.kind === "error" && last.limit) redraw.chat(chatId);
+  }
+}
+
+export function loginsOf(cli: AgentCli): LoginStatus[] {
+  return knownLogins.byCli.get(cli) ?? [];
 }
 
 export function loginsFor(choiceId: string): LoginStatus[] {
   const cli = choiceFor(choiceId)?.cli;
-  return (cli && knownLogins.byCli.get(cli)) ?? [];
+  return cli ? loginsOf(cli) : [];
 }
 
 /** The login that a chat's turns run as. */

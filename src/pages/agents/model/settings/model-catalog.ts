@@ -4,6 +4,7 @@ import type { ModelCatalog } from "../../../../contract/records/agents.ts";
 import { viewIsShown } from "../frame.ts";
 import { answerWithin } from "../late-answers.ts";
 import { redraw } from "../redraw.ts";
+import { redrawLimitOffers } from "./logins.ts";
 import { catalog, noAgentInstalled } from "./model-choices.ts";
 
 const READ_GAP_MS = 30_000;
@@ -80,4 +81,5 @@ function applyModelCatalog({ choices, effortByCli }: ModelCatalog): void {
   // The conversation's empty screen says whether there is an agent to talk to.
   if (noAgentInstalled() === hadNoAgent) redraw.composer();
   else redraw.all();
+  redrawLimitOffers();
 }

@@ -1,0 +1,47 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { LimitFacts } from "../../contract/records/chat-message.ts";
+import { type AgentCli, cliOf } from "./agent-clis.ts";
+import { cardText, pickAlternatives } from "./agent-limit-nudge.ts";
+
+const LIMIT: LimitFacts = { cli: "codex", resetText: "", transient: false, spent: ["muse"] };
+
+test("the agents that are offered, in the menu's order, and the sentence about them", () => {
+  const ids = [
+    "cursor:a",
+    "kimi:a",
+    "kimi:b",
+    "muse:a",
+    "grok:a",
+    "agy:a",
+    "codex:a",
+    "claude:a",
+    "claude:b",
+  ];
+  const choices = ids.map((id) => ({ id, cli: cliOf(id) as AgentCli, label: id }));
+  const logins: Partial<Record<AgentCli, { active: boolean; loggedIn: boolean | null }[]>> = {
+    agy: [
+      { active: false, loggedIn: true },
+      { active: true, loggedIn: false },
+    ],
+    grok: [{ active: false, loggedIn: false }],
+    kimi: [{ active: true, loggedIn: null }],
+  };
+  const offered = pickAlternatives(LIMIT, {
+    choices,
+    loginsOf: (cli) => logins[cli] ?? [],
+    preferred: "kimi:b",
+  });
+  assert.deepEqual(
+    offered.map(({ id }) => id),
+    ["claude:a", "kimi:b", "cursor:a"],
+  );
+  assert.equal(
+    cardText(LIMIT, offered).body,
+    "Codex is out of usage for now. Claude Code, Kimi Code or Cursor can pick up this chat. The one you pick gets the whole conversation.",
+  );
+});
+
+test("the agent that ran out is not the one to sign in to", () => {
+  assert.match(cardText(LIMIT, []).body, /sign in to Agy or Claude Code, or add/);
+});
