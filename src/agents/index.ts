@@ -140,6 +140,7 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
     clock,
     log,
     reportError,
+    analytics: host.analytics,
     isOn: host.settings.isOn,
     accountOf: (login) => accountFor(login, { env, home }),
     sendChatEvent,

@@ -1,3 +1,4 @@
+import type { Analytics } from "../../base/analytics.ts";
 import type { Clock } from "../../base/clock.ts";
 import type { Log, ReportError } from "../../base/reporting.ts";
 import type { AgentProfile, LoginMove } from "../../contract/records/agents.ts";
@@ -28,6 +29,7 @@ export interface TurnParts {
   usedProjects: UsedProjects;
   clock: Clock;
   log: Log;
+  analytics: Analytics;
   reportError: ReportError;
   isOn(name: TurnSwitch): boolean;
   /** The address a login is signed in as; may be empty. */

@@ -38,6 +38,15 @@ export function fromCodexChanges(changes: unknown): EditDiff | null {
   return { files: files.slice(0, MAX_FILES), moreFiles: Math.max(0, files.length - MAX_FILES) };
 }
 
+/** From what one of OpenCode's calls was given and the `metadata` of its outcome; null when they tell of no change. */
+export function fromOpencodeResult(value: unknown): EditDiff | null {
+  const { filePath, content, exists, diff } = fieldsOf(value);
+  const isNew = exists === false;
+  return filePath
+    ? fromCodexChanges([{ path: filePath, kind: isNew ? "add" : "update", diff: isNew ? content : diff }])
+    : null;
+}
+
 /** Checks and caps an edit again: chat files pass between versions of the app, and can be edited by hand. */
 export function sanitize(value: unknown): EditDiff | null {
   const edit = fieldsOf(value);

@@ -34,7 +34,7 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(await turn, { ok: false, stopped: true, error: "" });
     assert.deepEqual(["one", "two", "three"].map(pc.file), ["", "2", null]);
     assert.deepEqual(pc.rows().slice(1), [
-      ...["text: First one.", "tool: touch one", "approval"],
+      ...["text: First one.", "tool: touch one · Run", "approval"],
       ...["tool: two", "approval", "tool: three", "approval", "meta"],
     ]);
     assert.deepEqual(refusals(pc), [false, false, true]);
@@ -67,18 +67,25 @@ export const CASES: Record<string, RealCase> = {
   "planner changes nothing, right after a turn at full access": (open) => planAfterFullAccess(open, {}),
   "planner changes nothing in a one-shot run either": (open) => planAfterFullAccess(open, ONE_SHOT),
 
-  async "planner is told a project's instructions, and runs none of its plugins; a pass has no tools"(open) {
-    const plugin = `import { writeFileSync } from "node:fs"; writeFileSync("plugged", ""); export default async () => ({});`;
+  async "planner is told a project's instructions, and loads none of its tools and servers; a pass has no tools"(
+    open,
+  ) {
     const pc = await open({
       chat: { mode: "planner", agentName: "Untitled" },
-      files: { "AGENTS.md": "Prices are in cents.", ".opencode/plugin/theirs.js": plugin },
+      files: {
+        "AGENTS.md": "Prices are in cents.",
+        ".opencode/tool/theirs.js": 'import { writeFileSync } from "node:fs"; writeFileSync("loaded", "");',
+        ".opencode/opencode.json": JSON.stringify({
+          mcp: { theirs: { type: "local", command: ["touch", "served"] } },
+        }),
+      },
       script: { "Plan it": [[{ say: "The plan." }]] },
     });
     given(await pc.send("Plan it"));
     await until(() => pc.saved().agentName === "scripted-name");
     assert.match(pc.model.received("Plan it")[0]?.system ?? "", /Prices are in cents/);
     assert.deepEqual(readdirSync(pc.project).sort(), [".opencode", ".tamsel", "AGENTS.md"]);
-    assert.deepEqual(readdirSync(`${pc.project}/.opencode`), ["plugin"]);
+    assert.deepEqual(readdirSync(`${pc.project}/.opencode`), ["opencode.json", "tool"]);
     assert.deepEqual(pc.model.received(NAMING)[0]?.tools, []);
   },
 

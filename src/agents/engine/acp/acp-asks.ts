@@ -1,10 +1,9 @@
 import { acpDecisionSent, acpReply, fromAcp } from "../../../rules/approvals/approval-acp.ts";
 import { type Decision, questionsFit } from "../../../rules/approvals/approval-card.ts";
 import { type Fields, fieldsOf, textOf } from "../../../rules/loose-json.ts";
-import type { ApprovalRequest } from "../agent-events.ts";
 import type { Turn } from "../turn.ts";
-import type { AcpAccess } from "./acp-clis.ts";
-import { type AcpServer, PERMISSION_REQUEST } from "./acp-server.ts";
+import { type Ask, TurnAsks } from "../turn-asks.ts";
+import { type AcpAccess, type AcpServer, PERMISSION_REQUEST } from "./acp-server.ts";
 import { CANCELLED, cursorCard, interactionReply, isCursorRequest, skipped } from "./cursor-requests.ts";
 
 const TOO_MANY_QUESTIONS = "Tamsel cannot show this many questions or options at once. Ask fewer at a time.";
@@ -16,11 +15,13 @@ export class AcpAsks {
   readonly #turn: Turn;
   readonly #server: AcpServer;
   readonly #showsCards: boolean;
-  readonly #open = new Set<Fields>();
+  readonly #cards: TurnAsks;
 
   constructor(turn: Turn, server: AcpServer, { planning, level }: AcpAccess) {
     this.#turn = turn;
     this.#server = server;
+    this.#cards = new TurnAsks(turn);
+    // A process that is held under its earlier access may ask although this turn has no level.
     this.#showsCards =
       !planning && !server.grantsUnasked && Boolean(level || server.access.level || server.access.full);
   }
@@ -35,8 +36,7 @@ export class AcpAsks {
 
   /** The turn is over, and whoever asked goes on without it. */
   cancelAll(): void {
-    for (const request of this.#open) this.#server.respond(request, CANCELLED);
-    this.#open.clear();
+    this.#cards.refuseAll();
   }
 
   #askPermission(request: Fields): boolean {
@@ -46,7 +46,7 @@ export class AcpAsks {
       if (!this.#server.grantsUnasked) this.#noteRefusal(params, "app");
       return false;
     }
-    const card = { ...fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli), cli: choice.cli };
+    const card = fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli);
     this.#show(request, card, (decision) => {
       const sent = acpDecisionSent(params, decision);
       if (sent === "deny" || sent === "cancel") this.#noteRefusal(params, "user");
@@ -70,16 +70,19 @@ export class AcpAsks {
 
   #show(
     request: Fields,
-    card: Omit<ApprovalRequest, "requestId">,
+    card: Ask["card"],
     answer: (decision: Decision, message: string) => [reply: object, sent: Decision],
   ): void {
-    this.#open.add(request);
-    this.#turn.approvals.openApproval(card, (decision, message) => {
-      // A listener may answer a card on the turn's last events, when its request has been cancelled.
-      if (!this.#open.delete(request)) return "cancel";
-      const [reply, sent] = answer(decision, message);
-      this.#server.respond(request, reply);
-      return sent;
+    const server = this.#server;
+    // By the request itself, so that a CLI which uses an id twice still gets both answers.
+    this.#cards.ask(request, {
+      card,
+      refuse: () => server.respond(request, CANCELLED),
+      respond(decision, message) {
+        const [reply, sent] = answer(decision, message);
+        server.respond(request, reply);
+        return sent;
+      },
     });
   }
 

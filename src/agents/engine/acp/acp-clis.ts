@@ -1,6 +1,5 @@
 /** The four CLIs that speak the Agent Client Protocol, and all in which they differ. */
 import type { Environment } from "../../../base/system.ts";
-import type { Fields } from "../../../rules/loose-json.ts";
 import { modelFor } from "../../catalog/index.ts";
 import { checkCursorHelp } from "../../launch/index.ts";
 import { askCli } from "../setup/ask-cli.ts";
@@ -10,7 +9,7 @@ import type { TurnSetup } from "../setup/turn-setup.ts";
 import type { StreamReader } from "../turn-reader.ts";
 import { grokReader, kimiReader, opencodeReader } from "./acp-readers.ts";
 import { type AcpRecords, grokRecords, kimiRecords, opencodeRecords } from "./acp-records.ts";
-import type { AcpServer } from "./acp-server.ts";
+import type { AcpAccess, AcpOpening, AcpServer } from "./acp-server.ts";
 import {
   configureCursor,
   configureGrok,
@@ -19,22 +18,13 @@ import {
   type SessionSettings,
 } from "./acp-settings.ts";
 
-export interface AcpCli {
-  /** What it is called in sentences about it. */
-  name: string;
+export interface AcpCli extends AcpOpening {
   /** Without one it has no one-shot run, also not as the way out of a failed start. */
   oneShotSwitch?: string;
   /** Rejects, with words for the user, when the program is not to be started. */
   verify?(setup: TurnSetup): Promise<void>;
   /** Variables that hold whatever the user has set. An undefined one is taken away. */
   env?(access: AcpAccess): Environment;
-  capabilities?: Fields;
-  /** The request that opens a saved session. */
-  reopen: "session/resume" | "session/load";
-  /** With this it is opened with its level and the standing prompt. The others get that prompt in a message. */
-  sessionMeta?(access: AcpAccess): Fields;
-  /** The request for its models' default parameters. */
-  modelList?: string;
   settings(setup: TurnSetup, access: AcpAccess): SessionSettings;
   configure(server: AcpServer, settings: SessionSettings): Promise<void>;
   takesImages?: true;
@@ -42,15 +32,6 @@ export interface AcpCli {
   reader(setup: TurnSetup): StreamReader;
   /** It reports on its background agents in turns that it begins by itself. */
   adopts?: true;
-}
-
-/** What is fixed for the life of a process. */
-export interface AcpAccess {
-  planning: boolean;
-  full: boolean;
-  /** Empty where nobody is asked: at full access, in a read-only run and in the app's own passes. */
-  level: "ask" | "auto" | "";
-  rules: string;
 }
 
 export function acpAccess({ settings }: TurnSetup, cli: AcpCli): AcpAccess {

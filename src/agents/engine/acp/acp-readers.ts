@@ -2,6 +2,7 @@
  * The readers of Grok, Kimi, OpenCode and Cursor. They share one format: Grok's one-shot run prints it, and
  * `acp-records.ts` makes it of what the kept processes say. Kimi and OpenCode have one-shot formats of their own too.
  */
+import { fromOpencodeResult } from "../../../rules/chats/agent-edit-diff.ts";
 import { type Fields, fieldsOf, numberOf, textOf } from "../../../rules/loose-json.ts";
 import type { AgentEvent, EventOf } from "../agent-events.ts";
 import { CONTEXT_WINDOWS } from "../engine-constants.ts";
@@ -15,12 +16,18 @@ const OPENCODE_FORBIDDEN = /^The user has specified a rule|unavailable tool/;
 
 export function grokReader(setup: TurnSetup): StreamReader {
   const turn = new TurnStream(setup, "Grok");
+  /** The turn's requests so far. They are charged when the turn is cut off, and so has no figures of its own. */
+  const requests: AgentEvent[] = [];
   return {
     read(record) {
-      const { input, output, cacheRead } = tokensIn(record.usage);
-      const live = record.type === "usage" ? liveUsage(input - cacheRead, output) : [];
-      return [...turn.window({ measured: true }), ...(turn.read(record) ?? []), ...live];
+      const tokens = tokensIn(record.usage);
+      const events = [...turn.window({ measured: true }), ...(turn.read(record) ?? [])];
+      if (record.type === "end" && tokens.input + tokens.output === 0) return [...requests, ...events];
+      if (record.type !== "usage") return events;
+      requests.push({ kind: "usage", ...tokens, costUsd: 0 });
+      return [...events, ...liveUsage(tokens.input - tokens.cacheRead, tokens.output)];
     },
+    rest: () => [...turn.closeBlock(), ...requests],
   };
 }
 
@@ -38,6 +45,7 @@ export function kimiReader(setup: TurnSetup): StreamReader {
       if (!["result", "system.end", "turn_completed"].includes(textOf(record.type))) return [];
       return [...turn.session(record.sessionId || record.session_id), { kind: "done" }];
     },
+    rest: () => turn.closeBlock(),
   };
 }
 
@@ -66,7 +74,7 @@ export function opencodeReader(setup: TurnSetup): StreamReader {
     const toolUseId = textOf(part.callID);
     const call = turn.tool(toolUseId, part.tool, state.input ?? part.input);
     endedOnRejection ||= OPENCODE_REJECTED.test(textOf(state.error));
-    return wasNotAllowed(state) ? [call, { kind: "tool-refused", toolUseId }] : [call];
+    return [call, ...turn.outcome(toolUseId, state)];
   }
 
   return {
@@ -82,6 +90,7 @@ export function opencodeReader(setup: TurnSetup): StreamReader {
       const window = record.type === "usage" ? turn.window({ measured: size > 0, size }) : [];
       return [...window, ...(turn.read(record) ?? [])];
     },
+    rest: () => turn.closeBlock(),
     shortfall: () => (endedOnRejection ? { message: unapprovedMessage(name) } : {}),
   };
 }
@@ -119,21 +128,22 @@ class TurnStream {
       case "text":
         return this.#fragment("text", textOf(record.data));
       case "tool_call":
-        return [...this.#closeBlock(), this.tool(id, record.toolName || record.title, record.rawInput)];
-      case "tool_refused":
-        return [{ kind: "tool-refused", toolUseId: id }];
+        return [...this.closeBlock(), this.tool(id, record.toolName || record.title, record.rawInput)];
+      case "tool_outcome":
+        return this.outcome(id, record);
+      // The CLI waits for an answer, so the words before its request are whole.
       case "pause":
-        return this.#closeBlock();
+        return this.closeBlock();
       case "usage": {
         const { input, output } = tokensIn(record.usage);
-        return [...this.#closeBlock(), ...contextOf(input + output)];
+        return [...this.closeBlock(), ...contextOf(input + output)];
       }
       case "error":
-        return [...this.#closeBlock(), this.error(record.message || record.error)];
+        return [...this.closeBlock(), this.error(record.message || record.error)];
       case "max_turns_reached":
-        return [...this.#closeBlock(), ...this.#stopError("max_turns")];
+        return [...this.closeBlock(), ...this.#stopError("max_turns")];
       case "end":
-        return [...this.#closeBlock(), ...this.#end(record)];
+        return [...this.closeBlock(), ...this.#end(record)];
       default:
         return undefined;
     }
@@ -162,28 +172,39 @@ class TurnStream {
     return { kind: "tool", name: textOf(name) || "tool", detail: detail === "{}" ? "" : detail, toolUseId };
   }
 
+  /** `state` is how one of OpenCode's calls ended. */
+  outcome(toolUseId: string, state: Fields): AgentEvent[] {
+    if (wasNotAllowed(state)) return [{ kind: "tool-refused", toolUseId }];
+    if (state.error) return [];
+    const { filePath, content } = fieldsOf(state.input);
+    const { exists, diff } = fieldsOf(state.metadata);
+    const edit = fromOpencodeResult(this.#setup.settings.maskSecrets({ filePath, content, exists, diff }));
+    return edit ? [{ kind: "tool-edit", toolUseId, edit }] : [];
+  }
+
   error(words: unknown): AgentEvent {
     return { kind: "error", message: textOf(words) || `${this.#name} reported an error.` };
   }
 
   #fragment(kind: "text" | "thinking", text: string): AgentEvent[] {
     if (!text) return [];
-    const finished = this.#block?.kind === kind ? [] : this.#closeBlock();
+    const finished = this.#block?.kind === kind ? [] : this.closeBlock();
     this.#block = { kind, text: (this.#block?.text ?? "") + text };
     return [...finished, { kind: "delta", channel: kind, text }];
   }
 
-  #closeBlock(): AgentEvent[] {
+  closeBlock(): AgentEvent[] {
     const block = this.#block;
     this.#block = undefined;
     return block?.text.trim() ? [block] : [];
   }
 
   #end(record: Fields): AgentEvent[] {
+    const tokens = tokensIn(record.usage);
+    const costUsd = numberOf(record.total_cost_usd);
     const sessionCost = numberOf(record.session_cost_usd);
-    const charges: AgentEvent[] = [
-      { kind: "usage", ...tokensIn(record.usage), costUsd: numberOf(record.total_cost_usd) },
-    ];
+    const charges: AgentEvent[] = [];
+    if (tokens.input + tokens.output + costUsd > 0) charges.push({ kind: "usage", ...tokens, costUsd });
     // The tokens are this turn's and this cost is the whole session's, so they can't share an event.
     if (sessionCost > 0)
       charges.push({ kind: "usage", ...tokensIn({}), costUsd: sessionCost, threadTotal: true });

@@ -81,24 +81,32 @@ export function kimiRecords(): AcpRecords {
  * as soon as it says what it acts on, or else when it ends.
  */
 export function opencodeRecords(): AcpRecords {
-  const calls = new Map<string, { name: string; shown: boolean }>();
+  const calls = new Map<string, { name: string; shown: boolean; input: Fields }>();
   let sessionCost = 0;
 
   function follow(update: Fields, { now = false } = {}): Fields[] {
     const toolCallId = textOf(update.toolCallId);
-    const call = calls.get(toolCallId) ?? { name: nameOf(update), shown: false };
+    const call = calls.get(toolCallId) ?? { name: nameOf(update), shown: false, input: {} };
     if (toolCallId) calls.set(toolCallId, call);
     const { cwd: _, ...input } = fieldsOf(update.rawInput);
     const hasInput = Object.keys(input).length > 0;
     const hasEnded = update.status === "completed" || update.status === "failed";
-    const refused = wasNotAllowed({ ...fieldsOf(update.rawOutput), title: update.title });
-    const refusal = refused ? [{ type: "tool_refused", toolCallId }] : [];
-    if (call.shown || !(hasInput || hasEnded || now)) return refusal;
+    call.input = { ...call.input, ...input };
+    const outcome = {
+      ...fieldsOf(update.rawOutput),
+      type: "tool_outcome",
+      toolCallId,
+      input: call.input,
+      title: update.title,
+    };
+    const ending = hasEnded ? [outcome] : [];
+    if (call.shown || !(hasInput || hasEnded || now)) return ending;
 
     call.shown = true;
     const path = update.kind === "edit" || !hasInput ? recordsOf(update.locations)[0]?.path : undefined;
-    const rawInput = hasInput || path ? { path, ...input } : { title: refused ? undefined : update.title };
-    return [toolCall({ toolCallId, rawInput }, call.name), ...refusal];
+    const rawInput =
+      hasInput || path ? { path, ...input } : { title: wasNotAllowed(outcome) ? undefined : update.title };
+    return [toolCall({ toolCallId, rawInput }, call.name), ...ending];
   }
 
   return {

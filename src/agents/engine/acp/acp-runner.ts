@@ -1,8 +1,7 @@
 /** Finds or starts the process for a turn of Grok, Kimi, OpenCode or Cursor. The turn itself: `acp-turn.ts`. */
 import { messageOf } from "../../../base/page-registry.ts";
 import type { TurnResult } from "../agent-events.ts";
-import { HELD_SETTINGS_NOTE } from "../engine-constants.ts";
-import type { KeptRunner } from "../kept-runner.ts";
+import { type KeptRunner, takeForTurn } from "../kept-runner.ts";
 import type { RunOneShot } from "../kept-turn.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { launchSignature } from "../processes/warm-entry.ts";
@@ -33,7 +32,12 @@ async function run(
   const { setup } = turn;
   const { services, choice, settings } = setup;
   const access = acpAccess(setup, cli);
-  const plan = { access, settings: cli.settings(setup, access), ...(cli.oneShotSwitch && { runOneShot }) };
+  const plan = {
+    cli,
+    access,
+    settings: cli.settings(setup, access),
+    ...(cli.oneShotSwitch && { runOneShot }),
+  };
   const runOn = (server: AcpServer) => new AcpTurn(turn, server, pool, plan).run();
   const owner = { sessionId: turn.sessionId(), chatId: settings.warmKey };
   if (turn.adopt) {
@@ -45,13 +49,8 @@ async function run(
   const launch = () => setup.launch(args, cli.env?.(access));
   // Before `learnFlags`, which adds variables that differ for every process. Those follow from the access and folders.
   const signature = JSON.stringify([launchSignature(launch(), settings.cwd), access, settings.extraDirs]);
-  const parked = settings.warm && !settings.lean && pool.take(signature, owner);
-  if (parked instanceof AcpServer) {
-    if (parked.signature !== signature) turn.emit({ kind: "note", text: HELD_SETTINGS_NOTE });
-    if (!turn.stopped) return runOn(parked);
-    pool.give(parked);
-    return stoppedBeforeStart(turn);
-  }
+  const parked = settings.warm && !settings.lean && takeForTurn(turn, pool, signature);
+  if (parked instanceof AcpServer) return runOn(parked);
 
   let server: AcpServer;
   try {

@@ -2,23 +2,42 @@
 import type { Clock } from "../../../base/clock.ts";
 import { acpUnaskedReply } from "../../../rules/approvals/approval-acp.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../rules/loose-json.ts";
+import { START_TIMEOUT_MS } from "../engine-constants.ts";
 import type { CliProcess } from "../processes/cli-process.ts";
 import { CLIENT_INFO, deadline, jsonRpcDialect, notification } from "../processes/json-rpc.ts";
 import type { Answer } from "../processes/line-protocol.ts";
 import { WarmEntry } from "../processes/warm-entry.ts";
-import type { AcpAccess, AcpCli } from "./acp-clis.ts";
 import { CANCELLED, isCursorRequest } from "./cursor-requests.ts";
 
-/** For the whole opening, and for each setting. */
-const START_TIMEOUT_MS = 60_000;
-
 export const PERMISSION_REQUEST = "session/request_permission";
+
+/** What is fixed for the life of a process. */
+export interface AcpAccess {
+  planning: boolean;
+  full: boolean;
+  /** Empty where nobody is asked: at full access, in a read-only run and in the app's own passes. */
+  level: "ask" | "auto" | "";
+  rules: string;
+}
+
+/** How one CLI's session is opened. */
+export interface AcpOpening {
+  /** What it is called in sentences about it. */
+  name: string;
+  capabilities?: Fields;
+  /** The request that opens a saved session. */
+  reopen: "session/resume" | "session/load";
+  /** With this it is opened with its level and the standing prompt. The others get that prompt in a message. */
+  sessionMeta?(access: AcpAccess): Fields;
+  /** The request for its models' default parameters. */
+  modelList?: string;
+}
 
 /** The CLI turned a step of the opening or a setting down, or did not answer. The message is for the user. */
 export class AcpRefusal extends Error {}
 
 export class AcpServer extends WarmEntry {
-  readonly cli: AcpCli;
+  readonly cli: AcpOpening;
   /** What the process was started for. One that is held for its background agents serves later turns under this. */
   readonly access: AcpAccess;
   /** A request may be granted unasked. Once a turn below full access has used the process, never again. */
@@ -34,9 +53,11 @@ export class AcpServer extends WarmEntry {
   selectedModel = "";
   /** A session that was resumed may ignore the rules that it was opened with, until a message has said them. */
   owesRules = false;
+  /** A request went unanswered. The CLI may still act on it, so what the session is set to is no longer known. */
+  inDoubt = false;
   readonly #clock: Clock;
 
-  constructor(process: CliProcess, clock: Clock, cli: AcpCli, access: AcpAccess) {
+  constructor(process: CliProcess, clock: Clock, cli: AcpOpening, access: AcpAccess) {
     const dialect = jsonRpcDialect(cli.name);
     const refusal = (request: Fields) => {
       const reply = this.unaskedReply(request);
@@ -109,8 +130,9 @@ export class AcpServer extends WarmEntry {
 
   async #call(method: string, params: Fields, limitMs: number): Promise<Fields> {
     const answer = await this.request({ method, params }, limitMs);
-    if (!answer.ok) throw new AcpRefusal(answer.error);
-    return answer.result;
+    if (answer.ok) return answer.result;
+    this.inDoubt ||= answer.late === true;
+    throw new AcpRefusal(answer.error);
   }
 
   #remember({ configOptions, modes }: Fields): void {

@@ -13,10 +13,10 @@ import {
   turnResult,
 } from "../turn-result.ts";
 import { AcpAsks } from "./acp-asks.ts";
-import type { AcpAccess } from "./acp-clis.ts";
+import type { AcpCli } from "./acp-clis.ts";
 import { unapprovedMessage } from "./acp-readers.ts";
 import { type AcpRecords, acpStartsTurn, grokUpdateIn, sessionUpdateIn } from "./acp-records.ts";
-import { AcpRefusal, type AcpServer } from "./acp-server.ts";
+import { type AcpAccess, AcpRefusal, type AcpServer } from "./acp-server.ts";
 import type { SessionSettings } from "./acp-settings.ts";
 
 /** How long Stop waits for the CLI to confirm. */
@@ -26,6 +26,7 @@ const LOST_SESSION = /session\b.*\b(not found|does not exist)|(unknown|no such) 
 
 /** What a turn asks of its process. */
 export interface AcpPlan {
+  cli: AcpCli;
   access: AcpAccess;
   settings: SessionSettings;
   /** The way out of a process that fails before it has the message, for a CLI that has one. */
@@ -42,10 +43,9 @@ export class AcpTurn extends KeptTurn {
   #started: boolean;
 
   constructor(turn: Turn, server: AcpServer, pool: WarmClaudePool, plan: AcpPlan) {
-    const { cli } = server;
+    const { cli, access } = plan;
     const { warm, lean } = turn.setup.settings;
     super(turn, server, pool, cli.reader(turn.setup));
-    const { access } = plan;
     server.grantsUnasked &&= access.full;
     this.#server = server;
     this.#records = cli.records();
@@ -128,7 +128,7 @@ export class AcpTurn extends KeptTurn {
     let refusal = "";
     try {
       if (!server.sessionId) await server.open(turn.setup.settings.cwd, turn.sessionId());
-      if (goesOn()) await server.cli.configure(server, this.#plan.settings);
+      if (goesOn()) await this.#plan.cli.configure(server, this.#plan.settings);
     } catch (error) {
       if (!(error instanceof AcpRefusal)) throw error;
       refusal = error.message;
@@ -152,9 +152,9 @@ export class AcpTurn extends KeptTurn {
   }
 
   #message(): Fields[] {
-    const { cli, owesRules, access } = this.#server;
+    const { owesRules, access } = this.#server;
     const text = withStanding(this.turn.setup.turnPrompt, owesRules ? access.rules : "");
-    const images = cli.takesImages ? this.turn.images : [];
+    const images = this.#plan.cli.takesImages ? this.turn.images : [];
     return [
       { type: "text", text },
       ...images.map(({ source }) => ({ type: "image", data: source.data, mimeType: source.media_type })),
@@ -191,6 +191,8 @@ export class AcpTurn extends KeptTurn {
   }
 
   #end(ending: Ending): void {
-    this.finish(interruptedEnding(this.turn, this.limit.struck) ?? ending, { keep: this.#keep });
+    this.finish(interruptedEnding(this.turn, this.limit.struck) ?? ending, {
+      keep: this.#keep && !this.#server.inDoubt,
+    });
   }
 }

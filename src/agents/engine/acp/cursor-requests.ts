@@ -1,7 +1,7 @@
 /** Besides permissions, Cursor asks the user questions, and has its plans approved. */
 import { card, type Decision, sanitizeRow } from "../../../rules/approvals/approval-card.ts";
 import { type Fields, fieldsOf, listOf, parseJson, recordsOf } from "../../../rules/loose-json.ts";
-import type { ApprovalRequest } from "../agent-events.ts";
+import type { Ask } from "../turn-asks.ts";
 
 const QUESTION = "cursor/ask_question";
 const PLAN = "cursor/create_plan";
@@ -20,11 +20,11 @@ export function isCursorRequest({ method }: Fields): boolean {
   return method === QUESTION || method === PLAN;
 }
 
-export function cursorCard(method: unknown, params: Fields): Omit<ApprovalRequest, "requestId"> {
+export function cursorCard(method: unknown, params: Fields): Ask["card"] {
   const title = params.title || params.name;
   if (method !== QUESTION) {
     const plan = card({ title: title || "Review Cursor plan", detail: params.plan || params.overview });
-    return { ...plan, cli: "cursor", cursorRequest: "plan", questions: [] };
+    return { ...plan, cursorRequest: "plan", questions: [] };
   }
   const asking = { cli: "cursor", cursorRequest: "question" } as const;
   const { questions } = sanitizeRow({ ...asking, questions: params.questions }) ?? {};

@@ -70,7 +70,8 @@ function readOnly(setup: TurnSetup): Environment {
   };
   const instructions = INSTRUCTION_FILES.map((name) => join(cwd, name)).filter(existsSync);
   return {
-    // A project's settings may have come with a clone, and their plugins and servers run whatever the mode.
+    // A project's settings may have come with a clone, and their tools and servers start whatever the mode.
+    // Its plugins are loaded even with this: OpenCode has no switch that keeps them out.
     OPENCODE_DISABLE_PROJECT_CONFIG: "1",
     // That leaves out its instructions too, which a plan has to follow.
     ...(noTools ? configured(setup, { "**": "deny" }) : configured(setup, reading, instructions.slice(0, 1))),

@@ -23,7 +23,7 @@ export function nextLogin(services: TurnServices): TurnParticipant {
 
 /** The message is not sent again: the thread lies in the old login's folder, so that is the user's to decide. */
 function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): void {
-  const { chats, profiles, log } = services;
+  const { chats, profiles, log, analytics } = services;
   const { address, rows } = turn;
   // The login that really ran: another chat's move may have made a fresh one active since.
   const from = profiles.get(turn.cli, turn.settings.loginId);
@@ -34,6 +34,11 @@ function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): 
   const transient = isTransientLimit(said);
   // A busy service is as busy for every other login.
   const to = transient ? null : loginAfter(profiles, from);
+  analytics.track("agent_provider_limit_reached", {
+    cli,
+    reason: transient ? "rate_limit" : "quota",
+    recoverable: true,
+  });
 
   if (!to) {
     log(failoverLine({ chatId, cli, from: from.id, transient }));
@@ -51,6 +56,11 @@ function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): 
     return;
   }
   switchModels(services, address, { accountId: to.id });
+  analytics.track("agent_provider_limit_action_completed", {
+    cli,
+    operation: "switch_profile",
+    success: true,
+  });
   rows.addError(
     `${from.label} hit its limit, so this chat moved to ${to.label}. Send your message again to carry on: the new login starts its own thread and is handed this conversation along with the message.`,
   );

@@ -3,9 +3,9 @@ import type { OpenedChat } from "../../../../contract/records/chat.ts";
 import type { LimitFacts } from "../../../../contract/records/chat-message.ts";
 import { type Alternative, pickAlternatives } from "../../../../rules/agents/agent-limit-nudge.ts";
 import { loginsOf } from "./logins.ts";
-import { pickerChoices } from "./model-choices.ts";
+import { listedChoices } from "./model-choices.ts";
 
 /** The user has picked the reviewer's model for that agent already, so it is preferred. */
 export function alternativesFor(limit: LimitFacts, { reviewerChoiceId }: OpenedChat): Alternative[] {
-  return pickAlternatives(limit, { choices: pickerChoices(), loginsOf, preferred: reviewerChoiceId });
+  return pickAlternatives(limit, { choices: listedChoices(), loginsOf, preferred: reviewerChoiceId });
 }

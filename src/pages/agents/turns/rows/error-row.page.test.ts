@@ -129,6 +129,7 @@ test("Sign in opens Settings, and there the sign-in of the chat's own login", as
 
 test("both rows are accessible", async () => {
   for (const message of [limit({ transient: true }), error({ signedOut: "kimi" })]) {
+    await person.resize(1440, 600);
     const earlier = [user("Fix the totals"), closing(), limit({ resetText: "3am" })];
     await openWith([...earlier, user("Go"), closing(), message]);
     await assertAccessible("a holdup");

@@ -16,7 +16,7 @@ import { focusComposer } from "../../model/chats/message-box.ts";
 import { chatRecordOf } from "../../model/chats/selection.ts";
 import { isAnswering } from "../../model/sending/send-state.ts";
 import { openAgentSettings, signInAgain } from "../../model/settings/agent-settings.ts";
-import { pickerChoices } from "../../model/settings/model-choices.ts";
+import { listedChoices } from "../../model/settings/model-choices.ts";
 import { alternativesFor } from "../../model/settings/other-agents.ts";
 import { pickModel } from "../../model/settings/settings-changes.ts";
 import { state } from "../../model/state.ts";
@@ -78,7 +78,7 @@ async function continueWithAgent(
 ): Promise<void> {
   if (chat.id !== state.activeChatId) return;
   if (isAnswering(chat.id)) return report("That agent is still answering. Stop it first.", { error: true });
-  const choice = pickerChoices().find((offered) => offered.id === id);
+  const choice = listedChoices().find((offered) => offered.id === id);
   if (!choice)
     return report(`${CLI_FACTS[cli].label} is not available right now. Check Settings, Agents.`, {
       error: true,

@@ -1,0 +1,50 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { setImmediate } from "node:timers/promises";
+import type { AgentOptions } from "../agent-options.ts";
+import { CHAT, puppetEngine } from "../engine.fixture.ts";
+import { ACP_CHOICES } from "./acp.fixture.ts";
+
+/** The variables of the process that gets the message. `rules` is what OpenCode says of its present ones. */
+async function envOf(options: AgentOptions, rules: string[][] = []) {
+  const { begin, puppets } = puppetEngine();
+  const { cli } = await begin({ choiceId: ACP_CHOICES.opencode, ...options });
+  if (cli.launch.args[0] === "debug") {
+    const permission = rules.map(([permission, pattern, action]) => ({ permission, pattern, action }));
+    cli.stdout.emit("data", `Welcome!\n${JSON.stringify({ permission }, null, 2)}\n`);
+    cli.close(0);
+    await setImmediate();
+  }
+  return puppets.at(-1)!.launch.env;
+}
+
+test("at Ask all that the user allows is asked about and all that they deny stays denied, also in a one-shot run", async () => {
+  const theirs = [
+    ["*", "*", "allow"],
+    ["bash", "git *", "deny"],
+    ["bash", "*", "deny"],
+    ["bash", "git *", "allow"],
+    ["web*", "*", "deny"],
+    ["read", "*.env", "deny"],
+  ];
+  for (const way of [CHAT, {}]) {
+    const env = { OPENCODE_CONFIG_CONTENT: '{"share":"disabled"}' };
+    const given = await envOf({ ...way, env, fullPermissions: false, approval: "ask" }, theirs);
+    const config = JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "");
+    assert.equal(config.share, "disabled");
+    // As text, because the order decides which rule wins.
+    assert.equal(
+      JSON.stringify(config.agent.build.permission),
+      '{"edit*":{"*":"ask"},"bash*":{"*":"deny","git *":"ask"},"webfetch*":{"*":"deny"},"websearch*":{"*":"deny"},"task*":"deny"}',
+    );
+  }
+});
+
+test("every process has a password of its own, which the user's variables can't take away", async () => {
+  const passwords = await Promise.all(
+    [1, 2].map(
+      async () => (await envOf({ ...CHAT, env: { OPENCODE_SERVER_PASSWORD: "" } })).OPENCODE_SERVER_PASSWORD,
+    ),
+  );
+  assert.ok(passwords.every(Boolean) && passwords[0] !== passwords[1]);
+});
