@@ -1,5 +1,6 @@
 /** Everything about running the user's agent CLIs as chats, put together for the app. */
 import { basename, join } from "node:path";
+import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
@@ -37,6 +38,8 @@ export { modesArgument } from "./modes/index.ts";
 export type { ChatAgent, Turn, TurnEnd, TurnHooks, TurnParticipant } from "./turns/index.ts";
 
 const NOT_SAVED = "A chat could not be saved. Its latest changes are still in memory.";
+/** How long a stopped agent has to end its turn by itself. */
+const STOP_GRACE_MS = 2000;
 
 export interface AgentsNeeds {
   shell: AgentShell;
@@ -64,6 +67,8 @@ export interface Agents extends Domain, TurnsApi, Pick<Engine, "museUsageOf"> {
   whenPathIsRead(): Promise<unknown>;
   /** For good: no turn starts after it. Resolves when the stopped ones have saved their last rows. */
   stopTurns(): Promise<void>;
+  /** Stops the turns, ends every agent process and saves the chats. New turns may start afterwards. */
+  stopRunning(): Promise<void>;
   /** Ends every agent process. May be called again. */
   close(): Promise<void>;
   /** Waits until nothing is left to write. Rejects with a sentence for the user; a later call tries again. */
@@ -173,6 +178,14 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
     await turns.stopAll();
   }
 
+  async function stopRunning(): Promise<void> {
+    const stopped = turns.stopRunning();
+    await within(clock, STOP_GRACE_MS, stopped, null);
+    await engine.endProcesses();
+    await stopped;
+    await flushChats();
+  }
+
   async function flushChats(): Promise<void> {
     const failure = await chats.flushWrites();
     if (failure) throw new Error(whyNotSaved(failure));
@@ -192,6 +205,7 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
     museUsageOf: engine.museUsageOf,
     memoryPressure: pressure.level,
     stopTurns: turns.stopAll,
+    stopRunning,
     close,
     flushChats,
 

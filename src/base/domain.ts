@@ -44,19 +44,23 @@ export type StartPhase = keyof typeof START_PHASES;
 export type QuitPhase = keyof typeof QUIT_PHASES;
 
 /**
- * The first three phases run while the browser starts, and hold up the window: by what a step does before it returns,
+ * The first four phases run while the browser starts, and hold up the window: by what a step does before it returns,
  * and by `waitMs`. A step that needs the browser awaits `desktop.app.whenReady()`.
  */
 export const START_PHASES = {
   /**
    * For what later steps and the first paint build on. It restores stored choices (the theme's tone), starts slow
    * readings early (the login PATH, the dictation probe), and clears up after the last run (its dev servers, crash
-   * dumps, an unfinished account deletion). A promise is not waited for. So what must be over before a later phase is
-   * done with blocking calls, as the deletion must be before the backend opens that account's database.
+   * dumps). A promise is not waited for.
    */
   prepare: { waitMs: 0 },
   /**
-   * The only wait of the start, for an answer that no window or child may start without: onboarding and the backend
+   * Finishes what a crash cut short and nothing may start beside, such as the deletion of an account. In a usual start
+   * its steps find nothing and return at once.
+   */
+  recover: { waitMs: 30_000 },
+  /**
+   * The only wait of a usual start, for an answer that no window or child may start without: onboarding and the backend
    * both read whether dictation is supported. The page operations are registered right after it.
    */
   settle: { waitMs: 1500 },

@@ -114,7 +114,7 @@ test("help always has answers: the cloud's once it has any, never a retired one"
 test("a catalogue of the wrong shape counts as none, so it can't empty a working list", async (t) => {
   const { fetchGlobalDictionary, fetchAgentModelCatalog, service } = await openCloud(t);
   const both = () => Promise.all([fetchGlobalDictionary(), fetchAgentModelCatalog()]);
-  assert.deepEqual(await both(), [{ entries: [] }, { agents: {} }]);
+  assert.deepEqual(await both(), [{ entries: [] }, { agents: {}, version: 1 }]);
   service.answer("/catalog/dictionary", { status: 200, body: { entries: {} } });
   service.answer("/catalog/agent-models", { status: 200, body: { agents: [] } });
   assert.deepEqual(await both(), [null, null]);

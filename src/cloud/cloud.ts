@@ -1,6 +1,8 @@
 /** Puts the cloud's client together. Making it sends nothing. */
 
+import { join } from "node:path";
 import type { Account } from "../base/account.ts";
+import type { Analytics } from "../base/analytics.ts";
 import { type Clock, within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Log } from "../base/reporting.ts";
@@ -9,15 +11,18 @@ import type { Environment } from "../base/system.ts";
 import { zpDash } from "../contract/zp-dash.ts";
 import type { DesktopApp, Shell } from "../platform/desktop.ts";
 import { createFeatureCache } from "./account-features.ts";
+import { createStatsReader } from "./account-stats.ts";
 import { type Auth, createAuth } from "./auth.ts";
 import { createApiPost } from "./auth-requests.ts";
 import { type Catalogs, createCatalogs } from "./catalogs.ts";
 import { type CloudFetch, createCloudFetch } from "./cloud-fetch.ts";
 import { type CloudConfig, cloudConfig } from "./config.ts";
+import { type CloudDeletion, createCloudDeletion } from "./deletion.ts";
 import { createDeviceId } from "./device-id.ts";
+import { HourlyUsage, isCounted } from "./hourly-usage.ts";
 import { createSessionKeeper } from "./session.ts";
 import { openSessionFile } from "./session-file.ts";
-import { syncUsage } from "./usage-sync.ts";
+import { flushHourlyUsage, syncUsage, type UsageSources } from "./usage-sync.ts";
 
 /**
  * How long the launch waits for a session's renewal: enough for a quick refusal, and too short to notice when offline.
@@ -41,6 +46,15 @@ export interface Cloud extends Domain, Catalogs {
   readonly account: Account;
   /** Forgets what is held of the account before. */
   resetCaches(): void;
+  /** Counts events into the signed-in account's hours. No event itself is sent. */
+  readonly analytics: Analytics;
+  /** For what no event tells. Its owner is the account's `sub`. */
+  readonly hourly: Pick<HourlyUsage, "add" | "setSnapshot">;
+  /** The domains that know the days' counts are made after this one. */
+  setUsageSources(sources: UsageSources): void;
+  readonly deletion: CloudDeletion;
+  /** Drops the counts of an account that was deleted. */
+  forgetAccount(userId: string): void;
 }
 
 export function createCloud(parts: CloudParts): Cloud {
@@ -52,6 +66,20 @@ export function createCloud(parts: CloudParts): Cloud {
   const features = createFeatureCache({ dataDir, clock, currentUser: session.currentUser });
   const deviceId = createDeviceId(dataDir);
   const catalogs = createCatalogs(cloudFetch);
+  const fetchStats = createStatsReader(cloudFetch, session);
+  const deletion = createCloudDeletion({ dataDir, clock, log: parts.log, cloudFetch, session });
+  const hourly = new HourlyUsage(join(dataDir, "hourly-usage.json"), clock);
+  const isBeingDeleted = deletion.isActive;
+  const sync = {
+    app: desktop.app,
+    cloudFetch,
+    session,
+    features,
+    hourly,
+    sources: {},
+    deviceId,
+    isBeingDeleted,
+  };
 
   return {
     ...catalogs,
@@ -64,14 +92,29 @@ export function createCloud(parts: CloudParts): Cloud {
         const valid = await within(clock, RENEWAL_WAIT_MS, session.getValidSession(), "still renewing");
         return valid !== null && session.isAuthenticated();
       },
-      syncUsage: () => syncUsage({ app: desktop.app, cloudFetch, session, features, deviceId }),
+      syncUsage: () => syncUsage(sync),
       features: features.getFeatures,
       onFeaturesChanged: features.onFeaturesChanged,
-      // No operation deletes an account yet.
-      isBeingDeleted: () => false,
+      isBeingDeleted,
       deviceId,
     },
     resetCaches: features.resetCaches,
-    operations: (registry) => registry.handle(zpDash.members.helpFaqs, catalogs.fetchFaqs),
+    analytics: {
+      track: (name, props = {}) =>
+        isCounted(name) && hourly.record(session.currentUser()?.sub ?? "", name, props),
+    },
+    hourly,
+    setUsageSources: (sources) => void Object.assign(sync.sources, sources),
+    deletion,
+    forgetAccount: (userId) => hourly.clearOwner(userId),
+
+    operations(registry) {
+      registry.handle(zpDash.members.helpFaqs, catalogs.fetchFaqs);
+      registry.handle(zpDash.members.cloudStats, (_, days) => fetchStats(days));
+    },
+    quitSteps: {
+      report: { "last hours": () => flushHourlyUsage(sync) },
+      exit: { hours: () => hourly.persist() },
+    },
   };
 }

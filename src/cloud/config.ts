@@ -8,6 +8,8 @@ export interface CloudConfig {
   readonly google: { consentUrl: string; webClientId: string; callbackUrl: string; scopes: string };
   /** The page that a phone opens for remote access. */
   readonly remotePage: string;
+  /** The images of tickets are shown only from this host and those under it. Empty when none is named. */
+  readonly attachmentHost: string;
   /** The service is the stand-in on this computer, which prints its codes and sends no mail. */
   readonly isLocal: boolean;
 }
@@ -22,6 +24,7 @@ export function cloudVariables(env: Environment) {
     apiKey: `${prefix}CLOUD_API_KEY`,
     isLocal: `${prefix}CLOUD_IS_LOCAL`,
     remotePage: `${prefix}REMOTE_PAGE`,
+    attachmentHost: `${prefix}ATTACHMENT_HOST`,
     webClientId: "TAMSEL_GOOGLE_CLIENT_ID",
     consentUrl: "TAMSEL_GOOGLE_CONSENT_URL",
   };
@@ -41,6 +44,7 @@ export function cloudConfig(env: Environment): CloudConfig {
       scopes: "openid email profile",
     },
     remotePage: read("remotePage"),
+    attachmentHost: read("attachmentHost").toLowerCase().replace(/^\.+/, ""),
     isLocal: read("isLocal") === "1",
   };
 }

@@ -72,6 +72,6 @@ export const FALLBACK_FAQS: readonly FaqEntry[] = [
     id: "send-logs",
     cat: "Support",
     q: "How do I send the log files?",
-    a: "Choose Send logs on this page. They tell what the app did, and never hold your words.",
+    a: "Choose Send logs in Settings, under General. They tell what the app did, and never hold your words.",
   },
 ];

@@ -2,5 +2,6 @@
 
 export { type Cloud, createCloud } from "./cloud.ts";
 export type { CloudFetch } from "./cloud-fetch.ts";
-export { statusOf } from "./exchange.ts";
+export { DELETION_FAILED } from "./deletion.ts";
+export { HttpError, statusOf } from "./exchange.ts";
 export { fileSha256, putPresigned, putPresignedFile } from "./presigned.ts";

@@ -1,6 +1,8 @@
 /** Who is signed in. Answers come late and in any order, so each counts only for the session that asked for it. */
 import type { Clock } from "../base/clock.ts";
 import type { AccountUser } from "../contract/records/app.ts";
+import type { Listen } from "../platform/desktop.ts";
+import { Signal } from "../platform/signal.ts";
 import { type Fields, numberOf, textOf } from "../rules/loose-json.ts";
 import type { ApiPost } from "./auth-requests.ts";
 import { statusOf } from "./exchange.ts";
@@ -12,6 +14,8 @@ const DEFAULT_LIFE_S = 3600;
 export interface SessionKeeper {
   /** Renewed first when it is due. A cloud out of reach leaves it as it is: being offline signs nobody out. */
   getValidSession(): Promise<AuthSession | null>;
+  /** Null when it is due for renewal. */
+  freshSession(): AuthSession | null;
   /** One renewal is in flight at a time. Answers whatever session holds afterwards; null when none can be renewed. */
   refreshSession(): Promise<AuthSession | null>;
   /** These two don't look at the expiry. */
@@ -22,6 +26,9 @@ export interface SessionKeeper {
   /** Takes nothing over from the session before, which may have been someone else's. */
   begin(tokens: Fields): void;
   end(): void;
+  readonly onBegun: Listen<[user: AccountUser]>;
+  /** The cloud has refused to renew this user's session, which ends right afterwards. */
+  readonly onRefused: Listen<[user: AccountUser]>;
 }
 
 export function createSessionKeeper(parts: {
@@ -33,6 +40,8 @@ export function createSessionKeeper(parts: {
   let session: AuthSession | null = null;
   let renewal: { of: AuthSession; done: Promise<void> } | null = null;
   let number = 0;
+  const begun = new Signal<[AccountUser]>();
+  const refused = new Signal<[AccountUser]>();
 
   /** After a sign-out the file is not asked again: a disk that refused to clear it must not undo that. */
   function current(): AuthSession | null {
@@ -40,9 +49,13 @@ export function createSessionKeeper(parts: {
     return session;
   }
 
-  async function getValidSession(): Promise<AuthSession | null> {
+  function freshSession(): AuthSession | null {
     const held = current();
-    return held && clock.now() >= held.expires_at - RENEW_BEFORE_MS ? refreshSession() : held;
+    return held && clock.now() < held.expires_at - RENEW_BEFORE_MS ? held : null;
+  }
+
+  async function getValidSession(): Promise<AuthSession | null> {
+    return freshSession() ?? refreshSession();
   }
 
   async function refreshSession(): Promise<AuthSession | null> {
@@ -62,7 +75,9 @@ export function createSessionKeeper(parts: {
       // A network's own sign-in page answers 200 too.
       if (session === held && tokens.accessToken) store(tokens, held);
     } catch (error) {
-      if (session === held && statusOf(error) === 401) end();
+      if (session !== held || statusOf(error) !== 401) return;
+      if (held.user) refused.emit(held.user);
+      end();
     }
   }
 
@@ -84,6 +99,7 @@ export function createSessionKeeper(parts: {
 
   return {
     getValidSession,
+    freshSession,
     refreshSession,
     isAuthenticated: () => current() !== null,
     currentUser: () => current()?.user ?? null,
@@ -92,7 +108,10 @@ export function createSessionKeeper(parts: {
       // Should the write fail, the next launch must find nobody rather than the account before.
       end();
       store(tokens);
+      if (session?.user) begun.emit(session.user);
     },
     end,
+    onBegun: begun.listen,
+    onRefused: refused.listen,
   };
 }

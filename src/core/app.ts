@@ -3,8 +3,7 @@
  * two need each other, the earlier one is handed a function.
  */
 import { createAgentShell, createAgents } from "../agents/index.ts";
-import { createBackend } from "../backend/index.ts";
-import { noAnalytics } from "../base/analytics.ts";
+import { createBackend, localGet } from "../backend/index.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
 import type { Domains } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
@@ -15,14 +14,17 @@ import { createMeetings } from "../meetings/index.ts";
 import { createPageStoreCopy } from "../page-store/index.ts";
 import { createProjects } from "../projects/index.ts";
 import { createReports } from "../reports/index.ts";
+import { createSupport } from "../support/index.ts";
 import { createTerminals } from "../terminals/index.ts";
 import { createUpdates } from "../updates/index.ts";
+import { createDeletion } from "./deletion/index.ts";
 import { currentAppFeatures } from "./gate/app-features.ts";
 import { createGate } from "./gate/index.ts";
 import type { Launch } from "./launch.ts";
 import { setupQuitHandler } from "./lifecycle/quit.ts";
 import { runStartup } from "./lifecycle/startup.ts";
 import { createDesktopOperations } from "./operations/index.ts";
+import { createPermissions } from "./permissions/index.ts";
 import { createServices } from "./services.ts";
 import { createSettings } from "./settings/index.ts";
 import { turnParticipants } from "./turn-participants.ts";
@@ -46,7 +48,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const host: Host = {
     ...services,
     account: cloud.account,
-    analytics: noAnalytics,
+    analytics: cloud.analytics,
     quit,
     features: () => currentAppFeatures(host, dictation.support()),
     smallWindow: (name, prepare) =>
@@ -69,13 +71,22 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const dictation = createDictation(host, { backend });
   const meetings = createMeetings(host, { backend });
   const updates = createUpdates(host);
+  const support = createSupport(host, { cloud });
+  cloud.setUsageSources({ backend: (route) => localGet(backend.backendRequest, route) });
   agents.setParticipants(turnParticipants({ agents }));
 
   // The folders of core/ join in the same way.
   const settings = createSettings(host);
+  const permissions = createPermissions(host, { backend });
   const desktopOperations = createDesktopOperations(host, { terminals });
   const window = createWindow(host, { cloud, dictation });
   const gate = createGate(host, { terminals, cloud, backend, dictation, window });
+  const deletion = createDeletion(host, {
+    cloud,
+    backend,
+    gate,
+    stopWork: [terminals.stopAgentTerminals, agents.stopRunning],
+  });
 
   // Each phase of the start goes down this list, and each phase of the quit goes up.
   const domains = {
@@ -89,10 +100,13 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     dictation,
     meetings,
     updates,
+    support,
     settings,
+    permissions,
     desktopOperations,
     window,
     gate,
+    deletion,
   } satisfies Domains;
 
   await runStartup(host, { domains, registry, openLaunchWindow: gate.openLaunchWindow });

@@ -4,6 +4,7 @@ import type { Host } from "../base/host.ts";
 import { trackAppClick } from "./click-analytics.ts";
 import { recordUsableAnalyticsLaunch, trackFirstLaunchOnce } from "./launch-analytics.ts";
 import { attachPageDiagnostics } from "./page-diagnostics.ts";
+import { registerPageEvents } from "./page-events.ts";
 import { registerPageReports } from "./page-reports.ts";
 import { startRendererMemoryTrim } from "./renderer-memory-trim.ts";
 import { installRendererRecovery } from "./renderer-recovery.ts";
@@ -25,11 +26,13 @@ export function createReports(host: Host): Domain {
   });
 
   return {
-    operations: (registry) =>
+    operations(registry) {
+      registerPageEvents(registry, analytics);
       registerPageReports(registry, {
         errors,
         analytics: { trackClick: (click) => trackAppClick(analytics, click) },
-      }),
+      });
+    },
     startSteps: {
       prepare: { "first launch": () => trackFirstLaunchOnce(launch) },
       afterWindow: { "dashboard memory trim": () => trimDashboardMemory(host) },

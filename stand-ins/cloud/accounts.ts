@@ -75,6 +75,12 @@ export function openAccounts(file: string, clock: Clock) {
       return openSession(account);
     },
 
+    /** Returns whether it is gone from the disk too. Otherwise it stays. */
+    remove(email: string): boolean {
+      const rest = [...accounts].filter(([address]) => address !== email);
+      return store.write(Object.fromEntries(rest)) && accounts.delete(email);
+    },
+
     userOf(accessToken: string): AccountUser | null {
       const shown = digest(accessToken);
       return holderOf(({ access, expiresAt }) => access === shown && expiresAt > clock.now())?.user ?? null;

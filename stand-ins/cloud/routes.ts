@@ -1,8 +1,11 @@
 /** The service's JSON API. Its sentences are the ones the sign-in screen knows. */
 import { randomInt } from "node:crypto";
 import type { Clock } from "../../src/base/clock.ts";
-import { type Fields, textOf } from "../../src/rules/loose-json.ts";
+import type { AccountUser } from "../../src/contract/records/app.ts";
+import { type Fields, recordsOf, textOf } from "../../src/rules/loose-json.ts";
 import type { Accounts, Tokens } from "./accounts.ts";
+import { ok, type Reply, refuse } from "./replies.ts";
+import type { Support } from "./support.ts";
 
 const CODE_LIFE_MS = 5 * 60_000;
 const CODE_TRIES = 5;
@@ -10,20 +13,16 @@ const CODE_TRIES = 5;
 const ADDRESS_TRIES = 10;
 const PASSWORD_TRIES = 10;
 const PASSWORD_TRIES_MS = 60_000;
-
-export interface Reply {
-  status: number;
-  /** A text goes out as it is, anything else as JSON. */
-  body?: unknown;
-}
+const EVERY_FEATURE = { meetings: true, wren: true, remoteAccess: true };
 
 export interface RouteParts {
   accounts: Accounts;
   clock: Clock;
   /** Who has said yes on the consent page, by the state the app made up. */
   consents: Map<string, { email: string; name: string }>;
-  /** What an admin would have turned on, by e-mail address. */
+  /** What an admin would have turned on, by e-mail address. Everybody else has every feature. */
   features: Map<string, Fields>;
+  support: Support;
   sendCode(email: string, code: string): void;
 }
 
@@ -43,6 +42,7 @@ export function createRoutes({
   clock,
   consents,
   features,
+  support,
   sendCode,
 }: RouteParts): Record<string, Route> {
   const signUps = new Map<string, SentCode>();
@@ -70,6 +70,13 @@ export function createRoutes({
     }
     codes.delete(email);
     return ok(accounts.admit(email, details ?? sent.details));
+  }
+
+  function signedIn(route: (body: Fields, user: AccountUser) => Reply): Route {
+    return (body, accessToken) => {
+      const user = accounts.userOf(accessToken);
+      return user ? route(body, user) : refuse(401, "Unauthorized");
+    };
   }
 
   return {
@@ -111,10 +118,22 @@ export function createRoutes({
       return ok({ ...tokens, user: { ...tokens.user, isNewAccount } });
     },
 
-    "POST /me/usage"(_, accessToken) {
-      const user = accounts.userOf(accessToken);
-      return user ? ok({ features: features.get(user.email) ?? {} }) : refuse(401, "Unauthorized");
-    },
+    "POST /me/usage": signedIn(({ hours }, user) =>
+      ok({
+        features: features.get(user.email) ?? EVERY_FEATURE,
+        hoursAccepted: recordsOf(hours).map(({ hour }) => hour),
+      }),
+    ),
+    // The service keeps no counts. Without a summary the app goes by its own.
+    "GET /me/stats": signedIn(() => ok({})),
+    "DELETE /me": signedIn(({ confirmation, userId }, user) => {
+      if (confirmation !== "DELETE" || userId !== user.sub) return refuse(400, "That is not this account.");
+      support.forget(user);
+      return accounts.remove(user.email)
+        ? ok({ ok: true })
+        : refuse(500, "The account could not be removed from the disk.");
+    }),
+    ...Object.fromEntries(Object.entries(support.routes).map(([name, route]) => [name, signedIn(route)])),
 
     // No admin has written any: the app falls back on what it brings along.
     "GET /catalog/formatter": () => ok({ faqs: [] }),
@@ -123,9 +142,6 @@ export function createRoutes({
   };
 }
 
-export const refuse = (status: number, error: string): Reply => ({ status, body: { error } });
-
-const ok = (body: object): Reply => ({ status: 200, body });
 const tokensOr = (tokens: Tokens | null, error: string) => (tokens ? ok(tokens) : refuse(401, error));
 export const emailOf = (body: Fields) => textOf(body.email).trim().toLowerCase();
 const SHORT_PASSWORD = refuse(400, "Password must be at least 8 characters");

@@ -1,10 +1,14 @@
 /** A cloud service for one computer. It listens on loopback, inside the process that starts it. */
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
 import type { IncomingHttpHeaders, IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { type Clock, systemClock } from "../../src/base/clock.ts";
+import { messageOf } from "../../src/base/page-registry.ts";
 import type { Environment } from "../../src/base/system.ts";
 import { cloudVariables } from "../../src/cloud/config.ts";
 import { type Fields, fieldsOf, parseJson } from "../../src/rules/loose-json.ts";
@@ -17,8 +21,10 @@ import {
   finishedPage,
   hasPasswordPage,
 } from "./consent-pages.ts";
-import { createRoutes, emailOf, type Reply, type RouteParts, refuse } from "./routes.ts";
+import { type Reply, refuse } from "./replies.ts";
+import { createRoutes, emailOf, type RouteParts } from "./routes.ts";
 import { createStorage, type SignedFor, STORAGE_PATH } from "./storage.ts";
+import { createSupport } from "./support.ts";
 
 /** Anybody on this computer can add one, so only the latest are kept. */
 const MOST_CONSENTS = 20;
@@ -33,7 +39,7 @@ export interface Call {
 }
 
 export interface ServiceOptions {
-  /** Where the accounts last. Without it they end with the service. */
+  /** Where the accounts last, with their tickets and logs in a folder beside it. Without it they end with the service. */
   file?: string;
   clock?: Clock;
   /** In the place of an e-mail. */
@@ -55,9 +61,17 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
   // New at every start, and known to the app alone: no page in a browser can call the service.
   const apiKey = randomBytes(20).toString("hex");
   const accounts = openAccounts(file, clock);
-  const parts: RouteParts = { accounts, clock, sendCode, consents: new Map(), features: new Map() };
-  const routes = createRoutes(parts);
   const storage = createStorage();
+  let scratch: string | undefined;
+  const support = createSupport({ folder: supportFolder, clock, storage, url: () => url });
+  const parts: RouteParts = { accounts, clock, sendCode, support, consents: new Map(), features: new Map() };
+  const routes = createRoutes(parts);
+
+  function supportFolder(): string {
+    if (file) return join(dirname(file), "local-support");
+    scratch ??= mkdtempSync(join(tmpdir(), "tamsel-support-"));
+    return scratch;
+  }
 
   function serve({ method, path, query, headers, content, body }: Call): Reply {
     if (method === "PUT" && path.startsWith(STORAGE_PATH)) return storage.put(path, headers, content);
@@ -65,7 +79,11 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
     if (path === CALLBACK_PATH) return takeConsent(query);
     if (headers["x-api-key"] !== apiKey) return refuse(403, "Forbidden");
     const accessToken = headers.authorization?.replace(/^Bearer /, "") ?? "";
-    return routes[`${method} ${path}`]?.(body, accessToken) ?? refuse(404, "Not found");
+    try {
+      return routes[`${method} ${path}`]?.(body, accessToken) ?? refuse(404, "Not found");
+    } catch (error) {
+      return refuse(500, `The service on this computer failed: ${messageOf(error)}`);
+    }
   }
 
   function takeConsent(query: URLSearchParams): Reply {
@@ -116,6 +134,9 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
       };
     },
     uploadAddress: (upload) => url + storage.presign(upload),
-    close: () => server.close().closeAllConnections(),
+    close() {
+      server.close().closeAllConnections();
+      if (scratch) rmSync(scratch, { recursive: true, force: true });
+    },
   };
 }

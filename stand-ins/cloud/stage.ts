@@ -1,6 +1,6 @@
 /** A test's side of the cloud service: what it was sent, the codes it would mail, and a network that misbehaves. */
 import type { Clock } from "../../src/base/clock.ts";
-import type { Reply } from "./routes.ts";
+import type { Reply } from "./replies.ts";
 import { type Call, type CloudService, startCloudService } from "./service.ts";
 
 /** A call that the service deals with at once, and whose answer stays on its way back. */

@@ -77,6 +77,12 @@ export function createEngine(options: EngineOptions) {
     },
   };
 
+  /** Of every CLI, the parked ones too. A pool forgets a process that has ended, and takes new ones afterwards. */
+  async function endProcesses(): Promise<void> {
+    for (const cli of alive) cli.kill();
+    await Promise.all([...alive].map((cli) => cli.closed));
+  }
+
   return {
     userStops,
 
@@ -110,6 +116,8 @@ export function createEngine(options: EngineOptions) {
       for (const pool of poolsOf(AGENT_CLIS)) pool.setMemoryPressure(level);
     },
 
+    endProcesses,
+
     /**
      * Ends every process for good, and resolves when they are gone. Each leads a group of its own, so the app's end
      * would not be theirs. Stop the running turns first, or they end as failures.
@@ -117,8 +125,7 @@ export function createEngine(options: EngineOptions) {
     async closeAll(): Promise<void> {
       closed = true;
       for (const pool of poolsOf(AGENT_CLIS)) pool.closeAll();
-      for (const cli of alive) cli.kill();
-      await Promise.all([...alive].map((cli) => cli.closed));
+      await endProcesses();
     },
   };
 }

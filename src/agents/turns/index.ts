@@ -63,6 +63,11 @@ export function createTurns(parts: TurnParts) {
       jobRunning: participants.call("workOf", chatId).includes("job"),
     }),
     count: () => runtimes.answering().length,
+    /** Stops the turns and passes that run now. Resolves when the turns have saved their last rows. */
+    stopRunning(): Promise<unknown> {
+      passes.stopAll();
+      return Promise.all(runtimes.answering().map((chatId) => runtimes.stop(chatId)));
+    },
     /** For good. Resolves when every turn has ended and saved its last rows. */
     stopAll(): Promise<void> {
       passes.close();

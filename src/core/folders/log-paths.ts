@@ -7,8 +7,6 @@ import { type Surroundings, xdgDir } from "./data-dir.ts";
 
 export const BACKEND_LOG_NAME = "backend.log";
 export const BACKEND_LOG_MAX_BYTES = 1024 * 1024;
-/** The largest compressed log bundle that the cloud service takes. */
-export const SEND_LOGS_MAX_BYTES = 8 * 1024 * 1024;
 
 const TIMING_LOG_NAME = "timing.log";
 /** Files that other programs append to; a folder where one of them is stuck is no place for logs. */

@@ -7,6 +7,7 @@ import { zpDash } from "../../contract/zp-dash.ts";
 import type { Dictation } from "../../dictation/index.ts";
 import type { Terminals } from "../../terminals/index.ts";
 import type { WindowDomain } from "../window/index.ts";
+import { signOutAccount } from "./account-change.ts";
 import { registerFirstRun } from "./first-run.ts";
 import { createLaunchGate, type LaunchGate } from "./launch-gate.ts";
 import { registerSignInOperations } from "./sign-in-operations.ts";
@@ -23,12 +24,17 @@ export interface GateNeeds {
   window: WindowDomain;
 }
 
-export interface Gate extends Domain, Pick<LaunchGate, "openLaunchWindow" | "syncAndGate"> {}
+export interface Gate extends Domain, Pick<LaunchGate, "openLaunchWindow" | "syncAndGate"> {
+  /** As the user's own sign-out: it ends on the sign-in screen. */
+  signOut(): Promise<void>;
+}
 
 export function createGate(host: Host, { cloud, backend, dictation, terminals, window }: GateNeeds): Gate {
   const { account, analytics, clock, desktop, env, errors, flags } = host;
   const { mainWindow, router } = window;
   const gate = createLaunchGate({ env, account, backend, router, dictationGate: backend.dictationGate });
+
+  const accountChange = { cloud, backend, terminals, gate, mainWindow, router, analytics, errors };
 
   const openDashboard = (reason: string) => void router.openDashboard(undefined, { userAsked: true, reason });
   desktop.app.onSecondInstance(() => openDashboard("second-instance"));
@@ -44,18 +50,10 @@ export function createGate(host: Host, { cloud, backend, dictation, terminals, w
   return {
     openLaunchWindow: gate.openLaunchWindow,
     syncAndGate: gate.syncAndGate,
+    signOut: () => signOutAccount(accountChange),
 
     operations(registry) {
-      registerSignInOperations(registry, {
-        cloud,
-        backend,
-        terminals,
-        gate,
-        mainWindow,
-        router,
-        analytics,
-        errors,
-      });
+      registerSignInOperations(registry, accountChange);
       registerFirstRun(registry, {
         desktop,
         flags,

@@ -18,6 +18,7 @@ export async function runStartup(host: Host, parts: StartupParts): Promise<void>
 
 async function startBeforeWindow(host: Host, parts: StartupParts): Promise<void> {
   await runStartPhase(host, parts.domains, "prepare");
+  await runStartPhase(host, parts.domains, "recover");
   await runStartPhase(host, parts.domains, "settle");
   host.desktop.bridge.setReceiver(parts.registry.receiver);
   await registerPageOperations(host, parts.domains, parts.registry);

@@ -56,5 +56,10 @@ export const SCREENS: Screens = {
   connectors: { title: "Connectors", icon: "connectors", exposes: () => "connectors" },
   workspaces: { title: "Workspaces", icon: "layers" },
   settings: { title: "Settings", namesItself: true, load: () => import("../settings/screen.ts") },
-  help: { title: "Help and support", barTitle: "Help", exposes: () => "support" },
+  help: {
+    title: "Help and support",
+    barTitle: "Help",
+    load: () => import("../help/screen.ts"),
+    exposes: () => "support",
+  },
 };

@@ -57,6 +57,10 @@ export class ChatPasses {
   /** Stops every pass, and lets none start after it. */
   close(): void {
     this.#closed = true;
+    this.stopAll();
+  }
+
+  stopAll(): void {
     for (const { agent } of this.#running) agent.stop();
   }
 }

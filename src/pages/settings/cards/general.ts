@@ -2,7 +2,7 @@
 import type { UpdateInfo } from "../../../contract/records/app.ts";
 import { inlineResult } from "../../../design/hud.ts";
 import { answerOf } from "../../shared/main-answers.ts";
-import { onMac } from "../../shared/platform-words.ts";
+import { here, onMac } from "../../shared/platform-words.ts";
 import type { CreateCard } from "../../shared/settings-card.ts";
 import {
   group,
@@ -80,7 +80,10 @@ export const support: CreateCard = () => {
     result.replaceChildren();
     const answer = await answerOf(window.zpDash.supportSendLogs());
     if (!answer.ok) {
-      showToast(answer.error || "Could not send the logs. Check your connection and try again.", "error");
+      showToast(
+        here(answer.error) || "Could not send the logs. Check your connection and try again.",
+        "error",
+      );
       return {};
     }
     if (answer.keptAt) {

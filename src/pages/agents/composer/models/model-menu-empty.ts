@@ -2,6 +2,7 @@
 import { h } from "../../../../design/elements.ts";
 import { reloadModelCatalog } from "../../model/settings/model-catalog.ts";
 import { catalog, modelPrefs } from "../../model/settings/model-choices.ts";
+import { leaveForSettings } from "./model-menu-parts.ts";
 
 const NOTES = {
   disabled: {
@@ -29,12 +30,19 @@ export function whyMenuIsEmpty(): keyof typeof NOTES {
 }
 
 export function emptyMenuNote(): Node[] {
-  const { head, body, again } = NOTES[whyMenuIsEmpty()];
+  const why = whyMenuIsEmpty();
+  const { head, body, again } = NOTES[why];
   const note = h(
     "div",
     { class: "agent-model-note", role: "status" },
     h("p", { class: "agent-model-note__head" }, head),
     h("p", { class: "agent-model-note__body" }, body),
+    why === "disabled" &&
+      h(
+        "button",
+        { type: "button", class: "t-btn t-btn--sm", click: () => leaveForSettings("models") },
+        "Open model settings",
+      ),
     again !== "" &&
       h("button", { type: "button", class: "t-btn t-btn--sm", click: reloadModelCatalog }, again),
   );

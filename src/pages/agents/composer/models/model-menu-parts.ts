@@ -1,6 +1,9 @@
 /** What the model menu's two lists, of models and of speeds, are made of. */
+
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
+import { openLayers } from "../../../../design/open-layer.ts";
+import { openSettings } from "../../model/frame.ts";
 import type { Role } from "../../model/settings/model-choices.ts";
 
 /** Where the user is in the open model menu. It outlasts each drawing of the menu. */
@@ -44,7 +47,24 @@ export function listHead(menu: ModelMenu, title: string): HTMLElement {
     },
     iconElement("chevron-left", 14),
   );
-  return h("div", { class: "agent-model-head" }, back, h("span", {}, title));
+  const gear = h(
+    "button",
+    {
+      type: "button",
+      class: "t-icon-btn t-icon-btn--sm agent-model-gear",
+      "aria-label": "Agent settings",
+      "data-tip": "Agent settings",
+      "data-focus": "settings",
+      click: () => leaveForSettings("agents"),
+    },
+    iconElement("settings", 14),
+  );
+  return h("div", { class: "agent-model-head" }, back, h("span", {}, title), gear);
+}
+
+export function leaveForSettings(section: "agents" | "models"): void {
+  openLayers.menu?.close(true);
+  openSettings(section);
 }
 
 export function listBox(spoken: string, ...rows: (Node | false)[]): HTMLElement {

@@ -1,0 +1,63 @@
+/** The deletion with the real cloud client. As a program, it deletes the account and dies before its Nth change on disk. */
+import fs from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import { type Clock, systemClock } from "../../base/clock.ts";
+import { hostIn } from "../../base/host.fixture.ts";
+import { senderFrom } from "../../base/page-calls.fixture.ts";
+import { createPageRegistry } from "../../base/page-registry.ts";
+import type { Environment } from "../../base/system.ts";
+import { createCloud } from "../../cloud/index.ts";
+import { createDeletion } from "./index.ts";
+
+/** One launch of the app on this folder. */
+export function launchDeletion(folder: string, env: Environment, clock: Clock = systemClock) {
+  const steps: string[] = [];
+  const boxes: string[] = [];
+  const note = (step: string) => async () => void steps.push(step);
+  const sender = senderFrom("dashboard");
+  const host = hostIn(folder, {
+    env,
+    clock,
+    mainWindow: { window: () => null, dashboard: () => sender.page, openDashboard: async () => false },
+    desktop: {
+      app: { whenReady: async () => {} },
+      dialog: { message: async (_, { message }) => boxes.push(message) },
+    },
+  });
+  const cloud = createCloud(host);
+  const activity = { dictationState: "idle", meetingRecordingId: null, modelDownloadInProgress: false };
+  const domain = createDeletion(host, {
+    cloud,
+    backend: { activity: () => activity, stopBackend: note("backend") },
+    gate: { signOut: note("sign-in screen") },
+    stopWork: [note("work")],
+  });
+  const registry = createPageRegistry();
+  domain.operations?.(registry);
+
+  return {
+    cloud,
+    steps,
+    boxes,
+    activity,
+    dataDir: host.dataDir,
+    start: () => Promise.all(Object.values(domain.startSteps?.recover ?? {}).map((step) => step())),
+    deleteAccount: (changes = {}) =>
+      registry.receiver.request(sender, "zpDash.deleteAccount", [
+        { confirmation: "DELETE", userId: cloud.auth.currentUser()?.sub, ...changes },
+      ]),
+  };
+}
+
+if (import.meta.main) {
+  let changesLeft = Number(process.argv[3]);
+  for (const name of ["renameSync", "rmSync"] as const) {
+    const real = fs[name] as (...values: unknown[]) => void;
+    fs[name] = (...values: unknown[]) => {
+      if (--changesLeft === 0) process.kill(process.pid, "SIGKILL");
+      real(...values);
+    };
+  }
+  syncBuiltinESMExports();
+  await launchDeletion(process.argv[2]!, process.env).deleteAccount();
+}
