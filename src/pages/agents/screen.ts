@@ -7,7 +7,7 @@ import { buildAgentsView } from "./shell/assembly.ts";
 
 export const createAgentsScreen: CreateScreen = (place, dashboard) => {
   place.append(buildAgentsView());
-  showAgentSettingsWith(() => dashboard.showView("settings", "agents"));
+  showAgentSettingsWith((section) => dashboard.showView("settings", section));
   const fill = bindAgentsView({
     show: () => dashboard.showView("agents"),
     setBusy: (busy) => dashboard.setBadge("agents", busy ? "Agents running" : ""),

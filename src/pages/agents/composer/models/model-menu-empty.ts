@@ -1,8 +1,9 @@
 /** What the model menu says when there is nothing to pick. */
 import { h } from "../../../../design/elements.ts";
+import { openModelSettings } from "../../model/settings/agent-settings.ts";
 import { reloadModelCatalog } from "../../model/settings/model-catalog.ts";
 import { catalog, modelPrefs } from "../../model/settings/model-choices.ts";
-import { leaveForSettings } from "./model-menu-parts.ts";
+import { leaveFor } from "./model-menu-parts.ts";
 
 const NOTES = {
   disabled: {
@@ -40,7 +41,7 @@ export function emptyMenuNote(): Node[] {
     why === "disabled" &&
       h(
         "button",
-        { type: "button", class: "t-btn t-btn--sm", click: () => leaveForSettings("models") },
+        { type: "button", class: "t-btn t-btn--sm", click: () => leaveFor(openModelSettings) },
         "Open model settings",
       ),
     again !== "" &&

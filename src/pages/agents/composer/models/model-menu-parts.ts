@@ -3,7 +3,7 @@
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { openLayers } from "../../../../design/open-layer.ts";
-import { openSettings } from "../../model/frame.ts";
+import { openAgentSettings } from "../../model/settings/agent-settings.ts";
 import type { Role } from "../../model/settings/model-choices.ts";
 
 /** Where the user is in the open model menu. It outlasts each drawing of the menu. */
@@ -55,16 +55,16 @@ export function listHead(menu: ModelMenu, title: string): HTMLElement {
       "aria-label": "Agent settings",
       "data-tip": "Agent settings",
       "data-focus": "settings",
-      click: () => leaveForSettings("agents"),
+      click: () => leaveFor(openAgentSettings),
     },
     iconElement("settings", 14),
   );
   return h("div", { class: "agent-model-head" }, back, h("span", {}, title), gear);
 }
 
-export function leaveForSettings(section: "agents" | "models"): void {
+export function leaveFor(openSettings: () => unknown): void {
   openLayers.menu?.close(true);
-  openSettings(section);
+  openSettings();
 }
 
 export function listBox(spoken: string, ...rows: (Node | false)[]): HTMLElement {

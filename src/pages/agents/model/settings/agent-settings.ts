@@ -1,4 +1,4 @@
-/** The ways from a chat to Settings, Agents, where logins are added and signed in. */
+/** The ways from a chat to Settings, where logins are added and signed in, and models are chosen. */
 import type { AgentCli } from "../../../../rules/agents/agent-clis.ts";
 
 declare global {
@@ -8,15 +8,19 @@ declare global {
   }
 }
 
-let showSection = async () => {};
+let showSection = async (_section: "agents" | "models") => {};
 
 /** The start-up names who shows it. */
-export function showAgentSettingsWith(show: () => Promise<void>): void {
+export function showAgentSettingsWith(show: typeof showSection): void {
   showSection = show;
 }
 
 export function openAgentSettings(): Promise<void> {
-  return showSection();
+  return showSection("agents");
+}
+
+export function openModelSettings(): Promise<void> {
+  return showSection("models");
 }
 
 /** The chat's own login is signed in again, so that the user doesn't make a second one. */
