@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { BackendResult } from "../contract/records/backend.ts";
-import { type BackendRelayParts, createBackendRelay, type NotificationSwitches } from "./backend-relay.ts";
+import { type BackendRelayParts, createBackendRelay } from "./backend-relay.ts";
 import type { DictationGate } from "./dictation-gate.ts";
 
 const open = { allowed: true, reason: "paused" } as const;
@@ -19,7 +19,6 @@ interface Answers {
 function makeRelay({ gate = open, backend = done, ...more }: Partial<BackendRelayParts> & Answers) {
   const sent: unknown[][] = [];
   const paused: string[] = [];
-  const switches: NotificationSwitches[] = [];
   const relay = createBackendRelay({
     request: async (...call) => {
       sent.push(call);
@@ -27,10 +26,9 @@ function makeRelay({ gate = open, backend = done, ...more }: Partial<BackendRela
     },
     dictationGate: async () => gate,
     pauseDictationKey: async (reason) => paused.push(reason),
-    keepNotificationSwitches: (given) => switches.push(given),
     ...more,
   });
-  return { relay, sent, paused, switches };
+  return { relay, sent, paused };
 }
 
 test("requests outside the backend's interface reach nobody", async () => {
@@ -118,18 +116,6 @@ test("the dictation key is only switched on where dictation is allowed", async (
     );
     assert.deepEqual(made.paused, paused, call);
   }
-});
-
-test("the notification switches of an answer are kept, each only when it is one", async () => {
-  const backend = { status: 200, data: { enabled: false, popup: "yes", sound: true } };
-  const { relay, switches } = makeRelay({ backend });
-  await relay({ path: "/api/agent-nudge/config" });
-  await relay({ path: "/api/history" });
-  assert.deepEqual(switches, [{ enabled: false, sound: true }]);
-
-  const refused = makeRelay({ backend: { status: 400, data: { enabled: true } } });
-  await refused.relay({ method: "POST", path: "/api/agent-nudge" });
-  assert.deepEqual(refused.switches, []);
 });
 
 test("the local dictation store answers its own routes, and a failure there is an answer too", async () => {

@@ -1,6 +1,6 @@
 /**
- * The pages' way to the backend program. Two routes need more than passing on: the dictation key is only ever
- * switched on for a user who may dictate, and the notification switches are remembered for the main process.
+ * The pages' way to the backend program. One route needs more than passing on: the dictation key is only ever switched
+ * on for a user who may dictate.
  */
 
 import { messageOf, type PageRegistry } from "../base/page-registry.ts";
@@ -10,12 +10,6 @@ import { fieldsOf } from "../rules/loose-json.ts";
 import type { BackendRequester } from "./backend-rpc.ts";
 import type { DictationGate, PauseReason } from "./dictation-gate.ts";
 
-export interface NotificationSwitches {
-  enabled?: boolean;
-  popup?: boolean;
-  sound?: boolean;
-}
-
 export interface BackendRelayParts {
   request: BackendRequester;
   /** Windows only: answers the routes of the local dictation store, and null for any other. */
@@ -23,7 +17,6 @@ export interface BackendRelayParts {
   dictationGate(): Promise<Pick<DictationGate, "allowed" | "reason">>;
   /** Tells the backend to ignore the dictation key. Never rejects. */
   pauseDictationKey(reason: PauseReason): Promise<unknown>;
-  keepNotificationSwitches?(switches: NotificationSwitches): void;
 }
 
 export function registerBackendRelay(registry: PageRegistry, parts: BackendRelayParts): void {
@@ -59,11 +52,7 @@ export function createBackendRelay(parts: BackendRelayParts): BackendRelay {
         }
       }
 
-      const result = await parts.request(method, path, body, timeoutMs);
-      if (result.status === 200 && address.route.startsWith("/api/agent-nudge")) {
-        parts.keepNotificationSwitches?.(switchesIn(result.data));
-      }
-      return result;
+      return await parts.request(method, path, body, timeoutMs);
     } catch (error) {
       return { status: 0, error: messageOf(error) };
     }
@@ -98,10 +87,4 @@ function apiAddress(path: string): { route: string; query: URLSearchParams } | n
   } catch {
     return null;
   }
-}
-
-function switchesIn(data: unknown): NotificationSwitches {
-  const { enabled, popup, sound } = fieldsOf(data);
-  const given = Object.entries({ enabled, popup, sound }).filter(([, value]) => typeof value === "boolean");
-  return Object.fromEntries(given);
 }

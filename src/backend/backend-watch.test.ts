@@ -140,9 +140,49 @@ test("waking up only opens the microphone again, once for a wake and the unlock 
   );
 });
 
-function wake(backend: ReturnType<typeof hostedBackend>["backend"]): (event: PowerEvent) => void {
+test("while the user is long away the microphone is opened again every five minutes", async (t) => {
+  const { backend, standIn, clock, start, roundTrip } = hostedBackend(t);
+  await start();
+  let idleMinutes = 0;
+  wake(backend, () => idleMinutes * 60);
+  // The watchdog alone, without the heartbeats of twenty minutes.
+  const minutely = t.mock.method(clock, "every", () => () => {});
+  backend.startWatch();
+  const watchdog = minutely.mock.calls.find(({ arguments: [ms] }) => ms === 60_000)!.arguments[1]!;
+  const refreshedAt: number[] = [];
+  for (const minutes of [14, 15, 16, 17, 18, 19, 20, 0, 15]) {
+    idleMinutes = minutes;
+    await clock.turn(60_000);
+    await watchdog();
+    await roundTrip();
+    const refreshes = standIn.requests().filter((request) => request.includes("/api/audio/refresh"));
+    if (refreshes.length > refreshedAt.length) refreshedAt.push(minutes);
+  }
+  assert.deepEqual(refreshedAt, [15, 20, 15]);
+});
+
+test("only the first return from granting a permission restarts the backend", async (t) => {
+  const { backend, start, gone, clock, becomeReady, log } = hostedBackend(t);
+  const restarts = () => log().split("backend restart requested").length - 1;
+  await start();
+  backend.handlePermissionReturn();
+  assert.equal(restarts(), 0);
+  backend.expectPermissionGrant();
+  backend.handlePermissionReturn();
+  await gone();
+  await clock.turn(300);
+  await becomeReady();
+  backend.handlePermissionReturn();
+  assert.equal(restarts(), 1);
+});
+
+function wake(
+  backend: ReturnType<typeof hostedBackend>["backend"],
+  idleSeconds = () => 0,
+): (event: PowerEvent) => void {
   const listeners = new Map<PowerEvent, () => void>();
   backend.registerPowerRecovery({
+    idleSeconds,
     on(event, listener) {
       listeners.set(event, listener);
       return () => {};

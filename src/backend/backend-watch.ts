@@ -18,6 +18,8 @@ const BACKEND_HEARTBEAT_CONFIRM_MS = 2000;
 const BACKEND_WATCHDOG_MS = 60_000;
 /** Longer than any one recovery takes, so two never overlap. */
 const RECOVERY_DEBOUNCE_MS = 8000;
+const IDLE_RECOVERY_MIN_MS = 15 * 60_000;
+const IDLE_AUDIO_REFRESH_MS = 5 * 60_000;
 
 export interface BackendWatchParts {
   clock: Clock;
@@ -30,17 +32,27 @@ export interface BackendWatchParts {
   isQuitting(): boolean;
 }
 
+type WatchedPower = Pick<Power, "on" | "idleSeconds">;
+
 export interface BackendWatch {
   /** Arms the heartbeat check and the watchdog. */
   startWatch(): CancelTimer;
   /** After sleep a healthy backend only needs its microphone opened again. */
-  registerPowerRecovery(power: Pick<Power, "on">): void;
+  registerPowerRecovery(power: WatchedPower): void;
+  /** The user has been sent to the system's settings to grant a permission. */
+  expectPermissionGrant(): void;
+  /** The user is back in the app. A running backend keeps the permissions that it started with. */
+  handlePermissionReturn(): void;
 }
 
 export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
   const { clock, process, status, isQuitting } = parts;
   const { breadcrumb, reportError } = parts.errors;
   let lastRecoveryAt = Number.NEGATIVE_INFINITY;
+  let lastIdleAudioRefreshAt = Number.NEGATIVE_INFINITY;
+  let lastIdleBeganAt: number | null = null;
+  let permGrantPending = false;
+  let power: WatchedPower | undefined;
 
   /** Sends nothing, so a backend that is busy is not disturbed. */
   function monitorBackendHeartbeat(): void {
@@ -51,9 +63,27 @@ export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
   }
 
   async function monitorBackendHealth(): Promise<void> {
-    if ((await process.probeBackendHealth()).up) await acceptAsHealthy();
+    if ((await process.probeBackendHealth()).up) await acceptAsHealthy(takeIdleRefresh());
     // A backend that is starting belongs to the readiness poll.
     else if (status.current() !== "starting") await recoverBackend("watchdog health check");
+  }
+
+  /** A microphone stream that nobody uses for long may go dead, so it is opened again now and then. */
+  function takeIdleRefresh(): "background" | undefined {
+    if (idleMs() < IDLE_RECOVERY_MIN_MS) lastIdleAudioRefreshAt = Number.NEGATIVE_INFINITY;
+    else if (clock.now() - lastIdleAudioRefreshAt >= IDLE_AUDIO_REFRESH_MS) {
+      lastIdleAudioRefreshAt = clock.now();
+      return "background";
+    }
+    return undefined;
+  }
+
+  function idleMs(): number {
+    try {
+      return (power?.idleSeconds() ?? 0) * 1000;
+    } catch {
+      return 0;
+    }
   }
 
   async function recoverBackend(reason: string, refreshAudio?: "user" | "background"): Promise<void> {
@@ -149,10 +179,29 @@ export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
         cancelWatchdog();
       };
     },
-    registerPowerRecovery(power) {
+    expectPermissionGrant() {
+      permGrantPending = true;
+    },
+    handlePermissionReturn() {
+      if (!permGrantPending) return;
+      permGrantPending = false;
+      if (process.child()) process.restartBackend("Applying permission changes...");
+      else if (status.current() !== "starting") process.ensureBackend();
+    },
+    registerPowerRecovery(given) {
+      power = given;
+      for (const event of ["suspend", "lock-screen", "user-did-resign-active"] as const) {
+        power.on(event, () => {
+          lastIdleBeganAt = clock.now();
+        });
+      }
       power.on("resume", () => void recoverBackend("system resume", "background"));
       power.on("unlock-screen", () => void recoverBackend("screen unlock", "user"));
-      power.on("user-did-become-active", () => void recoverBackend("user active", "user"));
+      power.on("user-did-become-active", () => {
+        const minutes = Math.round((clock.now() - (lastIdleBeganAt ?? clock.now())) / 60_000);
+        lastIdleBeganAt = null;
+        void recoverBackend(`user active after ${minutes}m idle`, "user");
+      });
     },
   };
 }

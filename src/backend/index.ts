@@ -1,14 +1,20 @@
 /** The backend program, kept running as a child. Dictation, meetings and notices reach it through this module. */
+import { join } from "node:path";
 import type { Agents } from "../agents/index.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { platformFeatures } from "../base/platform-features.ts";
+import type { NotificationSwitches } from "../contract/records/backend.ts";
 import { zpBackend } from "../contract/zp-backend.ts";
+import type { Listen } from "../platform/desktop.ts";
+import { Signal } from "../platform/signal.ts";
 import { accountDiagnosticsOutbox, prepareAccountDb } from "./account-folders.ts";
 import { backendLaunch } from "./backend-launch.ts";
 import { registerBackendRelay } from "./backend-relay.ts";
+import type { BackendRequester } from "./backend-rpc.ts";
 import { type BackendSupervisor, createBackendSupervisor } from "./backend-supervisor.ts";
 import { type DictationGate, dictationGateState } from "./dictation-gate.ts";
+import { createNudgeAwareRequest } from "./nudge-requests.ts";
 
 export { accountFolder } from "./account-folders.ts";
 export type { BackendRequester } from "./backend-rpc.ts";
@@ -21,6 +27,9 @@ export interface BackendNeeds {
 
 export interface Backend extends Domain, BackendSupervisor {
   dictationGate(): Promise<DictationGate>;
+  /** A backend request that also answers for the notification switches where there is no backend. */
+  readonly nudgeAwareRequest: BackendRequester;
+  readonly onNotificationSwitches: Listen<[heard: Partial<NotificationSwitches>]>;
 }
 
 export function createBackend(host: Host, { agents }: BackendNeeds): Backend {
@@ -67,18 +76,28 @@ export function createBackend(host: Host, { agents }: BackendNeeds): Backend {
     mayRun: () => localBackend && !account.isBeingDeleted(),
   });
 
+  const switchesHeard = new Signal<[Partial<NotificationSwitches>]>();
+  const nudgeAwareRequest = createNudgeAwareRequest({
+    request: supervisor.backendRequest,
+    file: localBackend ? null : join(dataDir, "agent-notifications.json"),
+    report: errors.reportError,
+    heard: (switches) => switchesHeard.emit(switches),
+  });
+
   pages.onLoaded((page) => {
-    if (page.kind === "dashboard")
+    if (page.kind === "dashboard" || page.kind === "menubar")
       pages.pushTo(page, zpBackend.members.onEvent, supervisor.status.snapshot());
   });
 
   return {
     ...supervisor,
     dictationGate,
+    nudgeAwareRequest,
+    onNotificationSwitches: switchesHeard.listen,
 
     operations: (registry) =>
       registerBackendRelay(registry, {
-        request: supervisor.backendRequest,
+        request: nudgeAwareRequest,
         dictationGate,
         pauseDictationKey: (reason) => supervisor.setBackendActive(false, reason),
       }),

@@ -1,6 +1,7 @@
 import { type BridgeObject, type Member, type Members, membersOf } from "./operations.ts";
 import { pageActivity, pageReports } from "./page-reports.ts";
 import { zpAgent } from "./zp-agent.ts";
+import { zpAgentNotice } from "./zp-agent-notice.ts";
 import { zpBackend } from "./zp-backend.ts";
 import { zpConnectors } from "./zp-connectors.ts";
 import { zpCriticalBattery } from "./zp-critical-battery.ts";
@@ -28,6 +29,7 @@ export const windowObjects = [
   zpConnectors,
   zp,
   zpMenu,
+  zpAgentNotice,
   zpMeetingPill,
   zpCriticalBattery,
 ] as const;

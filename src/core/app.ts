@@ -10,13 +10,16 @@ import type { Host } from "../base/host.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
 import { createCloud } from "../cloud/index.ts";
 import { createDictation } from "../dictation/index.ts";
+import { createKeepAwake } from "../keep-awake/index.ts";
 import { createMeetings } from "../meetings/index.ts";
+import { createNotifications } from "../notifications/index.ts";
 import { createPageStoreCopy } from "../page-store/index.ts";
 import { createProjects } from "../projects/index.ts";
 import { createReports } from "../reports/index.ts";
 import { createSupport } from "../support/index.ts";
 import { createTerminals } from "../terminals/index.ts";
 import { createUpdates } from "../updates/index.ts";
+import { createActivation } from "./activation/index.ts";
 import { createDeletion } from "./deletion/index.ts";
 import { currentAppFeatures } from "./gate/app-features.ts";
 import { createGate } from "./gate/index.ts";
@@ -27,6 +30,7 @@ import { createDesktopOperations } from "./operations/index.ts";
 import { createPermissions } from "./permissions/index.ts";
 import { createServices } from "./services.ts";
 import { createSettings } from "./settings/index.ts";
+import { createTray } from "./tray/index.ts";
 import { turnParticipants } from "./turn-participants.ts";
 import { createWindow } from "./window/index.ts";
 import { createSmallWindow } from "./window/small-window.ts";
@@ -73,20 +77,24 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const updates = createUpdates(host);
   const support = createSupport(host, { cloud });
   cloud.setUsageSources({ backend: (route) => localGet(backend.backendRequest, route) });
-  agents.setParticipants(turnParticipants({ agents }));
+  const keepAwake = createKeepAwake(host);
+  const notifications = createNotifications(host, { agents, backend });
+  agents.setParticipants(turnParticipants({ agents, keepAwake, notifications }));
 
   // The folders of core/ join in the same way.
   const settings = createSettings(host);
   const permissions = createPermissions(host, { backend });
   const desktopOperations = createDesktopOperations(host, { terminals });
   const window = createWindow(host, { cloud, dictation });
-  const gate = createGate(host, { terminals, cloud, backend, dictation, window });
+  const gate = createGate(host, { terminals, cloud, backend, dictation, notifications, window });
   const deletion = createDeletion(host, {
     cloud,
     backend,
     gate,
     stopWork: [terminals.stopAgentTerminals, agents.stopRunning],
   });
+  const tray = createTray(host, { backend });
+  const activation = createActivation(host, { backend, notifications, gate, tray });
 
   // Each phase of the start goes down this list, and each phase of the quit goes up.
   const domains = {
@@ -101,12 +109,16 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     meetings,
     updates,
     support,
+    keepAwake,
+    notifications,
     settings,
     permissions,
     desktopOperations,
     window,
     gate,
     deletion,
+    tray,
+    activation,
   } satisfies Domains;
 
   await runStartup(host, { domains, registry, openLaunchWindow: gate.openLaunchWindow });

@@ -37,7 +37,7 @@ running.then(
     }
     // Without a tray icon, nothing else tells that the app is still there.
     app.desktop.windows.onAllClosed(() => {
-      if (!app.quit.isClosing())
+      if (!app.quit.isClosing() && !app.tray.isShown())
         console.log("Tamsel runs on. Start it again for its window; Ctrl+C ends it.");
     });
     reportUncaughtErrors(process, app.host.errors);

@@ -9,6 +9,8 @@ import { registerPageReports } from "./page-reports.ts";
 import { startRendererMemoryTrim } from "./renderer-memory-trim.ts";
 import { installRendererRecovery } from "./renderer-recovery.ts";
 
+export { trackAppClick };
+
 export function createReports(host: Host): Domain {
   const { analytics, clock, desktop, env, errors, flags, log, quit, settings } = host;
   const launch = { app: desktop.app, analytics, env, flags, settings };

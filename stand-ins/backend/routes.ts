@@ -1,5 +1,7 @@
 /** What the backend's stand-in answers: it keeps its switches, and has never heard a word. */
+import { readJsonFile, writeWhole } from "../../src/base/whole-file.ts";
 import type { BackendEvent, BackendResult } from "../../src/contract/records/backend.ts";
+import { fieldsOf } from "../../src/rules/loose-json.ts";
 
 type Route = (query: URLSearchParams, body: Record<string, unknown>) => object;
 
@@ -19,8 +21,20 @@ const ACKNOWLEDGED = [
 ];
 
 export function createRoutes(emit: (event: BackendEvent) => void) {
-  const nudges = { enabled: true, popup: true, sound: true };
-  const setNudges: Route = (query) => setFrom(query, nudges);
+  // Beside the account's database, so that they outlast a restart.
+  const nudgesFile = process.env.ZP_DB_PATH && `${process.env.ZP_DB_PATH}.nudges.json`;
+  const stored = nudgesFile ? readJsonFile(nudgesFile) : null;
+  const nudges = {
+    enabled: true,
+    popup: true,
+    sound: true,
+    ...(stored?.state === "read" && fieldsOf(stored.value)),
+  };
+  const setNudges: Route = (query) => {
+    setFrom(query, nudges);
+    if (nudgesFile) writeWhole(nudgesFile, JSON.stringify(nudges));
+    return nudges;
+  };
   let meetings = 0;
 
   const routes: Record<string, Route> = {

@@ -172,3 +172,10 @@ export interface FocusRectEvent extends Partial<Rect> {
 export interface UnlistedEvent {
   type: "unlisted";
 }
+
+/** Nudges at all, their card, and their tone. */
+export interface NotificationSwitches {
+  enabled: boolean;
+  popup: boolean;
+  sound: boolean;
+}

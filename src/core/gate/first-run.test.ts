@@ -39,11 +39,8 @@ function openComputer(t: TestContext, dictation: Pick<Dictation, "support">) {
         },
       },
     },
+    notifications: { chooseNotifications: async (on: boolean) => void did.push(`notifications ${on}`) },
     backend: {
-      async backendRequest(_: string, path: string) {
-        did.push(path);
-        return { status: 200 };
-      },
       async reapplyBackendGates() {},
       restartBackend: () => void did.push("restart"),
       activity: () => ({ dictationState: "idle", modelDownloadInProgress: false, ...world }),
@@ -71,8 +68,8 @@ function openComputer(t: TestContext, dictation: Pick<Dictation, "support">) {
 test("set-up ends on the Agents screen even when a step fails, with dictation only where it can run", async (t) => {
   const ending = ["open agents", "failed first run: login item", "close onboarding"];
   for (const [dictation, notifications, steps] of [
-    [ABLE, true, ["/api/agent-nudge?enabled=true", "system asks", "restart"]],
-    [noSpeechEngine, false, ["/api/agent-nudge?enabled=false"]],
+    [ABLE, true, ["notifications true", "system asks", "restart"]],
+    [noSpeechEngine, false, ["notifications false"]],
   ] as const) {
     const { onboarding, did, record } = openComputer(t, dictation);
     await onboarding("zp.finish", { dictation: true, notifications });

@@ -13,8 +13,6 @@ import type { MainWindow } from "../window/main-window.ts";
 import type { PaneRouter } from "../window/open-dashboard.ts";
 import { runSteps, type Step } from "./steps.ts";
 
-const NOTIFICATION_SWITCH_MS = 2000;
-
 export interface FirstRunParts {
   desktop: {
     app: Pick<DesktopApp, "isPackaged" | "setOpensAtLogin">;
@@ -22,7 +20,8 @@ export interface FirstRunParts {
   };
   flags: Pick<FlagFiles, "isOnboarded" | "markOnboarded">;
   dictation: Pick<Dictation, "support">;
-  backend: Pick<Backend, "backendRequest" | "reapplyBackendGates" | "restartBackend">;
+  backend: Pick<Backend, "reapplyBackendGates" | "restartBackend">;
+  notifications: { chooseNotifications(enabled: boolean): Promise<void> };
   router: Pick<PaneRouter, "isUpdateMode" | "openDashboard">;
   mainWindow: Pick<MainWindow, "activePane" | "destroyPane">;
   analytics: Analytics;
@@ -53,12 +52,14 @@ function finishingSteps(
 ): Step[] {
   const { backend, desktop } = parts;
   const { dictation, notifications } = choice;
-  const setNotifications = () =>
-    backend.backendRequest("POST", `/api/agent-nudge?enabled=${notifications}`, null, NOTIFICATION_SWITCH_MS);
 
   return [
     { name: "record", run: () => parts.flags.markOnboarded({ dictation }) },
-    { name: "notification switch", holds: true, run: setNotifications },
+    {
+      name: "notification switch",
+      holds: true,
+      run: () => parts.notifications.chooseNotifications(notifications),
+    },
     // Now the user expects the system's question. A later notification must not bring it by surprise.
     {
       name: "notification permission",

@@ -5,6 +5,7 @@ import type { Host } from "../../base/host.ts";
 import type { Cloud } from "../../cloud/index.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import type { Dictation } from "../../dictation/index.ts";
+import type { Notifications } from "../../notifications/index.ts";
 import type { Terminals } from "../../terminals/index.ts";
 import type { WindowDomain } from "../window/index.ts";
 import { signOutAccount } from "./account-change.ts";
@@ -20,25 +21,31 @@ export interface GateNeeds {
   cloud: Cloud;
   backend: Backend;
   dictation: Dictation;
+  notifications: Pick<Notifications, "chooseNotifications">;
   terminals: Terminals;
   window: WindowDomain;
 }
 
-export interface Gate extends Domain, Pick<LaunchGate, "openLaunchWindow" | "syncAndGate"> {
+export interface Gate
+  extends Domain,
+    Pick<LaunchGate, "launchWindowPending" | "openLaunchWindow" | "syncAndGate"> {
   /** As the user's own sign-out: it ends on the sign-in screen. */
   signOut(): Promise<void>;
 }
 
-export function createGate(host: Host, { cloud, backend, dictation, terminals, window }: GateNeeds): Gate {
+export function createGate(
+  host: Host,
+  { cloud, backend, dictation, notifications, terminals, window }: GateNeeds,
+): Gate {
   const { account, analytics, clock, desktop, env, errors, flags } = host;
   const { mainWindow, router } = window;
   const gate = createLaunchGate({ env, account, backend, router, dictationGate: backend.dictationGate });
 
   const accountChange = { cloud, backend, terminals, gate, mainWindow, router, analytics, errors };
 
-  const openDashboard = (reason: string) => void router.openDashboard(undefined, { userAsked: true, reason });
-  desktop.app.onSecondInstance(() => openDashboard("second-instance"));
-  desktop.app.onActivate(() => gate.launchWindowPending() || openDashboard("dock-activate"));
+  desktop.app.onSecondInstance(() =>
+    router.openDashboard(undefined, { userAsked: true, reason: "second-instance" }),
+  );
   account.onFeaturesChanged(() => host.pages.push(zpDash.members.onAppFeaturesChanged, host.features()));
 
   function syncUsageHourly(): void {
@@ -49,6 +56,7 @@ export function createGate(host: Host, { cloud, backend, dictation, terminals, w
 
   return {
     openLaunchWindow: gate.openLaunchWindow,
+    launchWindowPending: gate.launchWindowPending,
     syncAndGate: gate.syncAndGate,
     signOut: () => signOutAccount(accountChange),
 
@@ -58,6 +66,7 @@ export function createGate(host: Host, { cloud, backend, dictation, terminals, w
         desktop,
         flags,
         dictation,
+        notifications,
         backend,
         mainWindow,
         router,

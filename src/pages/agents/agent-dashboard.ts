@@ -1,4 +1,5 @@
 /** The Agents view, put together: built once, bound once, and then filled from the page's store and the disk. */
+import type { DashboardView } from "../../contract/records/app.ts";
 import { onSwitchChange } from "../shared/switches.ts";
 import { refreshChats } from "./model/chats/chat-list-loading.ts";
 import { focusComposer } from "./model/chats/message-box.ts";
@@ -17,8 +18,8 @@ import { bindPushes } from "./shell/push-subscriptions.ts";
 
 /** What the view asks of the page around it. */
 export interface ViewHost {
-  /** Makes the view the screen that is shown. */
-  show(): void;
+  /** Shows the view, or another screen. */
+  show(screen?: DashboardView): void;
   /** Whether any chat is answering. */
   setBusy(busy: boolean): void;
 }

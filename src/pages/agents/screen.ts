@@ -9,7 +9,7 @@ export const createAgentsScreen: CreateScreen = (place, dashboard) => {
   place.append(buildAgentsView());
   showAgentSettingsWith((section) => dashboard.showView("settings", section));
   const fill = bindAgentsView({
-    show: () => dashboard.showView("agents"),
+    show: (screen = "agents") => dashboard.showView(screen),
     setBusy: (busy) => dashboard.setBadge("agents", busy ? "Agents running" : ""),
   });
   void fill();

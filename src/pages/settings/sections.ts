@@ -1,6 +1,7 @@
 /** The sections of Settings. A card's code lives in its domain's folder, and joins by one entry here. */
 import type { AppFeatures } from "../../contract/records/app.ts";
 import { dictation } from "../dictation/settings-card.ts";
+import { agentNotificationSettings } from "../notifications/notification-settings.ts";
 import { anyPermissionNeeded } from "../shared/permission-needs.ts";
 import type { CreateCard } from "../shared/settings-card.ts";
 import { account } from "./cards/account.ts";
@@ -67,7 +68,7 @@ export const SECTIONS: Section[] = [
     id: "agents",
     name: "Agents",
     group: "Features",
-    cards: [agentSwitches, textSizes],
+    cards: [agentNotificationSettings, agentSwitches, textSizes],
   },
   {
     id: "models",

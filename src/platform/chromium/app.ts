@@ -25,6 +25,8 @@ export interface AppParts {
   loginItem: LoginItem;
   setLook(look: Look): void;
   windows(): AppWindow[];
+  /** Whether a window of the app has the keyboard. A box that stands alone is none. */
+  hasFocus(): boolean;
   /** The window that `focus` brings forward. */
   frontWindow(): AppWindow | undefined;
   onPageCreated: DesktopApp["onPageCreated"];
@@ -109,7 +111,7 @@ export function createApp(parts: AppParts): HostApp {
       if (settling) return;
       settling = setTimeout(() => {
         settling = null;
-        const now = parts.windows().some((window) => window.isFocused());
+        const now = parts.hasFocus();
         if (now === active) return;
         active = now;
         (active ? becameActive : resignedActive).emit();

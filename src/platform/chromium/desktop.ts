@@ -277,6 +277,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     },
     loginItem: around.loginItem,
     windows: everyWindow,
+    hasFocus: () => focusedWindow() !== null,
     frontWindow: () => ownWindows().findLast((window) => window.isVisible()),
     onPageCreated: pageCreated.listen,
     end: close,

@@ -7,7 +7,7 @@ const LETTER_OR_DIGIT = /[\p{L}\d]/u;
 /** The question an answer ends on, or empty. An earlier one was answered by the text under it. */
 export function trailingQuestion(answer: string): string {
   const line = plainLine(spokenLines(answer).at(-1) ?? "");
-  return line.endsWith("?") && LETTER.test(line) ? shortened(line) : "";
+  return /[?？؟]$/.test(line) && LETTER.test(line) ? shortened(line) : "";
 }
 
 /** The first readable line, as plain words. */
@@ -50,4 +50,40 @@ export function withoutMarks(line: string): string {
 
 export function shortened(text: string, limit = MAX_LINE_CHARS): string {
   return text.length > limit ? `${text.slice(0, limit - 1).trimEnd()}…` : text;
+}
+
+const REQUESTS = [
+  /^waiting for you\b/i,
+  /^(please|now|then|next)\s+(lock|unlock|unplug|plug|reboot|restart|run|open|click|press|try|confirm|reply|send|tell|message|ping|sign|log|approve|paste|share|upload|check)\b/i,
+  // With an "if" it is only an offer.
+  /^(reply|send me|tell me|message me|ping me|let me know|get back to me)\b(?!.*\bif\b)/i,
+  /\b(when|once|after|as soon as)\s+(you|it's|that's|this|the)\b.*\b(send|reply|message|tell|ping|let me know|say|come back|report back)\b/i,
+  /\b(then|and)\s+(send me|reply|message me|ping me|tell me|let me know)\b/i,
+];
+
+/** The closing line when it asks the user something, or to do something and come back. Otherwise empty. */
+export function needsUser(answer: string): string {
+  const line = plainLine(spokenLines(answer).at(-1) ?? "");
+  return trailingQuestion(answer) || (REQUESTS.some((request) => request.test(line)) ? shortened(line) : "");
+}
+
+/** Why the user is called back after a turn. A chat whose turn failed is stuck, so it needs them too. */
+export function chatTurnNudge(
+  ok: boolean,
+  answer: string,
+): { reason: "finished" | "question"; question: string } {
+  const question = ok ? trailingQuestion(answer) : "";
+  return { reason: ok && !question ? "finished" : "question", question };
+}
+
+/** One short line of a task, without the paths of the attachments that a message may begin with. */
+export function sanitizeAgentTaskPreview(text: string): string {
+  return text
+    .trim()
+    .replace(/^[/\w.-]*[/\\](?:TemporaryItems|tmp)[/\\][^\r\n]*[\r\n]*/i, "")
+    .replace(/^(?:\/\S+\.(?:png|jpe?g|gif|webp|pdf|txt|csv|json|md|py|[jt]sx?)(?:\s+|$))+/i, "")
+    .replaceAll(/[\r\n]+/g, " ")
+    .replaceAll(/[*`#_]/g, "")
+    .trim()
+    .slice(0, 120);
 }

@@ -5,6 +5,7 @@
 
 import { crumb } from "../bar/crumb.ts";
 import { windowButtons } from "../bar/window-buttons.ts";
+import { bell } from "../bell/bell.ts";
 import { composer } from "../composer/composer.ts";
 import { dictateButton } from "../composer/composer-dictation.ts";
 import { copyOnSelect } from "../composer/copy-on-select.ts";
@@ -30,6 +31,7 @@ export const VIEW_PARTS: ViewPart[] = [
   sidebar,
   crumb,
   ...previewParts(TAB_KINDS),
+  bell,
   windowButtons,
   approvalCards,
   helperSteps,

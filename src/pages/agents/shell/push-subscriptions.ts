@@ -1,5 +1,6 @@
 /** How the main process and the page's other screens reach the view. */
 
+import type { DashboardView } from "../../../contract/records/app.ts";
 import { nextDraw } from "../conversation/scrolling/draw-scrolling.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
@@ -11,10 +12,12 @@ declare global {
   interface Window {
     /** Brings a chat on screen, from any screen of the dashboard. */
     tamselOpenAgentChat(chatId: string): Promise<void>;
+    /** Leaves the view for another screen. */
+    tamselShowScreen(screen: DashboardView): void;
   }
 }
 
-export function bindPushes(showView: () => void): void {
+export function bindPushes(showView: (screen?: DashboardView) => void): void {
   async function bringOnScreen(chatId: string, whenGone: string): Promise<void> {
     if (!chatId) return;
     showView();
@@ -26,6 +29,7 @@ export function bindPushes(showView: () => void): void {
     await openChat(chat.id);
   }
 
+  window.tamselShowScreen = showView;
   window.tamselOpenAgentChat = (chatId) => bringOnScreen(chatId, "That chat is no longer available.");
   window.zpAgent.onFocusChat(
     ({ chatId }) => void bringOnScreen(chatId, "That agent is no longer available."),

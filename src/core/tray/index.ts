@@ -1,0 +1,94 @@
+/** The tray icon, its menu and its popover: the way back in while no window is open. */
+import type { Backend } from "../../backend/index.ts";
+import type { Domain } from "../../base/domain.ts";
+import type { Host } from "../../base/host.ts";
+import { platformFeatures } from "../../base/platform-features.ts";
+import type { DashboardView } from "../../contract/records/app.ts";
+import type { MenuItem, Point, Tray } from "../../platform/desktop.ts";
+import { trackAppClick } from "../../reports/index.ts";
+import { createPopover } from "./popover.ts";
+import { registerPopoverOperations } from "./popover-operations.ts";
+import { buildTrayIcon } from "./tray-icon.ts";
+
+const MENUBAR_ACTIVATION_QUIET_MS = 600;
+
+export interface TrayDomain extends Domain {
+  /** False where the desktop has no tray, and only a second start brings the window back. */
+  isShown(): boolean;
+  /** Whether an activation of the app now is about the icon or the popover. */
+  menubarBusy(): boolean;
+  popoverJustClosed(): boolean;
+}
+
+export function createTray(host: Host, { backend }: { backend: Pick<Backend, "status"> }): TrayDomain {
+  const { clock, desktop, mainWindow } = host;
+  const { reportError } = host.errors;
+  const popover = createPopover(host);
+  let tray: Tray | null = null;
+  let trayClickedAt = Number.NEGATIVE_INFINITY;
+
+  const isRecent = (time: number) => clock.now() - time < MENUBAR_ACTIVATION_QUIET_MS;
+  const open = (reason: string, view?: DashboardView) =>
+    mainWindow.openDashboard(view, { userAsked: true, reason });
+
+  async function act(control: string, element: string, action: () => unknown): Promise<void> {
+    trayClickedAt = clock.now();
+    trackAppClick(host.analytics, { surface: "tray", control, element, interactive: true });
+    try {
+      await action();
+    } catch (error) {
+      reportError("tray", error);
+    }
+  }
+
+  async function openTamsel(click: Point | null): Promise<unknown> {
+    const hasPopover = host.os !== "win32" && (await desktop.windows.canShowPanels());
+    return hasPopover ? popover.toggleMenubar(click) : open("tray-open-dashboard");
+  }
+
+  function trayMenu(): MenuItem[] {
+    const item = (label: string, control: string, action: () => unknown): MenuItem => ({
+      label,
+      click: () => void act(control, "menuitem", action),
+    });
+    const openDashboard = () => open("tray-open-dashboard");
+    const quit = item("Quit", "quit", desktop.app.quit);
+    if (!platformFeatures(host.os).localBackend)
+      return [item("Open Tamsel", "open_dashboard", openDashboard), { separator: true }, quit];
+    const status = backend.status.current();
+    return [
+      // The pointer is still on the menu, and so near the icon.
+      item("Open Tamsel", "open_zenpod", async () => openTamsel(await desktop.screen.cursor())),
+      item("Open Dashboard", "open_dashboard", openDashboard),
+      item("Set up Tamsel…", "open_settings", () => open("tray-settings", "settings")),
+      { separator: true },
+      { label: `Backend: ${status === "starting" ? "starting…" : status}`, enabled: false },
+      { separator: true },
+      { ...quit, accelerator: "CmdOrCtrl+Q" },
+    ];
+  }
+
+  function showIcon(): void {
+    tray = desktop.tray.create({ icon: buildTrayIcon(), toolTip: "Tamsel" });
+    tray.setMenu(trayMenu());
+    tray.onClick((at) => void act("tray_icon", "tray", () => openTamsel(at)));
+    if (host.env.ZP_SHOW_POPOVER === "1") void popover.toggleMenubar(null);
+  }
+
+  backend.status.onChange(() => tray?.setMenu(trayMenu()));
+
+  return {
+    isShown: () => tray?.isShown() ?? false,
+    menubarBusy: () => popover.isShown() || isRecent(popover.hiddenAt()) || isRecent(trayClickedAt),
+    popoverJustClosed: () => isRecent(popover.hiddenAt()),
+
+    operations: (registry) =>
+      registerPopoverOperations(registry, {
+        hide: popover.hideMenubar,
+        openDashboard: mainWindow.openDashboard,
+        quit: desktop.app.quit,
+        reportError,
+      }),
+    startSteps: { afterWindow: { icon: showIcon } },
+  };
+}

@@ -1,0 +1,72 @@
+/**
+ * Leaves the app truly active after a click on a card. Once the button is up on a panel, macOS lists the app as the
+ * front one and refuses to activate it. So it is asked while the button is down, and after a tap that was too quick
+ * for that, the app is hidden and shown once. Other systems need none of it.
+ */
+import { sleep } from "../../base/clock.ts";
+import type { Host } from "../../base/host.ts";
+
+const AGENT_NOTICE_PRESS_MS = 1500;
+const OPEN_SETTLE_MS = 100;
+const SETTLE_MS = 400;
+const RESHOW_MS = 60;
+/** The activation that a press causes lands a little before or after it. */
+const SLACK_MS = 50;
+
+export interface CardActivation {
+  activateForNoticePress(): void;
+  /** Opens a window for a click. The repair comes first, so that the window appears once. */
+  guardNoticeOpen(open: () => unknown): Promise<void>;
+  /** The repair for a click that has opened its window already. */
+  guardNoticeActivation(): Promise<void>;
+  /** An activation now is a card's doing, and its click decides what opens. */
+  isPressRecent(): boolean;
+}
+
+export function createCardActivation(
+  host: Pick<Host, "os" | "clock" | "log" | "desktop" | "mainWindow" | "isQuietLaunch">,
+): CardActivation {
+  const { clock, log, mainWindow } = host;
+  const { app } = host.desktop;
+  const isNeeded = host.os === "darwin" && !host.isQuietLaunch;
+  let press = { at: Number.NEGATIVE_INFINITY, wasActive: false };
+  let becameActiveAt = Number.NEGATIVE_INFINITY;
+
+  app.onDidBecomeActive(() => {
+    becameActiveAt = clock.now();
+  });
+
+  const isPressRecent = () => clock.now() - press.at < AGENT_NOTICE_PRESS_MS;
+  const pressNow = () => ({ at: clock.now(), wasActive: app.isActive() });
+
+  async function repairAfter(settleMs: number): Promise<void> {
+    const { at, wasActive } = isPressRecent() ? press : pressNow();
+    if (!isNeeded || wasActive) return;
+    await sleep(clock, settleMs);
+    if (becameActiveAt >= at - SLACK_MS) return;
+
+    log(`[present] notice click left Tamsel inactive after ${settleMs}ms; hiding and showing to recover`);
+    press = pressNow();
+    app.hide();
+    await sleep(clock, RESHOW_MS);
+    press = pressNow();
+    app.show();
+    await mainWindow.openDashboard(undefined, { userAsked: true, reason: "notice-activation-recover" });
+    mainWindow.dashboard()?.focus();
+  }
+
+  return {
+    isPressRecent,
+    activateForNoticePress() {
+      if (!isNeeded) return;
+      press = pressNow();
+      log("[present] notice press: activating");
+      app.focus({ steal: true });
+    },
+    async guardNoticeOpen(open) {
+      await repairAfter(OPEN_SETTLE_MS);
+      await open();
+    },
+    guardNoticeActivation: () => repairAfter(SETTLE_MS),
+  };
+}

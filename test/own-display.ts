@@ -1,0 +1,139 @@
+/** A Linux desktop of a test's own: an X server, a window manager and a session bus, and a person's hands on them. */
+import { type ChildProcess, execFile, spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import type { Readable } from "node:stream";
+import { promisify } from "node:util";
+import type { Rect } from "../src/platform/desktop.ts";
+import { connectToX } from "../src/platform/x11/connection.ts";
+import { hasWindowManager } from "../src/platform/x11/window-hints.ts";
+import { until } from "./until.ts";
+
+export type OwnDisplay = Awaited<ReturnType<typeof openOwnDisplay>>;
+
+/** The reason to skip a test that needs these programs, or false. */
+export function lacks(...programs: string[]): string | false {
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  const missing = programs.filter((program) => !folders.some((folder) => existsSync(join(folder, program))));
+  return missing.length > 0 && `needs ${missing.join(", ")}`;
+}
+
+export const lacksDisplay = () => lacks("Xvfb", "openbox", "dbus-daemon", "xdotool", "xterm");
+
+/** A bus alone, which starts no services. */
+export async function openOwnBus() {
+  const folder = mkdtempSync(join(tmpdir(), "bus-"));
+  const options = ["--session", "--nofork", "--print-address", `--address=unix:path=${folder}/bus`];
+  const daemon = spawn("dbus-daemon", options, {
+    env: { PATH: process.env.PATH, XDG_DATA_DIRS: folder, HOME: folder },
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  const address = await firstLine(daemon.stdout);
+  return {
+    address,
+    async close() {
+      await end(daemon);
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+/** Close it after the app that runs on it. */
+export async function openOwnDisplay() {
+  const folder = mkdtempSync(join(tmpdir(), "display-"));
+  const server = spawn("Xvfb", ["-displayfd", "1", "-screen", "0", "1280x800x24", "-noreset"], {
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  const [number, bus] = await Promise.all([firstLine(server.stdout), openOwnBus()]);
+  const env = {
+    DISPLAY: `:${number}`,
+    WAYLAND_DISPLAY: "",
+    DBUS_SESSION_BUS_ADDRESS: bus.address,
+    TAMSEL_HEADLESS: "0",
+  };
+  const options = { env: { PATH: process.env.PATH, HOME: folder, ...env } };
+  const programs: ChildProcess[] = [];
+  const start = (program: string, ...args: string[]) => {
+    programs.push(spawn(program, args, { ...options, stdio: "ignore" }));
+    return programs.at(-1)!;
+  };
+  const run = async (program: string, ...args: (string | number)[]) =>
+    (await promisify(execFile)(program, args.map(String), options)).stdout.trim();
+  const xdotool = (...args: (string | number)[]) => run("xdotool", ...args);
+
+  start("openbox");
+  const x = (await connectToX(env.DISPLAY))!;
+  await until(() => hasWindowManager(x), "the window manager");
+  x.close();
+
+  /** The app's windows that are on the screen. */
+  async function windows(): Promise<Rect[]> {
+    const found = await xdotool(
+      "search",
+      "--onlyvisible",
+      "--class",
+      "Tamsel",
+      "getwindowgeometry",
+      "%@",
+    ).catch(() => "");
+    return [...found.matchAll(/Position: (-?\d+),(-?\d+).*\s+Geometry: (\d+)x(\d+)/g)].map((match) => {
+      const [x, y, width, height] = match.slice(1).map(Number) as [number, number, number, number];
+      return { x, y, width, height };
+    });
+  }
+
+  return {
+    env,
+    bus,
+    start,
+    run,
+    xdotool,
+    windows,
+    /** Waits for a window of that size. */
+    windowOf: (width: number, height: number) =>
+      until(
+        async () => (await windows()).find((window) => window.width === width && window.height === height),
+        `a window of ${width} by ${height}`,
+      ),
+    click: (x: number, y: number) => xdotool("mousemove", Math.round(x), Math.round(y), "click", 1),
+
+    /** Another program, which has the keyboard and keeps every key that it gets. */
+    async openEditor() {
+      const file = join(folder, "typed");
+      start("xterm", "-class", "Editor", "-e", `stty -icanon; cat > ${file}`);
+      await until(() => existsSync(file), "the other program");
+      const window = await until(() => xdotool("search", "--onlyvisible", "--class", "Editor"));
+      const hasKeyboard = async () => (await xdotool("getwindowfocus")) === window;
+      const activate = () =>
+        until(async () => (await hasKeyboard()) || void (await xdotool("windowactivate", window)));
+      await activate();
+      return { typed: () => readFileSync(file, "utf8"), hasKeyboard, activate };
+    },
+
+    /** Saves the whole screen, in a run whose TAMSEL_PICTURES names a folder. */
+    async picture(name: string) {
+      const pictures = process.env.TAMSEL_PICTURES;
+      if (!pictures) return;
+      mkdirSync(pictures, { recursive: true });
+      await run("import", "-window", "root", join(pictures, `${name}.png`));
+    },
+
+    async close() {
+      await Promise.all([...programs.map(end), bus.close()]);
+      await end(server);
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+async function firstLine(output: Readable): Promise<string> {
+  return String((await once(output, "data"))[0]).trim();
+}
+
+async function end(child: ChildProcess): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  child.kill();
+  await once(child, "exit");
+}
