@@ -188,7 +188,7 @@ export function openAgents(
     /** All that one push operation has carried so far. */
     heard: <Payload>({ channel }: Push<Payload, [Payload], false>) =>
       pushed.flatMap((push) => (push.channel === channel ? [push.payload as Payload] : [])),
-    ...{ agents, zp, engine, repoPath, events, moves, rebuilt, log, faults, switches, dialog },
+    ...{ agents, host, shell, zp, engine, repoPath, events, moves, rebuilt, log, faults, switches, dialog },
 
     async newChat(fields: Partial<NewChat> = {}): Promise<ChatAddress> {
       const asked = { repoPath, agentName: "Helper", coderChoiceId: OPUS, ...fields };

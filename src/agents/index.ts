@@ -23,17 +23,26 @@ import {
 import {
   createEngine,
   createMemoryPressureMonitor,
+  createOwnershipStore,
   type Engine,
   type MemoryPressure,
+  type Ownership,
 } from "./engine/index.ts";
 import type { AgentShell } from "./launch/index.ts";
-import { accountFor, DEFAULT_ID, ProfileStore } from "./logins/index.ts";
+import { type AgentLogins, accountFor, createLoginsFace, DEFAULT_ID, ProfileStore } from "./logins/index.ts";
 import { type ChatEngine, createTurns, createUsedProjects, type TurnsApi } from "./turns/index.ts";
 import { createUpkeep } from "./upkeep.ts";
 import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
+export { GROK_ENV } from "./catalog/index.ts";
 export type { MusePlanUsage } from "./engine/index.ts";
-export { type AgentShell, createAgentShell, stripInheritedAgentSession } from "./launch/index.ts";
+export {
+  type AgentShell,
+  createAgentShell,
+  stripInheritedAgentSession,
+  type Variables,
+} from "./launch/index.ts";
+export type { AgentLogins } from "./logins/index.ts";
 export { modesArgument } from "./modes/index.ts";
 export type { ChatAgent, Turn, TurnEnd, TurnHooks, TurnParticipant } from "./turns/index.ts";
 
@@ -52,6 +61,9 @@ export interface AgentsNeeds {
 
 export interface Agents extends Domain, TurnsApi, Pick<Engine, "museUsageOf"> {
   readonly chats: ChatStore;
+  readonly logins: AgentLogins;
+  /** Whoever starts an agent CLI hands it the child. */
+  readonly ownership: Ownership;
   /** Tells the window and every listener. */
   sendChatEvent(chatId: string, news: ChatNews): void;
   /** The listener hears all chat events, also while no window is open. Returns the function that unsubscribes it. */
@@ -84,7 +96,9 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
   const profiles = new ProfileStore({ dir: dataDir, shell, clock, report: reportError });
   const variables = new EnvStore({ dir: dataDir, secrets: host.secrets, report: reportError });
   const models = createAgentModels({ clock });
+  const ownership = createOwnershipStore(join(dataDir, "agent-notification-sessions.json"), clock);
   const engine = createEngine({
+    ownership,
     shell,
     models,
     clock,
@@ -194,6 +208,8 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
   return {
     ...turns.api,
     chats,
+    logins: createLoginsFace({ shell, profiles, env, home }),
+    ownership,
     sendChatEvent,
     onChatEvent(listener) {
       listeners.add(listener);

@@ -3,6 +3,7 @@
  * refuses every caller that the contract doesn't name.
  */
 
+import { NOT_AVAILABLE } from "../contract/answers.ts";
 import { operations as contractOperations } from "../contract/index.ts";
 import type { AnyNotice, AnyRequest, Member, Notice, Push, Request } from "../contract/operations.ts";
 import type { BridgeReceiver, Page, Sender } from "../platform/desktop.ts";
@@ -84,7 +85,7 @@ export function createPageRegistry({
         if (entry.refused instanceof Error) throw entry.refused;
         return entry.refused;
       }
-      if (!entry.handler) return { ok: false, error: "This is not available yet." };
+      if (!entry.handler) return { ...NOT_AVAILABLE };
       return entry.handler(sender, ...values);
     },
 

@@ -20,6 +20,7 @@ export interface RunLimits {
   input?: string;
   signal?: AbortSignal;
   clock?: Clock;
+  onStart?(child: ChildProcessWithoutNullStreams): void;
 }
 
 export interface RunResult {
@@ -53,7 +54,7 @@ export function failedRun(reason: string): RunResult {
 
 function outcomeOf(
   child: ChildProcessWithoutNullStreams,
-  { timeoutMs, maxBytes = DEFAULT_MAX_BYTES, input, signal, clock = systemClock }: RunLimits,
+  { timeoutMs, maxBytes = DEFAULT_MAX_BYTES, input, signal, clock = systemClock, onStart }: RunLimits,
 ): Promise<RunResult> {
   const { promise, resolve, reject } = Promise.withResolvers<RunResult>();
   child.on("error", reject);
@@ -86,6 +87,7 @@ function outcomeOf(
     cancelTimer = clock.after(DRAIN_MS, () => setImmediate(finish, code));
   });
   child.on("close", finish);
+  onStart?.(child);
   child.stdin.on("error", () => {}).end(input);
   if (signal?.aborted) stop();
   else signal?.addEventListener("abort", stop);

@@ -1,6 +1,9 @@
 /** What an operation answers when it could not do what was asked: one sentence a user can read. */
 export type Refusal = { ok: false; error: string };
 
+/** The answer of an operation that nobody handles. */
+export const NOT_AVAILABLE: Refusal = { ok: false, error: "This is not available yet." };
+
 /** A result record: the facts asked for, or why there are none. Failures are never thrown across the bridge. */
 export type Answer<Facts extends object = object> = ({ ok: true } & Facts) | Refusal;
 

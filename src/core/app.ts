@@ -19,6 +19,7 @@ import { createReports } from "../reports/index.ts";
 import { createSupport } from "../support/index.ts";
 import { createTerminals } from "../terminals/index.ts";
 import { createUpdates } from "../updates/index.ts";
+import { createUsage } from "../usage/index.ts";
 import { createActivation } from "./activation/index.ts";
 import { createDeletion } from "./deletion/index.ts";
 import { currentAppFeatures } from "./gate/app-features.ts";
@@ -71,15 +72,18 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const projects = createProjects(host, { shell, flushProject: (path) => agents.chats.flushProject(path) });
   const agents = createAgents(host, { shell, projects, fetchModelList: cloud.fetchAgentModelCatalog });
   const terminals = createTerminals(host, { agents, projects });
+  const usage = createUsage(host, { agents, shell });
   const backend = createBackend(host, { agents });
   const dictation = createDictation(host, { backend });
   const meetings = createMeetings(host, { backend });
   const updates = createUpdates(host);
   const support = createSupport(host, { cloud });
-  cloud.setUsageSources({ backend: (route) => localGet(backend.backendRequest, route) });
+  cloud.setUsageSources({
+    backend: (route) => localGet(backend.backendRequest, route),
+    agentDays: usage.dailyUsage,
+  });
   const keepAwake = createKeepAwake(host);
   const notifications = createNotifications(host, { agents, backend });
-  agents.setParticipants(turnParticipants({ agents, keepAwake, notifications }));
 
   // The folders of core/ join in the same way.
   const settings = createSettings(host);
@@ -104,6 +108,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     projects,
     agents,
     terminals,
+    usage,
     backend,
     dictation,
     meetings,
@@ -120,6 +125,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     tray,
     activation,
   } satisfies Domains;
+  agents.setParticipants(turnParticipants(domains));
 
   await runStartup(host, { domains, registry, openLaunchWindow: gate.openLaunchWindow });
   const { mainWindow, router } = window;

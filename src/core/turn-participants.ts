@@ -1,19 +1,21 @@
 import type { Agents, TurnParticipant } from "../agents/index.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
 import type { Notifications } from "../notifications/index.ts";
+import type { Usage } from "../usage/index.ts";
 
 interface Takers {
   agents: Agents;
   keepAwake: KeepAwake;
   notifications: Notifications;
+  usage: Usage;
 }
 
 /**
  * Everyone who takes part in a chat's turns. The order here is the order of their texts in front of a message, of
  * their rows at a turn's end, and of their work after it.
  */
-export function turnParticipants({ agents, keepAwake, notifications }: Takers): TurnParticipant[] {
-  const own = agents.participants;
+export function turnParticipants(domains: Takers): TurnParticipant[] {
+  const own = domains.agents.participants;
   return [
     own.autoChoice,
     own.pickedChats,
@@ -26,7 +28,8 @@ export function turnParticipants({ agents, keepAwake, notifications }: Takers): 
     own.codexContext,
     own.nextLogin,
     own.naming,
-    keepAwake.participant,
-    notifications.participant,
+    domains.keepAwake.participant,
+    domains.notifications.participant,
+    domains.usage.participant,
   ];
 }

@@ -22,7 +22,7 @@ const ANSWERS: Partial<Record<AgentCli, Answers>> = {
     "auth status": (email) =>
       json(
         email
-          ? { loggedIn: true, email, authMethod: "stand-in", subscriptionType: "none" }
+          ? { loggedIn: true, email, authMethod: "stand-in", subscriptionType: "stand-in" }
           : { loggedIn: false, authMethod: "none" },
       ),
   },

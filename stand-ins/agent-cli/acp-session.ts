@@ -79,6 +79,7 @@ export class AcpSession {
       const configOptions = [{ id: "reasoning", currentValue: "medium" }];
       return { models: [{ value: "gpt-5.6-sol", configOptions }] };
     }
+    if (method.startsWith("_")) throw new Failure("Method not found");
     assert.equal(params.sessionId, this.#session.id);
     if (method === "session/prompt") return this.#turn(textOf(recordsOf(params.prompt)[0]?.text));
     if (method === "session/set_mode") return this.#pick("mode", textOf(params.modeId));

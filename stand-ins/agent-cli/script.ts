@@ -21,6 +21,8 @@ export interface AgentScript {
   refuseModelSwitch?: boolean;
   /** It has no login, and says so when it is asked and at every message. */
   signedOut?: boolean;
+  /** Its report on the allowances, in its own words. */
+  usageReport?: string;
   /** It acts as if root had started it. Who really did is never looked at, because tests often run as root. */
   asRoot?: boolean;
   /** It is an older version, without these. */

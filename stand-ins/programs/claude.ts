@@ -1,17 +1,26 @@
 import { serveAccountCommand } from "../agent-cli/accounts.ts";
 import { helpText } from "../agent-cli/claude-flags.ts";
 import { ClaudeSession } from "../agent-cli/claude-session.ts";
+import { readScript } from "../agent-cli/script.ts";
 import { begin, playScenario, scenarioPart } from "../frame.ts";
 
 await serveAccountCommand("claude");
 
-// The app asks for the help at moments of its own, so that is not among the calls that a test counts.
+// The app asks for the help and the usage at moments of its own, so those are not among the calls that a test counts.
+const wantsUsage = process.argv[3] === "/usage";
 const wantsHelp = process.argv[2] === "--help";
-const words = wantsHelp ? [] : begin({ variables: ["ANTHROPIC_API_KEY", "CLAUDE_CONFIG_DIR"] });
+const words = wantsHelp || wantsUsage ? [] : begin({ variables: ["ANTHROPIC_API_KEY", "CLAUDE_CONFIG_DIR"] });
 if (wantsHelp) console.log(helpText());
+else if (wantsUsage) tellUsage();
 else if (words.includes("--version")) console.log("2.1.0 (Claude Code)");
 else if (words.includes("stream-json") && !Array.isArray(scenarioPart())) await serve().catch(fail);
 else await playScenario();
+
+function tellUsage(): void {
+  const result = readScript()?.usageReport;
+  if (result === undefined) console.error("This is a stand-in for Claude Code. It has no usage to report.");
+  else console.log(JSON.stringify({ type: "result", result }));
+}
 
 async function serve(): Promise<void> {
   await new ClaudeSession(words).serve();

@@ -82,6 +82,7 @@ export async function openModelServer(wire: Wire, given: ModelScript, folder: st
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     /** The requests in which this was the newest cue, oldest first. */
     received: (cue: string): Received[] => received.filter((request) => request.cue === cue),
+    requestCount: () => received.length,
     release: (name: string) => gate(name).resolve(),
     close(): void {
       server.closeAllConnections();

@@ -17,5 +17,6 @@ export type { StartAhead } from "./kept-runner.ts";
 export type { MusePlanUsage } from "./muse/muse-plan-usage.ts";
 export type { MemoryPressure } from "./processes/kept-process-pool.ts";
 export { createMemoryPressureMonitor } from "./processes/memory-pressure.ts";
+export { createOwnershipStore, type Ownership } from "./processes/ownership.ts";
 export type { AgentWatch } from "./processes/warm-entry.ts";
 export type { ImageBlock, JoinAnswer, JoinRequest, UnjoinAnswer } from "./turn.ts";

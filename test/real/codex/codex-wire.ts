@@ -41,7 +41,12 @@ async function answer(parts: Part[], { response, released }: Exchange): Promise<
   const send = (type: string, fields: object) =>
     response.write(`data: ${JSON.stringify({ type: `response.${type}`, ...fields })}\n\n`);
   const id = `resp_${randomUUID()}`;
-  response.writeHead(200, { "content-type": "text/event-stream" });
+  response.writeHead(200, {
+    "content-type": "text/event-stream",
+    "x-codex-primary-used-percent": "12.5",
+    "x-codex-primary-window-minutes": "300",
+    "x-codex-primary-reset-at": String(Math.round(Date.now() / 1000) + 3600),
+  });
   send("created", { response: { id } });
 
   for (const part of parts) {
