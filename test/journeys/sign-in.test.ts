@@ -57,8 +57,8 @@ test("a newcomer makes an account and stands before the agents, tomorrow too, on
   computer.cloud.isOnline = false;
   const offline = await computer.open({ clock: turnedClock(Date.now() + DAY_MS) });
   const back = await atDashboard(offline, GRACE.email);
-  await back.sees("#view-today button:focus");
-  await back.enter();
+  await back.sees("#view-today .home:focus");
+  await back.use(".rail [data-view=agents]");
   await back.sees("#agentComposerInput:focus");
   assert.ok(computer.cloud.calls("/auth/refresh").length > 0);
   await offline.quit();

@@ -13,6 +13,7 @@ import { anyAnswering } from "./model/sending/send-state.ts";
 import { state } from "./model/state.ts";
 import { passEventsTo } from "./model/view-events.ts";
 import { callParts, drawParts, openPane, tellParts } from "./shell/assembly.ts";
+import { notifyHome } from "./shell/home-hook.ts";
 import { bindKeys } from "./shell/keys.ts";
 import { bindPushes } from "./shell/push-subscriptions.ts";
 
@@ -29,6 +30,7 @@ export function bindAgentsView(host: ViewHost): () => Promise<void> {
   redraw.answerWith((asked) => {
     drawParts(asked);
     host.setBusy(anyAnswering());
+    notifyHome(asked);
   });
   passEventsTo(tellParts);
   openPane(null);

@@ -5,6 +5,8 @@ import { showAgentSettingsWith } from "./model/settings/agent-settings.ts";
 import { state } from "./model/state.ts";
 import { buildAgentsView } from "./shell/assembly.ts";
 
+export { AGENTS_HOME_EVENT, type HomeChatRow, tamselAgentsHome } from "./shell/home-hook.ts";
+
 export const createAgentsScreen: CreateScreen = (place, dashboard) => {
   place.append(buildAgentsView());
   showAgentSettingsWith((section) => dashboard.showView("settings", section));

@@ -1,6 +1,6 @@
 /** Follows the speech backend for as long as the page lives. */
 import type { DictationState } from "../../contract/records/backend.ts";
-import { getJSON } from "../shared/backend-calls.ts";
+import { dictationStats } from "../shared/dictation-stats.ts";
 
 type LiveStatus = "offline" | "starting" | DictationState;
 
@@ -21,10 +21,11 @@ export function watchBackend(): void {
     if (event.type === "backend_starting" || event.type === "backend_recovering") setStatus("starting");
     if (event.type === "backend_ready") setStatus("idle");
     if (event.type === "state") setStatus(event.state);
+    if (event.type === "backend_ready" || event.type === "dictation") void dictationStats.refresh();
   });
   void probeHealth();
   void awaitStatistics();
-  setInterval(probeHealth, POLL_MS);
+  setInterval(() => Promise.all([probeHealth(), dictationStats.refresh()]), POLL_MS);
 }
 
 export function setStatus(status: LiveStatus): void {
@@ -41,10 +42,7 @@ async function probeHealth(): Promise<void> {
 
 /** The backend may still be starting when the window opens. */
 async function awaitStatistics(): Promise<void> {
-  try {
-    await getJSON("/api/stats/summary");
-    document.body.classList.remove("loading");
-  } catch {
-    setTimeout(awaitStatistics, BOOT_RETRY_MS);
-  }
+  await dictationStats.refresh();
+  if (dictationStats.isLoaded) document.body.classList.remove("loading");
+  else setTimeout(awaitStatistics, BOOT_RETRY_MS);
 }

@@ -12,7 +12,8 @@ function open(rows: Partial<Screens> = {}) {
   document.body.replaceChildren();
   document.body.className = "";
   bridge.reset();
-  return createFrame({ ...SCREENS, agents: { ...SCREENS.agents, atStart: () => ({}) }, ...rows });
+  const today = { title: "Home", icon: "home" } as const;
+  return createFrame({ ...SCREENS, today, agents: { ...SCREENS.agents, atStart: () => ({}) }, ...rows });
 }
 
 const shownScreens = () =>

@@ -14,7 +14,7 @@ import type { ScreenRow, Screens } from "./screens.ts";
 const SCREEN_KEY = "tamsel-view";
 
 export interface Frame extends Dashboard {
-  /** Goes back to where the page was before it loaded again. On Home, its first button gets the focus. */
+  /** Goes back to where the page was before it loaded again. */
   restoreView(): void;
   applyAppFeatures(sent: unknown): void;
 }
@@ -95,7 +95,6 @@ export function createFrame(screens: Screens): Frame {
   function restoreView(): void {
     const name = remembered();
     if (name && name !== current) void showView(name);
-    if (current === "today") body.querySelector<HTMLElement>("#view-today button")?.focus();
   }
 
   function applyAppFeatures(sent: unknown): void {

@@ -29,7 +29,7 @@ export type Screens = Record<ScreenName, ScreenRow>;
 
 /** In the order of the rail. */
 export const SCREENS: Screens = {
-  today: { title: "Home", icon: "home" },
+  today: { title: "Home", icon: "home", load: () => import("../home/screen.ts") },
   agents: {
     title: "Agents",
     namesItself: true,

@@ -2,11 +2,10 @@ import { h } from "../../design/elements.ts";
 import { here } from "../shared/platform-words.ts";
 import { type CreateScreen, notBuiltYet, type ScreenName, screenNote } from "../shared/screen.ts";
 
-/** Says that a screen is still to come, and shows the way to the one that is there. */
+/** Says that a screen is still to come. */
 export function unbuiltScreen(name: ScreenName, title: string): CreateScreen {
   return (place, { showView }) => {
-    const toAgents = { label: "Go to your agents", click: () => showView("agents") };
-    place.append(screenNote(notBuiltYet(title), name === "today" ? toAgents : undefined));
+    place.append(screenNote(notBuiltYet(title)));
     if (name === "meetings") place.append(needsDictationNote(() => showView("dictation")));
     return {};
   };

@@ -19,3 +19,15 @@ export function relTime(timestamp: string, now = Date.now()): string {
 export function fmtInt(value: unknown): string {
   return (Math.round(Number(value)) || 0).toLocaleString("en-US");
 }
+
+/** "1 turn", "1,200 turns" */
+export function countLabel(count: number, noun: string): string {
+  const whole = Math.max(Math.round(count) || 0, 0);
+  return `${fmtInt(whole)} ${noun}${whole === 1 ? "" : "s"}`;
+}
+
+/** A day of this computer's calendar, given as YYYY-MM-DD. What is no date is answered as it is. */
+export function fmtDay(date: string, form: Intl.DateTimeFormatOptions): string {
+  const day = new Date(`${date}T12:00`);
+  return Number.isNaN(day.getTime()) ? date : day.toLocaleDateString("en-US", form);
+}

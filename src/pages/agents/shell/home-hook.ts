@@ -1,0 +1,104 @@
+/** What the page's other screens may know and ask of the Agents view. They take its rows, and read no chat themselves. */
+import { isAgentCli } from "../../../rules/agents/agent-clis.ts";
+import { type ChatKind, chatCategory } from "../../../rules/chats/agent-chat-category.ts";
+import { shownName } from "../../../rules/chats/agent-chat-name.ts";
+import type { ChatDotState } from "../../../rules/chats/agent-chat-status.ts";
+import { folderName, pathBase } from "../../../rules/projects/folder-path.ts";
+import { agentStartedAt, chatStatus } from "../model/chats/chat-activity.ts";
+import { refreshChats, viewHasStarted } from "../model/chats/chat-list-loading.ts";
+import { setActiveChat } from "../model/chats/open-chat.ts";
+import { running } from "../model/live/running.ts";
+import { saveSpaces } from "../model/projects/project-store.ts";
+import { type Asked, redraw } from "../model/redraw.ts";
+import { readLastModels } from "../model/settings/last-models.ts";
+import { loginsOf, refreshLogins } from "../model/settings/logins.ts";
+import { catalog } from "../model/settings/model-choices.ts";
+import { state } from "../model/state.ts";
+import { renderMarkdown } from "../turns/markdown/blocks.ts";
+
+/** Fires on the window, at most once a frame, when the rows of `snapshot` may have changed. */
+export const AGENTS_HOME_EVENT = "tamsel:agents-home";
+
+/** What is not known is empty, or 0. */
+export interface HomeChatRow {
+  id: string;
+  title: string;
+  cli: string;
+  model: string;
+  /** The login that the chat is pinned to. */
+  accountLabel: string;
+  project: string;
+  branch: string;
+  state: ChatDotState;
+  kind: ChatKind;
+  question: string;
+  lastLine: string;
+  activity: string;
+  startedAt: number;
+  lastAt: number;
+  contextTokens: number;
+  contextWindow: number;
+}
+
+export const tamselAgentsHome = {
+  /** Until it is true, an empty snapshot doesn't mean that there are no chats. */
+  hasReported: viewHasStarted,
+  snapshot,
+  projectFolders: () => state.spaces.map(({ path }) => path).filter(Boolean),
+  openChat: setActiveChat,
+  refreshLogins,
+  ensureSpace,
+  renderMarkdown,
+  lastModels: readLastModels,
+  modelChoices: () => structuredClone(catalog.choices),
+};
+
+/** Called once for each frame that the view draws. Streamed words change no row. */
+export function notifyHome({ all, topics, chats }: Asked): void {
+  const hasActivity = [...chats.values()].some((parts) => parts.has("working-line"));
+  if (all || topics.has("lists") || topics.has("composer") || hasActivity)
+    window.dispatchEvent(new Event(AGENTS_HOME_EVENT));
+}
+
+function snapshot(): HomeChatRow[] {
+  const projects = new Map(state.spaces.map(({ id, name, path }) => [id, name || pathBase(path)]));
+  const choices = new Map(catalog.choices.map((choice) => [choice.id, choice]));
+  return state.chats.map((chat) => {
+    const choice = choices.get(chat.coderChoiceId);
+    const cli = choice?.cli ?? (chat.coderChoiceId ?? "").split(":", 1)[0]!;
+    const pinned = chat.accountId && isAgentCli(cli) && loginsOf(cli).find(({ id }) => id === chat.accountId);
+    return {
+      id: chat.id,
+      title: shownName(chat),
+      cli,
+      model: choice?.label ?? "",
+      accountLabel: pinned ? pinned.label : "",
+      project: projects.get(chat.spaceId) ?? "",
+      branch: chat.branchSlug ?? "",
+      state: chatStatus(chat),
+      kind: chatCategory(chat),
+      question: chat.question ?? "",
+      lastLine: chat.lastLine ?? "",
+      activity: running.streamingByChat.get(chat.id)?.status ?? "",
+      startedAt: agentStartedAt(chat),
+      lastAt: Number(chat.lastAt) || 0,
+      contextTokens: Number(chat.contextTokens) || 0,
+      contextWindow: Number(chat.contextWindow) || 0,
+    };
+  });
+}
+
+/** Lists a folder that another screen made as a project. The user stays where they are. */
+function ensureSpace({ path = "", name = "" }: { path?: string; name?: string }) {
+  if (!path) return null;
+  let space = state.spaces.find((known) => known.path === path);
+  if (!space) {
+    const id = `space-${Date.now()}-${Math.random().toString(36).slice(2, 7)}`;
+    space = { id, path, name: name || folderName(path), branch: "main", workspaces: [], extraDirs: [] };
+    state.spaces.push(space);
+    saveSpaces();
+    redraw.all();
+  }
+  void refreshChats();
+  return { id: space.id, path, name: space.name };
+}
