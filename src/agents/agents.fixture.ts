@@ -189,6 +189,7 @@ export function openAgents(
     heard: <Payload>({ channel }: Push<Payload, [Payload], false>) =>
       pushed.flatMap((push) => (push.channel === channel ? [push.payload as Payload] : [])),
     ...{ agents, host, shell, zp, engine, repoPath, events, moves, rebuilt, log, faults, switches, dialog },
+    ...{ registry, projects },
 
     async newChat(fields: Partial<NewChat> = {}): Promise<ChatAddress> {
       const asked = { repoPath, agentName: "Helper", coderChoiceId: OPUS, ...fields };

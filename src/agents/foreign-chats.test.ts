@@ -55,7 +55,7 @@ test("no run takes a variable or a folder from a chat's file", NEEDS_LINKS, asyn
   const { env, extraDirs } = runs[1]!;
   assert.deepEqual(
     [env?.PORT, env?.TAMSEL_MEMORY_REPO, env?.TAMSEL_MEMORY_BRANCH, extraDirs],
-    ["8080", repoPath, "trunk", [inside]],
+    ["8080", repoPath, chat.chatId, [inside]],
   );
 });
 

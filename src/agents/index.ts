@@ -35,10 +35,12 @@ import { createUpkeep } from "./upkeep.ts";
 import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
 export { GROK_ENV } from "./catalog/index.ts";
+export { summarise } from "./chats/index.ts";
 export type { MusePlanUsage } from "./engine/index.ts";
 export {
   type AgentShell,
   createAgentShell,
+  shellQuote,
   stripInheritedAgentSession,
   type Variables,
 } from "./launch/index.ts";

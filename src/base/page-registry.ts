@@ -3,6 +3,7 @@
  * refuses every caller that the contract doesn't name.
  */
 
+import type { Refusal } from "../contract/answers.ts";
 import { NOT_AVAILABLE } from "../contract/answers.ts";
 import { operations as contractOperations } from "../contract/index.ts";
 import type { AnyNotice, AnyRequest, Member, Notice, Push, Request } from "../contract/operations.ts";
@@ -134,6 +135,10 @@ export function createPageRegistry({
 /** What an answer says about something that was thrown. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
+}
+
+export function refusalOf(error: unknown): Refusal {
+  return { ok: false, error: messageOf(error) };
 }
 
 /** A page of another site, a frame inside a page or a page without the object may not call an operation. */

@@ -1,5 +1,6 @@
 /** One short run of an outside program, for what it prints. */
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { win32 } from "node:path";
 import { type Clock, systemClock } from "./clock.ts";
 import { stopChild } from "./process-group.ts";
 import { type Environment, hostOs } from "./system.ts";
@@ -47,6 +48,15 @@ export const runProgram: RunProgram = async ({ command, args, env, cwd }, limits
     return failedRun(error instanceof Error ? error.message : String(error));
   }
 };
+
+/** By its full path, so that one in a project's folder is never the one that runs. */
+export function powerShell(env: Environment, script: string): Program {
+  const root = env.SystemRoot || env.SYSTEMROOT || "C:\\Windows";
+  return {
+    command: win32.join(root, "System32", "WindowsPowerShell", "v1.0", "powershell.exe"),
+    args: ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", script],
+  };
+}
 
 export function failedRun(reason: string): RunResult {
   return { ok: false, code: 1, stdout: "", stderr: reason };

@@ -12,12 +12,15 @@ import { createCloud } from "../cloud/index.ts";
 import { createDictation } from "../dictation/index.ts";
 import { createKeepAwake } from "../keep-awake/index.ts";
 import { createMeetings } from "../meetings/index.ts";
+import { createMemoryUsage } from "../memory-usage/index.ts";
 import { createNotifications } from "../notifications/index.ts";
 import { createPageStoreCopy } from "../page-store/index.ts";
+import { createProjectChanges } from "../project-changes/index.ts";
 import { createProjects } from "../projects/index.ts";
 import { createReports } from "../reports/index.ts";
 import { createSupport } from "../support/index.ts";
 import { createTerminals } from "../terminals/index.ts";
+import { createTools } from "../tools/index.ts";
 import { createUpdates } from "../updates/index.ts";
 import { createUsage } from "../usage/index.ts";
 import { createActivation } from "./activation/index.ts";
@@ -84,6 +87,10 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const keepAwake = createKeepAwake(host);
   const notifications = createNotifications(host, { agents, backend });
+  cloud.setUsageSources({ backend: (route) => localGet(backend.backendRequest, route) });
+  const memoryUsage = createMemoryUsage(host, { agents, backend });
+  const tools = createTools(host, { commands: [] });
+  const projectChanges = createProjectChanges(host, { projects, agents, folderUsers: [] });
 
   // The folders of core/ join in the same way.
   const settings = createSettings(host);
@@ -116,6 +123,9 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     support,
     keepAwake,
     notifications,
+    memoryUsage,
+    tools,
+    projectChanges,
     settings,
     permissions,
     desktopOperations,

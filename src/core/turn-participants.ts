@@ -1,6 +1,8 @@
 import type { Agents, TurnParticipant } from "../agents/index.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
 import type { Notifications } from "../notifications/index.ts";
+import type { ProjectChanges } from "../project-changes/index.ts";
+import type { Tools } from "../tools/index.ts";
 import type { Usage } from "../usage/index.ts";
 
 interface Takers {
@@ -8,6 +10,8 @@ interface Takers {
   keepAwake: KeepAwake;
   notifications: Notifications;
   usage: Usage;
+  tools: Tools;
+  projectChanges: ProjectChanges;
 }
 
 /**
@@ -17,7 +21,10 @@ interface Takers {
 export function turnParticipants(domains: Takers): TurnParticipant[] {
   const own = domains.agents.participants;
   return [
+    domains.projectChanges.participants.heldFolders,
     own.autoChoice,
+    domains.projectChanges.participants.moveNote,
+    domains.tools.participant,
     own.pickedChats,
     own.handover,
     own.chatNotes,

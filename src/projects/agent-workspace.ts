@@ -5,24 +5,41 @@ import type { Answer } from "../contract/answers.ts";
 import type { PreparedSession } from "../contract/records/project.ts";
 import type { SessionRequest } from "../contract/zp-agent-projects.ts";
 import { splitChoiceId } from "../rules/agents/agent-clis.ts";
-import { textOf } from "../rules/loose-json.ts";
-import type { Git } from "./git.ts";
-import { migrateProjectDir, NEW_DIR, projectDirName, STATE_EXCLUDES } from "./project-dir.ts";
+import { listOf, textOf } from "../rules/loose-json.ts";
+import {
+  MANAGED_EXCLUDES,
+  migrateProjectDir,
+  NEW_DIR,
+  projectDirName,
+  STATE_EXCLUDES,
+} from "./project-dir.ts";
 import { isFolder, PROJECT_GONE } from "./project-folder.ts";
+import { branchNameFrom } from "./worktrees/branch-names.ts";
+import {
+  type MadeWorktree,
+  makeWorktree,
+  type WorktreeParts,
+  type WorktreeWords,
+} from "./worktrees/project-worktrees.ts";
 
-const MANAGED_EXCLUDES = [".claude/settings.local.json"];
+const SESSION_WORDS: WorktreeWords = {
+  instead: 'Untick "Create a new git work tree" to run the agent in the folder itself.',
+  renamed: "this agent works on",
+  origin: "the main folder",
+};
 
-export interface SessionParts {
-  git: Git;
+export interface SessionParts extends WorktreeParts {
   log: Log;
   /** Writes what is still on its way into the project's state folder, and returns whether all of it arrived. */
   flushProject(repoPath: string): Promise<boolean>;
 }
 
+/** `takenSlugs` are branch names in use that git may not know of yet. */
 export async function prepareSession(
-  request: SessionRequest,
-  { git, log, flushProject }: SessionParts,
+  request: SessionRequest & { takenSlugs?: string[] },
+  parts: SessionParts,
 ): Promise<Answer<PreparedSession>> {
+  const { log, flushProject } = parts;
   const repoPath = textOf(request.repoPath);
   if (!isFolder(repoPath)) return { ok: false, error: PROJECT_GONE };
   // A save that is still queued would make the old folder anew, where nobody looks any more.
@@ -33,20 +50,18 @@ export async function prepareSession(
   if (!agentName) return { ok: false, error: "Give the agent a name." };
   const wanted = branchNameFrom(agentName);
   if (!wanted) return { ok: false, error: "That agent name has no letters or digits in it. Try another." };
-  if (request.useWorktree !== false) return { ok: false, error: "Worktrees are not available yet." };
 
-  const cwd = request.cwd && isFolder(request.cwd) ? request.cwd : repoPath;
-  const [branch] = await Promise.all([
-    git.currentBranch(cwd),
-    git.ensureGitExcludes(cwd, [...STATE_EXCLUDES, ...MANAGED_EXCLUDES]),
-  ]);
-  const branchSlug = branch || wanted;
+  const inWorktree = request.useWorktree !== false;
+  const takenSlugs = listOf(request.takenSlugs).map(textOf);
+  const place = inWorktree
+    ? await makeWorktree(parts, repoPath, { wanted, takenSlugs, words: SESSION_WORDS })
+    : await placeInFolder(parts, repoPath, textOf(request.cwd));
+  if (!place.ok) return place;
+
+  const { path: cwd, repos, notes } = place;
+  const branchSlug = place.branchSlug || wanted;
   const coderChoiceId = textOf(request.coderChoiceId).trim();
   const fullPermissions = request.fullPermissions !== false;
-
-  const notes = [];
-  if (resolve(cwd) === resolve(repoPath))
-    notes.push("This agent edits the project folder directly. Its work is not isolated from yours.");
   if (fullPermissions)
     notes.push("This agent acts without asking. It can change files and run commands on its own.");
 
@@ -54,8 +69,9 @@ export async function prepareSession(
     ok: true,
     cwd,
     repoPath,
-    worktreePath: "",
-    worktrees: [],
+    worktreePath: inWorktree ? cwd : "",
+    // The names stand before the paths of changed files, and one repository needs none.
+    worktrees: repos.map(({ name, path }) => ({ name: path === cwd ? "" : name, path })),
     branchSlug,
     agentName,
     coderChoiceId,
@@ -65,6 +81,23 @@ export async function prepareSession(
     env: sessionVariables({ repoPath, branchSlug, agentName }),
     notes,
   };
+}
+
+async function placeInFolder(
+  { git }: SessionParts,
+  repoPath: string,
+  cwd: string,
+): Promise<Answer<MadeWorktree>> {
+  const path = isFolder(cwd) ? cwd : repoPath;
+  const [branchSlug] = await Promise.all([
+    git.currentBranch(path),
+    git.ensureGitExcludes(path, [...STATE_EXCLUDES, ...MANAGED_EXCLUDES]),
+  ]);
+  const notes =
+    resolve(path) === resolve(repoPath)
+      ? ["This agent edits the project folder directly. Its work is not isolated from yours."]
+      : [];
+  return { ok: true, path, branchSlug, repos: [], notes };
 }
 
 export function sessionVariables({
@@ -77,17 +110,4 @@ export function sessionVariables({
     ...(branchSlug && { TAMSEL_MEMORY_BRANCH: branchSlug }),
     ...(agentName && { TAMSEL_AGENT_NAME: agentName }),
   };
-}
-
-/** A name that git accepts for a branch; empty when the typed one has no letter or digit. */
-export function branchNameFrom(name: string): string {
-  const branch = name
-    .toLowerCase()
-    .replaceAll(/[^a-z0-9._/]+/g, "-")
-    .replaceAll(/^-|-$/g, "")
-    .split("/")
-    .map((part) => part.replaceAll(/^\.+|\.+$/g, "").replace(/\.lock$/, ""))
-    .filter(Boolean)
-    .join("/");
-  return /[a-z0-9]/.test(branch) ? branch : "";
 }

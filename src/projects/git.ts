@@ -6,6 +6,7 @@ import type { Environment } from "../base/system.ts";
 import type { Os } from "../platform/desktop.ts";
 
 const GIT_TIMEOUT_MS = 15_000;
+const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 /** Searched also when the user's PATH could not be read, as often happens to an app started from the Finder. */
 const EXTRA_GIT_DIRS = ["/opt/homebrew/bin", "/usr/local/bin"];
 /** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
@@ -19,6 +20,12 @@ export interface UserPrograms {
   /** Empty when the PATH has no such program. */
   resolveExecutable(name: string, pathValue: string): string;
   runEnv(): Environment;
+}
+
+interface GitOptions {
+  /** 0 for a run that must never be stopped part way. */
+  timeoutMs?: number;
+  env?: Environment;
 }
 
 export type Git = ReturnType<typeof createGit>;
@@ -45,13 +52,39 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
     return toolsFolder && programs.resolveExecutable("git", `${toolsFolder}/usr/bin`);
   }
 
-  async function run(folder: string, ...args: string[]): Promise<RunResult> {
+  async function runWith(folder: string, args: string[], options: GitOptions): Promise<RunResult> {
+    const { timeoutMs = GIT_TIMEOUT_MS, env } = options;
     const command = await findGit();
     if (!command || !folder) return failedRun(command ? "No folder was named." : "Git was not found.");
     return start(
-      { command, args: ["-c", `${BARE_SETTING}=explicit`, ...args], cwd: folder, env: programs.runEnv() },
-      { timeoutMs: GIT_TIMEOUT_MS },
+      {
+        command,
+        args: ["-c", `${BARE_SETTING}=explicit`, ...args],
+        cwd: folder,
+        env: { ...programs.runEnv(), ...env },
+      },
+      { timeoutMs, maxBytes: MAX_OUTPUT_BYTES },
     );
+  }
+
+  function run(folder: string, ...args: string[]): Promise<RunResult> {
+    return runWith(folder, args, {});
+  }
+
+  /** What git printed, untrimmed. Rejects with git's own words. */
+  async function output(folder: string, args: string[], options: GitOptions = {}): Promise<string> {
+    const { ok, stdout, stderr } = await runWith(folder, args, options);
+    if (!ok) throw new Error(stderr.trim() || "Git took too long, or printed too much.");
+    return stdout;
+  }
+
+  const lastWork = new Map<string, Promise<unknown>>();
+
+  /** Begins when the work that was given for this folder before has ended. */
+  function oneAtATime<Value>(folder: string, work: () => Promise<Value>): Promise<Value> {
+    const done = (lastWork.get(folder) ?? Promise.resolve()).then(work, work);
+    lastWork.set(folder, done);
+    return done;
   }
 
   /** A bare repository counts too, although git refuses to work in it. */
@@ -73,7 +106,7 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
   async function ensureGitExcludes(folder: string, patterns: readonly string[]): Promise<boolean> {
     const common = await run(folder, "rev-parse", "--git-common-dir");
     if (!common.ok) return false;
-    const file = resolve(folder, common.stdout.replace(/\r?\n$/, ""), "info", "exclude");
+    const file = resolve(folder, withoutLineEnd(common.stdout), "info", "exclude");
     // A git older than 2.38 doesn't know the setting about bare repositories.
     if ((await isLink(dirname(file))) || (await isLink(file))) return false;
     const text = await readFile(file, "utf8").catch(() => "");
@@ -91,9 +124,14 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
     }
   }
 
-  return { findGit, run, isInRepository, currentBranch, ensureGitExcludes };
+  return { findGit, run, output, oneAtATime, isInRepository, currentBranch, ensureGitExcludes };
 }
 
-async function isLink(path: string): Promise<boolean> {
+/** For a path that git printed. It is not trimmed, because a folder's name may end in a blank. */
+export function withoutLineEnd(printed: string): string {
+  return printed.replace(/\r?\n$/, "");
+}
+
+export async function isLink(path: string): Promise<boolean> {
   return (await lstat(path).catch(() => null))?.isSymbolicLink() ?? false;
 }

@@ -1,4 +1,4 @@
-/** A project's folder: its state folder, Git, and the Default project. */
+/** A project's folder: its state folder, Git, its worktrees, and the Default project. */
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import type { Answer } from "../contract/answers.ts";
@@ -8,11 +8,24 @@ import { prepareSession, type SessionParts } from "./agent-workspace.ts";
 import { createGit, type Git, type UserPrograms } from "./git.ts";
 import { createOwnFolders, type OwnFolders } from "./own-folders.ts";
 import { registerProjectOperations } from "./project-operations.ts";
+import { registerWorktreeOperations } from "./worktrees/worktree-operations.ts";
 
 export { sessionVariables } from "./agent-workspace.ts";
+export { defaultProjectPath, workspaceProjectsRoot } from "./default-project.ts";
+export type { FolderUser } from "./folder-user.ts";
+export { memoryBranchOf } from "./memory-branch.ts";
 export type { OwnFolders } from "./own-folders.ts";
 export { projectDir, STATE_EXCLUDES } from "./project-dir.ts";
-export { isFolder, PROJECT_GONE } from "./project-folder.ts";
+export {
+  checkProjectFolder,
+  FOLDER_UNREADABLE,
+  isFolder,
+  isInside,
+  PROJECT_GONE,
+  realFolder,
+  rewriteRootPath,
+} from "./project-folder.ts";
+export { planWorktreeRepair } from "./worktrees/worktree-links.ts";
 
 export interface ProjectsNeeds extends Pick<SessionParts, "flushProject"> {
   /** Git is found on the user's own PATH. */
@@ -26,21 +39,21 @@ export interface Projects extends Domain {
 }
 
 export function createProjects(host: Host, { shell, flushProject }: ProjectsNeeds): Projects {
-  const { os, home, log } = host;
+  const { os, home, log, analytics } = host;
   const git = createGit(shell);
+  const parts: SessionParts = { git, os, log, flushProject };
 
   return {
     git,
     folders: createOwnFolders(host.dataDir, host.errors.reportError),
-    prepareSession: (request) => prepareSession(request, { git, log, flushProject }),
-    operations: (registry) =>
+    prepareSession: (request) => prepareSession(request, parts),
+    operations(registry) {
       registerProjectOperations(registry, {
-        git,
-        os,
+        ...parts,
         home,
-        log,
-        flushProject,
         choose: (question) => host.desktop.dialog.open(host.mainWindow.window(), question),
-      }),
+      });
+      registerWorktreeOperations(registry, { git, os, analytics });
+    },
   };
 }

@@ -6,8 +6,8 @@ import { realpathSync } from "node:fs";
 import { isAbsolute, join, relative } from "node:path";
 import type { ReportError } from "../base/reporting.ts";
 import { openStoreFile } from "../base/store-file.ts";
-import { listOf } from "../rules/loose-json.ts";
-import { leadsOut } from "./project-folder.ts";
+import { listOf, textOf } from "../rules/loose-json.ts";
+import { leadsOut, rewriteRootPath } from "./project-folder.ts";
 
 const STORE_FILE = "agent-project-folders.json";
 
@@ -30,7 +30,18 @@ export function createOwnFolders(dataDir: string, report: ReportError) {
     file.write(Object.fromEntries(given));
   }
 
-  return { has, add };
+  /** A folder has moved, with the projects and the given folders in it. */
+  function move(from: string, to: string): void {
+    const moved = (path: unknown) => rewriteRootPath(textOf(path), from, to);
+    const entries = [...given.keys()].map(
+      (repoPath) => [moved(repoPath), givenTo(repoPath).map(moved)] as const,
+    );
+    given.clear();
+    for (const [repoPath, folders] of entries) given.set(repoPath, folders);
+    if (given.size > 0) file.write(Object.fromEntries(given));
+  }
+
+  return { has, add, move };
 }
 
 function liesInside(repoPath: string, folder: string): boolean {

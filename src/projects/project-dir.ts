@@ -10,6 +10,9 @@ export const LEGACY_DIRS: readonly string[] = [".quenbar"];
 /** What git is told to leave out, so that the app's state never shows as somebody's work. */
 export const STATE_EXCLUDES = [NEW_DIR, ...LEGACY_DIRS].map((name) => `${name}/`);
 
+/** What an agent CLI, or the app for it, writes into a working folder. */
+export const MANAGED_EXCLUDES = [".claude/settings.local.json"];
+
 /** Creates nothing and remembers nothing: ask at the moment of use, and a migration is seen at once. */
 export function projectDir(repoPath: string, ...segments: string[]): string {
   return join(repoPath, projectDirName(repoPath), ...segments);

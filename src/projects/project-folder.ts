@@ -1,9 +1,10 @@
 import { statSync } from "node:fs";
 import { realpath } from "node:fs/promises";
-import { isAbsolute, relative, sep } from "node:path";
+import { isAbsolute, join, relative, sep } from "node:path";
 import type { Answer } from "../contract/answers.ts";
 
 export const PROJECT_GONE = "That project folder is gone. Pick it again.";
+export const FOLDER_UNREADABLE = "That folder could not be opened.";
 
 /**
  * Whether a picked folder lies inside a project. Real paths are compared, so a link that leads out of the project
@@ -20,7 +21,7 @@ export async function checkProjectFolder(
   const project = await realFolder(projectPath);
   if (!project) return { ok: false, error: "That project folder is gone." };
   const folder = await realFolder(folderPath);
-  if (!folder) return { ok: false, error: "That folder could not be opened." };
+  if (!folder) return { ok: false, error: FOLDER_UNREADABLE };
 
   const way = relative(project, folder);
   if (!way && !allowProject)
@@ -32,6 +33,16 @@ export async function checkProjectFolder(
 /** For the way from one folder to another. On Windows the way to another drive is absolute. */
 export function leadsOut(way: string): boolean {
   return way.split(sep)[0] === ".." || isAbsolute(way);
+}
+
+/** The folder itself counts. By the paths as they are written, and never for one that is empty or relative. */
+export function isInside(path: string, folder: string): boolean {
+  return isAbsolute(path) && isAbsolute(folder) && !leadsOut(relative(folder, path));
+}
+
+/** Where a path is once a folder has moved. Any text that doesn't lie in that folder stays as it is. */
+export function rewriteRootPath(path: string, oldRoot: string, newRoot: string): string {
+  return isInside(path, oldRoot) ? join(newRoot, relative(oldRoot, path)) : path;
 }
 
 /** Empty when there is no folder. */

@@ -1,4 +1,4 @@
-import { messageOf, type PageRegistry } from "../base/page-registry.ts";
+import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import type { Os } from "../platform/desktop.ts";
 import { textOf } from "../rules/loose-json.ts";
@@ -12,10 +12,10 @@ type ProjectParts = SessionParts & PickerParts & { os: Os; home: string };
 export function registerProjectOperations(registry: PageRegistry, parts: ProjectParts): void {
   const { members } = zpAgent;
 
-  registry.handle(members.prepareAgent, (_, request) => prepareSession(request, parts));
+  registry.handle(members.prepareAgent, (_, request) => prepareSession(request, parts).catch(refusalOf));
   registry.handle(members.initProjectGit, (_, { folder }) => initProjectGit(textOf(folder), parts));
   registry.handle(members.pickSpaceFolder, (_, question) =>
-    pickProjectFolder(question ?? {}, parts).catch((error) => ({ ok: false, error: messageOf(error) })),
+    pickProjectFolder(question ?? {}, parts).catch(refusalOf),
   );
 
   registry.handle(members.defaultProject, (_, { workspaceId }) =>

@@ -1,39 +1,21 @@
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../test/folders.ts";
+import { git, made } from "../../test/git.ts";
 import { until } from "../../test/until.ts";
 import { agentsFor, given } from "../agents/agents.fixture.ts";
 import { createAgentShell } from "../agents/launch/index.ts";
 import type { Os } from "../platform/desktop.ts";
-import { branchNameFrom } from "./agent-workspace.ts";
 import { ensureDefaultProject, isDefaultProjectPath } from "./default-project.ts";
 import { createGit } from "./git.ts";
 import { migrateProjectDir, projectDir } from "./project-dir.ts";
 import { checkProjectFolder } from "./project-folder.ts";
 import { isTooBroad } from "./project-git-init.ts";
+import { branchNameFrom } from "./worktrees/branch-names.ts";
 
 const NEEDS_LINKS = { skip: process.platform === "win32" };
-
-function made(...parts: string[]): string {
-  mkdirSync(join(...parts), { recursive: true });
-  return join(...parts);
-}
-
-function git(folder: string, ...args: string[]): string {
-  const who = ["-c", "user.name=Ada", "-c", "user.email=ada@example.test"];
-  return execFileSync("git", [...who, ...args], { cwd: folder, encoding: "utf8", stdio: "pipe" });
-}
 
 test("an older state folder is used until it could be renamed", (t) => {
   const project = scratchFolder(t);

@@ -1,5 +1,5 @@
 /** Plays a script's actions. How each is worded is up to the CLI's `Voice`. */
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { mkdirSync, readFileSync, writeFileSync, writeSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { setImmediate, setTimeout } from "node:timers/promises";
@@ -49,6 +49,7 @@ async function act(action: Action, voice: Voice): Promise<Action[] | undefined> 
   if ("say" in action) await stream("text", action.say, action.paceMs, voice);
   else if ("think" in action) await stream("thinking", action.think, action.paceMs, voice);
   else if ("sayStandingPrompt" in action) voice.block("text", voice.standingPrompt());
+  else if ("shell" in action) voice.block("text", printedBy(action.shell));
   else if ("helper" in action) await voice.runHelper(action);
   else if ("until" in action) await released(action.until, signal);
   else if ("pause" in action) await setTimeout(action.pause, undefined, { signal });
@@ -124,4 +125,9 @@ function changeFile(action: ToolAction): void {
       readFileSync(action.edit, "utf8").replace(action.old, () => action.new),
     );
   }
+}
+
+function printedBy(line: string): string {
+  const { stdout, stderr } = spawnSync(line, { shell: true, encoding: "utf8" });
+  return (stdout + stderr).trim();
 }

@@ -38,6 +38,8 @@ export type Action =
   | { think: string | string[]; paceMs?: number }
   /** Says the standing prompt that its model would have been given. */
   | { sayStandingPrompt: true }
+  /** Really runs the line in a shell, and says what it printed. */
+  | { shell: string }
   | ToolAction
   | HelperAction
   /** Waits for `stage.release` of that name. */

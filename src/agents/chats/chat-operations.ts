@@ -1,7 +1,6 @@
 /** What a window does to saved chats outside a turn. */
 import type { Clock } from "../../base/clock.ts";
-import { messageOf, type PageRegistry, type ReplyOf } from "../../base/page-registry.ts";
-import type { Refusal } from "../../contract/answers.ts";
+import { type PageRegistry, type ReplyOf, refusalOf } from "../../base/page-registry.ts";
 import type { ChatAddress, ChatRecord, ListedChat } from "../../contract/records/chat.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { ChangedRow, PageOfChat } from "../../contract/zp-agent-chats.ts";
@@ -134,8 +133,4 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
 
 function changedRow(chat: ChatRecord | null): ChangedRow {
   return chat ? { ok: true, chat: summarise(chat) } : CHAT_GONE;
-}
-
-function refusalOf(error: unknown): Refusal {
-  return { ok: false, error: messageOf(error) };
 }

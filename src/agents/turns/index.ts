@@ -6,7 +6,13 @@ import type { TurnParticipant } from "./participant.ts";
 import { Participants } from "./participant-runner.ts";
 import { createLiveJoins } from "./participants/agent-live-join.ts";
 import { ownParticipants } from "./participants/index.ts";
-import { closeIfIdle, stopChat } from "./running/agent-chat-processes.ts";
+import {
+  closeIfIdle,
+  forgetDeletedChat,
+  isWorking,
+  releaseProcesses,
+  stopChat,
+} from "./running/agent-chat-processes.ts";
 import { ChatPasses, type PassResult } from "./running/chat-passes.ts";
 import { ChatRuntimes } from "./running/chat-runtimes.ts";
 import { createSummaries } from "./running/chat-summary.ts";
@@ -29,6 +35,14 @@ export interface TurnsApi {
   /** Does what the Stop button does. */
   stop(address: ChatAddress): Promise<Stopped>;
   isAnswering(chatId: string): boolean;
+  /** A turn runs, or work after one, or a job, a review or a background agent. */
+  isWorking(chatId: string): boolean;
+  /** Ends the processes that wait for the chat's next message. */
+  releaseProcesses(address: ChatAddress): void;
+  /** Ends all that runs for a chat which is about to be deleted. */
+  forgetDeletedChat(address: ChatAddress): void;
+  /** What is kept under a project's path, such as its variables, follows the folder. */
+  moveRepoPath(from: string, to: string): void;
   cheapPass(pass: CheapPass): Promise<PassResult>;
   /** This domain's own, for the app's list. */
   readonly participants: ReturnType<typeof ownParticipants>;
@@ -49,6 +63,16 @@ export function createTurns(parts: TurnParts) {
     send: (request, trigger) => sendMessage(services, request, trigger),
     stop: (address) => stopChat(services, address),
     isAnswering: (chatId) => runtimes.isAnswering(chatId),
+    isWorking: (chatId) => isWorking(services, chatId),
+    releaseProcesses(address) {
+      runtimes.startedAhead.delete(address.chatId);
+      releaseProcesses(services, address);
+    },
+    forgetDeletedChat: (address) => forgetDeletedChat(services, address),
+    moveRepoPath(from, to) {
+      parts.variables.moveRepoPath(from, to);
+      parts.usedProjects.move(from, to);
+    },
     cheapPass: (pass) => cheapPass(services, pass),
     participants: ownParticipants(services, liveJoins),
     setParticipants: (list) => participants.set(list),

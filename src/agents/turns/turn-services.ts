@@ -23,8 +23,8 @@ export interface TurnParts {
   engine: ChatEngine;
   models: AgentModels;
   profiles: ProfileStore;
-  variables: Pick<EnvStore, "resolve" | "secretValues">;
   shell: Pick<AgentShell, "warmLoginPath" | "home" | "runEnv">;
+  variables: Pick<EnvStore, "resolve" | "secretValues" | "moveRepoPath">;
   folders: Pick<OwnFolders, "has">;
   usedProjects: UsedProjects;
   clock: Clock;

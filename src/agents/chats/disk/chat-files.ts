@@ -3,7 +3,7 @@
  * A record that is handed out is shared with the write queue: never edit one.
  */
 import { existsSync, rm } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { basename, join, resolve } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { Clock } from "../../../base/clock.ts";
 import type { Unlock } from "../../../base/process-lock.ts";
@@ -171,9 +171,17 @@ export function createChatFiles(options: ChatStoreOptions) {
   async function flushProject(repoPath: string): Promise<boolean> {
     // A read of the index is finished first: after the folder has moved, it would find the remaining chats gone.
     await index.list(repoPath);
-    const unsaved = () => queue.unsaved().filter((file) => dirname(file) === chatsDir(repoPath));
-    await queue.flush(unsaved());
-    return unsaved().length === 0;
+    await queue.flush(unsavedIn(repoPath));
+    return unsavedIn(repoPath).length === 0;
+  }
+
+  /** Gives up what is left to write of a project whose folder is no longer there. */
+  function dropProject(repoPath: string): void {
+    for (const file of unsavedIn(repoPath)) queue.drop(file);
+  }
+
+  function unsavedIn(repoPath: string): string[] {
+    return queue.unsaved().filter((file) => projectOf(file) === resolve(repoPath));
   }
 
   /** Waits until nothing at all is left to write, and returns the first chat whose words can't be. */
@@ -211,6 +219,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     flushWords,
     flushOrRefuse,
     flushProject,
+    dropProject,
     flushWrites,
   };
 }

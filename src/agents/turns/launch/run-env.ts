@@ -3,7 +3,7 @@
  * repository, so a run takes from it only what the app would have put there itself.
  */
 import type { ChatRecord } from "../../../contract/records/chat.ts";
-import { isFolder, sessionVariables } from "../../../projects/index.ts";
+import { isFolder, memoryBranchOf, sessionVariables } from "../../../projects/index.ts";
 import { cliOf } from "../../../rules/agents/agent-clis.ts";
 import { textOf } from "../../../rules/loose-json.ts";
 import type { Variables } from "../../launch/index.ts";
@@ -22,7 +22,7 @@ export function chatRunEnv(
   const login = profiles.envFor(cliOf(chat.coderChoiceId), chats.threadLoginOf(chat));
   const session = sessionVariables({
     repoPath,
-    branchSlug: chat.branchSlug || textOf(chat.env.TAMSEL_MEMORY_BRANCH),
+    branchSlug: memoryBranchOf(chat, chat.cwd || repoPath),
     // The name it was prepared under. With its present one, each renaming would cost the chat its kept process.
     agentName: textOf(chat.env.TAMSEL_AGENT_NAME),
   });

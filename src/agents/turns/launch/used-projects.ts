@@ -26,5 +26,12 @@ export function createUsedProjects(dataDir: string, report: ReportError) {
     file.write(Object.fromEntries(used));
   }
 
-  return { covers, add };
+  function move(from: string, to: string): void {
+    if (!used.has(from)) return;
+    used.set(to, used.get(from));
+    used.delete(from);
+    file.write(Object.fromEntries(used));
+  }
+
+  return { covers, add, move };
 }

@@ -97,8 +97,8 @@ export function releaseOutdatedProcesses(services: TurnServices, { address, chat
   lastAsked.set(address.chatId, userRowId);
 }
 
-/** What a closed tab waits for. */
-function isWorking({ runtimes, participants }: TurnServices, chatId: string): boolean {
+/** What a closed tab waits for, and so does a project that is to be moved or deleted. */
+export function isWorking({ runtimes, participants }: TurnServices, chatId: string): boolean {
   return runtimes.isWorking(chatId) || participants.call("workOf", chatId).length > 0;
 }
 

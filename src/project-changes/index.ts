@@ -1,0 +1,45 @@
+/** Moving and deleting projects, and moving chats: the changes that concern a folder and its chats at once. */
+import type { TurnParticipant } from "../agents/index.ts";
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import { zpAgent } from "../contract/zp-agent.ts";
+import type { ChangeParts } from "./change-parts.ts";
+import { createChatsAtRest } from "./chats-at-rest.ts";
+import { moveChat, moveNote } from "./move-chat.ts";
+
+export interface ProjectChanges extends Domain {
+  readonly participants: Record<"heldFolders" | "moveNote", TurnParticipant>;
+}
+
+export function createProjectChanges(
+  host: Host,
+  needs: Pick<ChangeParts, "projects" | "agents" | "folderUsers">,
+): ProjectChanges {
+  const atRest = createChatsAtRest(needs.agents.isWorking);
+  const parts: ChangeParts = { ...needs, host, atRest };
+  const { members } = zpAgent;
+
+  function counted<Reply extends { ok: boolean }>(operation: string, reply: Reply): Reply {
+    if (reply.ok) host.analytics.track("project_changed", { operation });
+    return reply;
+  }
+
+  return {
+    participants: { heldFolders: atRest.participant, moveNote: moveNote(needs) },
+    operations(registry) {
+      registry.handle(members.chatMove, (_, request) => moveChat(parts, request));
+      registry.handle(members.moveProject, async (_, request) => {
+        const { moveProject } = await import("./move-project.ts");
+        return counted("move", await moveProject(parts, request));
+      });
+      registry.handle(
+        members.deleteProject,
+        async (_, request) => {
+          const { deleteProject } = await import("./delete-project.ts");
+          return counted("remove", await deleteProject(parts, request));
+        },
+        { refused: { ok: false, error: "Delete projects from the Tamsel dashboard." } },
+      );
+    },
+  };
+}

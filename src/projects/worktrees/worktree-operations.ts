@@ -1,0 +1,50 @@
+import type { Analytics } from "../../base/analytics.ts";
+import { type PageRegistry, refusalOf } from "../../base/page-registry.ts";
+import { zpAgent } from "../../contract/zp-agent.ts";
+import { listOf, textOf } from "../../rules/loose-json.ts";
+import { createWorktree, listWorktrees } from "./git-worktrees.ts";
+import { createProjectWorktree, inspectWorktreeFolder, type WorktreeParts } from "./project-worktrees.ts";
+import { folderDiffStat, getWorktreeDiff, getWorktreeStatus } from "./working-tree.ts";
+
+export function registerWorktreeOperations(
+  registry: PageRegistry,
+  parts: WorktreeParts & { analytics: Analytics },
+): void {
+  const { git, analytics } = parts;
+  const { members } = zpAgent;
+
+  registry.handle(members.createProjectWorktree, (_, request) =>
+    createProjectWorktree(parts, {
+      repoPath: textOf(request.repoPath),
+      name: textOf(request.name),
+      useWorktree: request.useWorktree !== false,
+      takenSlugs: listOf(request.takenSlugs).map(textOf),
+    }).catch(refusalOf),
+  );
+  registry.handle(members.inspectWorktreeFolder, (_, { repoPath }) =>
+    inspectWorktreeFolder(git, textOf(repoPath)),
+  );
+  registry.handle(members.folderDiffStat, async (_, { folder }) => ({
+    ok: true,
+    stat: await folderDiffStat(git, textOf(folder)),
+  }));
+
+  registry.handle(members.listWorktrees, (_, repoPath) =>
+    listWorktrees(git, textOf(repoPath)).then((worktrees) => ({ ok: true, worktrees }) as const, refusalOf),
+  );
+  registry.handle(members.getWorktreeStatus, (_, folder) =>
+    getWorktreeStatus(git, textOf(folder)).then((status) => ({ ok: true, status }) as const, refusalOf),
+  );
+  registry.handle(members.getWorktreeDiff, (_, folder) =>
+    getWorktreeDiff(git, textOf(folder)).then((diff) => ({ ok: true, diff }) as const, refusalOf),
+  );
+
+  registry.handle(members.createWorktree, async (_, { repoPath, branch, commitish }) => {
+    analytics.track("worktree_create_started");
+    const answer = await createWorktree(git, textOf(repoPath), textOf(branch), {
+      baseRef: textOf(commitish) || "HEAD",
+    }).then((worktree) => ({ ok: true, worktree }) as const, refusalOf);
+    analytics.track(answer.ok ? "worktree_created" : "worktree_create_failed");
+    return answer;
+  });
+}

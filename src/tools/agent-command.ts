@@ -1,0 +1,30 @@
+import type { SocketOptions } from "../base/socket-server.ts";
+import type { ChatAddress, ChatRecord } from "../contract/records/chat.ts";
+import type { Fields } from "../rules/loose-json.ts";
+
+/** A command that agents can type. It takes one line in `commands` of `core/app.ts`. */
+export interface AgentCommand {
+  /** Such as "tamsel-job". It runs the script that the build makes of `<name>-cli.tool.ts`. */
+  name: string;
+  /** Instruction files of older projects still use these. */
+  olderNames?: readonly string[];
+  /** The lines of the comment in its wrapper. */
+  about: readonly string[];
+  /** Asked for every turn and start-ahead. An answer that differs from the last costs the chat its kept process. */
+  variables?(run: CommandRun): Record<string, string> | undefined;
+  socket?: CommandSocket;
+}
+
+export interface CommandRun {
+  address: ChatAddress;
+  chat: ChatRecord;
+  /** The command's own wrapper, as a program that is no shell must start it. */
+  wrapper: string;
+}
+
+export interface CommandSocket extends Omit<SocketOptions, "answer"> {
+  /** With "TAMSEL_JOB", turns get `TAMSEL_JOB_SOCK`, `_CHAT` and `_KEY` while it listens. `askAsChat` reads them. */
+  prefix: string;
+  /** `caller` has proved itself with its key. The rest of the request is whatever the agent sent. */
+  answer(request: Fields, caller: ChatAddress): unknown;
+}
