@@ -1,6 +1,6 @@
 /** Each account, and the signed-out state, has a folder of its own for the backend program's data. */
 import { createHash } from "node:crypto";
-import { copyFileSync, existsSync, mkdirSync, renameSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { ReportError } from "../base/reporting.ts";
 import { writeWhole } from "../base/whole-file.ts";
@@ -42,11 +42,16 @@ function inheritSharedDb(dataDir: string, account: string, database: string): vo
   const marker = join(dataDir, "account-db-migration.json");
   if (account === SIGNED_OUT || existsSync(database) || !existsSync(shared) || existsSync(marker)) return;
 
-  // The database comes last and each file whole: once it is there nothing is copied again.
-  for (const suffix of ["-wal", "-shm", ""]) {
-    if (!existsSync(shared + suffix) || existsSync(database + suffix)) continue;
-    copyFileSync(shared + suffix, `${database}.tmp`);
-    renameSync(`${database}.tmp`, database + suffix);
+  // Nothing gets its name before all is copied, and the database last: once it is there nothing is copied again.
+  const suffixes = ["-wal", "-shm", ""].filter(
+    (suffix) => existsSync(shared + suffix) && !existsSync(database + suffix),
+  );
+  const temporary = (suffix: string) => `${database}${suffix}.tmp`;
+  try {
+    for (const suffix of suffixes) copyFileSync(shared + suffix, temporary(suffix));
+    for (const suffix of suffixes) renameSync(temporary(suffix), database + suffix);
+  } finally {
+    for (const suffix of suffixes) rmSync(temporary(suffix), { force: true });
   }
   writeWhole(marker, JSON.stringify({ migratedAt: Date.now(), account }));
 }

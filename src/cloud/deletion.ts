@@ -2,14 +2,16 @@
 import { type Clock, sleep } from "../base/clock.ts";
 import { messageOf } from "../base/page-registry.ts";
 import type { Log } from "../base/reporting.ts";
+import { codeOf } from "../base/whole-file.ts";
 import type { CloudFetch } from "./cloud-fetch.ts";
 import { type DeletionReceipts, openDeletionReceipts } from "./deletion-receipts.ts";
-import { HttpError, statusOf, TimeoutError } from "./exchange.ts";
+import { HttpError, TimeoutError } from "./exchange.ts";
 import type { SessionKeeper } from "./session.ts";
 
 const IDLE_MS = 25_000;
 const DEADLINE_MS = 300_000;
 const AGAIN_MS = 250;
+const NEVER_SENT = ["ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN", "ENETUNREACH"];
 
 export const DELETION_FAILED = "Account deletion could not finish. Try again.";
 const SIGN_IN = "Sign in to the account you want to delete.";
@@ -75,12 +77,13 @@ export function createCloudDeletion(parts: {
   }
 
   async function afterFailure(userId: string, error: Error, mayHaveBegun: boolean): Promise<void> {
+    // A first request that never left, or was turned away, has deleted nothing, whatever becomes of the session.
+    const didNothing = error instanceof HttpError ? error.status < 500 : NEVER_SENT.includes(codeOf(error));
+    if (didNothing && !mayHaveBegun) receipts.note(userId, { cloudAsked: false });
     if (error instanceof TimeoutError) throw new Error("Account request timed out. Try again.");
     if (!(error instanceof HttpError))
       throw new Error("Could not reach Tamsel. Check your connection and try again.");
-    // A first request that was turned away has deleted nothing, whatever becomes of the session.
-    if (!mayHaveBegun && error.status < 500) receipts.note(userId, { cloudAsked: false });
-    if (statusOf(error) !== 401)
+    if (error.status !== 401)
       throw new Error(error.message.startsWith("HTTP ") ? DELETION_FAILED : error.message);
     const renewed = await session.refreshSession();
     if (!isGone(userId)) throw new Error(renewed ? DELETION_FAILED : SIGN_IN);

@@ -66,7 +66,7 @@ export const FALLBACK_FAQS: readonly FaqEntry[] = [
     id: "tickets",
     cat: "Support",
     q: "How do I reach a person?",
-    a: "Open a support ticket on this page. The reply appears beside it.",
+    a: "Open a support ticket on this page. Where a support team is connected, the reply appears beside it.",
   },
   {
     id: "send-logs",

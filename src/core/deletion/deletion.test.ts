@@ -164,6 +164,13 @@ test("a session that was revoked before the deletion is not taken for a deleted 
   assert.ok(existsSync(own));
 });
 
+test("a deletion tried without a network leaves nothing to finish", async (t) => {
+  const { app, service } = await openComputer(t);
+  service.close();
+  assert.match(JSON.stringify(await app.deleteAccount()), /Could not reach/);
+  assert.deepEqual(app.cloud.deletion.receipts.all(), []);
+});
+
 test("neither a torn receipt nor another account's keeps an account from being deleted", async (t) => {
   const { app, dataDir, own } = await openComputer(t);
   const others = JSON.stringify({ userId: "other", cloudDeleted: false });

@@ -21,13 +21,15 @@ test("every section is accessible, and fits a narrow and a wide window", async (
     await assertAccessible(tab.textContent);
     for (const [width, theme] of [
       [720, "light"],
+      [1440, "light"],
+      [720, "tamsel"],
       [1440, "tamsel"],
     ] as const) {
       await person.resize(width, 800);
       await window.zpDash.setAgentTheme(theme);
       const content = seen(".settings-content")[0]!;
       assert.ok(content.scrollWidth <= content.clientWidth, `${tab.textContent} at ${width}`);
-      await picture(`settings-${tab.textContent}-${width}`);
+      await picture(`settings-${tab.textContent}-${width}-${theme}`);
     }
   }
 });
