@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { after, test } from "node:test";
 import { createAgentShell } from "../src/agents/launch/index.ts";
-import { makeLaunchers, playedByStandIns } from "./launchers.ts";
+import { makeFallbackLaunchers, playedByStandIns } from "./launchers.ts";
 import { openStage } from "./stage.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "tamsel-launchers-"));
@@ -15,7 +15,7 @@ const REAL = "#!/bin/sh\necho real\n";
 const versionIn = (env: NodeJS.ProcessEnv) =>
   execFileSync("claude", ["--version"], { env, encoding: "utf8" }).trim();
 
-test("a stand-in plays only a program that the computer lacks", () => {
+test("a stand-in plays only on a computer without any agent", () => {
   const cases: [string, (path: string) => void, boolean][] = [
     ["nothing", () => {}, true],
     ["a folder of that name", (path) => mkdirSync(path), true],
@@ -27,7 +27,7 @@ test("a stand-in plays only a program that the computer lacks", () => {
     mkdirSync(dirname(program), { recursive: true });
     make(program);
     const shell = createAgentShell({
-      env: { HOME: join(folder, what), TAMSEL_FALLBACK_PATH: makeLaunchers() },
+      env: { HOME: join(folder, what), TAMSEL_FALLBACK_PATH: makeFallbackLaunchers() },
     });
     // Homebrew's folder and the like are looked into as well, and may hold this computer's own.
     const found = shell.resolveExecutable("claude");
@@ -35,6 +35,14 @@ test("a stand-in plays only a program that the computer lacks", () => {
     assert.equal(playedByStandIns(shell.resolveExecutable).includes("claude"), isMissing, what);
     assert.match(versionIn(shell.runEnv()), isMissing ? /^\d+\.\d+\.\d+ / : /^real$/, what);
   }
+});
+
+test("beside another maker's agent there is no stand-in", () => {
+  const home = join(folder, "other");
+  mkdirSync(join(home, ".local/bin"), { recursive: true });
+  writeFileSync(join(home, ".local/bin/codex"), REAL, { mode: 0o755 });
+  const shell = createAgentShell({ env: { HOME: home, TAMSEL_FALLBACK_PATH: makeFallbackLaunchers() } });
+  assert.deepEqual(playedByStandIns(shell.resolveExecutable), []);
 });
 
 test("on a stage a login shell finds the stand-ins first, though the system's profile sets PATH anew", () => {

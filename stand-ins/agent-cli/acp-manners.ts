@@ -1,6 +1,6 @@
 /** How the four stand-ins that speak the Agent Client Protocol differ. Only OpenCode's is taught by the real program. */
 import { type Fields, fieldsOf, parseJson } from "../../src/rules/loose-json.ts";
-import type { Refusal, ToolAction } from "./script.ts";
+import type { ToolAction } from "./script.ts";
 
 /** All that decides whether a call may run. */
 export interface Access {
@@ -99,16 +99,6 @@ export const MANNERS = {
     usageLimit: "You've hit your usage limit. Try again at 8:20 PM.",
   },
 } satisfies Record<string, Manners>;
-
-export function refusalWords(refusal: Refusal, { signedOut, usageLimit }: Manners): string {
-  const words = {
-    overloaded: "529 Overloaded",
-    "too-many-requests": "Too many requests",
-    "bad-key": signedOut,
-    "usage-limit": usageLimit,
-  };
-  return words[refusal];
-}
 
 export function callOf(action: ToolAction, toolCallId: string): Call {
   const call = (kind: Call["kind"], name: string, rawInput: object) => ({ toolCallId, kind, name, rawInput });

@@ -3,14 +3,8 @@ import { readFileSync } from "node:fs";
 import { text as readAll } from "node:stream/consumers";
 import { log } from "../frame.ts";
 import { MANNERS } from "./acp-manners.ts";
-import {
-  newSession,
-  playMessage,
-  type Speaker,
-  savedSession,
-  TURN_COST_USD,
-  TURN_TOKENS,
-} from "./acp-voice.ts";
+import { newSession, playMessage, type Speaker, savedSession, TURN_COST_USD } from "./acp-voice.ts";
+import { TURN_TOKENS } from "./plain-turn.ts";
 import { Failure, print } from "./player.ts";
 
 interface Format extends Partial<Speaker> {

@@ -1,8 +1,6 @@
 /** One kept process of the Grok, Kimi, OpenCode or Cursor stand-in. */
 import assert from "node:assert/strict";
-import { setTimeout } from "node:timers/promises";
-import { type Fields, fieldsOf, parseJson, recordsOf, textOf } from "../../src/rules/loose-json.ts";
-import { log } from "../frame.ts";
+import { type Fields, fieldsOf, recordsOf, textOf } from "../../src/rules/loose-json.ts";
 import { type AcpProgram, type Call, MANNERS, type Manners } from "./acp-manners.ts";
 import {
   newSession,
@@ -11,9 +9,10 @@ import {
   type Speaker,
   savedSession,
   TURN_COST_USD,
-  TURN_TOKENS,
 } from "./acp-voice.ts";
-import { Failure, inputLines, print } from "./player.ts";
+import { TURN_TOKENS } from "./plain-turn.ts";
+import { Failure } from "./player.ts";
+import { RpcPeer } from "./rpc-peer.ts";
 import { readScript } from "./script.ts";
 
 const PERMISSION_OPTIONS = [
@@ -29,7 +28,7 @@ export class AcpSession {
   readonly #program: AcpProgram;
   readonly #manners: Manners;
   readonly #words: string[];
-  readonly #asking = new Map<unknown, (result: Fields) => void>();
+  readonly #peer = new RpcPeer();
   readonly #picked = new Map([
     ["model", "default"],
     ["reasoning", "medium"],
@@ -37,8 +36,6 @@ export class AcpSession {
   #session: Session;
   #meta: Fields = {};
   #running?: AbortController;
-  #deaf = false;
-  #requests = 0;
 
   constructor(program: AcpProgram, words: string[]) {
     this.#program = program;
@@ -47,27 +44,16 @@ export class AcpSession {
     this.#session = newSession(this.#manners);
   }
 
-  async serve(): Promise<void> {
-    await setTimeout(readScript()?.startDelayMs ?? 0);
-    for await (const line of inputLines()) {
-      log({ input: line });
-      const { jsonrpc, id, method, params, result } = fieldsOf(parseJson(line));
-      assert.equal(jsonrpc, "2.0");
-      if (!method) this.#asking.get(id)?.(fieldsOf(result));
-      else if (method !== "session/cancel") void this.#respond(id, textOf(method), fieldsOf(params));
-      else if (!this.#deaf) this.#running?.abort();
-    }
-    if (!this.#deaf) process.exit(0);
-  }
-
-  async #respond(id: unknown, method: string, params: Fields): Promise<void> {
-    try {
-      send({ id, result: await this.#answer(method, params) });
-    } catch (error) {
-      if (!(error instanceof Failure)) throw error;
-      const prefix = this.#program === "opencode" ? "Internal error: " : "";
-      send({ id, error: { code: -32603, message: prefix + error.message } });
-    }
+  serve(): Promise<void> {
+    return this.#peer.serve(async (method, params) => {
+      try {
+        return await this.#answer(method, params);
+      } catch (error) {
+        if (error instanceof Failure && this.#program === "opencode")
+          error.message = `Internal error: ${error.message}`;
+        throw error;
+      }
+    });
   }
 
   #answer(method: string, params: Fields): object {
@@ -81,6 +67,10 @@ export class AcpSession {
     }
     if (method.startsWith("_")) throw new Failure("Method not found");
     assert.equal(params.sessionId, this.#session.id);
+    if (method === "session/cancel") {
+      if (!this.#peer.deaf) this.#running?.abort();
+      return {};
+    }
     if (method === "session/prompt") return this.#turn(textOf(recordsOf(params.prompt)[0]?.text));
     if (method === "session/set_mode") return this.#pick("mode", textOf(params.modeId));
     if (method === "session/set_config_option")
@@ -144,7 +134,7 @@ export class AcpSession {
       signal,
       fragment: (channel, piece) => this.#chunk(channel, piece),
       goDeaf: () => {
-        this.#deaf = true;
+        this.#peer.deaf = true;
       },
       announce: (call) => {
         for (const update of this.#manners.announce(call)) this.#update(update);
@@ -174,12 +164,7 @@ export class AcpSession {
   }
 
   #request(method: string, params: object, signal: AbortSignal): Promise<Fields> {
-    const id = this.#requests++;
-    send({ id, method, params: { sessionId: this.#session.id, ...params } });
-    return new Promise((resolve, reject) => {
-      this.#asking.set(id, resolve);
-      signal.addEventListener("abort", () => reject(signal.reason));
-    });
+    return this.#peer.request(method, { sessionId: this.#session.id, ...params }, signal);
   }
 
   /** Tells the turn's figures, and returns those that belong in the answer to its prompt. */
@@ -208,10 +193,6 @@ export class AcpSession {
   }
 
   #update(update: object, method = "session/update"): void {
-    send({ method, params: { sessionId: this.#session.id, update } });
+    this.#peer.notify(method, { sessionId: this.#session.id, update });
   }
-}
-
-function send(message: object): void {
-  print({ jsonrpc: "2.0", ...message });
 }

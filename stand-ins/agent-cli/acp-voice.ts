@@ -4,13 +4,12 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { isStaged } from "../frame.ts";
-import { type Access, type Call, callOf, type Manners, refusalWords } from "./acp-manners.ts";
+import { type Access, type Call, callOf, type Manners } from "./acp-manners.ts";
 import { actionsFor } from "./answers.ts";
+import { type PlainVoice, wholeVoice } from "./plain-turn.ts";
 import { Failure, play, type Voice } from "./player.ts";
 import { readScript, released } from "./script.ts";
 
-/** Every turn is counted alike. */
-export const TURN_TOKENS = { fresh: 100, cached: 2000, output: 50 };
 export const TURN_COST_USD = 0.01;
 
 /** As the real ones do, a session keeps its mode until it is told another. */
@@ -48,7 +47,7 @@ export async function playMessage(
 ): Promise<string> {
   if (readScript()?.signedOut) throw new Failure(manners.signedOut);
   let answer = "";
-  const voice: Voice = {
+  const voice: PlainVoice = {
     signal: speaker.signal,
     fragment: speaker.fragment,
     goDeaf: speaker.goDeaf,
@@ -67,13 +66,7 @@ export async function playMessage(
       if (!allowed && verdict === "ask" && manners.afterDenial) throw new GivenUp();
       return allowed;
     },
-    runHelper: () => Promise.reject(new Failure("This stand-in has no subagents.")),
-    refuse: (refusal) => new Failure(refusalWords(refusal, manners)),
     standingPrompt: () => String(access.meta.rules ?? ""),
-    readJoins: () => [],
-    cutBlock() {},
-    retry() {},
-    fallBack() {},
   };
 
   const lean = !process.env.TAMSEL_MANAGED_TURN;
@@ -86,7 +79,7 @@ export async function playMessage(
   };
   save(manners, session);
   try {
-    await play(actionsFor(message, manners.product), voice);
+    await play(actionsFor(message, manners.product), wholeVoice(voice, manners));
     return "end_turn";
   } catch (error) {
     if (speaker.signal.aborted) return "cancelled";

@@ -29,6 +29,13 @@ export interface Voice {
 /** Ends a turn with the CLI's own error report. */
 export class Failure extends Error {}
 
+/** A CLI that can't even begin says so on its error output. */
+export function exitOnFailure(error: unknown): never {
+  if (!(error instanceof Failure)) throw error;
+  console.error(error.message);
+  process.exit(1);
+}
+
 const FOR_GOOD_MS = 2 ** 31 - 1;
 const PIPES_HELD_MS = 8000;
 

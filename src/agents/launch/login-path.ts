@@ -1,7 +1,7 @@
 import { dirname } from "node:path";
 import { type Clock, within } from "../../base/clock.ts";
 import type { Environment } from "../../base/system.ts";
-import type { LaunchRules } from "./launch-rules.ts";
+import { AGENT_BINARIES, type LaunchRules } from "./launch-rules.ts";
 
 /**
  * The user's own PATH. An app that is started from the desktop inherits only the system's folders, and no agent CLI
@@ -23,18 +23,21 @@ const PATIENCE_MS = 10_000;
 
 export function createLoginPath(rules: LaunchRules, env: Environment, clock: Clock): LoginPath {
   const appPath = rules.pathOf(env);
-  // This goes last, even after the install folders. On the app's PATH it would stand before what the user's shell
-  // appends.
   const lastResort = env.TAMSEL_FALLBACK_PATH ?? "";
   let answered = "";
-  let unaided: string | undefined;
+  let known: string | undefined;
   let hasRead = false;
   let reading: { settled: Promise<void>; stop: AbortController } | undefined;
 
   function loginPath(): string {
-    if (answered) return rules.mergePath(answered, lastResort);
-    unaided ??= rules.withAgentDirs(appPath);
-    return rules.mergePath(unaided, lastResort);
+    known ??= withLastResort(answered || rules.withAgentDirs(appPath));
+    return known;
+  }
+
+  /** The folder of a stand-in, which plays only on a computer without any agent. */
+  function withLastResort(path: string): string {
+    const isNeeded = lastResort && !AGENT_BINARIES.some((name) => rules.resolveExecutable(name, path));
+    return rules.mergePath(path, isNeeded ? lastResort : "");
   }
 
   function startReading() {
@@ -43,7 +46,7 @@ export function createLoginPath(rules: LaunchRules, env: Environment, clock: Clo
       if (stop.signal.aborted) return;
       // Some login shells set the PATH anew, and would lose what the app was started with.
       if (found) answered = rules.mergePath(found, appPath);
-      unaided = undefined;
+      known = undefined;
       hasRead = true;
       reading = undefined;
     });
@@ -66,7 +69,7 @@ export function createLoginPath(rules: LaunchRules, env: Environment, clock: Clo
       reading?.stop.abort();
       reading = undefined;
       answered = "";
-      unaided = undefined;
+      known = undefined;
       hasRead = false;
     },
   };

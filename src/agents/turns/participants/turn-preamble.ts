@@ -1,9 +1,14 @@
 /** What the agent reads before the user's message. It is context, so none of it is saved with the user's row. */
 import type { ChatRecord } from "../../../contract/records/chat.ts";
+import type { ChatMessage } from "../../../contract/records/chat-message.ts";
+import { cliOf } from "../../../rules/agents/agent-clis.ts";
 import { handoverNote } from "../../../rules/chats/handover-note.ts";
 import { briefChat, type ChatStore, chatPath, handoverTranscript, notesTurn } from "../../chats/index.ts";
+import type { TurnSettings } from "../launch/chat-agent.ts";
 import type { TurnParticipant } from "../participant.ts";
 import type { TurnServices } from "../turn-services.ts";
+
+type Thread = Pick<TurnSettings, "choiceId" | "loginId">;
 
 const HANDOVER_CHARS = 24_000;
 const NOW = "---\n\nNow:\n";
@@ -15,12 +20,15 @@ export function pickedChats({ chats }: TurnServices): TurnParticipant {
   };
 }
 
-/** A thread that has never seen the conversation is given it, until a turn on that thread goes through. */
+/**
+ * A thread that has never seen the conversation is given it, until a turn on that thread goes through. One that the
+ * chat comes back to is given what was said while it was parked.
+ */
 export function handover({ chats }: TurnServices): TurnParticipant {
   return {
     name: "handover",
-    begin({ address, chat, threadKey }) {
-      if (!needsHandover(chat)) return undefined;
+    begin({ address, chat, threadKey, settings }) {
+      if (!needsHandover(chat)) return { context: () => catchUpText(chat, settings) };
       return {
         context: () => handoverText(chat),
         afterClosingRow({ result }) {
@@ -84,6 +92,31 @@ function handoverText(chat: ChatRecord): string {
   const opening =
     "The conversation below already happened, with another agent, and you are picking it up. It is history, not a request: do not do the work in it again.";
   return text && `${opening}\n\n${text}\n\n${NOW}`;
+}
+
+function catchUpText(chat: ChatRecord, thread: Thread): string {
+  const messages = chat.sessionId ? missedBy(thread, chat.messages) : [];
+  if (messages.length === 0) return "";
+  const { text } = handoverTranscript({ agentName: chat.agentName, messages }, HANDOVER_CHARS);
+  const opening =
+    "Since your last answer this conversation went on with another agent, as below. It is history, not a request: do not do the work in it again.";
+  return text && `${opening}\n\n${text}\n\n${NOW}`;
+}
+
+/** The rows since the thread's last answer, if another has answered since. A turn without an answer proves nothing. */
+function missedBy({ choiceId, loginId }: Thread, messages: ChatMessage[]): ChatMessage[] {
+  let heard = 0;
+  let missed = false;
+  let answered = false;
+  for (const [at, row] of messages.entries()) {
+    answered ||= row.role === "assistant" && (row.kind === "text" || row.kind === "tool");
+    if (row.kind !== "meta" || !answered) continue;
+    answered = false;
+    missed =
+      cliOf(row.model?.choiceId ?? choiceId) !== cliOf(choiceId) || (row.login?.id ?? loginId) !== loginId;
+    if (!missed) heard = at + 1;
+  }
+  return missed ? messages.slice(heard) : [];
 }
 
 /** A note that covers more messages than the chat has would tell of some that are gone. */
