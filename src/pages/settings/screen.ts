@@ -9,7 +9,7 @@ import { productEvent } from "../shared/product-events.ts";
 import type { CreateScreen, Dashboard, Screen } from "../shared/screen.ts";
 import { searchField } from "../shared/search-field.ts";
 import type { SettingsCard } from "../shared/settings-card.ts";
-import { clearMarks, markResults, resultSentence, wordsOf } from "./search.ts";
+import { clearMarks, listUnits, markResults, resultSentence, type Unit, wordsOf } from "./search.ts";
 import { SECTIONS, type Section } from "./sections.ts";
 
 const TINT_MS = 1600;
@@ -58,9 +58,10 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
   /** The section that comes back after a search, and when the screen is shown without a tab. */
   let current: BuiltSection | undefined;
   let shownCards: SettingsCard[] = [];
+  let units: Unit[] = [];
   const isSearching = () => root.classList.contains("is-searching");
   // Cards fill and redraw themselves while they stand in the results.
-  const changes = new MutationObserver(() => findRows());
+  const changes = new MutationObserver(() => beginSearch());
 
   function showSettingsSection(id = current?.section.id): void {
     endSearch();
@@ -88,19 +89,24 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
       search.input.value = query;
       return;
     }
+    if (isSearching()) findRows();
+    else beginSearch();
+    content.scrollTop = 0;
+  }
+
+  function beginSearch(): void {
     root.classList.add("is-searching");
     title.textContent = "Search";
     changes.observe(panels, { subtree: true, childList: true, attributeFilter: ["hidden"] });
+    for (const { panel, tab } of sections) panel.hidden = tab.hidden;
+    units = listUnits(offered().map(({ section, panel }) => ({ name: section.name, panel })));
     findRows();
-    content.scrollTop = 0;
   }
 
   function findRows(): void {
     const query = search.input.value.trim();
-    for (const { panel, tab } of sections) panel.hidden = tab.hidden;
-    const searched = offered().map(({ section, panel }) => ({ name: section.name, panel }));
-    const hits = markResults(searched, wordsOf(query));
-    for (const { panel } of searched) panel.hidden = !hits.some((hit) => panel.contains(hit));
+    const hits = markResults(units, wordsOf(query));
+    for (const { panel } of sections) panel.hidden = !hits.some((hit) => panel.contains(hit));
     changes.takeRecords();
 
     head.hidden = hits.length === 0;
@@ -149,7 +155,7 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
     for (const card of sections.flatMap(({ cards }) => cards)) guarded(() => card.featuresChanged?.());
     for (const { section, tab } of sections)
       tab.hidden = section.isOffered?.(dashboard.appFeatures) === false;
-    if (isSearching()) findRows();
+    if (isSearching()) beginSearch();
     else if (current?.tab.hidden && !place.hidden) showSettingsSection();
     else selection.place(true);
   }

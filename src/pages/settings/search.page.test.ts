@@ -59,6 +59,13 @@ test("a result is the live control, with its matches marked and counted", async 
   await picture("settings-search");
 });
 
+test("a row that appears while the search runs becomes a result", async () => {
+  const frame = await openSettings("general");
+  await search("read meetings");
+  frame.applyAppFeatures({ meetings: true, dictationOffered: false });
+  assert.deepEqual(rows(), ["Agents can read meetings"]);
+});
+
 test("a search without results says so, and Escape brings back the section that was open", async () => {
   await openSettings("shortcuts");
   await search(" Zzz ");

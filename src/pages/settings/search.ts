@@ -6,32 +6,48 @@ export function wordsOf(query: string): string[] {
   return query.toLowerCase().split(/\s+/).filter(Boolean);
 }
 
-/** Hides what does not match, and returns what does. The panels must be shown: a row counts only as it is laid out. */
-export function markResults(
-  sections: { name: string; panel: HTMLElement }[],
-  words: string[],
-): HTMLElement[] {
+/** What can be found: a row, or a card without rows. */
+export interface Unit {
+  element: HTMLElement;
+  card: HTMLElement;
+  section: string;
+  /** The page would draw it, if no search ran. */
+  isOffered: boolean;
+}
+
+/** The panels must be shown. This restyles all of them, so it is done when they change and not for every key. */
+export function listUnits(sections: { name: string; panel: HTMLElement }[]): Unit[] {
+  for (const { panel } of sections)
+    for (const miss of panel.querySelectorAll(".is-search-miss")) miss.classList.remove("is-search-miss");
+  return sections.flatMap(({ name, panel }) =>
+    cardsIn(panel).flatMap((card) =>
+      unitsOf(card).map((element) => ({
+        element,
+        card,
+        section: name,
+        isOffered: element.checkVisibility(),
+      })),
+    ),
+  );
+}
+
+/** Hides what does not match, and returns what does. */
+export function markResults(units: Unit[], words: string[]): HTMLElement[] {
   // Whatever is being used stays, even when that changes its words.
   const inUse = document.activeElement?.closest(".is-search-hit");
-  for (const { panel } of sections) clearMarks(panel);
-  const cards = sections.flatMap(({ name, panel }) => cardsIn(panel).map((card) => ({ name, card })));
-  const matches = (unit: HTMLElement, section: string) => {
-    const haystack = [...textsOf(unit).map(({ data }) => data), unit.dataset.search, section]
-      .join(" ")
-      .toLowerCase();
-    return unit === inUse || words.every((word) => haystack.includes(word));
-  };
-  // All is measured before anything is marked, which keeps it to one pass over the styles.
-  const hits = cards.flatMap(({ name, card }) =>
-    unitsOf(card).filter((unit) => unit.checkVisibility() && matches(unit, name)),
-  );
-  const ranges = hits.flatMap(textsOf).flatMap((text) => rangesIn(text, words));
-
-  for (const { card } of cards) {
-    for (const unit of unitsOf(card))
-      unit.classList.add(hits.includes(unit) ? "is-search-hit" : "is-search-miss");
-    if (!hits.some((hit) => card.contains(hit))) card.classList.add("is-search-miss");
+  const found = units.filter(({ element, section, isOffered }) => {
+    const texts = [...textsOf(element).map(({ data }) => data), element.dataset.search, section];
+    const haystack = texts.join(" ").toLowerCase();
+    return isOffered && (element === inUse || words.every((word) => haystack.includes(word)));
+  });
+  const cardsFound = new Set(found.map(({ card }) => card));
+  for (const unit of units) {
+    unit.element.classList.toggle("is-search-hit", found.includes(unit));
+    unit.element.classList.toggle("is-search-miss", !found.includes(unit));
+    unit.card.classList.toggle("is-search-miss", !cardsFound.has(unit.card));
   }
+  const hits = found.map(({ element }) => element);
+  const ranges = hits.flatMap(textsOf).flatMap((text) => rangesIn(text, words));
   // Ranges and no markup, because the cards rewrite their texts at any time.
   CSS.highlights.set(HIGHLIGHT, new Highlight(...ranges));
   return hits;
@@ -67,7 +83,8 @@ function textsOf(unit: HTMLElement): Text[] {
   const walker = document.createTreeWalker(scope, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
   while (walker.nextNode()) texts.push(walker.currentNode as Text);
-  return texts.filter((text) => !text.parentElement!.closest("[hidden]"));
+  // The unit's panel may be hidden for having had no result.
+  return texts.filter((text) => !scope.contains(text.parentElement!.closest("[hidden]")));
 }
 
 function rangesIn(text: Text, words: string[]): Range[] {
