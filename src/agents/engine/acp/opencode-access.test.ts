@@ -5,13 +5,12 @@ import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, puppetEngine } from "../engine.fixture.ts";
 import { ACP_CHOICES } from "./acp.fixture.ts";
 
-/** The variables of the process that gets the message. `rules` is what OpenCode says of its present ones. */
-async function envOf(options: AgentOptions, rules: string[][] = []) {
+/** The variables of the process that gets the message. `config` is what OpenCode says its settings are. */
+async function envOf(options: AgentOptions, config = {}) {
   const { begin, puppets } = puppetEngine();
   const { cli } = await begin({ choiceId: ACP_CHOICES.opencode, ...options });
   if (cli.launch.args[0] === "debug") {
-    const permission = rules.map(([permission, pattern, action]) => ({ permission, pattern, action }));
-    cli.stdout.emit("data", `Welcome!\n${JSON.stringify({ permission }, null, 2)}\n`);
+    cli.stdout.emit("data", `Welcome!\n${JSON.stringify(config, null, 2)}\n`);
     cli.close(0);
     await setImmediate();
   }
@@ -19,14 +18,10 @@ async function envOf(options: AgentOptions, rules: string[][] = []) {
 }
 
 test("at Ask all that the user allows is asked about and all that they deny stays denied, also in a one-shot run", async () => {
-  const theirs = [
-    ["*", "*", "allow"],
-    ["bash", "git *", "deny"],
-    ["bash", "*", "deny"],
-    ["bash", "git *", "allow"],
-    ["web*", "*", "deny"],
-    ["read", "*.env", "deny"],
-  ];
+  const theirs = {
+    permission: { "*": "allow", bash: { "git *": "deny", "*": "deny" }, "web*": "deny", read: "deny" },
+    agent: { build: { permission: { bash: { "git *": "allow" } } } },
+  };
   for (const way of [CHAT, {}]) {
     const env = { OPENCODE_CONFIG_CONTENT: '{"share":"disabled"}' };
     const given = await envOf({ ...way, env, fullPermissions: false, approval: "ask" }, theirs);

@@ -9,7 +9,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join, matchesGlob } from "node:path";
 import type { Environment } from "../../../base/system.ts";
-import { type Fields, fieldsOf, listOf, parseJson, recordsOf, textOf } from "../../../rules/loose-json.ts";
+import { type Fields, fieldsOf, listOf, parseJson } from "../../../rules/loose-json.ts";
 import { askCli } from "../setup/ask-cli.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
@@ -33,28 +33,35 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   const { planning, full } = accessOf(settings);
   if (planning) return { ...always, ...readOnly(setup) };
   if (full || settings.approval === "auto") return always;
-  return { ...always, ...configured(setup, askingRules(await presentRules(setup))) };
+  return { ...always, ...configured(setup, askingRules(await presentConfig(setup))) };
 }
 
 /** Everything that changes or fetches something is asked about, except what the user's own rules deny. */
-export function askingRules(present: readonly Fields[]): Fields {
+function askingRules(config: Fields): Fields {
+  const theirs = [config, fieldsOf(config.agent).build].flatMap((level) => Object.entries(tableOf(fieldsOf(level).permission)));
   const rulesFor = (tool: string) => {
     const actions = new Map([["*", "ask"]]);
-    for (const { permission, pattern, action } of present) {
-      if (!matchesGlob(tool, textOf(permission))) continue;
-      actions.delete(textOf(pattern));
-      actions.set(textOf(pattern), action === "deny" ? "deny" : "ask");
+    for (const [, rules] of theirs.filter(([name]) => matchesGlob(tool, name))) {
+      for (const [pattern, action] of Object.entries(tableOf(rules))) {
+        actions.delete(pattern);
+        actions.set(pattern, action === "deny" ? "deny" : "ask");
+      }
     }
     return [`${tool}*`, Object.fromEntries(actions)];
   };
   return { ...Object.fromEntries(ASKED_TOOLS.map(rulesFor)), ...NO_SUBAGENTS };
 }
 
-/** None when OpenCode doesn't tell. Then the user is asked even about what they have denied. */
-async function presentRules(setup: TurnSetup): Promise<Fields[]> {
-  const { stdout } = await askCli(setup, ["debug", "agent", "build"]);
+/** The user's and the project's settings as one. Empty when OpenCode doesn't tell: then even what they deny is asked about. */
+async function presentConfig(setup: TurnSetup): Promise<Fields> {
+  const { stdout } = await askCli(setup, ["debug", "config"]);
   // A login shell may print a greeting first.
-  return recordsOf(fieldsOf(parseJson(stdout.slice(stdout.search(/^\{/m)))).permission);
+  return fieldsOf(parseJson(stdout.slice(stdout.search(/^\{/m))));
+}
+
+/** A bare action holds for everything. */
+function tableOf(rules: unknown): Fields {
+  return typeof rules === "string" ? { "*": rules } : fieldsOf(rules);
 }
 
 function readOnly(setup: TurnSetup): Environment {
@@ -81,11 +88,10 @@ function readOnly(setup: TurnSetup): Environment {
 /** Keeps what the user has put into the same variable. */
 function configured(setup: TurnSetup, rules: Fields, instructions: string[] = []): Environment {
   const theirs = fieldsOf(parseJson(setup.env().OPENCODE_CONFIG_CONTENT ?? ""));
-  const withRules = (given: unknown) => {
-    const { permission } = fieldsOf(given);
-    const earlier = typeof permission === "string" ? { "*": permission } : fieldsOf(permission);
-    return { ...fieldsOf(given), permission: { ...earlier, ...rules } };
-  };
+  const withRules = (given: unknown) => ({
+    ...fieldsOf(given),
+    permission: { ...tableOf(fieldsOf(given).permission), ...rules },
+  });
   const agents = fieldsOf(theirs.agent);
   const config = {
     ...withRules(theirs),
