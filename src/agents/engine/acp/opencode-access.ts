@@ -38,7 +38,9 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
 
 /** Everything that changes or fetches something is asked about, except what the user's own rules deny. */
 function askingRules(config: Fields): Fields {
-  const theirs = [config, fieldsOf(config.agent).build].flatMap((level) => Object.entries(tableOf(fieldsOf(level).permission)));
+  const theirs = [config, fieldsOf(config.agent).build].flatMap((level) =>
+    Object.entries(tableOf(fieldsOf(level).permission)),
+  );
   const rulesFor = (tool: string) => {
     const actions = new Map([["*", "ask"]]);
     for (const [, rules] of theirs.filter(([name]) => matchesGlob(tool, name))) {
