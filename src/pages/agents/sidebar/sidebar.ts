@@ -8,13 +8,13 @@ import { element, viewIsShown } from "../model/frame.ts";
 import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";
 import type { ViewPart } from "../model/view-part.ts";
-import { buildAgentsSection, renderSessions } from "./agents-list.ts";
-import { refitWhenFontChanges } from "./fit-names.ts";
+import { buildAgentsSection, renderSessions } from "./chats/agents-list.ts";
 import { bindPaneResizers, reclampPaneSizes } from "./layout/dividers.ts";
 import { bindNavListInsets } from "./layout/list-insets.ts";
 import { bindAgentsMinimise, restoreAgentsMinimised } from "./layout/minimise-agents.ts";
+import { refitWhenFontChanges } from "./list/fit-names.ts";
 import { defaultAgent, startDefaultAgent } from "./new-agent.ts";
-import { buildProjectsSection, renderSpaces } from "./projects-list.ts";
+import { buildProjectsSection, renderSpaces } from "./projects/projects-list.ts";
 
 /** The rows say how many minutes ago a chat spoke. */
 const CLOCK_TICK_MS = 30_000;

@@ -2,7 +2,7 @@ import { project } from "../../../../../test/pages/agents/records.ts";
 import { openAgentsView, reloadAgentsView } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import { element } from "../../model/frame.ts";
-import { fitting } from "../fit-names.ts";
+import { fitting } from "../list/fit-names.ts";
 import { NAV_WIDTH_KEY, PANE_SPLIT_KEY } from "./dividers.ts";
 
 const sizeOf = (selector: string) => document.querySelector(selector)!.getBoundingClientRect();

@@ -1,7 +1,7 @@
 /** The sidebar's two dividers: its border with the chat, and the line between its lists. */
 
 import { readStored, writeStored } from "../../../shared/page-store.ts";
-import { holdFitting } from "../fit-names.ts";
+import { holdFitting } from "../list/fit-names.ts";
 
 export const NAV_WIDTH_KEY = "tamsel_agent_nav_width";
 export const PANE_SPLIT_KEY = "tamsel_agent_pane_split";

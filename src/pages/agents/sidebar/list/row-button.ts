@@ -1,5 +1,5 @@
-import { h } from "../../../design/elements.ts";
-import { type IconName, iconElement } from "../../../design/icons.ts";
+import { h } from "../../../../design/elements.ts";
+import { type IconName, iconElement } from "../../../../design/icons.ts";
 
 /** A small button at the end of a line or a heading. */
 export function rowButton(className: string, icon: IconName, click?: () => void): HTMLButtonElement {

@@ -1,18 +1,18 @@
 /** The lower list: the chats of the open place, those that are working, or all of the workspace. */
-import { busy } from "../../../design/busy.ts";
-import { h } from "../../../design/elements.ts";
-import { workingAgentsShown } from "../model/chats/chat-activity.ts";
-import { chatLists, refreshChats } from "../model/chats/chat-list-loading.ts";
-import { listWorktreeId } from "../model/chats/selection.ts";
-import { element } from "../model/frame.ts";
-import { shownSpaces } from "../model/projects/shown-projects.ts";
-import { redraw } from "../model/redraw.ts";
-import { state } from "../model/state.ts";
+import { busy } from "../../../../design/busy.ts";
+import { h } from "../../../../design/elements.ts";
+import { workingAgentsShown } from "../../model/chats/chat-activity.ts";
+import { chatLists, refreshChats } from "../../model/chats/chat-list-loading.ts";
+import { listWorktreeId } from "../../model/chats/selection.ts";
+import { element } from "../../model/frame.ts";
+import { shownSpaces } from "../../model/projects/shown-projects.ts";
+import { redraw } from "../../model/redraw.ts";
+import { state } from "../../model/state.ts";
+import type { Line } from "../list/lines.ts";
+import { buildNavList, drawNavList, headingLine, type Notice } from "../list/nav-list.ts";
+import { labelButton, rowButton } from "../list/row-button.ts";
 import { agentLocation, agentsForList, type ChatGroup } from "./agents-grouping.ts";
 import { chatLine } from "./chat-row.ts";
-import type { Line } from "./lines.ts";
-import { buildNavList, drawNavList, headingLine, type Notice } from "./nav-list.ts";
-import { labelButton, rowButton } from "./row-button.ts";
 
 type ListView = typeof state.agentListView;
 

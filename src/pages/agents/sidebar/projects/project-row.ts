@@ -1,19 +1,19 @@
 /** A project, and a folder or worktree under it, as lines of the sidebar. */
-import type { ProjectSpace, WorktreeRow } from "../../../contract/records/project.ts";
-import { h } from "../../../design/elements.ts";
-import { inlineIconElement } from "../../../design/icons.ts";
-import { chatsForSpace, chatWorktreeId } from "../model/chats/listed-chats.ts";
-import { focusComposer } from "../model/chats/message-box.ts";
-import { openPlace, setActiveSpace } from "../model/chats/open-chat.ts";
-import { activeWorktree } from "../model/chats/selection.ts";
-import { redraw } from "../model/redraw.ts";
-import { state } from "../model/state.ts";
-import { placeKey } from "./agents-grouping.ts";
-import { setName } from "./fit-names.ts";
-import { type Line, part } from "./lines.ts";
-import { startAgentIn } from "./new-agent.ts";
+import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
+import { h } from "../../../../design/elements.ts";
+import { inlineIconElement } from "../../../../design/icons.ts";
+import { chatsForSpace, chatWorktreeId } from "../../model/chats/listed-chats.ts";
+import { focusComposer } from "../../model/chats/message-box.ts";
+import { openPlace, setActiveSpace } from "../../model/chats/open-chat.ts";
+import { activeWorktree } from "../../model/chats/selection.ts";
+import { redraw } from "../../model/redraw.ts";
+import { state } from "../../model/state.ts";
+import { placeKey } from "../chats/agents-grouping.ts";
+import { setName } from "../list/fit-names.ts";
+import { type Line, part } from "../list/lines.ts";
+import { labelButton, rowButton } from "../list/row-button.ts";
+import { startAgentIn } from "../new-agent.ts";
 import { chatsStatus, type PlaceStatus } from "./project-status.ts";
-import { labelButton, rowButton } from "./row-button.ts";
 
 interface PlaceLook extends PlaceStatus {
   name: string;

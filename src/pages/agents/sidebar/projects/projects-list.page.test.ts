@@ -1,9 +1,9 @@
-import { project, said } from "../../../../test/pages/agents/records.ts";
-import { bridge, openAgentsView } from "../../../../test/pages/agents/view.ts";
-import { assert, person, test, until } from "../../../../test/pages/harness.ts";
-import { dialog } from "../../../design/dialog.ts";
-import { state } from "../model/state.ts";
-import { chat, find, linesOf, messageBox, projectButton, row, rowButton } from "./sidebar.fixture.ts";
+import { project, said } from "../../../../../test/pages/agents/records.ts";
+import { bridge, openAgentsView } from "../../../../../test/pages/agents/view.ts";
+import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
+import { dialog } from "../../../../design/dialog.ts";
+import { state } from "../../model/state.ts";
+import { chat, find, linesOf, messageBox, projectButton, row, rowButton } from "../sidebar.fixture.ts";
 
 const lines = () => linesOf("agentSpacesList");
 const nest = () => [

@@ -2,9 +2,9 @@
  * What both lists of the sidebar are: lines of one height, a pill on the selected one, and the arrow keys. A list may
  * hold thousands of lines, and has elements only for those in sight.
  */
-import { h } from "../../../design/elements.ts";
-import { type Glide, glide } from "../../../design/glide.ts";
-import { redraw } from "../model/redraw.ts";
+import { h } from "../../../../design/elements.ts";
+import { type Glide, glide } from "../../../../design/glide.ts";
+import { redraw } from "../../model/redraw.ts";
 import { fitNames, setName } from "./fit-names.ts";
 import { focusedLine, type Line, part, placeLines } from "./lines.ts";
 

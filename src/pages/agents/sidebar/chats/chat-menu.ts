@@ -1,11 +1,11 @@
 /** The menu of a chat, and the question before one is deleted. */
 
-import type { Point } from "../../../contract/records/geometry.ts";
-import { dialog } from "../../../design/dialog.ts";
-import { menu } from "../../../design/menu.ts";
-import { shownName } from "../../../rules/chats/agent-chat-name.ts";
-import { removeChat, toggleBookmark, togglePin } from "../model/chats/chat-changes.ts";
-import type { ChatRow } from "../model/state.ts";
+import type { Point } from "../../../../contract/records/geometry.ts";
+import { dialog } from "../../../../design/dialog.ts";
+import { menu } from "../../../../design/menu.ts";
+import { shownName } from "../../../../rules/chats/agent-chat-name.ts";
+import { removeChat, toggleBookmark, togglePin } from "../../model/chats/chat-changes.ts";
+import type { ChatRow } from "../../model/state.ts";
 
 /** At the pointer, or for the keyboard under the chat's row. */
 export function chatMenu(chat: ChatRow, at: Point | HTMLElement, onRename: () => void): void {

@@ -1,11 +1,11 @@
 /** Which chats the Agents list holds, in which order, and under which headings. */
-import type { ProjectSpace } from "../../../contract/records/project.ts";
-import { agentStartedAt, shownChats, workingAgentsShown } from "../model/chats/chat-activity.ts";
-import { chatsForSpace, chatWorktreeId } from "../model/chats/listed-chats.ts";
-import { activeSpace, listWorktreeId } from "../model/chats/selection.ts";
-import { findSpace, findWorktree, worktreesOf } from "../model/projects/project-tree.ts";
-import { shownSpaces } from "../model/projects/shown-projects.ts";
-import { type ChatRow, state } from "../model/state.ts";
+import type { ProjectSpace } from "../../../../contract/records/project.ts";
+import { agentStartedAt, shownChats, workingAgentsShown } from "../../model/chats/chat-activity.ts";
+import { chatsForSpace, chatWorktreeId } from "../../model/chats/listed-chats.ts";
+import { activeSpace, listWorktreeId } from "../../model/chats/selection.ts";
+import { findSpace, findWorktree, worktreesOf } from "../../model/projects/project-tree.ts";
+import { shownSpaces } from "../../model/projects/shown-projects.ts";
+import { type ChatRow, state } from "../../model/state.ts";
 
 /** Never empty. */
 export interface ChatGroup {

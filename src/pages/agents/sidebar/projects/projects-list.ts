@@ -1,17 +1,17 @@
 /** The upper list: what is pinned, then the projects of the current workspace with their rows and nested projects. */
-import type { ProjectSpace } from "../../../contract/records/project.ts";
-import { h } from "../../../design/elements.ts";
-import { openProjectModal } from "../dialogs/new-project.ts";
-import { element } from "../model/frame.ts";
-import { childSpaces, topLevelSpaces, worktreesOf } from "../model/projects/project-tree.ts";
-import { shownSpaces } from "../model/projects/shown-projects.ts";
-import { state } from "../model/state.ts";
-import { pinnedChatsShown } from "./agents-grouping.ts";
-import { chatLine } from "./chat-row.ts";
-import type { Line } from "./lines.ts";
-import { buildNavList, drawNavList, type Notice } from "./nav-list.ts";
+import type { ProjectSpace } from "../../../../contract/records/project.ts";
+import { h } from "../../../../design/elements.ts";
+import { openProjectModal } from "../../dialogs/new-project.ts";
+import { element } from "../../model/frame.ts";
+import { childSpaces, topLevelSpaces, worktreesOf } from "../../model/projects/project-tree.ts";
+import { shownSpaces } from "../../model/projects/shown-projects.ts";
+import { state } from "../../model/state.ts";
+import { pinnedChatsShown } from "../chats/agents-grouping.ts";
+import { chatLine } from "../chats/chat-row.ts";
+import type { Line } from "../list/lines.ts";
+import { buildNavList, drawNavList, type Notice } from "../list/nav-list.ts";
+import { labelButton, rowButton } from "../list/row-button.ts";
 import { projectLine, worktreeLine } from "./project-row.ts";
-import { labelButton, rowButton } from "./row-button.ts";
 
 /** Under pinned things the projects have a heading of their own, and New project goes with it. */
 const PROJECTS_HEADING: Line<null> = {

@@ -1,8 +1,8 @@
-import { h } from "../../../design/elements.ts";
-import { shownName } from "../../../rules/chats/agent-chat-name.ts";
-import { renameChat } from "../model/chats/chat-changes.ts";
-import { redraw } from "../model/redraw.ts";
-import type { ChatRow } from "../model/state.ts";
+import { h } from "../../../../design/elements.ts";
+import { shownName } from "../../../../rules/chats/agent-chat-name.ts";
+import { renameChat } from "../../model/chats/chat-changes.ts";
+import { redraw } from "../../model/redraw.ts";
+import type { ChatRow } from "../../model/state.ts";
 
 const MAX_NAME = 80;
 

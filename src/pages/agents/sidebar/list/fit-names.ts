@@ -1,8 +1,8 @@
 /** Long names are cut in the middle: those of agents and worktrees often differ only at their ends. */
-import { fitEach } from "../../../design/fit-middle.ts";
-import { TEXT_SIZE_CHANGE } from "../../shared/text-sizes.ts";
-import { ownState } from "../model/own-state.ts";
-import { redraw } from "../model/redraw.ts";
+import { fitEach } from "../../../../design/fit-middle.ts";
+import { TEXT_SIZE_CHANGE } from "../../../shared/text-sizes.ts";
+import { ownState } from "../../model/own-state.ts";
+import { redraw } from "../../model/redraw.ts";
 
 export const fitting = ownState(() => ({
   /** A divider is being dragged, so long names wait to be cut. */

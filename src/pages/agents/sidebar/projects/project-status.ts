@@ -1,7 +1,7 @@
 /** A project has no dot of its own: its tile, and each row's icon, takes the most urgent state of its chats. */
-import type { ChatDotState } from "../../../rules/chats/agent-chat-status.ts";
-import { chatStatus } from "../model/chats/chat-activity.ts";
-import type { ChatRow } from "../model/state.ts";
+import type { ChatDotState } from "../../../../rules/chats/agent-chat-status.ts";
+import { chatStatus } from "../../model/chats/chat-activity.ts";
+import type { ChatRow } from "../../model/state.ts";
 
 export interface PlaceStatus {
   status: ChatDotState;

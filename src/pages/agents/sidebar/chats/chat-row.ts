@@ -1,27 +1,27 @@
 /** One chat as a line of the sidebar. */
 
-import type { Point } from "../../../contract/records/geometry.ts";
+import type { Point } from "../../../../contract/records/geometry.ts";
 import {
   agentIconElement,
   agentRowLabel,
   setAgentIconState,
   TamselAgentIcon,
-} from "../../../design/agent-icon.ts";
-import { h } from "../../../design/elements.ts";
-import { chatCategory } from "../../../rules/chats/agent-chat-category.ts";
-import { shownName } from "../../../rules/chats/agent-chat-name.ts";
-import { type ChatDotState, chatDotLabel } from "../../../rules/chats/agent-chat-status.ts";
-import { chatStatus, dotFacts } from "../model/chats/chat-activity.ts";
-import { toggleBookmark } from "../model/chats/chat-changes.ts";
-import { findChat } from "../model/chats/listed-chats.ts";
-import { setActiveChat } from "../model/chats/open-chat.ts";
-import { catalog } from "../model/settings/model-choices.ts";
-import { type ChatRow, state } from "../model/state.ts";
+} from "../../../../design/agent-icon.ts";
+import { h } from "../../../../design/elements.ts";
+import { chatCategory } from "../../../../rules/chats/agent-chat-category.ts";
+import { shownName } from "../../../../rules/chats/agent-chat-name.ts";
+import { type ChatDotState, chatDotLabel } from "../../../../rules/chats/agent-chat-status.ts";
+import { chatStatus, dotFacts } from "../../model/chats/chat-activity.ts";
+import { toggleBookmark } from "../../model/chats/chat-changes.ts";
+import { findChat } from "../../model/chats/listed-chats.ts";
+import { setActiveChat } from "../../model/chats/open-chat.ts";
+import { catalog } from "../../model/settings/model-choices.ts";
+import { type ChatRow, state } from "../../model/state.ts";
+import { setName } from "../list/fit-names.ts";
+import { type Line, part } from "../list/lines.ts";
+import { beginChatRename } from "../list/rename-field.ts";
+import { labelButton, rowButton } from "../list/row-button.ts";
 import { chatMenu, deleteChat } from "./chat-menu.ts";
-import { beginChatRename } from "./chat-rename.ts";
-import { setName } from "./fit-names.ts";
-import { type Line, part } from "./lines.ts";
-import { labelButton, rowButton } from "./row-button.ts";
 
 type ChatLook = ReturnType<typeof lookOf>;
 
