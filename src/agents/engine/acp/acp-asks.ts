@@ -10,8 +10,8 @@ const TOO_MANY_QUESTIONS = "Tamsel cannot show this many questions or options at
 
 /** The requests of one turn. The CLI waits for each answer for ever, so every one gets one. */
 export class AcpAsks {
-  /** Who turned the last request down, for as long as the CLI has done nothing further. */
-  refusedBy?: "user" | "app";
+  /** The last request that was turned down. `goneOn`: the CLI has said or begun something since. */
+  refusal?: { by: "user" | "app"; goneOn?: true };
   readonly #turn: Turn;
   readonly #server: AcpServer;
   readonly #showsCards: boolean;
@@ -87,7 +87,7 @@ export class AcpAsks {
   }
 
   #noteRefusal({ toolCall }: Fields, by: "user" | "app"): void {
-    this.refusedBy = by;
+    this.refusal = { by };
     this.#turn.emit({ kind: "tool-refused", toolUseId: textOf(fieldsOf(toolCall).toolCallId) });
   }
 }

@@ -105,6 +105,7 @@ test("a process that is held at full access grants nothing once the chat asks", 
 test("how a turn ends after a refusal", async () => {
   const cases: [Cli, AgentOptions, stopReason: string, goesOn: boolean, end: RegExp][] = [
     ["grok", ASK, "cancelled", false, /^stopped$/],
+    ["grok", ASK, "cancelled", true, /^stopped$/],
     ["opencode", ASK, "end_turn", false, /^stopped$/],
     ["opencode", ASK, "end_turn", true, /^ok$/],
     ["kimi", ASK, "end_turn", false, /^ok$/],

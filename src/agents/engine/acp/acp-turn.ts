@@ -84,7 +84,7 @@ export class AcpTurn extends KeptTurn {
 
     const update = sessionUpdateIn(notification);
     if (update.sessionUpdate === "current_mode_update") this.#server.mode = textOf(update.currentModeId);
-    if (acpStartsTurn(notification)) this.#asks.refusedBy = undefined;
+    if (this.#asks.refusal && acpStartsTurn(notification)) this.#asks.refusal.goneOn = true;
     this.#read(this.#records.of(notification));
 
     // No request of the app's waits for the end of a turn that Grok began by itself.
@@ -164,7 +164,9 @@ export class AcpTurn extends KeptTurn {
   #endOn(answer: Fields): void {
     const { turn } = this;
     const isCancelled = answer.stopReason === "cancelled";
-    const endedByRefusal = denyEndsTurn(turn.setup.choice.cli) ? this.#asks.refusedBy : undefined;
+    const { refusal } = this.#asks;
+    const gaveUp = denyEndsTurn(turn.setup.choice.cli) && (isCancelled || !refusal?.goneOn);
+    const endedByRefusal = gaveUp && refusal?.by;
     const isStop = endedByRefusal === "user" || (turn.adopt && isCancelled);
     // The words and the tokens count however the turn ended.
     this.#readEnd({ ...answer, ...((isStop || endedByRefusal) && { stopReason: "" }) });
