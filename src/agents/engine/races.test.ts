@@ -1,38 +1,45 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { seededRandom } from "../../../test/random.ts";
-import { fieldsOf } from "../../rules/loose-json.ts";
+import { AGENT_CLIS, type AgentCli } from "../../rules/agents/agent-clis.ts";
+import { denyEndsTurn } from "../../rules/approvals/approval-acp.ts";
 import type { AgentEvent } from "./agent-events.ts";
-import { CHAT, listenTo, type Puppet, puppetEngine, says, simpleWatch } from "./engine.fixture.ts";
+import { CHAT, listenTo, type Puppet, puppetEngine, simpleWatch } from "./engine.fixture.ts";
+import { PLAYERS, type Player } from "./races.fixture.ts";
 
-const CHATS = 2500;
 const TURNS_IN_A_CHAT = 3;
 
-test("whatever races, every turn ends once, every card and join is settled once, and only the user says yes", async () => {
-  const endings = new Map<string, number>();
-  for (let seed = 1; seed <= CHATS; seed++) {
-    const trace: string[] = [];
-    const ended = await playChat(seed, trace).catch((error: Error) => {
-      throw new Error(`Seed ${seed}: ${trace.join(", ")}\n${error.message}`, { cause: error });
-    });
-    for (const ending of ended) endings.set(ending, (endings.get(ending) ?? 0) + 1);
-  }
-  // Chance that only ever reaches one ending would prove nothing.
-  for (const ending of ["ok", "released", "stopped", "timeout", "failed"]) {
-    assert.ok((endings.get(ending) ?? 0) > 20, `Too few turns ended as ${ending}: ${[...endings].join(" ")}`);
-  }
-});
+for (const id of AGENT_CLIS) {
+  const player = PLAYERS[id];
+  if (!player) continue;
+  test(`${id}: whatever races, every turn ends once, every card and join is settled once, and only the user says yes`, async () => {
+    const endings = new Map<string, number>();
+    for (let seed = 1; seed <= player.chats; seed++) {
+      const trace: string[] = [];
+      const ended = await playChat(id, player, seed, trace).catch((error: Error) => {
+        throw new Error(`Seed ${seed}: ${trace.join(", ")}\n${error.message}`, { cause: error });
+      });
+      for (const ending of ended) endings.set(ending, (endings.get(ending) ?? 0) + 1);
+    }
+    // Chance that only ever reaches one ending would prove nothing.
+    for (const ending of ["ok", "stopped", "timeout", "failed", ...(player.endings ?? [])]) {
+      assert.ok(
+        (endings.get(ending) ?? 0) > 20,
+        `Too few turns ended as ${ending}: ${[...endings].join(" ")}`,
+      );
+    }
+  });
+}
 
-async function playChat(seed: number, trace: string[]): Promise<string[]> {
+async function playChat(id: AgentCli, player: Player, seed: number, trace: string[]): Promise<string[]> {
   const random = seededRandom(seed);
   const { engine, clock, puppets, faults } = puppetEngine();
   const agentWatch = random.pick([undefined, simpleWatch()]);
   const warm = random.below(5) > 0;
   const endings: string[] = [];
   let sessionId = "";
-  let asked = 0;
   let allowed = 0;
-  const requests: [Puppet, string][] = [];
+  const requests: { puppet: Puppet; requestId: string; isOwed: boolean }[] = [];
 
   /** A process may ignore the terminate signal, and a child of it may hold its pipes after either. */
   function obeySignals(): void {
@@ -56,7 +63,7 @@ async function playChat(seed: number, trace: string[]): Promise<string[]> {
       warm,
       agentWatch,
       sessionId,
-      choiceId: random.pick(["claude:opus", "claude:opus", "claude:sonnet"]),
+      choiceId: random.pick(player.choiceIds),
       timeoutMs: random.pick([0, 0, 5000]),
       fullPermissions: false,
       approval: random.pick(["ask", "auto", ""] as const),
@@ -70,33 +77,24 @@ async function playChat(seed: number, trace: string[]): Promise<string[]> {
     agent.on("event", () => random.below(60) === 0 && stop());
 
     const cli = () => puppets.at(-1);
-    const print = (record: () => object) => () => cli()?.exited === false && cli()?.print(record());
+    const ifRunning = (act: (running: Puppet) => unknown) => () => cli()?.exited === false && act(cli()!);
+    const lines = Object.entries(player.lines).map(([name, line]) => [
+      name,
+      ifRunning((running) => running.print(line(running, random))),
+    ]);
     const moves: Record<string, () => unknown> = {
-      init: print(() => says.init),
-      text: print(() => says.text("Words")),
-      result: print(() => says.result()),
-      "another result": print(() => says.result()),
-      "odd result": print(() =>
-        random.pick([says.report(), says.result({ num_turns: 0 }), says.result({ is_error: true })]),
-      ),
-      background: print(() => random.pick([says.listed(["t"]), says.listed([]), says.started("t")])),
-      "task ends": print(() => says.ended("t", random.pick(["completed", "stopped"]))),
-      echo: print(() => says.echo(cli()?.heard.findLast((record) => record.uuid))),
-      ask: print(() => {
-        if (warm) requests.push([cli()!, `r${++asked}`]);
-        return says.asks(`r${asked}`);
+      ...Object.fromEntries(lines),
+      ask: ifRunning((running) => {
+        if (!player.asks) return;
+        const request = { puppet: running, requestId: `r${requests.length}`, isOwed: player.isKept(running) };
+        requests.push(request);
+        running.print(player.asks(request.requestId));
       }),
-      "take a request back": print(() => {
-        requests.pop();
-        return { type: "control_cancel_request", request_id: `r${asked}` };
-      }),
-      "answer the app": print(() => {
-        const request_id = cli()?.heard.findLast(({ type }) => type === "control_request")?.request_id;
-        const subtype = random.pick(["success", "success", "error"]);
-        return {
-          type: "control_response",
-          response: { subtype, request_id, response: { cancelled: random.next() < 0.7 } },
-        };
+      "take a request back": ifRunning((running) => {
+        const request = requests.at(-1);
+        if (!request || !player.takesBack) return;
+        request.isOwed = false;
+        running.print(player.takesBack(request.requestId));
       }),
       decide() {
         const decision = random.pick(["allow", "deny", "cancel"]);
@@ -117,17 +115,22 @@ async function playChat(seed: number, trace: string[]): Promise<string[]> {
     };
 
     let results = 0;
-    const sent = agent.send("Hello", { adopt: engine.hasAdoptable("claude", sessionId, "chat-1") });
+    const adopt = engine.hasAdoptable(id, sessionId, "chat-1");
+    const sent = agent.send("Hello", { adopt });
     void sent.then(() => results++);
     for (let left = random.below(25); left > 0; left--) {
       const [name, move] = random.pick(Object.entries(moves));
       trace.push(name);
       await move();
+      for (let steps = player.carryOn ? random.below(4) : 0; steps > 0; steps--) {
+        ifRunning((running) => player.carryOn?.(running, random))();
+        await clock.turn(0);
+      }
       obeySignals();
     }
     await clock.turn(0);
-    // Twice, because a process that dies while its model is switched is replaced.
-    for (let tries = 0; tries < 2 && results === 0; tries++) {
+    // More than once, because a process that dies before it has the message is followed by another.
+    for (let tries = 0; tries < 3 && results === 0; tries++) {
       trace.push("the end");
       random.pick([stop, () => cli()?.exit(0)])();
       await letEverythingEnd();
@@ -136,8 +139,11 @@ async function playChat(seed: number, trace: string[]): Promise<string[]> {
 
     const result = await sent;
     assert.equal(agent.busy, false);
-    assert.equal(result.stopped ?? false, stopAccepted);
-    assert.equal(result.error === "", result.ok || stopAccepted);
+    // Some CLIs give up their turn at a denial, and Grok may cancel a turn that it began by itself.
+    const wasDenied = all("approval-closed").some(({ outcome }) => outcome === "deny");
+    const mayStopItself = denyEndsTurn(id) && (wasDenied || adopt);
+    if (stopAccepted || !mayStopItself) assert.equal(result.stopped ?? false, stopAccepted);
+    assert.equal(result.error === "", result.ok || result.stopped === true);
     assert.equal(all("done").length, result.nothing ? 0 : 1);
     assert.equal(events.at(-1)?.kind ?? "done", "done");
     assert.deepEqual(
@@ -155,14 +161,15 @@ async function playChat(seed: number, trace: string[]): Promise<string[]> {
     trace.push("NEXT TURN");
   }
 
-  const replies = (puppet: Puppet) => puppet.heard.map(({ response }) => fieldsOf(response));
-  const yeses = puppets.flatMap(replies).filter(({ response }) => fieldsOf(response).behavior === "allow");
+  const yeses = requests
+    .flatMap(({ puppet, requestId }) => player.answersTo(puppet, requestId))
+    .filter(Boolean);
   assert.ok(yeses.length <= allowed, "Something was allowed that the user did not allow.");
-  const waitsForAdoption = engine.hasAdoptable("claude", sessionId, "chat-1");
-  for (const [puppet, id] of requests) {
-    const answers = replies(puppet).filter(({ request_id }) => request_id === id).length;
-    const mayGoUnanswered = puppet.exited || puppet.signals.length > 0 || waitsForAdoption;
-    assert.ok(answers === 1 || (answers === 0 && mayGoUnanswered), `${id} got ${answers} answers.`);
+  const waitsForAdoption = engine.hasAdoptable(id, sessionId, "chat-1");
+  for (const { puppet, requestId, isOwed } of requests) {
+    const answers = player.answersTo(puppet, requestId).length;
+    const mayGoUnanswered = !isOwed || puppet.exited || puppet.signals.length > 0 || waitsForAdoption;
+    assert.ok(answers === 1 || (answers === 0 && mayGoUnanswered), `${requestId} got ${answers} answers.`);
   }
 
   const closed = engine.closeAll();
