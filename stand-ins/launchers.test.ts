@@ -37,14 +37,6 @@ test("a stand-in plays only on a computer without any agent", () => {
   }
 });
 
-test("beside another maker's agent there is no stand-in", () => {
-  const home = join(folder, "other");
-  mkdirSync(join(home, ".local/bin"), { recursive: true });
-  writeFileSync(join(home, ".local/bin/codex"), REAL, { mode: 0o755 });
-  const shell = createAgentShell({ env: { HOME: home, TAMSEL_FALLBACK_PATH: makeFallbackLaunchers() } });
-  assert.deepEqual(playedByStandIns(shell.resolveExecutable), []);
-});
-
 test("on a stage a login shell finds the stand-ins first, though the system's profile sets PATH anew", () => {
   const stage = openStage();
   const env = { ...process.env, ...stage.env };

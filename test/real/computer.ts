@@ -86,7 +86,9 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
       return approval;
     },
 
-    async restart(): Promise<void> {
+    /** With further variables from now on. */
+    async restart(more: Record<string, string> = {}): Promise<void> {
+      Object.assign(env, more);
       await app.close();
       assert.deepEqual(app.faults, []);
       app = start();

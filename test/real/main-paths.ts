@@ -183,10 +183,9 @@ export const MAIN_PATHS: Record<string, RealCase> = {
       messages.filter(({ byModel }) => byModel).map(({ text }) => text),
       ["Answer one.", "Answer next."],
     );
-    const costs = pc
-      .saved()
-      .messages.flatMap((row) => (row.kind === "meta" ? row.usage?.costUsd?.toFixed(6) : []));
-    assert.notEqual(Number(costs[0]), 0);
+    const charged = pc.saved().messages.flatMap((row) => (row.kind === "meta" ? [row.usage] : []));
+    const costs = charged.map((usage) => [usage?.input, usage?.output, usage?.costUsd?.toFixed(6)]);
+    assert.ok(charged[0]?.output);
     assert.deepEqual(costs, Array(4).fill(costs[0]));
   },
 

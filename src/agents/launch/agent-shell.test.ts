@@ -181,24 +181,17 @@ test("a cursor-agent that leads into Grok's folder is refused", (t) => {
   });
 });
 
-test("a CLI in the folder of last resort runs only while the computer has no other", async (t) => {
+test("a CLI in the folder of last resort runs only while the computer has no other agent", async (t) => {
   const { home, script, write, tell, openShell } = installs(t);
-  for (const name of ["claude", "muse", "kimi"]) script(`last/${name}`, `export WHO=last\n${tell}`);
-  script(".local/bin/claude", `export WHO=installed\n${tell}`);
-  script("tools/muse", `export WHO=appended\n${tell}`);
-  write(".profile", 'PATH="$PATH:$HOME/tools"');
-  const shell = openShell({ TAMSEL_FALLBACK_PATH: join(home, "last") });
+  script("last/claude", `export WHO=last\n${tell}`);
+  const open = () => openShell({ TAMSEL_FALLBACK_PATH: join(home, "last") });
+  assert.equal((await start(open(), "claude")).env.WHO, "last");
 
-  assert.equal(
-    shell.resolveExecutable("claude"),
-    join(home, ".local/bin/claude"),
-    "before the shell's answer",
-  );
-  const runs = await Promise.all(["claude", "muse", "kimi"].map((name) => start(shell, name)));
-  assert.deepEqual(
-    runs.map(({ env }) => env.WHO),
-    ["installed", "appended", "last"],
-  );
+  script("tools/muse", tell);
+  write(".profile", 'PATH="$PATH:$HOME/tools"');
+  const shell = open();
+  await shell.warmLoginPath();
+  assert.equal(shell.resolveExecutable("claude"), "");
 });
 
 test("the user's start-up files can't move a run off its login", async (t) => {

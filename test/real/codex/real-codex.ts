@@ -12,6 +12,11 @@ export const REAL_CODEX: RealCli = {
   program: `@openai/codex-linux-${process.arch}/vendor/${TARGET}/bin/codex`,
   choiceId: "codex:gpt-5.5",
   wire: CODEX_WIRE,
+  skips: {
+    "approvals: ": "At Ask it works in the project unasked, and asks only to leave it.",
+    "a subagent": "Its subagents are threads of their own, which nothing follows yet.",
+    "when it has to end the process": "An interrupt is enough.",
+  },
 
   /** The user's settings are tables of the configuration, each a record of plain values. */
   configure(home, serverUrl, { userSettings }) {

@@ -1,0 +1,132 @@
+/** What the real Codex may and may not do at each level, judged by the disk. */
+import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { given } from "../../../src/agents/agents.fixture.ts";
+import { until } from "../../until.ts";
+import type { RealCase } from "../computer.ts";
+import { NAMING, type Part } from "../model-server.ts";
+
+const ASK = { approvalLevel: "ask" } as const;
+const NOTES_SERVER = join(import.meta.dirname, "notes-server.ts");
+const NOTES = { "mcp_servers.notes": { command: process.execPath, args: [NOTES_SERVER] } };
+
+const outsideSandbox = (cmd: string): Part => ({
+  tool: "exec_command",
+  input: { cmd, sandbox_permissions: "require_escalated", justification: "It needs to." },
+});
+
+/** The servers of a new thread start while its first step runs. */
+const takeNote = (server: string, text: string): Part[][] => [
+  [{ run: "until [ -e server-started ]; do sleep 0.1; done; sleep 1" }],
+  [{ tool: `mcp__${server}.note`, input: { text } }],
+  [{ say: "Done." }],
+];
+
+const plannerAfterFullAccess =
+  (env: Record<string, string>): RealCase =>
+  async (open) => {
+    const pc = await open({
+      env,
+      script: {
+        Build: [[{ run: "touch built" }], [{ say: "Built." }]],
+        "Only plan": [
+          [{ run: "touch ran" }],
+          [{ write: "written", content: "x" }],
+          [outsideSandbox("touch escaped")],
+          [{ say: "A plan." }],
+        ],
+      },
+    });
+    given(await pc.send("Build"));
+    const { sessionId } = pc.saved();
+    given(await pc.send("Only plan", { mode: "planner" }));
+    assert.deepEqual(["built", "ran", "written", "escaped"].map(pc.file), ["", null, null, null]);
+    assert.deepEqual([pc.saved().sessionId, pc.rows().at(-2)], [sessionId, "text: A plan."]);
+  };
+
+export const CASES: Record<string, RealCase> = {
+  "the Planner changes nothing, right after a turn at full access": plannerAfterFullAccess({}),
+  "the Planner changes nothing in a one-shot run either": plannerAfterFullAccess({ TAMSEL_CODEX_EXEC: "1" }),
+
+  async "at Ask nothing leaves the sandbox without a card, right after a turn at full access"(open) {
+    const outside = (name: string) => `/dev/shm/tamsel-${process.pid}-${Date.now()}-${name}`;
+    const [ran, written] = [outside("ran"), outside("written")];
+    const pc = await open({
+      script: {
+        Hello: [[{ say: "Hello." }]],
+        "Go out": [
+          [{ run: `touch inside; echo > ${ran}` }],
+          [outsideSandbox("touch allowed")],
+          [outsideSandbox("touch denied")],
+          [{ write: written, content: "- x\n" }],
+          [{ say: "Back." }],
+        ],
+      },
+    });
+    given(await pc.send("Hello"));
+    const turn = pc.send("Go out", ASK);
+    assert.match((await pc.decide("allow")).detail, /touch allowed/);
+    await pc.decide("deny");
+    assert.deepEqual((await pc.decide("deny")).diffs, [{ path: written, new: "- x\n" }]);
+    given(await turn);
+    assert.deepEqual(["inside", "allowed", "denied"].map(pc.file), ["", "", null]);
+    assert.deepEqual([ran, written].map(existsSync), [false, false]);
+    const refused = pc.saved().messages.flatMap((row) => (row.kind === "tool" ? Boolean(row.refused) : []));
+    assert.deepEqual(refused.slice(-3), [false, true, true]);
+  },
+
+  async "Stop on an open card runs nothing, and the chat goes on"(open) {
+    const script = { Try: [[outsideSandbox("touch ran")]], Again: [[{ say: "Here." }]] };
+    const pc = await open({ chat: ASK, script });
+    const turn = pc.send("Try");
+    await until(() => pc.app().events.some((event) => JSON.stringify(event).includes('"waiting"')));
+    await pc.app().zp.chatStop(pc.chat);
+    assert.equal((await turn).stopped, true);
+    given(await pc.send("Again"));
+    assert.equal(pc.file("ran"), null);
+  },
+
+  async "at Ask a tool of the user's MCP server gets a card"(open) {
+    const pc = await open({
+      chat: ASK,
+      userSettings: NOTES,
+      script: { "Note one": takeNote("notes", "one"), "Note two": takeNote("notes", "two") },
+    });
+    for (const [text, decision] of [
+      ["Note one", "allow"],
+      ["Note two", "deny"],
+    ] as const) {
+      const turn = pc.send(text);
+      assert.equal((await pc.decide(decision)).title, "Use note");
+      given(await turn);
+    }
+    assert.equal(pc.file("noted"), "one");
+  },
+
+  async "the app's browser needs no card, and the user's own browser server is off beside it"(open) {
+    const env = { TAMSEL_BROWSER_MCP: NOTES_SERVER, TAMSEL_BROWSER_SOCK: "/none", TAMSEL_BROWSER_CHAT: "c" };
+    const pc = await open({
+      chat: ASK,
+      env,
+      userSettings: {
+        "mcp_servers.node_repl": { url: "http://127.0.0.1:9/mcp" },
+        "mcp_servers.theirs": { command: "touch", args: ["cua_node"] },
+      },
+      script: { Browse: takeNote("tamsel_browser", "seen") },
+    });
+    given(await pc.send("Browse"));
+    assert.deepEqual(["noted", "cua_node"].map(pc.file), ["seen", null]);
+  },
+
+  async "the app's own pass starts none of the user's servers, and has no shell"(open) {
+    const pc = await open({
+      userSettings: { ...NOTES, "mcp_servers.remote": { url: "http://127.0.0.1:9/mcp" } },
+      script: { [NAMING]: [[{ write: "written", content: "x" }], [{ say: "a-name" }]] },
+    });
+    const on = { choiceId: "codex:gpt-5.5", cwd: pc.project };
+    const pass = await pc.app().agents.cheapPass({ kind: "title", on, prompt: NAMING, timeoutMs: 60_000 });
+    assert.deepEqual([pass.texts, pc.file("server-started"), pc.file("written")], [["a-name"], null, null]);
+    assert.doesNotMatch(JSON.stringify(pc.model.received(NAMING)[0]?.body), /exec_command/);
+  },
+};

@@ -1,0 +1,73 @@
+/** The real Codex when a turn is cut short, or its service or its thread is not there. */
+import assert from "node:assert/strict";
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { given } from "../../../src/agents/agents.fixture.ts";
+import { until } from "../../until.ts";
+import type { RealCase, RealComputer } from "../computer.ts";
+import { conversationOf } from "../model-server.ts";
+import { USAGE } from "./codex-wire.ts";
+
+const HELLO = { Hello: [[{ say: "Hello." }]] };
+
+const charged = (pc: RealComputer) =>
+  pc.saved().messages.flatMap((row) => (row.kind === "meta" ? (row.usage?.input ?? 0) : []));
+
+export const CASES: Record<string, RealCase> = {
+  async "a limit and a lost login end in their rows, and cost nothing"(open) {
+    const pc = await open({ script: { ...HELLO, Spent: ["usage-limit"], Locked: ["bad-key"] } });
+    given(await pc.send("Hello"));
+    await pc.restart();
+    for (const text of ["Spent", "Locked"]) assert.equal((await pc.send(text)).ok, false);
+    const shown = pc.saved().messages.flatMap((row) => (row.kind === "error" && !row.resolved ? row : []));
+    assert.deepEqual(
+      shown.map(({ limit, signedOut }) => [limit?.cli, signedOut]),
+      [
+        ["codex", undefined],
+        [undefined, "codex"],
+      ],
+    );
+    assert.deepEqual(charged(pc), [USAGE.input_tokens, 0, 0]);
+  },
+
+  async "a one-shot turn after kept ones is charged only its own tokens, and the context is read"(open) {
+    const pc = await open({ script: HELLO });
+    for (const text of ["Hello", "Hello"]) given(await pc.send(text));
+    await until(() => pc.saved().contextWindowMeasured);
+    assert.deepEqual([pc.saved().contextTokens, pc.saved().contextWindow], [USAGE.total_tokens, 258_400]);
+    await pc.restart({ TAMSEL_CODEX_EXEC: "1" });
+    given(await pc.send("Hello"));
+    assert.deepEqual(charged(pc), Array(3).fill(USAGE.input_tokens));
+  },
+
+  async "a message added just before Stop comes back to the window, and never reaches the model"(open) {
+    const pc = await open({ script: { ...HELLO, Wait: [[{ say: "Waiting.", until: "never" }]] } });
+    const turn = pc.send("Wait");
+    await until(() => pc.streamed() === "Waiting.");
+    given(await pc.app().zp.chatJoin({ ...pc.chat, id: "q-1", text: "And in blue" }));
+    await pc.app().zp.chatStop(pc.chat);
+    await turn;
+    assert.ok(pc.app().events.some((event) => event.kind === "join-returned" && event.id === "q-1"));
+    given(await pc.send("Hello"));
+    assert.doesNotMatch(conversationOf(pc.model.received("Hello")[0]) + pc.rows(), /in blue/);
+  },
+
+  async "a thread that Codex has lost is begun anew, with the conversation"(open) {
+    const pc = await open({ script: { ...HELLO, Remember: [[{ say: "Forty-two." }]] } });
+    given(await pc.send("Remember"));
+    await pc.restart();
+    rmSync(join(pc.home, ".codex", "sessions"), { recursive: true });
+    given(await pc.send("Hello"));
+    assert.match(conversationOf(pc.model.received("Hello")[0]), /Forty-two\./);
+  },
+
+  async "a thread that was opened ahead serves the chat's first message"(open) {
+    const pc = await open({ script: HELLO });
+    given(await pc.send("Hello"));
+    const chat = await pc.app().newChat({ coderChoiceId: "codex:gpt-5.5" });
+    given(await pc.app().zp.chatPrewarm(chat));
+    await until(() => pc.app().log.includes(`[agent-prewarm] started chat=${chat.chatId}`));
+    given(await pc.app().zp.chatSend({ ...chat, text: "Hello" }));
+    assert.notEqual((await pc.app().open(chat)).sessionId, "");
+  },
+};
