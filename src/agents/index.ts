@@ -10,7 +10,7 @@ import { zpAgent } from "../contract/zp-agent.ts";
 import type { OpenOptions } from "../platform/desktop.ts";
 import { type Projects, STATE_EXCLUDES } from "../projects/index.ts";
 import { cliOf } from "../rules/agents/agent-clis.ts";
-import { createAgentModels } from "./catalog/index.ts";
+import { buildCoderCommand, createAgentModels } from "./catalog/index.ts";
 import {
   type ChatStore,
   type ChatWriter,
@@ -73,6 +73,8 @@ export interface Agents extends Domain, TurnsApi, Pick<Engine, "museUsageOf"> {
   operations(registry: PageRegistry): void;
   memoryPressure(): MemoryPressure;
   running(): { agents: number };
+  /** The line that starts that model's CLI in a terminal; empty for an id that names no model. */
+  coderCommand(choiceId: string, options: { agentName: string; fullPermissions: boolean }): string;
   /** What puts a run of that CLI on a login; without an id, on the active one. */
   loginVariables(cli: string, loginId: string): Record<string, string>;
   /** On the user's PATH as far as it is known by now. Empty when there is none. */
@@ -217,6 +219,7 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
+    coderCommand: (choiceId, options) => buildCoderCommand(models, choiceId, options),
     loginVariables: (cli, loginId) => profiles.envFor(cli, loginId),
     findProgram: (name) => shell.resolveExecutable(name),
     whenPathIsRead: () => shell.warmLoginPath(),

@@ -90,7 +90,11 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   cloud.setUsageSources({ backend: (route) => localGet(backend.backendRequest, route) });
   const memoryUsage = createMemoryUsage(host, { agents, backend });
   const tools = createTools(host, { commands: [] });
-  const projectChanges = createProjectChanges(host, { projects, agents, folderUsers: [] });
+  const projectChanges = createProjectChanges(host, {
+    projects,
+    agents,
+    folderUsers: [terminals.folderUser],
+  });
 
   // The folders of core/ join in the same way.
   const settings = createSettings(host);

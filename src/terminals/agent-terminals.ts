@@ -5,6 +5,7 @@ import type { Agents } from "../agents/index.ts";
 import type { CancelTimer } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf, type PageRegistry } from "../base/page-registry.ts";
+import type { Environment } from "../base/system.ts";
 import type { Answer } from "../contract/answers.ts";
 import type { PreparedSession } from "../contract/records/project.ts";
 import type { AgentTerminal } from "../contract/records/terminals.ts";
@@ -13,6 +14,7 @@ import { zpAgent } from "../contract/zp-agent.ts";
 import type { NewTerminal } from "../contract/zp-agent-terminals.ts";
 import type { Projects } from "../projects/index.ts";
 import { textOf } from "../rules/loose-json.ts";
+import { SessionMonitor } from "../usage/index.ts";
 import { NOT_FOUND, NOT_STARTED, TerminalSession } from "./terminal-session.ts";
 
 const { members } = zpAgent;
@@ -24,12 +26,17 @@ const MOST_SPACE_ID_CHARS = 200;
 
 export interface AgentTerminalNeeds {
   projects: Pick<Projects, "prepareSession">;
-  agents: Pick<Agents, "loginVariables">;
+  agents: Pick<Agents, "coderCommand" | "loginVariables">;
 }
+
+type Facts = Omit<AgentTerminal, "id" | "status">;
 
 interface Held {
   session: TerminalSession;
   summary(): AgentTerminal;
+  monitor: SessionMonitor;
+  /** Every folder that it works in. */
+  folders: string[];
   cancelLaunch?: CancelTimer;
 }
 
@@ -57,23 +64,47 @@ export function createAgentTerminals(host: Host, { projects, agents }: AgentTerm
     const id = `terminal-${randomUUID()}`;
     const facts = factsOf(prepared, textOf(request.spaceId), host.clock.now());
     const summary = (): AgentTerminal => ({ id, status: session.status, ...facts });
+    const line = agents.coderCommand(prepared.coderChoiceId, prepared);
+    const login = agents.loginVariables(prepared.coderCli, textOf(request.accountId));
+    const monitor = monitorFor(prepared, login, { id, facts });
     const session: TerminalSession = new TerminalSession(host, {
       cwd: prepared.cwd,
       cols: request.cols,
       rows: request.rows,
-      env: { ...prepared.env, ...agents.loginVariables(prepared.coderCli, textOf(request.accountId)) },
+      env: { ...prepared.env, ...login },
       onData: (chunk) => host.pages.push(members.onTerminalData, { id, ...chunk }),
-      onExit: () => host.pages.push(members.onTerminalExit, summary()),
+      onExit() {
+        monitor.stop();
+        host.pages.push(members.onTerminalExit, summary());
+      },
     });
-    const held: Held = { session, summary };
+    const folders = [prepared.repoPath, prepared.cwd, ...prepared.worktrees.map(({ path }) => path)];
+    const held: Held = { session, summary, monitor, folders };
     terminals.set(id, held);
     if (host.quit.isQuitting() || !(await session.start())) {
       terminals.delete(id);
       return NOT_STARTED;
     }
-    const line = prepared.coderCommand;
+    if (prepared.coderCli) monitor.start();
     if (line) held.cancelLaunch = host.clock.after(LAUNCH_DELAY_MS, () => session.write(`${line}\r`));
     return { ok: true, terminal: summary() };
+  }
+
+  /** A CLI keeps its logs in its login's folder. */
+  function monitorFor(
+    { cwd, coderCli }: PreparedSession,
+    login: Environment,
+    { id, facts }: { id: string; facts: Facts },
+  ) {
+    return new SessionMonitor({ cwd, cli: coderCli, env: { ...host.env, ...login }, clock: host.clock })
+      .on("state", ({ status, working }) => {
+        Object.assign(facts, { agentStatus: status, agentWorking: working });
+        host.pages.push(members.onState, { id, status, working });
+      })
+      .on("usage", ({ usage, bar }) => {
+        Object.assign(facts, { usage, usageBar: bar });
+        host.pages.push(members.onUsage, { id, usage, bar });
+      });
   }
 
   /** Its worktree and branch stay: they may hold work that was never committed. */
@@ -81,6 +112,7 @@ export function createAgentTerminals(host: Host, { projects, agents }: AgentTerm
     const held = terminals.get(id);
     terminals.delete(id);
     held?.cancelLaunch?.();
+    held?.monitor.stop();
     await held?.session.stop();
   }
 
@@ -109,17 +141,14 @@ export function createAgentTerminals(host: Host, { projects, agents }: AgentTerm
     operations,
     list,
     close,
+    folders: () => [...terminals.values()].flatMap(({ folders }) => folders),
     runningCount: () => running().length,
     sessionOf: (id: string) => terminals.get(id)?.session,
     stopAll: () => Promise.all([...terminals.keys()].map(close)),
   };
 }
 
-function factsOf(
-  prepared: PreparedSession,
-  spaceId: string,
-  startedAt: number,
-): Omit<AgentTerminal, "id" | "status"> {
+function factsOf(prepared: PreparedSession, spaceId: string, startedAt: number): Facts {
   const { cwd, repoPath, worktreePath, branchSlug, agentName, coderChoiceId, reviewerChoiceId, notes } =
     prepared;
   return {

@@ -2,10 +2,12 @@
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
+import { type FolderUser, isInside } from "../projects/index.ts";
 import { type AgentTerminalNeeds, createAgentTerminals } from "./agent-terminals.ts";
 import { createShells } from "./shells.ts";
 
 export interface Terminals extends Domain {
+  readonly folderUser: FolderUser;
   /** For a sign-out. Plain shells go on. */
   stopAgentTerminals(): Promise<unknown>;
   /** The folder of an agent's terminal; empty for an id that names none. */
@@ -17,6 +19,19 @@ export function createTerminals(host: Host, needs: AgentTerminalNeeds): Terminal
   const agents = createAgentTerminals(host, needs);
 
   return {
+    folderUser: {
+      worksIn: (folder) =>
+        [...shells.folders(), ...agents.folders()].some((used) => isInside(used, folder))
+          ? "terminal"
+          : undefined,
+      // Plain shells belong to places, which only the page knows, so the page closes those.
+      deleted({ folders, projectIds, worktreeId }) {
+        for (const { id, spaceId, cwd } of agents.list()) {
+          const isInRow = !worktreeId || folders.some((folder) => isInside(cwd, folder));
+          if (projectIds.includes(spaceId) && isInRow) void agents.close(id);
+        }
+      },
+    },
     stopAgentTerminals: agents.stopAll,
     folderOf: (id) => agents.list().find((terminal) => terminal.id === id)?.cwd ?? "",
 

@@ -58,6 +58,7 @@ export function createShells(host: Host) {
 
   return {
     operations,
+    folders: () => [...shells.values()].map(({ summary }) => summary().cwd),
     sessionOf: (id: string) => shells.get(id)?.session,
     stopAll: () => Promise.all([...shells.keys()].map(close)),
   };

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { scratchFolder } from "../../test/folders.ts";
@@ -26,7 +27,10 @@ function open(t: TestContext) {
     pages: { ...plain.pages, push: (_: unknown, payload: unknown) => void pushes.push(payload as never) },
   };
   const terminals = createTerminals(host, {
-    agents: { loginVariables: (cli, id) => ({ WHO: `${cli}/${id}` }) },
+    agents: {
+      coderCommand: () => 'echo "$WHO $WHAT"',
+      loginVariables: (cli, id) => ({ WHO: `${cli}/${id}`, CLAUDE_CONFIG_DIR: join(home, id) }),
+    },
     projects: {
       async prepareSession({ agentName, takenSlugs = [], repoPath }) {
         if (!agentName) return { ok: false, error: "Give the agent a name." };
@@ -35,9 +39,9 @@ function open(t: TestContext) {
           repoPath,
           agentName,
           branchSlug: `b${takenSlugs.length}`,
-          coderCli: "codex",
+          coderCli: "claude",
         };
-        const launch = { env: { WHO: "session", WHAT: "prepared" }, coderCommand: 'echo "$WHO $WHAT"' };
+        const launch = { env: { WHO: "session", WHAT: "prepared" }, worktrees: [] };
         return { ok: true, ...({ ...session, ...launch } as unknown as PreparedSession) };
       },
     },
@@ -106,12 +110,46 @@ test("an agent's terminal types its launch line on its login, counts for the qui
   await ask("createShell", {});
   assert.ok(first.ok && second.ok);
   assert.deepEqual([first.terminal.title, second.terminal.branchSlug], ["Ada", "b1"]);
-  await prints(first.terminal.id, "codex/work prepared");
+  await prints(first.terminal.id, "claude/work prepared");
   assert.deepEqual(terminals.running!(), { terminals: 2 });
 
   await terminals.stopAgentTerminals();
   assert.deepEqual((await ask("listTerminals")).terminals, []);
   assert.equal((await ask("listShells")).shells.length, 1);
+});
+
+test("an agent's state is read from its own login's logs", async (t) => {
+  const { ask, home } = open(t);
+  const sessions = join(home, "work", "sessions");
+  mkdirSync(sessions, { recursive: true });
+  writeFileSync(
+    join(sessions, "1.json"),
+    JSON.stringify({ pid: process.pid, sessionId: "s", cwd: home, status: "busy" }),
+  );
+  await ask("createTerminal", { cwd: home, agentName: "Ada", accountId: "work" });
+  await ask("createTerminal", { cwd: home, agentName: "Bob", accountId: "other" });
+  const { terminals } = await ask("listTerminals");
+  assert.deepEqual(
+    terminals.map(({ agentWorking }) => agentWorking),
+    [true, false],
+  );
+});
+
+test("a terminal keeps its folder from moving, and a deleted project takes its agents' terminals along", async (t) => {
+  const { ask, home, terminals } = open(t);
+  const { worksIn, deleted } = terminals.folderUser;
+  const [shop, blog] = [join(home, "shop"), join(home, "blog")];
+  for (const folder of [join(shop, "src"), blog]) mkdirSync(folder, { recursive: true });
+  await ask("createShell", { cwd: join(shop, "src") });
+  assert.deepEqual([worksIn!(shop), worksIn!(blog)], ["terminal", undefined]);
+
+  for (const spaceId of ["shop", "blog"])
+    await ask("createTerminal", { cwd: join(home, spaceId), spaceId, agentName: "Ada" });
+  const left = async () => (await ask("listTerminals")).terminals.map(({ spaceId }) => spaceId);
+  deleted!({ projectIds: ["blog"], folders: [join(blog, "row")], worktreeId: "row" });
+  assert.deepEqual(await left(), ["shop", "blog"]);
+  deleted!({ projectIds: ["blog"], folders: [blog], worktreeId: "" });
+  assert.deepEqual([await left(), worksIn!(blog)], [["shop"], undefined]);
 });
 
 test("sizes and shells that can't be used fall back", () => {

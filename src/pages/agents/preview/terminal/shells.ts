@@ -6,7 +6,7 @@ import { readStoredJson, writeStored } from "../../../shared/page-store.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
-import { placeOnScreen, workFolder } from "../../model/projects/place-on-screen.ts";
+import { placeOfFolder, placeOnScreen, workFolder } from "../../model/projects/place-on-screen.ts";
 import { column, SHELLS_KEY, setOpen, showColumn } from "../column-state.ts";
 import { Screen } from "./screen.ts";
 
@@ -143,19 +143,30 @@ export function storeShells(): void {
   shells.stored = text;
 }
 
+/** A shell that the store has lost is still given a tab: nobody could close it otherwise, or move its folder. */
 export function restoreShells(running: Shell[]): void {
-  for (const row of recordsOf(readStoredJson(SHELLS_KEY))) {
-    const shell = running.find(({ id }) => id === row.id);
-    if (!shell) continue;
-    const { id, cwd, status } = shell;
-    const [title, worktree, placeKey] = [textOf(row.title), textOf(row.worktree), textOf(row.placeKey)];
-    const { activeId, open, titlesGiven } = fieldsOf(row.place);
+  const rows = recordsOf(readStoredJson(SHELLS_KEY));
+  for (const { id, cwd, status } of running) {
+    const row = rows.find((stored) => stored.id === id);
+    const placeKey = row ? textOf(row.placeKey) : ((placeOfFolder(cwd) ?? placeOnScreen())?.key ?? "");
+    if (row) {
+      const { activeId, open, titlesGiven } = fieldsOf(row.place);
+      shells.places.set(placeKey, {
+        activeId: textOf(activeId),
+        open: open === true,
+        titlesGiven: numberOf(titlesGiven),
+      });
+    }
+    const title = textOf(row?.title) || titleFor(placeKey, "");
     const screen = new Screen(id);
-    shells.all.push({ id, cwd, title, worktree, placeKey, hasEnded: status !== "running", screen });
-    shells.places.set(placeKey, {
-      activeId: textOf(activeId),
-      open: open === true,
-      titlesGiven: numberOf(titlesGiven),
+    shells.all.push({
+      id,
+      cwd,
+      title,
+      worktree: textOf(row?.worktree),
+      placeKey,
+      hasEnded: status !== "running",
+      screen,
     });
     void screen.attach({ wasDrawnBefore: true });
   }
