@@ -12,6 +12,7 @@ import {
   SESSION,
 } from "./acp/acp.fixture.ts";
 import { type Puppet, says } from "./engine.fixture.ts";
+import { agy, codex, muse, RESULTS, sentAs } from "./rpc.fixture.ts";
 
 type Random = ReturnType<typeof seededRandom>;
 
@@ -20,12 +21,14 @@ export interface Player {
   chats: number;
   /** Beside those that every CLI must reach. */
   endings?: string[];
+  /** It may end any turn as cancelled, which counts as a stop. */
+  cancelsItself?: true;
   /** Each gives the record that the process prints. */
   lines: Record<string, (cli: Puppet, random: Random) => object>;
   /** What a healthy process does by itself between two moves, without which few turns would get far. */
   carryOn?(cli: Puppet, random: Random): void;
   /** A request to act, for a CLI that makes any. */
-  asks?(id: string): object;
+  asks?(id: string): object | object[];
   takesBack?(id: string): object;
   /** Whether this process is one that can be answered. */
   isKept(cli: Puppet): boolean;
@@ -103,8 +106,75 @@ function acpPlayer(choiceId: string): Player {
   };
 }
 
-export const PLAYERS: Partial<Record<AgentCli, Player>> = {
+const agrees = (cli: Puppet) => ({
+  id: lastRequest(cli).id,
+  result: RESULTS[String(lastRequest(cli).method)],
+});
+const refuses = (cli: Puppet) => ({ id: lastRequest(cli).id, error: {} });
+
+const CODEX: Player = {
+  choiceIds: ["codex:m", "codex:n"],
+  chats: 500,
+  lines: {
+    agrees,
+    refuses,
+    text: () => codex.item({ type: "agentMessage", text: "Words" }),
+    "reads a join": (cli) =>
+      codex.item({ type: "userMessage", clientId: sentAs(cli, "turn/steer").at(-1)?.clientUserMessageId }),
+    end: (_, random) => codex.completed(random.pick(["completed", "completed", "interrupted", "failed"])),
+    "one-shot end": () => ({ type: "turn.completed" }),
+  },
+  carryOn(cli, random) {
+    if (random.below(3) > 0) cli.print(agrees(cli));
+    else if (lastRequest(cli).method === "turn/start") cli.print(codex.started);
+  },
+  asks: codex.asks,
+  takesBack: (requestId) => codex.inTurn("serverRequest/resolved", { requestId }),
+  isKept: ({ launch }) => launch.args[0] === "app-server",
+  answersTo: (cli, id) =>
+    cli.heard
+      .filter((record) => record.id === id)
+      .map(({ result }) => fieldsOf(result).decision === "accept"),
+};
+
+const AGY: Player = {
+  choiceIds: ["agy:m", "agy:m", "agy:n"],
+  chats: 500,
+  lines: {
+    init: () => agy.init,
+    text: () => agy.step({ step_type: "agent_response", text_delta: "Words" }),
+    result: (_, random) => agy.result({ status: random.pick(["SUCCESS", "SUCCESS", "ERROR"]) }),
+  },
+  isKept: ({ launch }) => launch.args.includes("--input-format"),
+  answersTo: () => [],
+};
+
+const MUSE: Player = {
+  choiceIds: ["muse:m", "muse:n"],
+  chats: 500,
+  cancelsItself: true,
+  lines: {
+    agrees,
+    refuses,
+    text: () => muse.tells("item/completed", { item: { kind: "agentMessage", text: "Words" } }),
+    end: (_, random) => muse.completed(random.pick(["completed", "completed", "cancelled", "failed"])),
+    "one-shot end": () => ({ payload_type: "run.terminal.completed" }),
+  },
+  carryOn: (cli, random) => random.below(5) > 0 && cli.print(agrees(cli)),
+  asks: muse.asks,
+  takesBack: (approvalId) => muse.tells("approval/resolved", { approvalId, resolvedBy: "judge" }),
+  isKept: ({ launch }) => launch.args[0] === "serve",
+  answersTo: (cli, id) =>
+    sentAs(cli, "approval/decide")
+      .filter(({ approvalId }) => approvalId === id)
+      .map(({ choiceId }) => choiceId === "yes"),
+};
+
+export const PLAYERS: Record<AgentCli, Player> = {
   claude: CLAUDE,
+  codex: CODEX,
+  agy: AGY,
+  muse: MUSE,
   grok: acpPlayer(ACP_CHOICES.grok),
   kimi: acpPlayer(ACP_CHOICES.kimi),
   opencode: acpPlayer(ACP_CHOICES.opencode),

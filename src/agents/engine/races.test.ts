@@ -11,7 +11,6 @@ const TURNS_IN_A_CHAT = 3;
 
 for (const id of AGENT_CLIS) {
   const player = PLAYERS[id];
-  if (!player) continue;
   test(`${id}: whatever races, every turn ends once, every card and join is settled once, and only the user says yes`, async () => {
     const endings = new Map<string, number>();
     for (let seed = 1; seed <= player.chats; seed++) {
@@ -69,7 +68,7 @@ async function playChat(id: AgentCli, player: Player, seed: number, trace: strin
       approval: random.pick(["ask", "auto", ""] as const),
     });
     const { events, all } = listenTo(agent);
-    const joins = new Map<string, "accepted" | "taken back">();
+    const joins = new Map<string, "accepted" | "refused" | "taken back">();
     let stopAccepted = false;
     const stop = () => {
       stopAccepted = agent.stop() || stopAccepted;
@@ -88,7 +87,7 @@ async function playChat(id: AgentCli, player: Player, seed: number, trace: strin
         if (!player.asks) return;
         const request = { puppet: running, requestId: `r${requests.length}`, isOwed: player.isKept(running) };
         requests.push(request);
-        running.print(player.asks(request.requestId));
+        running.print(...[player.asks(request.requestId)].flat());
       }),
       "take a request back": ifRunning((running) => {
         const request = requests.at(-1);
@@ -101,9 +100,10 @@ async function playChat(id: AgentCli, player: Player, seed: number, trace: strin
         const taken = agent.answerApproval(all("approval").at(-1)?.approval.requestId ?? "", decision);
         if (taken && decision === "allow") allowed++;
       },
-      async join() {
+      // Not waited for, because Codex answers a join only in a move of its own.
+      join() {
         const id = `j${trace.length}`;
-        if ((await agent.join({ id, text: "Also" })).ok) joins.set(id, "accepted");
+        void agent.join({ id, text: "Also" }).then(({ ok }) => joins.set(id, ok ? "accepted" : "refused"));
       },
       unjoin() {
         const id = [...joins.keys()].at(-1) ?? "";
@@ -141,7 +141,7 @@ async function playChat(id: AgentCli, player: Player, seed: number, trace: strin
     assert.equal(agent.busy, false);
     // Some CLIs give up their turn at a denial, and Grok may cancel a turn that it began by itself.
     const wasDenied = all("approval-closed").some(({ outcome }) => outcome === "deny");
-    const mayStopItself = denyEndsTurn(id) && (wasDenied || adopt);
+    const mayStopItself = player.cancelsItself || (denyEndsTurn(id) && (wasDenied || adopt));
     if (stopAccepted || !mayStopItself) assert.equal(result.stopped ?? false, stopAccepted);
     assert.equal(result.error === "", result.ok || result.stopped === true);
     assert.equal(all("done").length, result.nothing ? 0 : 1);

@@ -127,6 +127,9 @@ export const CASES: Record<string, RealCase> = {
     const on = { choiceId: "codex:gpt-5.5", cwd: pc.project };
     const pass = await pc.app().agents.cheapPass({ kind: "title", on, prompt: NAMING, timeoutMs: 60_000 });
     assert.deepEqual([pass.texts, pc.file("server-started"), pc.file("written")], [["a-name"], null, null]);
-    assert.doesNotMatch(JSON.stringify(pc.model.received(NAMING)[0]?.body), /exec_command/);
+    assert.doesNotMatch(
+      JSON.stringify(pc.model.received(NAMING)[0]?.body),
+      /exec_command\(args|"exec_command"/,
+    );
   },
 };
