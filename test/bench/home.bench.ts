@@ -46,6 +46,8 @@ export function measure(): Promise<Figure[]> {
     await page.run(`document.querySelector(".rail [data-view=agents]").click()`);
     await until(() => page.run(`localStorage.getItem("tamsel_agent_spaces")`));
     await page.run(`localStorage.setItem("tamsel_agent_spaces", ${JSON.stringify(JSON.stringify(spaces))})`);
+    // A higher revision makes this list win over the copy on disk.
+    await page.run(`localStorage.setItem("tamsel_kept_revisions", '{"tamsel_agent_spaces": 99}')`);
     page.reload();
     page = await dashboard();
     await until(() => page.run(`document.querySelector("[data-space-id=space-0]") !== null`));
