@@ -143,7 +143,7 @@ test("of a dozen logins only three are read at once, and one that throws frees i
   const sources = perCli(() => ({
     async read({ ID }: Record<string, string>) {
       most = Math.max(most, ++now);
-      await new Promise(setImmediate);
+      for (let round = 0; round < 20; round++) await new Promise(setImmediate);
       now -= 1;
       if (Number(ID) < 3) throw new Error("It broke.");
       return { windows: [], error: "" };

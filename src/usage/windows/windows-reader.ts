@@ -1,4 +1,5 @@
 /** How much of its allowances each login has used, as its CLI reports it. */
+import { setImmediate } from "node:timers/promises";
 import type { AgentLogins } from "../../agents/index.ts";
 import type { Clock } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
@@ -71,11 +72,14 @@ export function createUsageWindowsReader({ logins, sources, clock }: WindowsPart
 function createTurnstile(places: number) {
   const waiting: (() => void)[] = [];
   let free = places;
+  let lastStart = Promise.resolve();
   return async function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     if (free > 0) free -= 1;
     else await new Promise<void>((resolve) => waiting.push(resolve));
+    // Starting a process blocks for some milliseconds, so each start gets a round of the event loop to itself.
+    lastStart = lastStart.then(() => setImmediate());
     try {
-      return await work();
+      return await lastStart.then(work);
     } finally {
       const next = waiting.shift();
       if (next) next();
