@@ -161,21 +161,6 @@ test("while the user is long away the microphone is opened again every five minu
   assert.deepEqual(refreshedAt, [15, 20, 15]);
 });
 
-test("only the first return from granting a permission restarts the backend", async (t) => {
-  const { backend, start, gone, clock, becomeReady, log } = hostedBackend(t);
-  const restarts = () => log().split("backend restart requested").length - 1;
-  await start();
-  backend.handlePermissionReturn();
-  assert.equal(restarts(), 0);
-  backend.expectPermissionGrant();
-  backend.handlePermissionReturn();
-  await gone();
-  await clock.turn(300);
-  await becomeReady();
-  backend.handlePermissionReturn();
-  assert.equal(restarts(), 1);
-});
-
 function wake(
   backend: ReturnType<typeof hostedBackend>["backend"],
   idleSeconds = () => 0,

@@ -39,10 +39,6 @@ export interface BackendWatch {
   startWatch(): CancelTimer;
   /** After sleep a healthy backend only needs its microphone opened again. */
   registerPowerRecovery(power: WatchedPower): void;
-  /** The user has been sent to the system's settings to grant a permission. */
-  expectPermissionGrant(): void;
-  /** The user is back in the app. A running backend keeps the permissions that it started with. */
-  handlePermissionReturn(): void;
 }
 
 export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
@@ -51,7 +47,6 @@ export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
   let lastRecoveryAt = Number.NEGATIVE_INFINITY;
   let lastIdleAudioRefreshAt = Number.NEGATIVE_INFINITY;
   let lastIdleBeganAt: number | null = null;
-  let permGrantPending = false;
   let power: WatchedPower | undefined;
 
   /** Sends nothing, so a backend that is busy is not disturbed. */
@@ -178,15 +173,6 @@ export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
         cancelHeartbeatCheck();
         cancelWatchdog();
       };
-    },
-    expectPermissionGrant() {
-      permGrantPending = true;
-    },
-    handlePermissionReturn() {
-      if (!permGrantPending) return;
-      permGrantPending = false;
-      if (process.child()) process.restartBackend("Applying permission changes...");
-      else if (status.current() !== "starting") process.ensureBackend();
     },
     registerPowerRecovery(given) {
       power = given;

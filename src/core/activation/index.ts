@@ -14,7 +14,7 @@ import type { TrayDomain } from "../tray/index.ts";
 const AGENT_NUDGE_ACTIVATION_GRACE_MS = 750;
 
 export interface ActivationNeeds {
-  backend: Pick<Backend, "activity" | "handlePermissionReturn">;
+  backend: Pick<Backend, "activity">;
   notifications: Pick<Notifications, "recentAgentNudgeShown"> & {
     cardActivation: Pick<Notifications["cardActivation"], "isPressRecent">;
   };
@@ -53,7 +53,6 @@ export function createActivation(
   }
 
   app.onActivate(() => {
-    backend.handlePermissionReturn();
     if (mainWindowOnScreen() || deferForNudge()) return;
     // The dashboard would pull the user away from the app that they dictate into.
     if (!isDictating() && !tray.popoverJustClosed()) open("dock-activate");
@@ -62,14 +61,12 @@ export function createActivation(
   // With no window on screen, this is all that the app switcher sends.
   app.onDidBecomeActive(() => {
     pages.push(zpVoice.members.onAppFront, { front: true });
-    backend.handlePermissionReturn();
     const isOwnDoing = notifications.cardActivation.isPressRecent() || tray.menubarBusy() || isDictating();
     if (gate.launchWindowPending() || isOwnDoing || mainWindowOnScreen()) return;
     if (!deferForNudge()) open("app-switcher");
   });
 
   app.onDidResignActive(() => pages.push(zpVoice.members.onAppFront, { front: false }));
-  desktop.windows.onFocus(backend.handlePermissionReturn);
 
   return {
     operations: (registry) => registry.handle(zpVoice.members.appFront, app.isActive),
