@@ -12,6 +12,8 @@ const buildFolder = import.meta.dirname;
 
 // Before anything reads a variable. Every child process inherits the result.
 copyLegacyVariables(process.env);
+// On Windows agy's own updater opens a terminal window. It takes no other word than "true".
+if (hostOs() === "win32") process.env.AGY_CLI_DISABLE_AUTO_UPDATE ??= "true";
 
 export const running = launch({
   os: hostOs(),

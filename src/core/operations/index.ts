@@ -6,19 +6,26 @@ import { zpAgent } from "../../contract/zp-agent.ts";
 import { zp } from "../../contract/zp-onboarding.ts";
 import type { Terminals } from "../../terminals/index.ts";
 import { registerClipboardOperations } from "./clipboard-operations.ts";
+import { createFinderReturnFocus } from "./finder-return-focus.ts";
 import { openUrl } from "./open-url.ts";
 import { registerPathOperations } from "./path-operations.ts";
 
 export function createDesktopOperations(
-  { home, desktop: { app, clipboard, shell } }: Host,
+  { os, clock, home, mainWindow, desktop: { app, clipboard, shell } }: Host,
   { terminals }: { terminals: Pick<Terminals, "folderOf"> },
 ): Domain {
+  const finder = createFinderReturnFocus({ os, clock, focusApp: () => app.focus({ steal: true }) });
+  const files = {
+    openPath: shell.openPath,
+    reveal: (path: string) => shell.reveal(path).then(() => finder.watch(mainWindow.window())),
+  };
   return {
     operations(registry) {
       registerClipboardOperations(registry, { clipboard, fontFolder: join(app.resourcesPath, "fonts") });
-      registerPathOperations(registry, { home, shell, terminalFolder: terminals.folderOf });
+      registerPathOperations(registry, { home, shell: files, terminalFolder: terminals.folderOf });
       registry.handle(zpAgent.members.openUrl, (_sender, url) => openUrl(shell, url));
       registry.handle(zp.members.openUrl, (_sender, url) => openUrl(shell, url));
     },
+    quitSteps: { release: { "Finder watch": finder.stop } },
   };
 }

@@ -11,6 +11,8 @@ import { registerPopoverOperations } from "./popover-operations.ts";
 import { buildTrayIcon } from "./tray-icon.ts";
 
 const MENUBAR_ACTIVATION_QUIET_MS = 600;
+/** Drawing the icon and reaching the tray must not slow the first page's load. */
+const ICON_AFTER_MS = 1500;
 
 export interface TrayDomain extends Domain {
   /** False where the desktop has no tray, and only a second start brings the window back. */
@@ -41,9 +43,10 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
     }
   }
 
+  const hasPopover = async () => host.os !== "win32" && (await desktop.windows.canShowPanels());
+
   async function openTamsel(click: Point | null): Promise<unknown> {
-    const hasPopover = host.os !== "win32" && (await desktop.windows.canShowPanels());
-    return hasPopover ? popover.toggleMenubar(click) : open("tray-open-dashboard");
+    return (await hasPopover()) ? popover.toggleMenubar(click) : open("tray-open-dashboard");
   }
 
   function trayMenu(): MenuItem[] {
@@ -75,6 +78,10 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
     if (host.env.ZP_SHOW_POPOVER === "1") void popover.toggleMenubar(null);
   }
 
+  // From now on the icon is the way back in, so its first click must not have to wait.
+  desktop.windows.onAllClosed(async () => {
+    if (tray?.isShown() && (await hasPopover()) && !host.quit.isQuitting()) popover.createMenubar();
+  });
   backend.status.onChange(() => tray?.setMenu(trayMenu()));
 
   return {
@@ -89,6 +96,6 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
         quit: desktop.app.quit,
         reportError,
       }),
-    startSteps: { afterWindow: { icon: showIcon } },
+    startSteps: { afterWindow: { icon: () => host.quit.cancelOnQuit(clock.after(ICON_AFTER_MS, showIcon)) } },
   };
 }

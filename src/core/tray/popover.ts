@@ -11,6 +11,8 @@ const RECLICK_MS = 250;
 export interface Popover {
   toggleMenubar(click: Point | null): Promise<void>;
   hideMenubar(): void;
+  /** Makes the window ahead, which takes a second or more. */
+  createMenubar(): void;
   isShown(): boolean;
   hiddenAt(): number;
 }
@@ -36,6 +38,7 @@ export function createPopover(
 
   return {
     hideMenubar,
+    createMenubar: () => void popover.ensure(),
     isShown: popover.isShown,
     hiddenAt: () => hiddenAt,
     async toggleMenubar(click) {

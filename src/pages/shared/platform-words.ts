@@ -4,14 +4,21 @@ export function onMac(): boolean {
   return window.zpDash.platform === "darwin";
 }
 
-const KEY_WORDS: Record<string, string> = { "⌘": "Ctrl+", "⌃": "Ctrl+", "⌥": "Alt+", "⇧": "Shift+" };
+/** In the order in which they are written. */
+const MODIFIERS = { Ctrl: /[⌘⌃]/, Alt: /⌥/, Shift: /⇧/ };
 
-/** A text written for a Mac, as it reads here: "⌘T" is "Ctrl+T". */
+/** A text written for a Mac, as it reads here: "⇧⌘T" is "Ctrl+Shift+T". Only for the app's own words. */
 export function here(text: string): string {
   if (onMac()) return text;
-  const fileManager = window.zpDash.platform === "win32" ? "File Explorer" : "the file manager";
+  const isWindows = window.zpDash.platform === "win32";
   return text
-    .replaceAll(/\bin Finder\b/g, `in ${fileManager}`)
-    .replaceAll(/[⌘⌃⌥⇧]/g, (sign) => KEY_WORDS[sign]!)
-    .replaceAll(/\b(this|your|the) Mac\b/gi, "$1 computer");
+    .replaceAll(/([⌘⌃⌥⇧]+)([^\s<]?)/gu, (_, signs, key) => keysFor(signs, key))
+    .replaceAll(/\bin Finder\b/g, isWindows ? "in File Explorer" : "in the file manager")
+    .replaceAll(/\b(this|your|the|my) Mac\b/gi, isWindows ? "$1 PC" : "$1 computer")
+    .replaceAll(/\bCmd(?=\+)|(?<=\bHold |\()Command\b/g, "Ctrl");
+}
+
+function keysFor(signs: string, key: string): string {
+  const held = Object.entries(MODIFIERS).flatMap(([name, sign]) => (sign.test(signs) ? name : []));
+  return [...held, ...(key ? [key] : [])].join("+");
 }

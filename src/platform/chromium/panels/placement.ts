@@ -23,6 +23,8 @@ interface PanelParts {
 
 /** Reading a frame takes milliseconds of the main process, so an animation gets only so many. */
 const FRAME_MS = 30;
+/** The browser drops frames while this process is busy. The last may be among them, so one more is asked for after this calm. */
+const CALM_MS = 150;
 
 export async function placePanel({ x, session, window, scale }: PanelParts): Promise<PanelPlacement> {
   // The page may have closed or died meanwhile.
@@ -32,7 +34,9 @@ export async function placePanel({ x, session, window, scale }: PanelParts): Pro
   let state: "hidden" | "waiting for a frame" | "shown" = "hidden";
   let keyboard: Keyboard | null = null;
   let nextFrame: string | null = null;
+  let paintedFrame = "";
   let pause: NodeJS.Timeout | null = null;
+  let calm: NodeJS.Timeout | undefined;
 
   const panel = await createPanelWindow(x, WINDOW_CLASS, (event) => {
     if (event.name === "FocusOut") window.focusChanged(false);
@@ -53,7 +57,6 @@ export async function placePanel({ x, session, window, scale }: PanelParts): Pro
   }
 
   session.on("Page.screencastFrame", ({ data, sessionId }) => {
-    // At once: while it waits for this, the browser drops frames, and the last one may be among them.
     void send("Page.screencastFrameAck", { sessionId });
     nextFrame = data;
     if (!pause) paint();
@@ -62,13 +65,23 @@ export async function placePanel({ x, session, window, scale }: PanelParts): Pro
   function paint(): void {
     const frame = nextFrame;
     nextFrame = pause = null;
-    if (frame === null || state === "hidden") return;
+    if (frame === null || frame === paintedFrame || state === "hidden") return;
+    paintedFrame = frame;
+    clearTimeout(calm);
+    calm = setTimeout(askForFrame, CALM_MS);
     pause = setTimeout(paint, FRAME_MS);
     panel.paint(pictureOf(Buffer.from(frame, "base64")));
     if (state === "shown") return;
     state = "shown";
     panel.show();
     if (window.isFocused()) void takeKeyboard();
+  }
+
+  /** A screencast begins with the picture as it is. */
+  function askForFrame(): void {
+    if (state === "hidden") return;
+    void send("Page.stopScreencast");
+    void send("Page.startScreencast", { format: "png" });
   }
 
   async function takeKeyboard(): Promise<void> {
@@ -81,7 +94,8 @@ export async function placePanel({ x, session, window, scale }: PanelParts): Pro
     state = "waiting for a frame";
     // A background tab paints only while it believes that it has the focus.
     void send("Emulation.setFocusEmulationEnabled", { enabled: true });
-    void send("Page.startScreencast", { format: "png" });
+    paintedFrame = "";
+    askForFrame();
   }
 
   function hide(): void {

@@ -1,0 +1,82 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { lacks, openOwnBus } from "../../../test/own-display.ts";
+import { until } from "../../../test/until.ts";
+import { connectToBus, THE_BUS } from "./connection.ts";
+import { createNotifier } from "./services.ts";
+import { openTray } from "./tray.fixture.ts";
+import { serveTrayItem } from "./tray.ts";
+
+const skip = lacks("dbus-daemon");
+
+async function onOwnBus(t: TestContext) {
+  const daemon = await openOwnBus();
+  t.after(daemon.close);
+  return { daemon, bus: (await connectToBus(daemon.address))! };
+}
+
+test("an address without a bus gives no connection and no error", async () => {
+  for (const address of ["unix:path=/nowhere", "unix:abstract=nowhere,guid=1", "autolaunch:", ""])
+    assert.equal(await connectToBus(address), null, address);
+});
+
+test("the icon finds a tray that starts later or again, and outlives the bus", { skip }, async (t) => {
+  const { daemon, bus } = await onOwnBus(t);
+  const did: unknown[] = [];
+  const icon = [{ size: 1, rgba: Uint8Array.of(1, 2, 3, 4) }];
+  const item = serveTrayItem(bus, { icon, toolTip: "Tamsel" }, (at) => did.push(at));
+  item.setMenu([
+    { label: "Open", click: () => did.push("open") },
+    { separator: true },
+    { label: "Off", enabled: false, click: () => did.push("off") },
+  ]);
+
+  (await openTray(daemon.address)).close();
+  await until(() => !item.isShown());
+  const tray = await openTray(daemon.address);
+  await until(item.isShown);
+  assert.deepEqual(await tray.labels(), ["Open", "-", "Off"]);
+  await tray.choose("Off");
+  await tray.choose("Open");
+  await tray.click(5, 6);
+  await tray.click(0, 0);
+  assert.deepEqual(did, ["open", { x: 5, y: 6 }, null]);
+
+  await daemon.close();
+  await until(() => !item.isShown());
+  item.setMenu([]);
+  item.destroy();
+});
+
+test("a notification's words are never markup, and each click reaches its own notification", {
+  skip,
+}, async (t) => {
+  const { daemon, bus } = await onOwnBus(t);
+  const notify = createNotifier(bus, "");
+  await assert.rejects(
+    notify({ title: "", body: "" }, () => {}),
+    "nobody shows notifications yet",
+  );
+
+  const [name, path] = ["org.freedesktop.Notifications", "/org/freedesktop/Notifications"];
+  const server = (await connectToBus(daemon.address))!;
+  const bodies: string[] = [];
+  server.serve(path, {
+    properties: {},
+    methods: {
+      GetCapabilities: ["as", () => [["body-markup"]]],
+      Notify: ["u", (...values) => [bodies.push(values[4])]],
+    },
+  });
+  await server.call(THE_BUS, "RequestName", "su", [name, 0]);
+
+  const did: string[] = [];
+  await notify({ title: "", body: '<img src="x">' }, () => did.push("first"));
+  await notify({ title: "", body: "", button: { label: "Undo", click: () => did.push("undo") } }, () =>
+    did.push("second"),
+  );
+  server.emit(path, name, "ActionInvoked", "us", [2, "button"]);
+  server.emit(path, name, "ActionInvoked", "us", [1, "default"]);
+  await until(() => did.length === 2);
+  assert.deepEqual([bodies[0], did], ['&lt;img src="x"&gt;', ["undo", "first"]]);
+});

@@ -1,0 +1,57 @@
+import assert from "node:assert/strict";
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { scratchFolder } from "../../../test/folders.ts";
+import { until } from "../../../test/until.ts";
+import { createLoginItem } from "./login-item.ts";
+import { batteryPercent, blockSleep, percentInPmset } from "./power.ts";
+
+test("the login item names the app's command so that no sign in a path can change it", async (t) => {
+  const home = scratchFolder(t);
+  const command = ["/my apps/node", '/a"$b%<&'];
+  for (const [os, file, written] of [
+    ["linux", ".config/autostart/tamsel.desktop", String.raw`Exec="/my apps/node" "/a\\"\\$b%%<&"`],
+    ["darwin", "Library/LaunchAgents/app.tamsel.login.plist", '<string>/a"$b%&lt;&amp;</string>'],
+  ] as const) {
+    const item = createLoginItem({ os, home, env: {}, command });
+    await item.set(true);
+    assert.ok(readFileSync(join(home, file), "utf8").includes(written), os);
+    assert.equal(await item.isOn(), true);
+    appendFileSync(join(home, file), "Hidden=true\n");
+    assert.equal(await item.isOn(), false, "the desktop's own settings have turned it off");
+    await item.set(false);
+    assert.equal(existsSync(join(home, file)), false);
+  }
+});
+
+test("a charge is told only while the computer runs on its own battery", async (t) => {
+  const folder = scratchFolder(t);
+  function supply(name: string, facts: Record<string, string>): void {
+    mkdirSync(join(folder, name), { recursive: true });
+    for (const [fact, value] of Object.entries(facts)) writeFileSync(join(folder, name, fact), `${value}\n`);
+  }
+  supply("mouse", { type: "Battery", scope: "Device", status: "Discharging", capacity: "3" });
+  supply("BAT0", { type: "Battery", status: "Charging", capacity: "9" });
+  assert.equal(await batteryPercent("linux", folder), null);
+  supply("BAT0", { status: "Discharging" });
+  assert.equal(await batteryPercent("linux", folder), 9);
+
+  const report = (source: string) =>
+    `Now drawing from '${source} Power'\n -InternalBattery-0 (id=42)\t8%; 0:20 remaining`;
+  assert.deepEqual([percentInPmset(report("Battery")), percentInPmset(report("AC"))], [8, null]);
+});
+
+test("the program that blocks sleep ends with its input, and a missing one is only told", async (t) => {
+  const folder = scratchFolder(t);
+  const failures: string[] = [];
+  blockSleep("linux", { PATH: folder }, (why) => failures.push(why))();
+  await until(() => failures.length === 1);
+
+  writeFileSync(join(folder, "systemd-inhibit"), `#!/bin/sh\nshift 3; "$@"; echo > "$0.ended"`, {
+    mode: 0o755,
+  });
+  blockSleep("linux", { PATH: `${folder}:${process.env.PATH}` }, (why) => failures.push(why))();
+  await until(() => existsSync(join(folder, "systemd-inhibit.ended")));
+  assert.equal(failures.length, 1);
+});
