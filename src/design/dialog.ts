@@ -81,7 +81,8 @@ function open(options: DialogOptions): DialogApi {
   (options.container ?? document.body).append(scrim);
   settle(scrim);
   requestAnimationFrame(() => scrim.classList.toggle("is-on", !signal.aborted));
-  setTimeout(() => signal.aborted || focusFirst(api, keyButtons), FIRST_FOCUS_MS);
+  const hasFocus = () => el.contains(document.activeElement);
+  setTimeout(() => signal.aborted || hasFocus() || focusFirst(api, keyButtons), FIRST_FOCUS_MS);
   options.onOpen?.(api);
   return api;
 }

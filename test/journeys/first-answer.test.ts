@@ -16,6 +16,9 @@ test("a newcomer goes from the first start to a streamed answer with the keyboar
   await signUp.fill("Grace Hopper", "grace@example.com", "a bug in relay 70");
   await signUp.reads(".auth-view", "Your code is in the terminal");
   await signUp.fill(cloud.lastCode("grace@example.com")!);
+  await signUp.reads("#setupLede", "Your agents are ready.");
+  await signUp.sees("#setupContinue:focus");
+  await signUp.enter();
 
   const visitor = await visit(await open.dashboard());
   await visitor.sees("#agentComposerInput:focus");

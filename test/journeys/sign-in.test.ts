@@ -6,7 +6,7 @@ import { test } from "node:test";
 import { newComputer, type OpenApp, OWNER, openApp } from "../app.ts";
 import { turnedClock } from "../clock.ts";
 import { until } from "../until.ts";
-import { type Visitor, visit } from "./visitor.ts";
+import { passSetup, type Visitor, visit } from "./visitor.ts";
 
 const GRACE = { email: "grace@example.com", name: "Grace Hopper", password: "a bug in relay 70" };
 const DAY_MS = 86_400_000;
@@ -42,6 +42,7 @@ test("a newcomer makes an account and stands before the agents, tomorrow too, on
   await newcomer.fill(GRACE.name, GRACE.email, GRACE.password);
   await newcomer.reads(".auth-view", "Your code is in the terminal");
   await newcomer.fill(computer.cloud.lastCode(GRACE.email)!);
+  await passSetup(open);
 
   await (await atDashboard(open, GRACE.email)).sees("#agentComposerInput:focus");
   assert.equal(newcomer.page.isDestroyed(), true);
@@ -100,6 +101,7 @@ test("Google's road leads through the consent page and back", async (t) => {
   const open = await openApp(t, { signedIn: false });
   const consent = await beginWithGoogle(open);
   await consent();
+  await passSetup(open);
   await atDashboard(open, GRACE.email);
   assert.match(open.computer.log(), /reason=google-sign-in userAsked=true/);
 });
@@ -109,6 +111,7 @@ test("someone who closed the window while in the browser comes back to the app, 
   const consent = await beginWithGoogle(open);
   open.app.mainWindow.window()!.close();
   await consent();
+  await passSetup(open);
   await atDashboard(open, GRACE.email);
 });
 
@@ -142,5 +145,7 @@ test("a dashboard that finds its session over offers the way back in", async (t)
 test("someone who signed in and never finished set-up is not asked again", async (t) => {
   const computer = await newComputer(t);
   rmSync(join(computer.dataDir, "onboarded.json"));
-  await atDashboard(await computer.open(), OWNER.email);
+  const open = await computer.open();
+  await passSetup(open);
+  await atDashboard(open, OWNER.email);
 });

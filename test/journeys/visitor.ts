@@ -67,6 +67,11 @@ export async function visit(page: Page) {
   };
 }
 
+/** Leaves the agents step of set-up as it is. */
+export async function passSetup(open: OpenApp): Promise<void> {
+  await (await visit(await open.pane("onboarding"))).use("#setupContinue");
+}
+
 /** On the Agents screen, with the caret in the message box. */
 export async function visitAgents(open: OpenApp): Promise<Visitor> {
   const visitor = await visit(await open.dashboard());

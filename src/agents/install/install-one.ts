@@ -73,6 +73,8 @@ export async function installOne(
   if (code !== 0) return failure(kind ?? classifyFailure(output, code), tail(output));
 
   watcher.onChecking();
+  // The PATH may have lacked the program's folder, for the proof as for the next turn.
+  await shell.warmLoginPath({ fresh: true });
   const { version, path, detail } = await verifyInstalled(cli, parts);
   if (!version) return failure(classifyFailure(output, code), tail(`${output}\n${detail}`));
   if (os === "win32")
@@ -176,7 +178,7 @@ function run(
   return promise;
 }
 
-/** The install folder is searched first: the PATH that is known may be from before there was one. */
+/** The install folder is searched first, since an older program of that name may stand before it on the PATH. */
 async function verifyInstalled(cli: AgentCli, parts: InstallParts) {
   const { shell } = parts;
   const env = shell.runEnv({ PATH: installFolder(cli, parts) });

@@ -71,8 +71,6 @@ export class InstallQueue {
     for (let cli = this.#waiting.shift(); cli; cli = this.#waiting.shift()) {
       this.#current = { cli, cancel: new AbortController() };
       const result = await this.#install(cli, this.#current.cancel.signal);
-      // Whoever hears of it finds the program, whose folder the PATH may have lacked.
-      if (result.status === "installed") await this.#parts.shell.warmLoginPath({ fresh: true });
       if (this.#waiting.length === 0) this.#current = undefined;
       this.#move(
         cli,

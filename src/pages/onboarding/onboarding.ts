@@ -1,4 +1,4 @@
-/** The wizard: signing in, which so far is all of set-up, or the wait for a speech model after an update. */
+/** The wizard: signing in and then the agents, or the wait for a speech model after an update. */
 import { h } from "../../design/elements.ts";
 import { openModelsScreen } from "./models-screen.ts";
 import { type AuthMode, createSignInScreen } from "./sign-in.ts";
@@ -19,10 +19,17 @@ export async function startOnboarding(): Promise<void> {
 
   function beginSetup(): void {
     const reportStep = createStepAnalytics();
-    const signIn = createSignInScreen({ proceedAfterSignIn });
+    const signIn = createSignInScreen({ proceedAfterSignIn: () => proceedAfterSignIn(showSetupScreen) });
     stage.replaceChildren(signIn.element);
     reportStep("signin", 0);
     signIn.enter(firstMode);
+
+    async function showSetupScreen(): Promise<void> {
+      const { openSetupScreen } = await import("./setup-screen.ts");
+      if (isUpdateMode || !signIn.element.isConnected) return;
+      openSetupScreen(stage, finishSetup);
+      reportStep("setup", 1);
+    }
   }
 
   function enterUpdateMode(): void {
@@ -38,13 +45,20 @@ async function firstAuthMode(): Promise<AuthMode> {
   return zp.cloudIsLocal && !(await zp.isOnboarded().catch(() => true)) ? "signup" : "login";
 }
 
-/** When all goes well the main process closes this page. Otherwise the answer says what is in the way. */
-async function proceedAfterSignIn(): Promise<string> {
+/** Somebody who has set this computer up before goes straight to the dashboard. Answers what is in the way. */
+async function proceedAfterSignIn(showSetupScreen: () => Promise<void>): Promise<string> {
   const { zp } = window;
   if (await zp.isOnboarded()) {
     const { enteredDashboard } = await zp.enterDashboard();
     return enteredDashboard ? "" : "Tamsel could not open. Sign in again.";
   }
+  await showSetupScreen();
+  return "";
+}
+
+/** When all goes well the main process closes this page. Otherwise the answer says what is in the way. */
+async function finishSetup(): Promise<string> {
+  const { zp } = window;
   // Nobody has been asked, so both stay as Settings has them by default.
   await zp.finish({ dictation: false, notifications: true });
   return (await zp.isOnboarded()) ? "" : "Tamsel could not save to its data folder. Is the disk full?";

@@ -188,7 +188,6 @@ test("a way on that is blocked is never silent", async () => {
   for (const [answers, sentence] of [
     [{ loginEmail: new Error("gone") }, "Something went wrong. Try again."],
     [{ enterDashboard: { enteredDashboard: false } }, "Tamsel could not open. Sign in again."],
-    [{ isOnboarded: false }, "Tamsel could not save to its data folder. Is the disk full?"],
   ] as const) {
     await open(answers);
     await submit("s@x.y", "12345678");

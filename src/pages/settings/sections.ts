@@ -1,5 +1,7 @@
 /** The sections of Settings. A card's code lives in its domain's folder, and joins by one entry here. */
 import type { AppFeatures } from "../../contract/records/app.ts";
+import { agentLogins } from "../agent-setup/logins-card.ts";
+import { agentModels } from "../agent-setup/models-card.ts";
 import { dictation } from "../dictation/settings-card.ts";
 import { agentNotificationSettings } from "../notifications/notification-settings.ts";
 import { anyPermissionNeeded } from "../shared/permission-needs.ts";
@@ -68,13 +70,13 @@ export const SECTIONS: Section[] = [
     id: "agents",
     name: "Agents",
     group: "Features",
-    cards: [agentNotificationSettings, agentSwitches, textSizes],
+    cards: [agentLogins, agentNotificationSettings, agentSwitches, textSizes],
   },
   {
     id: "models",
     name: "Models",
     group: "Features",
-    cards: [],
+    cards: [agentModels],
   },
   {
     id: "voice",

@@ -6,7 +6,7 @@ import { focusedPane } from "./panes.ts";
 import { redraw } from "./redraw.ts";
 import { PROCESS_POLL_MS, refreshChatProcesses } from "./sending/process-poll.ts";
 import { loadQueues } from "./sending/queue-store.ts";
-import { refreshLogins } from "./settings/logins.ts";
+import { refreshLogins, takeLogins } from "./settings/logins.ts";
 import { bindModelCatalogRefresh, loadModelCatalog } from "./settings/model-catalog.ts";
 import { followModelPrefs } from "./settings/new-chat-defaults.ts";
 
@@ -15,6 +15,8 @@ export function keepModelCurrent(): void {
   for (const event of ["focus", "tamsel:chat-shown"]) window.addEventListener(event, refreshChatProcesses);
   window.zpAgent.onChatEvent(applyChatEvent);
   window.zpAgent.onLoginChanged(refreshLogins);
+  // Settings has read them, after a login was added, signed in or removed.
+  window.addEventListener("tamsel:agent-logins", (event) => takeLogins((event as CustomEvent).detail.agents));
   window.addEventListener("tamsel:model-prefs-changed", () => {
     followModelPrefs();
     redraw.composer();

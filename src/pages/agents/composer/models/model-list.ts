@@ -4,20 +4,31 @@ import { agentMarkElement } from "../../../../design/agent-marks.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { menu as popups } from "../../../../design/menu.ts";
+import { CLI_FACTS } from "../../../../rules/agents/agent-clis.ts";
+import { isEnabled } from "../../../../rules/agents/agent-model-prefs.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { activeChatRecord } from "../../model/chats/selection.ts";
 import { activeRole, type RoleState } from "../../model/settings/composer-settings.ts";
 import { loginFor, loginsFor } from "../../model/settings/logins.ts";
-import { listedChoices, modelVendor, shortModelLabel } from "../../model/settings/model-choices.ts";
 import {
-  type ModelGroup,
+  listedChoices,
+  modelPrefs,
+  modelVendor,
+  shortModelLabel,
+} from "../../model/settings/model-choices.ts";
+import {
   modelsByTool,
   modelTool,
   recentModelIds,
   searchModelGroups,
   sortModels,
 } from "../../model/settings/model-list-rules.ts";
-import { newModelIds, readModelPicks, readRecentModels } from "../../model/settings/model-memory.ts";
+import {
+  newModelIds,
+  readModelPicks,
+  readRecentModels,
+  seenModelTools,
+} from "../../model/settings/model-memory.ts";
 import { pickModel, saveComposerSettings } from "../../model/settings/settings-changes.ts";
 import {
   listBox,
@@ -28,6 +39,7 @@ import {
   neighbourRow,
   rowsIn,
 } from "./model-menu-parts.ts";
+import { modelEmptyPane, modelStatusRow } from "./model-status.ts";
 
 const RECENT = "recent";
 
@@ -35,7 +47,7 @@ const RECENT = "recent";
 interface Listing {
   menu: ModelMenu;
   role: RoleState;
-  groups: ModelGroup[];
+  groups: ReturnType<typeof listedGroups>;
   /** The tool of the model in use. */
   currentTool: string;
   picks: Map<string, number>;
@@ -44,11 +56,12 @@ interface Listing {
 
 export function modelListFace(menu: ModelMenu): Node[] {
   const role = activeRole(menu.tab);
-  const groups = modelsByTool(listedChoices(role.choiceId));
+  const groups = listedGroups(role.choiceId);
   const inUse = groups.find(({ models }) => models.some(({ id }) => id === role.choiceId));
-  const currentTool = (inUse ?? groups[0])?.tool ?? "";
+  const currentTool = (inUse ?? groups.find(({ models }) => models.length > 0))?.tool ?? "";
   if (menu.rail !== RECENT && !groups.some(({ tool }) => tool === menu.rail)) menu.rail = currentTool;
-  const listing = { menu, role, groups, currentTool, picks: readModelPicks(), fresh: newModelIds(groups) };
+  const fresh = newModelIds(groups.filter(({ models }) => models.length > 0));
+  const listing = { menu, role, groups, currentTool, picks: readModelPicks(), fresh };
 
   const body = h("div", { class: "agent-model-body" });
   const drawBody = () =>
@@ -58,6 +71,16 @@ export function modelListFace(menu: ModelMenu): Node[] {
   body.addEventListener("keydown", (event) => onRowKey(event, body, field));
   drawBody();
   return [listHead(menu, role.role === "agent" ? "Agent model" : "Reviewer model"), box, body];
+}
+
+/** An agent that has listed models before keeps its place when it lists none, so that there is something to press. */
+export function listedGroups(choiceId: string) {
+  const seen = seenModelTools();
+  const prefs = modelPrefs();
+  return modelsByTool(
+    listedChoices(choiceId),
+    (cli) => isEnabled(prefs, cli) && seen.includes(CLI_FACTS[cli].label),
+  );
 }
 
 /** Typing draws only what is under the field, so that an input method can compose in it. */
@@ -144,9 +167,13 @@ function rail({ menu, groups, currentTool }: Listing): HTMLElement {
 }
 
 function modelPane(listing: Listing): HTMLElement {
-  const lists =
-    listing.menu.rail === RECENT ? [recentModels(listing)] : [toolModels(listing), ...accounts(listing)];
-  return h("div", { id: "agentModelPane", class: "agent-model-pane", role: "tabpanel" }, ...lists);
+  const group = listing.groups.find(({ tool }) => tool === listing.menu.rail);
+  const column = (...parts: Node[]) =>
+    h("div", { id: "agentModelPane", class: "agent-model-column", role: "tabpanel" }, ...parts);
+  const scrolling = (...lists: Node[]) => h("div", { class: "agent-model-pane" }, ...lists);
+  if (!group) return column(scrolling(recentModels(listing)));
+  if (group.models.length === 0) return column(modelEmptyPane(group.cli));
+  return column(modelStatusRow(group.cli), scrolling(toolModels(listing), ...accounts(listing)));
 }
 
 function recentModels(listing: Listing): HTMLElement {

@@ -1,6 +1,6 @@
 /** What the model menu says when there is nothing to pick. */
 import { h } from "../../../../design/elements.ts";
-import { openModelSettings } from "../../model/settings/agent-settings.ts";
+import { openAgentSettings, openModelSettings } from "../../model/settings/agent-settings.ts";
 import { reloadModelCatalog } from "../../model/settings/model-catalog.ts";
 import { catalog, modelPrefs } from "../../model/settings/model-choices.ts";
 import { leaveFor } from "./model-menu-parts.ts";
@@ -43,6 +43,12 @@ export function emptyMenuNote(): Node[] {
         "button",
         { type: "button", class: "t-btn t-btn--sm", click: () => leaveFor(openModelSettings) },
         "Open model settings",
+      ),
+    why === "none" &&
+      h(
+        "button",
+        { type: "button", class: "t-btn t-btn--sm", click: () => leaveFor(openAgentSettings) },
+        "Add an agent",
       ),
     again !== "" &&
       h("button", { type: "button", class: "t-btn t-btn--sm", click: reloadModelCatalog }, again),

@@ -85,7 +85,9 @@ export function listRow(row: ListRow): HTMLElement {
       click: pick,
     },
     h("span", { class: "agent-model-row__name" }, name),
+    " ",
     isNew && h("span", { class: "agent-model-row__new" }, "New"),
+    " ",
     h("span", { class: "agent-model-row__note" }, note),
     h("span", { class: "t-menu__check" }, selected && iconElement("check", 14)),
   );

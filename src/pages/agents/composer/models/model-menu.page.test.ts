@@ -192,7 +192,7 @@ test("with nothing to pick the menu says why, and fills when another look finds 
   await person.click(drawn(".agent-model-note button"));
   await becomes(head, "No agent is installed.");
   answerModels(MODELS);
-  await person.click(drawn(".agent-model-note button"));
+  await person.click(drawn(".agent-model-note button:last-child"));
   await until(() => control("slider"));
 });
 

@@ -13,10 +13,11 @@ import { loginsFor } from "../../model/settings/logins.ts";
 import { loadModelCatalog } from "../../model/settings/model-catalog.ts";
 import { listedChoices, type Role } from "../../model/settings/model-choices.ts";
 import { offers } from "../../model/settings/offered-controls.ts";
-import { modelListFace } from "./model-list.ts";
+import { listedGroups, modelListFace } from "./model-list.ts";
 import { emptyMenuNote, whyMenuIsEmpty } from "./model-menu-empty.ts";
 import { mainFace, speedListFace } from "./model-menu-main.ts";
 import type { ModelMenu, ModelMenuPlace } from "./model-menu-parts.ts";
+import { redrawModelStatus, whyNoModels } from "./model-status.ts";
 
 const FACES = { main: mainFace, models: modelListFace, speed: speedListFace };
 const LEAST_HEIGHT = 160;
@@ -68,6 +69,7 @@ function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): 
       // Turning review off takes the reviewer's chip away from under its menu.
       if (chip.hidden) open(focusedPane().part("agentModelBtn"), menu, fromComposer);
       else if (drawnFrom !== shownFacts(menu.tab)) draw();
+      else redrawModelStatus(popup);
     },
   };
 
@@ -97,7 +99,9 @@ function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): 
 /** Everything the faces are drawn from. While it stays the same, a drag or a half-made click is left alone. */
 function shownFacts(tab: Role): string {
   const role = activeRole(tab);
-  const listed = listedChoices(role.choiceId);
+  const listed = listedGroups(role.choiceId).map(({ cli, models }) =>
+    models.length > 0 ? models : whyNoModels(cli),
+  );
   const login = activeChatRecord()?.accountId;
   const emptiness = listedChoices().length === 0 && whyMenuIsEmpty();
   return JSON.stringify([role, listed, loginsFor(role.choiceId), login, emptiness]);

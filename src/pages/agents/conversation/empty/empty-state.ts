@@ -12,6 +12,7 @@ import { activeSpace, activeWorktree } from "../../model/chats/selection.ts";
 import { welcomePending, welcomeWanted } from "../../model/chats/welcome-state.ts";
 import type { Pane } from "../../model/panes.ts";
 import { isAnswering, queueFor } from "../../model/sending/send-state.ts";
+import { openAgentSettings } from "../../model/settings/agent-settings.ts";
 import { noAgentInstalled, supportedAgents } from "../../model/settings/model-choices.ts";
 import { state } from "../../model/state.ts";
 import { alsoTold } from "../also-told.ts";
@@ -74,6 +75,7 @@ function paintAddAgentFirst(empty: HTMLElement): void {
     icon: "terminal",
     title: "Add an agent first",
     note: `Tamsel runs a coding agent on your ${device}: ${supportedAgents()}. Install one and sign in, then come back here.`,
+    action: { label: "Add an agent", run: openAgentSettings },
   });
 }
 

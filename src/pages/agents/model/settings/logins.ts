@@ -1,5 +1,5 @@
 /** The logins of each agent. Reading them costs one process per login, so the menu never asks by itself. */
-import type { LoginStatus } from "../../../../contract/records/agents.ts";
+import type { AgentStatus, LoginStatus } from "../../../../contract/records/agents.ts";
 import type { AgentCli } from "../../../../rules/agents/agent-clis.ts";
 import { chatBodyOf } from "../chats/selection.ts";
 import { ownState } from "../own-state.ts";
@@ -11,8 +11,11 @@ const knownLogins = ownState(() => ({ byCli: new Map<AgentCli, LoginStatus[]>() 
 
 export async function refreshLogins(): Promise<void> {
   const answer = await window.zpAgent.authStatus().catch(() => undefined);
-  if (!answer?.ok) return;
-  knownLogins.byCli = new Map(answer.agents.map(({ id, profiles }) => [id, profiles]));
+  if (answer?.ok) takeLogins(answer.agents);
+}
+
+export function takeLogins(agents: AgentStatus[]): void {
+  knownLogins.byCli = new Map(agents.map(({ id, profiles }) => [id, profiles]));
   redraw.composer();
   redrawLimitOffers();
 }

@@ -8,7 +8,9 @@ import { redrawLimitOffers } from "./logins.ts";
 import { catalog, noAgentInstalled } from "./model-choices.ts";
 
 const READ_GAP_MS = 30_000;
-const READ_TIMEOUT_MS = 60_000;
+/** A read starts every CLI, so a view that is only looked at asks far less often than one that is used. */
+const UNASKED_READ_MS = 600_000;
+export const READ_TIMEOUT_MS = 60_000;
 
 type CatalogAnswer = Answer<ModelCatalog> | undefined;
 
@@ -34,7 +36,7 @@ export function bindModelCatalogRefresh(): void {
     catalog.readAt = null;
     refresh();
   };
-  setInterval(refresh, READ_GAP_MS);
+  setInterval(refresh, UNASKED_READ_MS);
   window.addEventListener("focus", refresh);
   window.addEventListener("online", refresh);
   new MutationObserver(refresh).observe(document.body, { attributeFilter: ["class"] });
@@ -56,8 +58,11 @@ async function readCatalog(): Promise<void> {
   if (!catalog.choices.length) void showSavedModelCatalog();
 
   const listed = await reading;
-  if (usableModelCatalog(listed)) applyModelCatalog(listed);
-  else catalog.error = "Could not load models.";
+  if (usableModelCatalog(listed)) {
+    applyModelCatalog(listed);
+    for (const [cli, { phase }] of catalog.refreshes)
+      if (phase === "failed" || phase === "missing") catalog.refreshes.delete(cli);
+  } else catalog.error = "Could not load models.";
   catalog.loading = false;
   catalog.readAt = Date.now();
   catalog.request = null;
@@ -69,14 +74,13 @@ async function showSavedModelCatalog(): Promise<void> {
   if (usableModelCatalog(saved) && !catalog.choices.length) applyModelCatalog(saved);
 }
 
-function usableModelCatalog(listed: CatalogAnswer): listed is { ok: true } & ModelCatalog {
+export function usableModelCatalog(listed: CatalogAnswer): listed is { ok: true } & ModelCatalog {
   return listed?.ok === true && listed.choices.length > 0;
 }
 
-function applyModelCatalog({ choices, effortByCli }: ModelCatalog): void {
+export function applyModelCatalog({ choices, effortByCli, installed, checks }: ModelCatalog): void {
   const hadNoAgent = noAgentInstalled();
-  catalog.choices = choices;
-  catalog.effortByCli = effortByCli;
+  Object.assign(catalog, { choices, effortByCli, installed, checks });
   for (const choice of choices) catalog.effortLadders.set(choice.id, choice);
   // The conversation's empty screen says whether there is an agent to talk to.
   if (noAgentInstalled() === hadNoAgent) redraw.composer();

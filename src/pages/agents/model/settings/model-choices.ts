@@ -1,7 +1,7 @@
 /** What the view's copy of the model catalogue says. */
 import type { EffortLadder, ListedModel, ModelCatalog } from "../../../../contract/records/agents.ts";
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
-import { cliOf } from "../../../../rules/agents/agent-clis.ts";
+import { type AgentCli, cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { type ModelPrefs, read, visibleChoices } from "../../../../rules/agents/agent-model-prefs.ts";
 import { readStored, writeStored } from "../../../shared/page-store.ts";
 import { ownState } from "../own-state.ts";
@@ -13,6 +13,10 @@ const LONG_CONTEXT = /\s*\(1M\)\s*$/i;
 /** Model ids that are plain words, for a chat whose model the catalogue doesn't list. */
 const NAMED_MODELS = ["opus", "sonnet", "fable", "haiku", "auto"];
 
+/** How the last Refresh of one agent's models went. */
+export type ModelRefresh =
+  { phase: "checking" | "failed" | "missing" } | { phase: "read"; added: number; isFirstList: boolean };
+
 export const catalog = ownState(() => ({
   choices: [] as ListedModel[],
   loading: false,
@@ -20,6 +24,9 @@ export const catalog = ownState(() => ({
   /** Of every model listed since the page loaded, by choice id. */
   effortLadders: new Map<string, EffortLadder>(),
   effortByCli: {} as Partial<ModelCatalog["effortByCli"]>,
+  installed: {} as ModelCatalog["installed"],
+  checks: {} as ModelCatalog["checks"],
+  refreshes: new Map<AgentCli, ModelRefresh>(),
   /** The read that is under way. */
   request: null as Promise<void> | null,
   readAt: null as number | null,

@@ -1,6 +1,6 @@
 /** How the model list groups, orders and finds its models. */
 import type { ListedModel } from "../../../../contract/records/agents.ts";
-import { AGENT_CLIS, CLI_FACTS } from "../../../../rules/agents/agent-clis.ts";
+import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../../../rules/agents/agent-clis.ts";
 
 export const RECENT_MODELS_MAX = 4;
 
@@ -14,11 +14,16 @@ export function modelTool(choice: ListedModel): string {
   return CLI_FACTS[choice.cli].label;
 }
 
-export function modelsByTool(choices: readonly ListedModel[]): ModelGroup[] {
+/** A tool that `isKept` has its group even without models. */
+export function modelsByTool(
+  choices: readonly ListedModel[],
+  isKept = (_cli: AgentCli) => false,
+): (ModelGroup & { cli: AgentCli })[] {
   return AGENT_CLIS.map((cli) => ({
+    cli,
     tool: CLI_FACTS[cli].label,
     models: choices.filter((choice) => choice.cli === cli),
-  })).filter(({ models }) => models.length > 0);
+  })).filter(({ cli, models }) => models.length > 0 || isKept(cli));
 }
 
 /** A tool's name finds all of its models. */

@@ -42,6 +42,11 @@ export function newModelIds(groups: readonly ModelGroup[]): Set<string> {
   return fresh;
 }
 
+/** The agents that have listed models on this computer. */
+export function seenModelTools(): unknown[] {
+  return [...listOf(fieldsOf(readStoredJson(SEEN_KEY)).tools)];
+}
+
 /** Only a model: review itself is never remembered as on. */
 export function readReviewerModel(): string {
   return readStored(REVIEWER_KEY) ?? "";

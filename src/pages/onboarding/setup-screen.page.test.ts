@@ -1,0 +1,68 @@
+import "./onboarding.css";
+import { assertAccessible } from "../../../test/pages/accessibility.ts";
+import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
+import type { AgentStatus, InstallState } from "../../contract/records/agents.ts";
+import { h } from "../../design/elements.ts";
+import { one } from "../../design/page.fixture.ts";
+import { agentsWith, installState, login } from "../agent-setup/agent-setup.fixture.ts";
+import { openSetupScreen } from "./setup-screen.ts";
+
+async function open(agents: AgentStatus[] | null) {
+  const asked: unknown[] = [];
+  let push = (_state: InstallState) => {};
+  const zp = {
+    agentStatus: async () => (agents ? { ok: true, agents } : Promise.reject(new Error("No answer"))),
+    agentInstallState: async () => installState(),
+    agentInstall: async (request: unknown) => asked.push(request),
+    onAgentInstallState(listener: typeof push) {
+      push = listener;
+    },
+  };
+  Object.assign(window, { zp });
+  document.body.replaceChildren(h("main"));
+  openSetupScreen(one("main"), async () => "The disk is full.");
+  await until(() => !one(".setup-tools").hidden);
+  return { asked, push };
+}
+
+const shown = () =>
+  ["#setupLede", ".agent-setup-row__line", "#setupContinue"].map((selector) => one(selector).textContent);
+
+test("with nothing installed the main button installs all that can be, and the screen follows the queue", async () => {
+  const { asked, push } = await open(agentsWith({}));
+  assert.deepEqual(shown().slice(1), ["Installs for your account only.", "Install all 6 agents"]);
+  assert.notEqual(document.activeElement, one("#setupContinue"), "a held Enter must not install anything");
+  await assertAccessible("set-up");
+  await picture("setup-first-run");
+  await person.click(one("#setupContinue"));
+  assert.deepEqual(asked, [{ clis: ["claude", "codex", "agy", "grok", "opencode", "cursor"] }]);
+
+  const queued = { status: "queued" };
+  push(installState({ claude: { status: "installing", done: "", step: "" }, codex: queued, agy: queued }));
+  assert.deepEqual(shown().slice(1), ["1 installing, 2 waiting", "Continue"]);
+});
+
+test("failures are counted beside what is ready, and a set-up that can't be saved says so", async () => {
+  const { push } = await open(
+    agentsWith({ claude: [login("Default")], codex: [login("Default", { loggedIn: false })] }),
+  );
+  const failed = { status: "failed", kind: "network", detail: "", command: "" };
+  push(installState({ agy: failed, grok: failed }));
+  assert.deepEqual(shown(), [
+    "2 agents could not be installed. The rest are ready.",
+    "2 installed, 2 need you",
+    "Continue",
+  ]);
+  await assertAccessible("set-up with failures");
+  await picture("setup-mixed");
+  await person.press("Enter");
+  await until(() => one(".setup-hint").textContent === "The disk is full.");
+});
+
+test("a list that can't be read alarms nobody, and the way on stays open", async () => {
+  await open(null);
+  assert.deepEqual(
+    [one("#setupAgents").textContent, shown()[2]],
+    ["Tamsel uses the agents on this computer as they are.", "Continue"],
+  );
+});

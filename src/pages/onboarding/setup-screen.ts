@@ -1,0 +1,239 @@
+/** "Set up Tamsel": the agents of this computer, with the way to install and sign in to each. Nothing here is required. */
+import type { AgentCli, AgentStatus } from "../../contract/records/agents.ts";
+import { busy } from "../../design/busy.ts";
+import { dialog } from "../../design/dialog.ts";
+import { h, setText } from "../../design/elements.ts";
+import { iconElement } from "../../design/icons.ts";
+import { spinnerElement } from "../../design/markup.ts";
+import { perCli } from "../../rules/agents/agent-clis.ts";
+import { chooseAgent, createAgentRow } from "../agent-setup/agent-row.ts";
+import { isLive, watchInstalls } from "../agent-setup/installs.ts";
+import { openSignInDialog } from "../agent-setup/sign-in-dialog.ts";
+import { countLabel } from "../shared/formats.ts";
+import { answerOf } from "../shared/main-answers.ts";
+import { forThisComputer } from "./rewording.ts";
+import "./setup-screen.css";
+
+const AS_THEY_ARE = "Uses the logins, settings and skills you already have.";
+
+/** `finishSetup` leads on from here, and answers a sentence for the user when it can't. */
+export function openSetupScreen(stage: HTMLElement, finishSetup: () => Promise<string>): void {
+  const calls = callsOf(window.zp);
+  let agents: AgentStatus[] | undefined;
+  /** Only the newest read counts. */
+  let reading: Promise<void> | undefined;
+  let problem = "";
+
+  const installs = watchInstalls(calls, ([finished]) => (finished ? void installed(finished) : draw()));
+  const rows = perCli((cli) => createAgentRow(cli, installs));
+  const title = h("h1", { id: "setupTitle", tabindex: -1 }, "Set up Tamsel");
+  const lede = h("p", { id: "setupLede", role: "status" });
+  const summary = h("div", { class: "agent-setup-row__line" });
+  const ready = h("span", { class: "setup-ready" }, iconElement("check", 14), "Ready");
+  const note = h(
+    "p",
+    { class: "setup-note" },
+    spinnerElement("sm"),
+    forThisComputer("Looking for agents on this Mac…"),
+  );
+  const list = h(
+    "div",
+    { id: "setupAgents", role: "group", "aria-label": forThisComputer("Agents found on this Mac") },
+    note,
+  );
+  const tool = (click: (event: MouseEvent) => unknown, ...content: (Node | string)[]) =>
+    h("button", { type: "button", class: "t-btn t-btn--sm t-btn--plain", click }, ...content);
+  const installAll = tool(() => installs.start(tally().missing), iconElement("download", 14), "Install all");
+  const addAccount = tool(
+    (event) => chooseAgent(event, signInable(), (cli) => void signIn(cli)),
+    iconElement("plus", 14),
+    "Add account",
+  );
+  const refresh = tool(() => reading ?? read(true), "Refresh");
+  const tools = h("div", { class: "setup-tools" }, installAll, addAccount, refresh);
+  const mainLabel = h("span", { class: "t-btn__label" });
+  const main = h(
+    "button",
+    { id: "setupContinue", type: "button", class: "t-btn t-btn--primary t-btn--lg", click: pressMain },
+    mainLabel,
+  );
+  const skip = h(
+    "button",
+    { type: "button", class: "t-btn t-btn--plain t-btn--lg", click: () => leave(skip) },
+    h("span", { class: "t-btn__label" }, "Skip for now"),
+  );
+  const hint = h("p", { class: "setup-hint", role: "status" });
+  const head = h(
+    "div",
+    { class: "agent-setup-row" },
+    h("span", { class: "agent-setup-row__mark" }, iconElement("agents")),
+    h(
+      "div",
+      { class: "agent-setup-row__text" },
+      h("div", { class: "agent-setup-row__name" }, "Agents"),
+      summary,
+    ),
+    ready,
+  );
+  const screen = h(
+    "section",
+    { id: "screen-setup", class: "setup", "aria-labelledby": "setupTitle" },
+    stepDots(2),
+    h("header", {}, title, lede),
+    h("div", { class: "t-group" }, head, list, tools),
+    h("footer", {}, h("div", {}, main, skip), hint),
+  );
+
+  stage.replaceChildren(screen);
+  title.focus();
+  void read(false).then(() => document.activeElement === title && !tally().isFirstRun && main.focus());
+
+  /** Resolves when the newest read is over, which may be a later one. */
+  function read(fresh: boolean): Promise<void> {
+    const own: Promise<void> = answerOf(window.zp.agentStatus({ fresh })).then((answer) => {
+      if (reading !== own) return reading;
+      reading = undefined;
+      if (answer.ok && !agents) list.replaceChildren(...Object.values(rows).map(({ element }) => element));
+      if (answer.ok) agents = answer.agents;
+      else note.replaceChildren(forThisComputer("Tamsel uses the agents on this Mac as they are."));
+      return draw();
+    });
+    reading = own;
+    draw();
+    return own;
+  }
+
+  function signInable(): AgentStatus[] {
+    return agents?.filter(({ installed, canLogin }) => installed && canLogin) ?? [];
+  }
+
+  async function signIn(cli: AgentCli, login?: { id: string; label: string }): Promise<void> {
+    if (await openSignInDialog({ calls, cli, login, isSetup: true })) await read(false);
+    if (document.activeElement === document.body) main.focus();
+  }
+
+  /** A finished install asks for its sign-in by itself. */
+  async function installed(cli: AgentCli): Promise<void> {
+    await read(true);
+    const agent = signInable().find(({ id }) => id === cli);
+    if (agent && !signedIn(agent) && screen.isConnected && !dialog.isOpen())
+      await signIn(cli, agent.profiles[0]);
+  }
+
+  function pressMain(): void {
+    const { isFirstRun, missing } = tally();
+    if (isFirstRun) installs.start(missing);
+    else void leave(main);
+  }
+
+  async function leave(button: HTMLElement): Promise<void> {
+    problem = (await busy(button, finishSetup).catch(() => "Something went wrong. Try again.")) ?? "";
+    draw();
+  }
+
+  function tally() {
+    const absent = agents?.filter(({ installed }) => !installed).map(({ id }) => id) ?? [];
+    const at = (...statuses: string[]) =>
+      absent.filter((cli) => statuses.includes(installs.rowOf(cli)?.status ?? ""));
+    const checked = reading ? at("installed") : [];
+    const [live, failed] = [absent.filter((cli) => isLive(installs.rowOf(cli))), at("failed")];
+    const missing = absent.filter(
+      (cli) => installs.canInstall(cli) && ![...checked, ...live, ...failed].includes(cli),
+    );
+    const ready = (agents?.length ?? 0) - absent.length + checked.length;
+    const isFirstRun = ready + live.length + failed.length === 0 && missing.length > 0;
+    return {
+      ready,
+      missing,
+      isFirstRun,
+      live: live.length,
+      failed: failed.length,
+      installing: at("installing", "checking").length,
+    };
+  }
+
+  function draw(): void {
+    const counts = tally();
+    const { isFirstRun, missing, live, failed } = counts;
+    for (const agent of agents ?? []) drawRow(agent);
+    setText(lede, agents ? ledeFor(counts) : "Tamsel runs the coding agents that you use.");
+    setText(summary, isFirstRun ? "Installs for your account only." : summaryOf(counts));
+    ready.hidden = counts.ready === 0 || live + failed > 0;
+    tools.hidden = !agents && reading !== undefined;
+    installAll.hidden = isFirstRun || missing.length < 2;
+    addAccount.hidden = !signInable().some(signedIn);
+    refresh.ariaDisabled = String(reading !== undefined);
+    setText(
+      mainLabel,
+      isFirstRun ? `Install all ${missing.length === 1 ? "" : `${missing.length} `}agents` : "Continue",
+    );
+    skip.hidden = !isFirstRun;
+    const later = isFirstRun ? "You can install agents later in Settings > Agents." : "";
+    const meanwhile =
+      live > 0 ? "Installs keep going if you continue. You can see them in Settings > Agents." : "";
+    setText(hint, problem || later || meanwhile);
+    hint.classList.toggle("is-error", problem !== "");
+  }
+
+  function drawRow(agent: AgentStatus): void {
+    const row = rows[agent.id];
+    const login = signedIn(agent);
+    const act = () => void signIn(agent.id, agent.profiles[0]);
+    if (!agent.installed) row.showMissing(agent, reading !== undefined);
+    else if (!login)
+      row.show({
+        line: "Installed. Sign in to use it.",
+        button: { label: "Sign in", spoken: `Sign in to ${agent.label}`, act },
+      });
+    else {
+      const end = h("span", { class: "setup-ready" }, iconElement("check", 14), "Signed in");
+      row.show({ line: login.account === login.method ? "" : login.account, end });
+    }
+  }
+
+  function ledeFor({ isFirstRun, live, failed, ready }: ReturnType<typeof tally>): string {
+    if (isFirstRun)
+      return "Tamsel can install your coding agents for you. Pick the ones you want, or install them all.";
+    if (live > 0) return "Installing your agents. You can keep going, installs carry on in the background.";
+    if (failed > 0)
+      return `${countLabel(failed, "agent")} could not be installed.${ready > 0 ? " The rest are ready." : ""}`;
+    return ready > 0 ? "Your agents are ready." : "Install an agent and sign in, then press Refresh.";
+  }
+
+  function summaryOf({ ready, installing, live, failed }: ReturnType<typeof tally>): string {
+    const parts = [
+      ready && `${ready} installed`,
+      installing && `${installing} installing`,
+      live - installing && `${live - installing} waiting`,
+      failed && `${failed} ${failed === 1 ? "needs" : "need"} you`,
+    ];
+    return parts.filter(Boolean).join(", ") || AS_THEY_ARE;
+  }
+}
+
+function signedIn({ profiles }: AgentStatus) {
+  return profiles.find(({ loggedIn }) => loggedIn);
+}
+
+/** Signing in is the first step, and this is the last. */
+function stepDots(count: number): HTMLElement {
+  const dots = Array.from({ length: count }, () => h("span"));
+  return h("div", { class: "setup-steps", role: "img", "aria-label": `Step ${count} of ${count}` }, ...dots);
+}
+
+function callsOf(zp: Window["zp"]) {
+  return {
+    profileAdd: zp.agentProfileAdd,
+    profileRemove: zp.agentProfileRemove,
+    authLogin: zp.agentLogin,
+    authProviders: zp.agentLoginProviders,
+    authInput: zp.agentLoginInput,
+    authCancel: zp.agentLoginCancel,
+    onAuthOutput: zp.onAgentLoginOutput,
+    installState: zp.agentInstallState,
+    install: zp.agentInstall,
+    installCancel: zp.agentInstallCancel,
+    onInstallState: zp.onAgentInstallState,
+    openUrl: zp.openUrl,
+  };
+}
