@@ -24,7 +24,7 @@ test("a card comes over another program without taking a key, and the tray bring
   t.after(tray.close);
 
   computer.stage.play({ claude: { turns: [[{ until: "away" }, { say: "All green." }]] } });
-  let visitor = await visitAgents(open);
+  const visitor = await visitAgents(open);
   await makeProject(open, visitor, "shop");
   const chatId = await newChat(visitor);
   await visitor.type("run the tests");
@@ -76,7 +76,7 @@ test("a card comes over another program without taking a key, and the tray bring
   assert.equal(app.mainWindow.window(), null);
 
   await tray.choose("Open Dashboard");
-  visitor = await visit(await open.dashboard());
+  await open.dashboard();
   await tray.choose("Quit");
   assert.equal(await open.ended, 0);
 });
@@ -104,8 +104,10 @@ test("without a display a notification takes the card's place, but not for the c
   const chatId = await openChatId(visitor);
   await until(() => records.keptAwake === 1, "the computer is kept awake");
   await newChat(visitor);
+  open.app.mainWindow.window()!.close();
   computer.stage.release("away");
   (await until(() => records.notifications[0])).click();
+  visitor = await visit(await open.dashboard());
   await visitor.use(".agent-approval .t-btn--primary");
   await visitor.use(".rail [data-view=today]");
   computer.stage.release("allowed");

@@ -214,8 +214,8 @@ export function createBrowserHost(
   }
 
   /** Waits for the window that opens on this page. */
-  async function windowOn({ url, name }: BlankPage): Promise<string> {
-    const native = nativeWindows.claim(name);
+  async function windowOn({ url, name }: BlankPage, cover?: string): Promise<string> {
+    const native = nativeWindows.claim(name, cover);
     const page = await new Promise<string>((resolve) => void awaited.set(url, resolve));
     nativeByPage.set(page, native);
     return page;
@@ -239,7 +239,8 @@ export function createBrowserHost(
     if (spare) return spare;
     const blank = blankPage(kind, ++lastWindow, look());
     browser!.openAppWindow(blank.url);
-    return windowOn(blank);
+    // A window of a browser that runs already paints one white frame before its first page.
+    return windowOn(blank, look().background);
   }
 
   function closePage(targetId: string): void {

@@ -22,6 +22,7 @@ import { createClipboard, createPower, createScreen, createShell } from "./compu
 import type { Session } from "./devtools.ts";
 import { createDialogs } from "./dialogs.ts";
 import { createOrigin } from "./origin.ts";
+import { runScript } from "./own-page.ts";
 import { AppPage, type PageHost } from "./pages.ts";
 import { createPanels } from "./panels/index.ts";
 import { fills, placeInMemory, placeOnScreen } from "./placement.ts";
@@ -110,6 +111,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         background: window.background,
       });
       listenToSurface(window, surface);
+      uncoverWhenPainted(browserPage, session).catch(() => {});
       return {
         surface,
         placement,
@@ -147,6 +149,16 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     return options.browser.display
       ? placeOnScreen(host, browserPage, session)
       : placeInMemory(session, window.getBounds());
+  }
+
+  async function uncoverWhenPainted(browserPage: string, session: Session): Promise<void> {
+    const native = await host.nativeWindow(browserPage);
+    if (!native) return;
+    await runScript(
+      session,
+      "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))",
+    );
+    native.uncover();
   }
 
   host.onPageClosed.listen((browserPage) => byBrowserPage.get(browserPage)?.closedByUser());

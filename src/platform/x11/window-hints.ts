@@ -3,6 +3,8 @@ import type { Size } from "../desktop.ts";
 import type { XConnection } from "./connection.ts";
 
 const FIND_MS = 30_000;
+const LARGEST = 16_384;
+const AS_PARENT = 0;
 
 /** The layout of `WM_NORMAL_HINTS`, in bytes. */
 const HINTS = { length: 72, flags: 0, minWidth: 20, minHeight: 24 };
@@ -49,6 +51,21 @@ export function withdrawWindow(x: XConnection, window: number): void {
     client.UnmapWindow(window);
     client.SendEvent(x.root, 0, TO_WINDOW_MANAGER, { name: "UnmapNotify", event: x.root, wid: window });
   });
+}
+
+/** Hides what a window draws behind one colour, "#rrggbb", until the answer is called. Keys and clicks still reach it. */
+export function coverWindow(x: XConnection, window: number, colour: string): () => void {
+  const cover = x.newId();
+  const backgroundPixel = Number.parseInt(`ff${colour.slice(1, 7)}`, 16);
+  x.send((client) => {
+    client.CreateWindow(cover, window, 0, 0, LARGEST, LARGEST, 0, AS_PARENT, AS_PARENT, AS_PARENT, {
+      backgroundPixel,
+    });
+    client.MapWindow(cover);
+    // What the cover leaves behind shows this until the owner has drawn it again.
+    client.ChangeWindowAttributes(window, { backgroundPixel });
+  });
+  return () => x.send((client) => client.DestroyWindow(cover));
 }
 
 /** The name by which taskbars group the window and find its icon. */

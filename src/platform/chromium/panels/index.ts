@@ -51,30 +51,31 @@ export function createPanels(host: BrowserHost, log: (line: string) => void): Pa
     return (await canMakePanels(x)) && (await hasWindowManager(x)) ? x : null;
   }
 
-  async function openCarrier(x: XConnection): Promise<string | null> {
+  async function openCarrier(x: XConnection): Promise<string> {
     const before = await listWindows(x);
     const isCarrier = async (window: number) =>
       !before.includes(window) &&
       String(await x.readProperty(window, "WM_WINDOW_ROLE")) === "browser" &&
       (await x.readProperty(window, "WM_CLASS")).includes(WINDOW_CLASS);
     const [page, window] = await Promise.all([host.newPage("carrier"), findWindow(x, isCarrier)]);
-    if (window) {
-      withdrawWindow(x, window);
-      return page;
+    if (!window) {
+      host.closePage(page);
+      throw new Error("the window manager does not list their window");
     }
-    host.closePage(page);
-    log("Panels can't be shown: the window manager does not list their window.");
-    return null;
+    withdrawWindow(x, window);
+    return page;
   }
 
   return {
-    canShow: async () =>
-      (await connect()) !== null && (!carrier || (await carrier.catch(() => null)) !== null),
+    canShow: async () => (await connect()) !== null && (!carrier || (await carrier) !== null),
 
     async open() {
       const x = await connect();
       if (!x) return null;
-      carrier ??= openCarrier(x);
+      carrier ??= openCarrier(x).catch((error) => {
+        log(`Panels can't be shown: ${error.message}`);
+        return null;
+      });
       const [{ placePanel }, isCarried] = await Promise.all([import("./placement.ts"), carrier]);
       if (!isCarried) return null;
       const page = await host.newPage("tab");
