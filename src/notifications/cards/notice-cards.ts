@@ -199,7 +199,8 @@ export function createNoticeCards(host: CardHost): NoticeCards {
     },
 
     async prepare() {
-      if (spare || !(await desktop.windows.canShowPanels())) return;
+      // Asked first, so that a card that is on its way has taken the waiting window by then.
+      if (!(await desktop.windows.canShowPanels())) return;
       spare ??= newWindow();
       spare.ensure();
     },
