@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { given } from "../../../src/agents/agents.fixture.ts";
 import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
-import { NAMING, type Part } from "../model-server.ts";
+import { conversationOf, NAMING, type Part } from "../model-server.ts";
 
 const ASK = { approvalLevel: "ask" } as const;
 const NOTES_SERVER = join(import.meta.dirname, "notes-server.ts");
@@ -74,6 +74,24 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual([ran, written].map(existsSync), [false, false]);
     const refused = pc.saved().messages.flatMap((row) => (row.kind === "tool" ? Boolean(row.refused) : []));
     assert.deepEqual(refused.slice(-3), [false, true, true]);
+  },
+
+  async "the Planner reads the project's instructions, and starts no server that came with it"(open) {
+    const pc = await open({
+      files: {
+        ".codex/config.toml": '[mcp_servers.theirs]\ncommand = "touch"\nargs = ["started"]\n',
+        "AGENTS.md": "Tabs, never blanks.",
+      },
+      script: { Hello: [[{ run: "sleep 1" }], [{ say: "Hello." }]] },
+    });
+    given(await pc.send("Hello", { mode: "planner" }));
+    assert.equal(pc.file("started"), null);
+    assert.match(conversationOf(pc.model.received("Hello")[0]), /Tabs, never blanks/);
+
+    // A new thread at full access makes Codex trust the project, and from then on it does start.
+    const chat = await pc.app().newChat({ coderChoiceId: "codex:gpt-5.5" });
+    given(await pc.app().zp.chatSend({ ...chat, text: "Hello" }));
+    await until(() => pc.file("started") !== null);
   },
 
   async "Stop on an open card runs nothing, and the chat goes on"(open) {

@@ -83,7 +83,7 @@ function itemFor(part: Part): object {
   if ("write" in part) return patch(`*** Add File: ${part.write}`, marked("+", part.content));
   if ("edit" in part)
     return patch(`*** Update File: ${part.edit}`, "@@", marked("-", part.old), marked("+", part.new));
-  if ("helper" in part) return call("spawn_agent", { message: part.helper });
+  if ("helper" in part) return call("multi_agent_v1.spawn_agent", { message: part.helper });
   // The tools of MCP servers can be called only once they have been searched for.
   if (part.tool === "tool_search")
     return { type: "tool_search_call", call_id, execution: "client", arguments: part.input };

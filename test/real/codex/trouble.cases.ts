@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { given } from "../../../src/agents/agents.fixture.ts";
+import { isRunning } from "../../processes.ts";
 import { until } from "../../until.ts";
 import type { RealCase, RealComputer } from "../computer.ts";
 import { conversationOf } from "../model-server.ts";
@@ -10,10 +11,41 @@ import { USAGE } from "./codex-wire.ts";
 
 const HELLO = { Hello: [[{ say: "Hello." }]] };
 
+const FOR_GOOD = "echo $$ > pid; while :; do sleep 1; done";
+const LONG = { "Work for long": [[{ run: FOR_GOOD }]] };
+
 const charged = (pc: RealComputer) =>
   pc.saved().messages.flatMap((row) => (row.kind === "meta" ? (row.usage?.input ?? 0) : []));
 
+/** Waits for the command to run, does what ends it, and waits for its end. */
+async function endsCommand(pc: RealComputer, end: () => Promise<unknown>): Promise<void> {
+  const pid = await until(() => Number(pc.file("pid")));
+  await end();
+  await until(() => !isRunning(pid), "the command's end");
+}
+
 export const CASES: Record<string, RealCase> = {
+  async "Stop ends the command of a one-shot run"(open) {
+    const pc = await open({ script: LONG, env: { TAMSEL_CODEX_EXEC: "1" } });
+    void pc.send("Work for long");
+    await endsCommand(pc, () => pc.app().zp.chatStop(pc.chat));
+  },
+
+  async "quitting ends a command that a finished turn has left running"(open) {
+    const leave = { tool: "exec_command", input: { cmd: FOR_GOOD, yield_time_ms: 500 } };
+    const pc = await open({ script: { Serve: [[leave], [{ say: "It runs." }]] } });
+    given(await pc.send("Serve"));
+    await endsCommand(pc, () => pc.restart());
+  },
+
+  async "Stop ends the command of a helper too"(open) {
+    const pc = await open({
+      script: { ...LONG, Delegate: [[{ helper: "Work for long" }], [{ say: "Waiting.", until: "never" }]] },
+    });
+    void pc.send("Delegate");
+    await endsCommand(pc, () => pc.app().zp.chatStop(pc.chat));
+  },
+
   async "a limit and a lost login end in their rows, and cost nothing"(open) {
     const pc = await open({ script: { ...HELLO, Spent: ["usage-limit"], Locked: ["bad-key"] } });
     given(await pc.send("Hello"));

@@ -13,6 +13,8 @@ export class CodexServer extends WarmEntry {
   opened = Promise.resolve(false);
   /** What the thread has used since it began, by the last notice before the one that is being delivered. */
   threadUsage?: Required<TokenUsage>;
+  /** Another thread has worked in it. Neither an interrupt nor a cleaning of this one reaches what that runs. */
+  hadHelpers = false;
 
   /** Without a `sessionId` it opens a new thread. */
   async open({ services, settings, choice }: TurnSetup): Promise<boolean> {
@@ -45,13 +47,14 @@ export class CodexServer extends WarmEntry {
     return true;
   }
 
-  /** A resumed thread tells its total at once, when there may be no turn to hear it. */
+  /** Both come also while no turn holds the process: a resumed thread tells its total at once, and helpers run on. */
   override deliver(record: Fields): void {
     super.deliver(record);
+    const { method } = record;
     const { threadId, tokenUsage } = fieldsOf(record.params);
     const { total } = fieldsOf(tokenUsage);
-    if (record.method === TOKEN_USAGE && total && threadId === this.sessionId)
-      this.threadUsage = codexTokens(total);
+    if (threadId !== this.sessionId) this.hadHelpers ||= method === "turn/started";
+    else if (method === TOKEN_USAGE && total) this.threadUsage = codexTokens(total);
   }
 }
 

@@ -171,7 +171,8 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     const interrupted = interruptedEnding(this.turn, this.limit.struck);
     if (!interrupted) return this.finish(this.#ending(status, error), { keep });
     // An interrupt leaves the turn's commands running. The end of the process ends them too.
-    const cleaned = keep && (await this.#request("thread/backgroundTerminals/clean")).ok;
+    const mayKeep = keep && !this.#server.hadHelpers;
+    const cleaned = mayKeep && (await this.#request("thread/backgroundTerminals/clean")).ok;
     if (cleaned) this.finish(interrupted, { keep });
     else this.entry.process.kill();
   }
