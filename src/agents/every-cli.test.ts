@@ -7,12 +7,14 @@ import { supports } from "../rules/approvals/agent-approvals.ts";
 import { given } from "./agents.fixture.ts";
 import { CHOICES, standInChat } from "./stand-in-chat.fixture.ts";
 
-/** The variable that makes every turn of a CLI a process of its own. */
-const ONE_SHOT: Partial<Record<AgentCli, string>> = {
-  codex: "TAMSEL_CODEX_EXEC",
-  agy: "TAMSEL_AGY_ONESHOT",
-  muse: "TAMSEL_MUSE_ONESHOT",
-};
+/** The variable that makes every turn a process of its own. Kimi's such run tells of neither tools nor tokens. */
+const ONE_SHOT = [
+  ["codex", "TAMSEL_CODEX_EXEC"],
+  ["agy", "TAMSEL_AGY_ONESHOT"],
+  ["grok", "TAMSEL_GROK_ONESHOT"],
+  ["muse", "TAMSEL_MUSE_ONESHOT"],
+  ["opencode", "TAMSEL_OPENCODE_ONESHOT"],
+] as const;
 
 const CASES: Record<string, (t: TestContext, cli: AgentCli) => Promise<void>> = {
   async "words stream, a command and edits get their rows, and the Planner then changes nothing"(t, cli) {
@@ -148,31 +150,26 @@ const CASES: Record<string, (t: TestContext, cli: AgentCli) => Promise<void>> = 
     given(await pc.send("And its weight?"));
     assert.doesNotMatch(told("And its weight?", own), /It is round/);
   },
-
-  async "with a process for each turn it still works, resumes, and charges each turn its own"(t, cli) {
-    const variable = ONE_SHOT[cli];
-    if (!variable) return t.skip("Its one-shot run has tests of its own.");
-    const work = [{ run: "npm test" }, { write: "made", content: "x" }, { say: "Done." }];
-    const pc = await standInChat(t, cli, { replies: { Work: work } }, { env: { [variable]: "1" } });
-    given(await pc.send("Work"));
-    const { sessionId } = pc.saved();
-    given(await pc.send("Work"));
-    assert.deepEqual(pc.rows().slice(5), [
-      "user: Work",
-      "tool: npm test",
-      "tool: made",
-      "text: Done.",
-      "meta",
-    ]);
-    assert.ok(pc.runsWith("Work")[1]?.arguments.includes(sessionId));
-    assert.deepEqual(
-      pc.usages().map((usage) => usage?.input),
-      [2100, 2100],
-    );
-  },
 };
+
+async function oneShotTurns(t: TestContext, cli: AgentCli, variable: string): Promise<void> {
+  const work = [{ run: "npm test" }, { write: "made", content: "x" }, { say: "Done." }];
+  const pc = await standInChat(t, cli, { replies: { Work: work } }, { env: { [variable]: "1" } });
+  given(await pc.send("Work"));
+  const { sessionId } = pc.saved();
+  given(await pc.send("Work"));
+  assert.deepEqual(pc.rows().slice(5), ["user: Work", "tool: npm test", "tool: made", "text: Done.", "meta"]);
+  assert.ok(pc.runsWith("Work")[1]?.arguments.includes(sessionId));
+  assert.deepEqual(
+    pc.usages().map((usage) => usage?.input),
+    [2100, 2100],
+  );
+}
 
 describe("every agent", { concurrency: 4 }, () => {
   for (const cli of AGENT_CLIS)
     for (const [name, run] of Object.entries(CASES)) test(`${cli}: ${name}`, (t) => run(t, cli));
+  for (const [cli, variable] of ONE_SHOT)
+    test(`${cli}: with a process for each turn it still works, resumes, and charges each turn its own`, (t) =>
+      oneShotTurns(t, cli, variable));
 });

@@ -116,6 +116,14 @@ test("Stop interrupts once the turn has begun, and ends only when the turn's com
   }
 });
 
+test("Stop ends a process in which a helper has worked", async () => {
+  const { agent, cli } = await codexEngine().running();
+  cli.print(codex.inTurn("turn/started", { threadId: "helper" }));
+  agent.stop();
+  cli.print(codex.completed("interrupted"));
+  assert.deepEqual(cli.signals, ["SIGTERM"]);
+});
+
 test("Stop ends the process of a turn that never got an id", async () => {
   const { begin, clock } = puppetEngine();
   const { agent, cli } = await begin(CODEX);
