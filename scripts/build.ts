@@ -75,6 +75,7 @@ const script = (name: string, file: string, folder: string): BuildOptions => ({
 const hostScripts = [
   script("script", "platform/chromium/page/transport.ts", "host"),
   script("script", "platform/chromium/page/window.ts", "host"),
+  script("script", "platform/chromium/page/web-frame.ts", "host"),
 ];
 
 /** What a window shows outside its pages: its icon, and the theme of the host's dialogs and menus. */

@@ -17,8 +17,8 @@ const FLOOR = [...SHARED, "base", "platform/*"];
 const SOURCE: Walls = {
   contract: [],
   rules: ["contract"],
-  // These two files know nothing of the app: shapes, and how values cross to a page.
-  platform: ["contract/records/geometry.ts", "rules/plain-data.ts"],
+  // These files know nothing of the app: shapes, a web view's input and picture, and how values cross to a page.
+  platform: ["contract/records/geometry.ts", "contract/records/web-view.ts", "rules/plain-data.ts"],
   base: [...SHARED, "platform/*"],
   // A domain.
   "*": [...FLOOR, "*/index.ts"],

@@ -20,7 +20,9 @@ export const zpPreviewWindow = bridgeObject("zpPreviewWindow", ["preview-window"
   hello: request<[], { ok: true; state: NativePageState; hasToolbar: boolean } | { ok: false }>(),
   command: request<[payload: PageCommand], Answer>(),
   openExternal: request<[], Answer>(),
-  dock: request<[], { ok: boolean }>(),
+  /** Closes the window, which puts its tab back into the panel. */
+  dock: notice(),
   onState: push<NativePageState>(),
+  onNotice: push<string>(),
   onFocusAddress: signal(),
 });

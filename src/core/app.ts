@@ -15,6 +15,7 @@ import { createMeetings } from "../meetings/index.ts";
 import { createMemoryUsage } from "../memory-usage/index.ts";
 import { createNotifications } from "../notifications/index.ts";
 import { createPageStoreCopy } from "../page-store/index.ts";
+import { createPreview } from "../preview/index.ts";
 import { createProjectChanges } from "../project-changes/index.ts";
 import { createProjects } from "../projects/index.ts";
 import { createReports } from "../reports/index.ts";
@@ -37,6 +38,7 @@ import { createSettings } from "./settings/index.ts";
 import { createTray } from "./tray/index.ts";
 import { turnParticipants } from "./turn-participants.ts";
 import { createWindow } from "./window/index.ts";
+import { themeArgs } from "./window/looks/window-looks.ts";
 import { createSmallWindow } from "./window/small-window.ts";
 
 /** The running app, as the main module, the scripts and the journeys see it. */
@@ -76,6 +78,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const agents = createAgents(host, { shell, projects, fetchModelList: cloud.fetchAgentModelCatalog });
   const terminals = createTerminals(host, { agents, projects });
   const usage = createUsage(host, { agents, shell });
+  const preview = createPreview(host, { shell, themeArguments: () => themeArgs(window.theme()) });
   const backend = createBackend(host, { agents });
   const dictation = createDictation(host, { backend });
   const meetings = createMeetings(host, { backend });
@@ -93,7 +96,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const projectChanges = createProjectChanges(host, {
     projects,
     agents,
-    folderUsers: [terminals.folderUser],
+    folderUsers: [terminals.folderUser, preview.folderUser],
   });
 
   // The folders of core/ join in the same way.
@@ -120,6 +123,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     agents,
     terminals,
     usage,
+    preview,
     backend,
     dictation,
     meetings,

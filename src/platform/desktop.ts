@@ -5,6 +5,7 @@
  */
 
 import type { Point, Rect, Size } from "../contract/records/geometry.ts";
+import type { WebViews } from "./web-view.ts";
 
 export type { Point, Rect, Size };
 
@@ -27,6 +28,8 @@ export interface Desktop {
   readonly permissions: Permissions;
   readonly files: PageFiles;
   readonly bridge: Bridge;
+  /** Loaded on first use. */
+  webViews(): Promise<WebViews>;
 }
 
 /** Subscribing answers the function that ends the subscription. */
@@ -204,6 +207,7 @@ export interface AppWindow {
   setTransition(step: PanelTransition): void;
   setParent(window: AppWindow | null): void;
   setBackground(colour: string): void;
+  setTitle(title: string): void;
   /** The system's glass behind the window, or none. */
   setMaterial(material: "under-window" | null): void;
   setWindowButtonsVisible(on: boolean): void;

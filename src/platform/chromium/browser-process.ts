@@ -52,23 +52,42 @@ export function startBrowser(options: BrowserOptions, firstWindow: FirstWindow):
     ...(xDisplay && { DISPLAY: xDisplay }),
     ...(display && process.platform === "linux" && provideGtkTheme(profile, look)),
   };
-  const shared = [
-    `--user-data-dir=${options.profile}`,
-    ...(options.isRoot ? ["--no-sandbox", "--test-type"] : []),
+  const switches = [
+    ...APP_SWITCHES,
+    ...(options.devToolsPort ? [`--remote-debugging-port=${options.devToolsPort}`] : []),
+    ...(display ? [] : ["--headless=new", "--hide-scrollbars=false", "--window-size=1040,720"]),
+    // In a Wayland session, the window that carries the panels could not be hidden and would take the keyboard.
+    ...(display && xDisplay ? ["--ozone-platform=x11"] : []),
+    ...(look.tone === "dark" ? ["--force-dark-mode"] : []),
+    `--app=${firstWindow.url}`,
   ];
+  return {
+    ...spawnBrowser(options, { switches, env }),
+    // The second start finds the first by its profile, hands over the address and ends.
+    openAppWindow: (url) =>
+      void spawn(options.program, [...profileSwitches(options), `--app=${url}`], { env, stdio: "ignore" }).on(
+        "error",
+        () => {},
+      ),
+  };
+}
+
+interface Launch {
+  switches: string[];
+  /** Features to turn off, beside those that no browser of the app has. */
+  unwanted?: string[];
+  env?: NodeJS.ProcessEnv;
+}
+
+/** The browser ends by itself when its pipes close, so none outlives the app. */
+export function spawnBrowser(
+  options: BrowserOptions,
+  { switches, unwanted = [], env }: Launch,
+): Omit<Browser, "openAppWindow"> {
+  const features = `--disable-features=${[...UNWANTED_FEATURES, ...unwanted].join(",")}`;
   const child = spawn(
     options.program,
-    [
-      ...shared,
-      ...SWITCHES,
-      ...(options.switches ?? []),
-      ...(options.devToolsPort ? [`--remote-debugging-port=${options.devToolsPort}`] : []),
-      ...(display ? [] : ["--headless=new", "--hide-scrollbars=false", "--window-size=1040,720"]),
-      // In a Wayland session, the window that carries the panels could not be hidden and would take the keyboard.
-      ...(display && xDisplay ? ["--ozone-platform=x11"] : []),
-      ...(look.tone === "dark" ? ["--force-dark-mode"] : []),
-      `--app=${firstWindow.url}`,
-    ],
+    [...profileSwitches(options), ...SWITCHES, features, ...(options.switches ?? []), ...switches],
     { env, stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
   );
   const ended = new Promise<{ exitCode: number; signal: NodeJS.Signals | null }>((resolve) => {
@@ -78,14 +97,12 @@ export function startBrowser(options: BrowserOptions, firstWindow: FirstWindow):
   return {
     tools: connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable),
     process: child,
-    // The second start finds the first by its profile, hands over the address and ends.
-    openAppWindow: (url) =>
-      void spawn(options.program, [...shared, `--app=${url}`], { env, stdio: "ignore" }).on(
-        "error",
-        () => {},
-      ),
     ended,
   };
+}
+
+function profileSwitches({ profile, isRoot }: BrowserOptions): string[] {
+  return [`--user-data-dir=${profile}`, ...(isRoot ? ["--no-sandbox", "--test-type"] : [])];
 }
 
 const UNWANTED_FEATURES = [
@@ -102,10 +119,6 @@ const SWITCHES = [
   "--remote-debugging-pipe",
   // The app lives on without windows, so its browser does too.
   "--keep-alive-for-test",
-  `--class=${WINDOW_CLASS}`,
-  "--disable-pinch",
-  // Without this the browser says over a full-screen window how to leave it.
-  "--force-app-mode",
   "--no-first-run",
   "--no-default-browser-check",
   "--no-service-autorun",
@@ -117,7 +130,16 @@ const SWITCHES = [
   "--disable-quic",
   "--disable-sync",
   "--metrics-recording-only",
-  `--disable-features=${UNWANTED_FEATURES.join(",")}`,
+  "--password-store=basic",
+  "--use-mock-keychain",
+];
+
+/** For the browser that draws the app's own pages. */
+const APP_SWITCHES = [
+  `--class=${WINDOW_CLASS}`,
+  "--disable-pinch",
+  // Without this the browser says over a full-screen window how to leave it.
+  "--force-app-mode",
   // Agents go on while nobody looks, and so do their pages.
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",
@@ -126,6 +148,4 @@ const SWITCHES = [
   // The page store holds the only copy of drafts and unsent messages. Without this a crash takes up to a minute of them.
   "--enable-aggressive-domstorage-flushing",
   "--autoplay-policy=no-user-gesture-required",
-  "--password-store=basic",
-  "--use-mock-keychain",
 ];

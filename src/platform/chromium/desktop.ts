@@ -307,9 +307,18 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     workArea: () => host.displays()[0]!.workArea,
   });
 
+  const clipboard = createClipboard(host.service);
+  let webViews: ReturnType<typeof loadWebViews> | undefined;
+
+  async function loadWebViews() {
+    const { createWebViews } = await import("./web/index.ts");
+    const frameScript = script("web-frame");
+    return createWebViews({ ...options, frameScript, clipboard, displays: host.displays, look: () => look });
+  }
+
   async function close(): Promise<void> {
     around.close();
-    await host.close();
+    await Promise.all([host.close(), webViews?.then((views) => views.close())]);
     app.releaseLock();
   }
 
@@ -337,7 +346,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     screen: createScreen(host.displays, host.onDisplays.listen, around.cursor),
     power: { ...createPower(host.onServiceEvent.listen), ...around.power },
     sound: around.sound,
-    clipboard: createClipboard(host.service),
+    clipboard,
+    webViews: () => (webViews ??= loadWebViews()),
     shell,
     notifications: around.notifications,
     dialog: dialogs,

@@ -71,11 +71,11 @@ export async function runScript(
   context: Parameters = {},
 ): Promise<unknown> {
   const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
-    ...context,
     expression,
     awaitPromise: true,
     returnByValue: true,
     userGesture: true,
+    ...context,
   });
   if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
   return result.value;

@@ -370,6 +370,11 @@ export class HostWindow implements AppWindow {
     this.#opened?.placement.setTransition?.(step);
   }
 
+  setTitle(title: string): void {
+    this.options.title = title;
+    this.draw();
+  }
+
   setParent(window: AppWindow | null): void {
     this.#parent = window;
   }

@@ -1,0 +1,113 @@
+/** Web views: pages of a second browser, one for each store, that runs while the store is in use. */
+import { existsSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { WebViews } from "../../web-view.ts";
+import type { BrowserOptions } from "../browser-process.ts";
+import { type StoreBrowser, startStoreBrowser } from "./store-browser.ts";
+import { ChromiumWebView, type ViewHost } from "./view.ts";
+import type { PageHost } from "./web-page.ts";
+
+export interface WebViewParts extends PageHost {
+  browser: BrowserOptions;
+}
+
+/** A user who closes a project's last tab often opens another at once. */
+const LINGER_MS = 30_000;
+
+export function createWebViews(parts: WebViewParts): WebViews & { close(): Promise<void> } {
+  const stores = new Map<string, Store>();
+  let isClosed = false;
+
+  function storeNamed(name: string): Store {
+    if (isClosed) throw new Error("The app is closing.");
+    if (!/^[\w-]+$/.test(name)) throw new RangeError(`"${name}" is no name for a store.`);
+    const store = stores.get(name) ?? createStore(join(parts.browser.profile, "Web Stores", name), parts);
+    stores.set(name, store);
+    return store;
+  }
+
+  return {
+    open: (name, owner) => new ChromiumWebView(storeNamed(name), owner),
+
+    async copyCookies(from, to) {
+      const [source, target] = [storeNamed(from), storeNamed(to)];
+      if (!existsSync(source.profile)) return;
+      const { cookies } = await (await source.browser()).tools.browser.send("Storage.getCookies");
+      for (const { session, expires, ...cookie } of cookies) {
+        const { tools } = await target.browser();
+        // One cookie that the browser refuses must not cost the others.
+        await tools.browser
+          .send("Storage.setCookies", { cookies: [session ? cookie : { ...cookie, expires }] })
+          .catch(() => {});
+      }
+    },
+
+    async clear(name) {
+      const store = storeNamed(name);
+      await store.close(() => rm(store.profile, { recursive: true, force: true, maxRetries: 5 }));
+    },
+
+    async close() {
+      isClosed = true;
+      await Promise.all([...stores.values()].map((store) => store.close()));
+    },
+  };
+}
+
+interface Store extends ViewHost {
+  readonly profile: string;
+  /** Closes its views and its browser. No other browser starts on the profile before `then` is done. */
+  close(then?: () => Promise<void>): Promise<void>;
+}
+
+function createStore(profile: string, parts: WebViewParts): Store {
+  const views = new Set<ChromiumWebView>();
+  let running: Promise<StoreBrowser> | null = null;
+  let stopped: Promise<unknown> = Promise.resolve();
+  let linger: NodeJS.Timeout | undefined;
+
+  function start(): Promise<StoreBrowser> {
+    const density = Math.max(...parts.displays().map(({ scaleFactor }) => scaleFactor));
+    const starting = stopped.then(() => startStoreBrowser({ ...parts.browser, profile }, density));
+    const forget = () => {
+      if (running === starting) running = null;
+    };
+    starting.then(({ ended }) => ended.then(forget), forget);
+    return starting;
+  }
+
+  async function close(then?: () => Promise<void>): Promise<void> {
+    for (const view of [...views]) view.end();
+    clearTimeout(linger);
+    const browser = running?.catch(() => null);
+    running = null;
+    const stopping = stopped.then(async () => (await browser)?.close()).then(then);
+    stopped = stopping.catch(() => {});
+    await stopping;
+  }
+
+  function closeWhenUnused(): void {
+    clearTimeout(linger);
+    if (views.size === 0) linger = setTimeout(close, LINGER_MS).unref();
+  }
+
+  return {
+    ...parts,
+    profile,
+    close,
+    browser() {
+      closeWhenUnused();
+      running ??= start();
+      return running;
+    },
+    join(view) {
+      views.add(view);
+      closeWhenUnused();
+    },
+    leave(view) {
+      views.delete(view);
+      closeWhenUnused();
+    },
+  };
+}

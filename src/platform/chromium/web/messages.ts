@@ -1,0 +1,29 @@
+/** What the host and its script in a page of another site say to each other. */
+import type { Point } from "../../../contract/records/geometry.ts";
+import type { ViewMenu, ViewPicker } from "../../../contract/records/web-view.ts";
+
+/** The script's world, which the page's own scripts can't reach, and its way to the host there. */
+export const WORLD = "tamsel web view";
+export const WEB_BINDING = "tamselWebView";
+
+/** Places are in the pixels of the frame that speaks. */
+export type FrameNews =
+  | { kind: "pointer"; cursor: string; tooltip: string }
+  | ({ kind: "caret" } & Point)
+  | { kind: "picker"; picker: ViewPicker }
+  | { kind: "menu"; menu: ViewMenu }
+  | { kind: "full-screen"; on: boolean }
+  /** The user wants this link in a new tab. */
+  | { kind: "link"; url: string }
+  | { kind: "selected" }
+  | { kind: "title" };
+
+/** `pointer` is where an inner frame last saw the pointer, from which the host tells where that frame lies. */
+export type FromFrame = FrameNews & { pointer: Point | null };
+
+/** The host calls these on the world's global `frame`. */
+export interface FrameScript {
+  pick(value: string): void;
+  takeSelection(): string;
+  leaveFullScreen(): void;
+}

@@ -1,0 +1,117 @@
+/** Follows where a page is, and keeps it from going where its owner forbids. */
+import type { WebViewOwner, WebViewState } from "../../web-view.ts";
+import { runScript } from "../own-page.ts";
+import type { Target } from "./store-browser.ts";
+
+export const NOWHERE: WebViewState = {
+  url: "",
+  title: "",
+  loading: false,
+  canGoBack: false,
+  canGoForward: false,
+};
+
+/** The browser's own error page is the only place where it says why a load failed. */
+const ERROR_CODE = `document.querySelector(".error-code, #error-code")?.textContent.trim() ?? ""`;
+
+export type Navigation = ReturnType<typeof followNavigation>;
+
+export function followNavigation({ id, session }: Target, owner: WebViewOwner) {
+  const state = { ...NOWHERE };
+  let history: { id: number; url: string; title: string }[] = [];
+  let place = 0;
+  /** The address that the app itself asked for. */
+  let asked = "";
+  let hasFailed = false;
+  let isLeaving = false;
+  /** Until the first address is fetched, what loads is the blank page that every new one begins as. */
+  let isBlank = true;
+  const quietly = (method: string, parameters = {}) => void session.send(method, parameters).catch(() => {});
+
+  async function refresh(): Promise<void> {
+    try {
+      // The blank page is nothing to go back to.
+      if (history.length === 0 && state.url) await session.send("Page.resetNavigationHistory");
+      const { entries, currentIndex } = await session.send("Page.getNavigationHistory");
+      if (state.url) [history, place] = [entries, currentIndex];
+    } catch {
+      // The page is between two documents, and the next one is reported too.
+    }
+    const title = history[place]?.title ?? "";
+    Object.assign(state, { title, canGoBack: place > 0, canGoForward: place < history.length - 1 });
+    owner.changed();
+  }
+
+  async function reportFailure(): Promise<void> {
+    const description = await runScript(session, ERROR_CODE).catch(() => "");
+    if (hasFailed && !state.loading) owner.loadFailed(String(description));
+  }
+
+  const onTopFrame = (method: string, listener: (event: { url: string }) => void) =>
+    session.on(method, (event) => event.frameId === id && listener(event));
+
+  onTopFrame("Page.frameStartedLoading", () => {
+    state.loading = true;
+    owner.loadStarted();
+  });
+  onTopFrame("Page.frameStoppedLoading", async () => {
+    if (isBlank) return;
+    state.loading = false;
+    isLeaving = false;
+    await refresh();
+    if (hasFailed) await reportFailure();
+  });
+  onTopFrame("Page.frameStartedNavigating", () => {
+    isLeaving = true;
+  });
+  onTopFrame("Page.navigatedWithinDocument", ({ url }) => {
+    if (isBlank) return;
+    state.url = url;
+    void refresh();
+  });
+  session.on("Page.frameNavigated", ({ frame }) => {
+    if (frame.id !== id || (frame.url === "about:blank" && !state.url)) return;
+    isLeaving = false;
+    isBlank = false;
+    hasFailed = Boolean(frame.unreachableUrl);
+    state.url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
+    void refresh();
+  });
+
+  session.on("Fetch.requestPaused", ({ requestId, frameId, request }) => {
+    const url = request.url + (request.urlFragment ?? "");
+    isBlank = false;
+    const isKnown = url === asked || history.some((entry) => entry.url === url);
+    if (frameId !== id || isKnown || owner.mayNavigate(url, state.url))
+      quietly("Fetch.continueRequest", { requestId });
+    else quietly("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+  });
+  // The browser's box for a site's password can't be seen, and the load would wait for it without end.
+  session.on("Fetch.authRequired", ({ requestId }) =>
+    quietly("Fetch.continueWithAuth", { requestId, authChallengeResponse: { response: "CancelAuth" } }),
+  );
+
+  return {
+    state,
+    refresh,
+    /** While the next document is awaited, the browser holds back what is sent to the page. */
+    isLeaving: () => isLeaving,
+    ready: session.send("Fetch.enable", {
+      patterns: [{ resourceType: "Document" }],
+      handleAuthRequests: true,
+    }),
+    load(url: string): void {
+      asked = url;
+      state.loading ||= isBlank;
+      session.send("Page.navigate", { url }).catch((error) => {
+        if (/invalid URL/.test(error.message)) owner.loadFailed("");
+      });
+    },
+    go(step: -1 | 1): void {
+      const entry = history[place + step];
+      if (entry) quietly("Page.navigateToHistoryEntry", { entryId: entry.id });
+    },
+    reload: () => quietly("Page.reload"),
+    stop: () => quietly("Page.stopLoading"),
+  };
+}

@@ -1,0 +1,171 @@
+/**
+ * The browser of one store. Only a browser's own profile lasts on disk, so each store in use has a process of its own.
+ * It has no display, and no page in it exists unless the host made or accepted it.
+ */
+import { mkdirSync } from "node:fs";
+import type { Pasted } from "../../../contract/records/web-view.ts";
+import { type BrowserOptions, spawnBrowser } from "../browser-process.ts";
+import { removeForeignLock } from "../browser-profile.ts";
+import type { DevTools, Session } from "../devtools.ts";
+import { CLIPBOARD_ORIGIN, openInnerClipboard } from "./clipboard.ts";
+
+/** A page of the browser. It waits to be told `Runtime.runIfWaitingForDebugger`. */
+export interface Target {
+  readonly id: string;
+  readonly session: Session;
+}
+
+/** What the browser tells whoever holds one of its pages. */
+export interface TargetHolder {
+  hasFrame(frameId: string): boolean;
+  /** The page has opened another. It is closed again unless `hold` is called for it before this resolves. */
+  opened(popup: Target): Promise<void>;
+  downloadRefused(): void;
+  /** Any page of the browser may have copied this. */
+  copied(content: { text: string; png: string }): void;
+  lost(how: "closed" | "browser-ended"): void;
+}
+
+export interface StoreBrowser {
+  readonly tools: DevTools;
+  /** Pixels of a frame to one of the page's. It is fixed when the browser starts. */
+  readonly density: number;
+  readonly userAgent: string;
+  newPage(): Promise<Target>;
+  hold(target: Target, holder: TargetHolder): void;
+  closePage(target: Target): void;
+  /** Puts this on the clipboard that the browser's pages paste from. */
+  prepareToPaste(pasted: Pasted): Promise<void>;
+  close(): Promise<void>;
+  readonly ended: Promise<unknown>;
+}
+
+const SWITCHES = [
+  "--headless=new",
+  "--no-startup-window",
+  "--hide-scrollbars=false",
+  // Many logins are cookies without a date, which only a browser that goes on with its last session keeps.
+  "--restore-last-session",
+  "--deny-permission-prompts",
+  // Sharing the screen is no permission: the browser would open a chooser that nobody sees.
+  "--use-fake-ui-for-media-stream=deny",
+  "--disable-auto-reload",
+  // A person is at the keyboard, and sign-in pages turn away a browser that says otherwise.
+  "--disable-blink-features=AutomationControlled",
+  // Without a display the browser would tell pages that nothing can hover.
+  "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4",
+];
+
+const UNWANTED_FEATURES = [
+  // Two tabs of one site would share a process, and hang together.
+  "ProcessPerSiteUpToMainFrameThreshold",
+  // A page that comes back from there has lost the host's script.
+  "BackForwardCache",
+];
+
+const START_LIMIT_MS = 30_000;
+const CLOSE_LIMIT_MS = 3000;
+
+export async function startStoreBrowser(options: BrowserOptions, density: number): Promise<StoreBrowser> {
+  mkdirSync(options.profile, { recursive: true, mode: 0o700 });
+  removeForeignLock(options.profile);
+  const switches = [...SWITCHES, `--force-device-scale-factor=${density}`];
+  const { tools, process: child, ended } = spawnBrowser(options, { switches, unwanted: UNWANTED_FEATURES });
+  const control = tools.browser;
+  const holders = new Map<string, TargetHolder>();
+  const awaited = new Map<string, (target: Target) => void>();
+  let lastPage = 0;
+
+  function closePage({ id }: Target): void {
+    holders.delete(id);
+    control.send("Target.closeTarget", { targetId: id }).catch(() => {});
+  }
+
+  /** Each new page waits here before it has run or fetched anything. */
+  control.on("Target.attachedToTarget", async ({ sessionId, targetInfo, waitingForDebugger }) => {
+    const target = { id: targetInfo.targetId, session: tools.session(sessionId) };
+    const asker = awaited.get(targetInfo.url);
+    if (asker) return asker(target);
+    if (!waitingForDebugger) return;
+    await holders.get(targetInfo.openerId)?.opened(target);
+    if (!holders.has(target.id)) closePage(target);
+  });
+  control.on("Target.detachedFromTarget", ({ sessionId }) => tools.forget(sessionId));
+  control.on("Target.targetDestroyed", ({ targetId }) => {
+    const holder = holders.get(targetId);
+    holders.delete(targetId);
+    holder?.lost("closed");
+  });
+  control.on("Browser.downloadWillBegin", ({ frameId }) => {
+    for (const holder of holders.values()) if (holder.hasFrame(frameId)) holder.downloadRefused();
+  });
+  void ended.then(() => {
+    for (const holder of holders.values()) holder.lost("browser-ended");
+    holders.clear();
+  });
+
+  async function newPage(): Promise<Target> {
+    const url = `about:blank#${++lastPage}`;
+    const { promise, resolve } = Promise.withResolvers<Target>();
+    awaited.set(url, resolve);
+    // Of the tabs in one window only one would draw.
+    await control.send("Target.createTarget", { url, newWindow: true });
+    return promise.finally(() => awaited.delete(url));
+  }
+
+  /** Its window also keeps the session going: with the last window, the browser drops the cookies without a date. */
+  async function openClipboard() {
+    return openInnerClipboard((await newPage()).session, (content) => {
+      for (const holder of holders.values()) holder.copied(content);
+    });
+  }
+
+  /** Only a browser that is asked to end writes out its newest cookies. */
+  async function close(): Promise<void> {
+    holders.clear();
+    control.send("Browser.close").catch(() => {});
+    const limit = setTimeout(() => child.kill("SIGKILL"), CLOSE_LIMIT_MS);
+    await ended;
+    clearTimeout(limit);
+  }
+
+  const limit = setTimeout(() => child.kill("SIGKILL"), START_LIMIT_MS);
+  const pages = [{ type: "page" }];
+  const [{ userAgent }] = await Promise.all([
+    control.send("Browser.getVersion"),
+    // Granting one permission refuses all others. This one lets a page's own Copy button work when it is clicked.
+    control.send("Browser.grantPermissions", { permissions: ["clipboardSanitizedWrite"] }),
+    control.send("Browser.grantPermissions", {
+      origin: CLIPBOARD_ORIGIN,
+      permissions: ["clipboardSanitizedWrite", "clipboardReadWrite"],
+    }),
+    control.send("Browser.setDownloadBehavior", { behavior: "deny", eventsEnabled: true }),
+    control.send("Target.setDiscoverTargets", { discover: true, filter: pages }),
+    control.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: pages,
+    }),
+  ])
+    .catch(async (error) => {
+      await close();
+      throw error;
+    })
+    .finally(() => clearTimeout(limit));
+
+  const clipboard = openClipboard();
+  // Whoever pastes hears of a failure.
+  clipboard.catch(() => {});
+  return {
+    tools,
+    density,
+    userAgent: userAgent.replace("Headless", ""),
+    newPage,
+    hold: (target, holder) => void holders.set(target.id, holder),
+    closePage,
+    prepareToPaste: async (pasted) => (await clipboard).write(pasted),
+    close,
+    ended,
+  };
+}

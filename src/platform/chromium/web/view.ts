@@ -1,0 +1,140 @@
+/** A web view outlives its page in the browser: one that has died or hangs is replaced at the next load. */
+import type { ViewInput } from "../../../contract/records/web-view.ts";
+import type { Viewer, WebView, WebViewDevTools, WebViewOwner, WebViewState } from "../../web-view.ts";
+import { NOWHERE } from "./navigation.ts";
+import type { StoreBrowser, Target } from "./store-browser.ts";
+import { type PageHost, WebPage } from "./web-page.ts";
+
+/** The store that a view belongs to. */
+export interface ViewHost extends PageHost {
+  /** Starts it when it doesn't run. */
+  browser(): Promise<StoreBrowser>;
+  join(view: ChromiumWebView): void;
+  leave(view: ChromiumWebView): void;
+}
+
+export class ChromiumWebView implements WebView {
+  readonly #host: ViewHost;
+  readonly #owner: WebViewOwner;
+  #page: WebPage | null = null;
+  #viewer: Viewer | null = null;
+  /** Where a new page has to go. */
+  #url = "";
+  #lastCommand: Promise<unknown> = Promise.resolve();
+  #isClosed = false;
+
+  constructor(host: ViewHost, owner: WebViewOwner) {
+    this.#host = host;
+    this.#owner = owner;
+    host.join(this);
+  }
+
+  state(): WebViewState {
+    const state = this.#page?.navigation.state;
+    return state?.url ? { ...state } : { ...NOWHERE, url: this.#url, loading: state?.loading ?? false };
+  }
+
+  load(url: string): void {
+    this.#command(({ navigation }) => navigation.load(url));
+    if (!this.#page?.navigation.state.url) this.#url = url;
+  }
+
+  reload(): void {
+    this.#command(({ navigation }) =>
+      navigation.state.url ? navigation.reload() : navigation.load(this.#url),
+    );
+  }
+
+  go(step: -1 | 1): void {
+    this.#command(({ navigation }) =>
+      navigation.state.url ? navigation.go(step) : navigation.load(this.#url),
+    );
+  }
+
+  stop(): void {
+    this.#page?.navigation.stop();
+  }
+
+  watch(viewer: Viewer | null): void {
+    this.#viewer = viewer;
+    this.#page?.watch(viewer);
+  }
+
+  input(input: ViewInput): void {
+    this.#page?.input(input);
+  }
+
+  async takeSelection(): Promise<string> {
+    return this.#page?.takeSelection() ?? "";
+  }
+
+  async openDevTools(): Promise<WebViewDevTools> {
+    await this.#lastCommand;
+    if (!this.#page) throw new Error("The view has no page.");
+    return this.#page.openDevTools();
+  }
+
+  close(): void {
+    this.#isClosed = true;
+    this.#dropPage();
+    this.#host.leave(this);
+  }
+
+  /** Closes it without its owner having asked. */
+  end(): void {
+    if (this.#isClosed) return;
+    this.close();
+    this.#owner.closed();
+  }
+
+  #command(run: (page: WebPage) => void): void {
+    this.#lastCommand = this.#lastCommand
+      .then(async () => {
+        if (this.#page && !(await this.#page.responds())) this.#dropPage();
+        if (!this.#page && !this.#isClosed) await this.#makePage();
+        if (this.#page) run(this.#page);
+      })
+      .catch(() => this.#lose("launch-failed"));
+  }
+
+  async #makePage(): Promise<void> {
+    this.#owner.loadStarted();
+    const browser = await this.#host.browser();
+    await this.#adopt(browser, await browser.newPage());
+  }
+
+  async #adopt(browser: StoreBrowser, target: Target): Promise<void> {
+    if (this.#isClosed) return browser.closePage(target);
+    const page: WebPage = new WebPage({
+      host: this.#host,
+      browser,
+      target,
+      owner: this.#owner,
+      opened: (request, popup) =>
+        this.#owner.windowRequested(request, (owner) => {
+          const view = new ChromiumWebView(this.#host, owner);
+          view.#adopt(browser, popup).catch(() => view.end());
+          return view;
+        }),
+      lost: (how) => {
+        if (this.#page !== page) return;
+        if (how === "closed") this.end();
+        else this.#lose(how === "crashed" ? "crashed" : "killed");
+      },
+    });
+    this.#page = page;
+    await page.ready;
+    page.watch(this.#viewer);
+  }
+
+  #lose(reason: string): void {
+    this.#dropPage();
+    if (!this.#isClosed) this.#owner.gone(reason);
+  }
+
+  #dropPage(): void {
+    this.#url = this.state().url;
+    this.#page?.close();
+    this.#page = null;
+  }
+}

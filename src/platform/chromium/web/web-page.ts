@@ -1,0 +1,320 @@
+/** One page of a store's browser, from its making to its end: its picture, its input and what it asks of the user. */
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Point, Size } from "../../../contract/records/geometry.ts";
+import type { ViewDialog, ViewInput } from "../../../contract/records/web-view.ts";
+import type { Clipboard, Display, Look, Os } from "../../desktop.ts";
+import type { Viewer, WebViewOwner, WindowRequest } from "../../web-view.ts";
+import type { Parameters } from "../devtools.ts";
+import { type Frame, type Frames, followFrames } from "./frames.ts";
+import { createPageInput, type PageInput } from "./input.ts";
+import type { FromFrame } from "./messages.ts";
+import { followNavigation, type Navigation } from "./navigation.ts";
+import { createScreencast, type Screencast } from "./screencast.ts";
+import type { StoreBrowser, Target } from "./store-browser.ts";
+
+export interface PageHost {
+  os: Os;
+  /** The host's script for the frames of other sites, as text. */
+  frameScript: string;
+  clipboard: Clipboard;
+  displays(): Display[];
+  look(): Look;
+}
+
+export interface PageParts {
+  host: PageHost;
+  browser: StoreBrowser;
+  target: Target;
+  owner: WebViewOwner;
+  opened(request: WindowRequest, popup: Target): void;
+  lost(how: "closed" | "crashed" | "browser-ended"): void;
+}
+
+/** The size of a page that nobody has watched yet. */
+const FIRST_SIZE: Size = { width: 1280, height: 800 };
+const POPUP_SIZE: Size = { width: 500, height: 600 };
+/** For so long after a click or a key, what the page does counts as the user's wish. */
+const GESTURE_MS = 5000;
+/** A new window and the word of its opener come by different roads, at most this far apart. */
+const OPENER_MS = 1000;
+const HANG_MS = 2000;
+
+export class WebPage {
+  readonly navigation: Navigation;
+  /** Resolves once the page may load. */
+  readonly ready: Promise<unknown>;
+
+  readonly #parts: PageParts;
+  readonly #frames: Frames;
+  readonly #screencast: Screencast;
+  readonly #input: PageInput;
+  #viewer: Viewer | null = null;
+  #size = FIRST_SIZE;
+  #isDrawing = true;
+  #devToolsSessions = 0;
+  /** Input keeps its order, although a paste has to wait for the clipboard. */
+  #lastInput = Promise.resolve();
+  #touchedAt = Number.NEGATIVE_INFINITY;
+  #pointer: Point = { x: 0, y: 0 };
+  #dialog: ViewDialog | null = null;
+  #windowRequest: { request: WindowRequest; at: number } | null = null;
+  /** The frames that last had a picker or a selection, and the top one while it is in full screen. */
+  #picking: Frame | null = null;
+  #selecting: Frame | null = null;
+  #fullScreen: Frame | null = null;
+
+  constructor(parts: PageParts) {
+    const { host, browser, target, owner } = parts;
+    const { session } = target;
+    this.#parts = parts;
+    this.#screencast = createScreencast(session, browser.density >= 2);
+    this.#input = createPageInput(session, host.os);
+    this.navigation = followNavigation(target, owner);
+    this.#frames = followFrames(session, {
+      tools: browser.tools,
+      script: host.frameScript,
+      heard: (message, frame) => this.#heard(message, frame),
+      windowRequested: (url, features) => {
+        this.#windowRequest = { request: { url, size: sizeIn(features) }, at: performance.now() };
+      },
+      chooseFiles: async (options) => (this.#wasTouched() ? owner.chooseFiles(options) : []),
+    });
+    this.#listen();
+    this.ready = Promise.all([
+      this.navigation.ready,
+      this.#frames.ready,
+      session.send("Emulation.setUserAgentOverride", { userAgent: browser.userAgent }),
+      this.#layOut(),
+      session.send("Runtime.runIfWaitingForDebugger"),
+    ]);
+  }
+
+  watch(viewer: Viewer | null): void {
+    this.#viewer = viewer;
+    this.#followDrawing();
+    if (!viewer) {
+      this.#leaveFullScreen();
+      this.#screencast.stop();
+      return;
+    }
+    this.#size = viewer.size;
+    this.#layOut().catch(() => {});
+    this.#screencast.start((frame) => viewer.receive({ kind: "frame", ...frame }));
+    if (this.#dialog) viewer.receive({ kind: "dialog", dialog: this.#dialog });
+  }
+
+  input(input: ViewInput): void {
+    if (input.type === "drawn") this.#screencast.drawn();
+    // A page or a frame may be gone before its input arrives.
+    else this.#lastInput = this.#lastInput.then(() => this.#apply(input)).catch(() => {});
+  }
+
+  async takeSelection(): Promise<string> {
+    return (await this.#selecting?.("takeSelection").catch(() => "")) ?? "";
+  }
+
+  /** Whether the page can be sent elsewhere. An open question is closed first, since it holds the page up. */
+  async responds(): Promise<boolean> {
+    if (this.#dialog) this.#answer(false, "");
+    if (this.navigation.isLeaving()) return true;
+    const asked = this.#parts.target.session.send("Runtime.evaluate", { expression: "0" });
+    const late = sleep(HANG_MS, false, { ref: false });
+    return Promise.race([Promise.allSettled([asked]).then(() => true), late]);
+  }
+
+  async openDevTools() {
+    const { browser, target } = this.#parts;
+    const { tools } = browser;
+    const { sessionId } = await tools.browser.send("Target.attachToTarget", {
+      targetId: target.id,
+      flatten: true,
+    });
+    this.#devToolsSessions++;
+    this.#followDrawing();
+    return {
+      send: (method: string, parameters = {}, session = sessionId) =>
+        tools.session(session).send(method, parameters),
+      on: (method: string, listener: (parameters: unknown) => void, session = sessionId) =>
+        tools.session(session).on(method, listener),
+      close: () => {
+        this.#devToolsSessions--;
+        this.#followDrawing();
+        tools.browser.send("Target.detachFromTarget", { sessionId }).catch(() => {});
+      },
+    };
+  }
+
+  close(): void {
+    this.#screencast.stop();
+    this.#frames.release();
+    this.#viewer?.receive({ kind: "dialog", dialog: null });
+    this.#viewer?.receive({ kind: "full-screen", on: false });
+    this.#viewer = null;
+    this.#parts.browser.closePage(this.#parts.target);
+  }
+
+  #listen(): void {
+    const { browser, target, owner, host, lost } = this.#parts;
+    const { session } = target;
+    session.on("Inspector.targetCrashed", () => lost("crashed"));
+    session.on("Page.javascriptDialogOpening", ({ type, message, defaultPrompt = "", url }) =>
+      this.#setDialog({ type, message, defaultText: defaultPrompt, url }),
+    );
+    session.on("Page.javascriptDialogClosed", () => this.#setDialog(null));
+    session.on("Page.frameNavigated", ({ frame }) => frame.id === target.id && this.#setFullScreen(null));
+
+    browser.hold(target, {
+      hasFrame: (frameId) => frameId === target.id || this.#frames.has(frameId),
+      opened: (popup) => this.#opened(popup),
+      downloadRefused: owner.downloadRefused,
+      copied: async ({ text, png }) => {
+        if (!this.#wasTouched() || !(text || png)) return;
+        const { writeText, writeImage } = host.clipboard;
+        await (text ? writeText(text) : writeImage(Buffer.from(png, "base64"))).then(owner.copied, () => {});
+      },
+      lost,
+    });
+  }
+
+  async #apply(input: ViewInput): Promise<void> {
+    const page = this.#input;
+    if (!/^(?:mousemove|wheel|focus)$/.test(input.type)) this.#touchedAt = performance.now();
+    switch (input.type) {
+      case "keydown":
+      case "keyup":
+        return input.key === "Escape" && this.#fullScreen ? this.#leaveFullScreen() : page.key(input);
+      case "mousedown":
+      case "mouseup":
+      case "mousemove":
+        this.#pointer = input;
+        return page.mouse(input);
+      case "wheel":
+        return page.wheel(input);
+      case "compose":
+        return page.compose(input.text);
+      case "insert":
+        return page.insert(input.text);
+      case "command":
+        return page.command(input.command);
+      case "paste":
+        await this.#parts.browser.prepareToPaste(input);
+        return page.command("paste");
+      case "pick":
+        return void this.#picking?.("pick", String(input.value)).catch(() => {});
+      case "answer":
+        return this.#answer(input.accept, input.text);
+      case "focus":
+        return this.#send("Emulation.setFocusEmulationEnabled", { enabled: input.on });
+    }
+  }
+
+  #heard(message: FromFrame, frame: Frame): void {
+    const { pointer } = message;
+    const inPage = <Place extends Point>(place: Place): Place =>
+      pointer
+        ? { ...place, x: place.x + this.#pointer.x - pointer.x, y: place.y + this.#pointer.y - pointer.y }
+        : place;
+    const viewer = this.#viewer;
+    switch (message.kind) {
+      case "pointer":
+        viewer?.receive({ kind: "pointer", cursor: message.cursor, tooltip: message.tooltip });
+        break;
+      case "caret":
+        viewer?.receive(inPage({ kind: "caret", x: message.x, y: message.y }));
+        break;
+      case "menu":
+        viewer?.receive({ kind: "menu", menu: inPage(message.menu) });
+        break;
+      case "picker":
+        this.#picking = frame;
+        if (message.picker.kind === "field") this.#input.closePicker();
+        viewer?.receive({ kind: "picker", picker: { ...message.picker, rect: inPage(message.picker.rect) } });
+        break;
+      case "full-screen":
+        this.#setFullScreen(message.on ? frame : null);
+        break;
+      case "link":
+        this.#parts.owner.windowRequested({ url: message.url, size: null }, null);
+        break;
+      case "selected":
+        this.#selecting = frame;
+        break;
+      case "title":
+        void this.navigation.refresh();
+        break;
+    }
+  }
+
+  /** A request that the browser refused, for want of a click, brings no window and grows stale. */
+  async #opened(popup: Target): Promise<void> {
+    const openedAt = performance.now();
+    do {
+      const asked = this.#windowRequest;
+      this.#windowRequest = null;
+      if (asked && openedAt - asked.at < OPENER_MS) return this.#parts.opened(asked.request, popup);
+      await sleep(10);
+    } while (performance.now() - openedAt < OPENER_MS);
+  }
+
+  #layOut(): Promise<unknown> {
+    const { host, target } = this.#parts;
+    const { width: screenWidth, height: screenHeight } = host.displays()[0]!.bounds;
+    const metrics = { ...this.#size, screenWidth, screenHeight, deviceScaleFactor: 0, mobile: false };
+    const features = [{ name: "prefers-color-scheme", value: host.look().tone }];
+    return Promise.all([
+      target.session.send("Emulation.setDeviceMetricsOverride", metrics),
+      target.session.send("Emulation.setEmulatedMedia", { features }),
+    ]);
+  }
+
+  /** A page in a minimised window is hidden: its animations stop and its timers slow down. */
+  #followDrawing(): void {
+    const draws = this.#viewer !== null || this.#devToolsSessions > 0;
+    if (draws === this.#isDrawing) return;
+    this.#isDrawing = draws;
+    if (!draws) this.#send("Emulation.setFocusEmulationEnabled", { enabled: false });
+    const { browser, target } = this.#parts;
+    const control = browser.tools.browser;
+    const bounds = { windowState: draws ? "normal" : "minimized" };
+    control
+      .send("Browser.getWindowForTarget", { targetId: target.id })
+      .then(({ windowId }) => control.send("Browser.setWindowBounds", { windowId, bounds }))
+      .catch(() => {});
+  }
+
+  #setDialog(dialog: ViewDialog | null): void {
+    this.#dialog = dialog;
+    this.#viewer?.receive({ kind: "dialog", dialog });
+  }
+
+  #answer(accept: boolean, promptText: string): void {
+    this.#send("Page.handleJavaScriptDialog", { accept, promptText });
+  }
+
+  #setFullScreen(frame: Frame | null): void {
+    if (frame || this.#fullScreen) this.#viewer?.receive({ kind: "full-screen", on: frame !== null });
+    this.#fullScreen = frame;
+  }
+
+  /** The viewer is told at once, so that a page that hangs can't keep the window covered. */
+  #leaveFullScreen(): void {
+    this.#fullScreen?.("leaveFullScreen").catch(() => {});
+    this.#setFullScreen(null);
+  }
+
+  #wasTouched(): boolean {
+    return this.#viewer !== null && performance.now() - this.#touchedAt < GESTURE_MS;
+  }
+
+  #send(method: string, parameters: Parameters): void {
+    this.#parts.target.session.send(method, parameters).catch(() => {});
+  }
+}
+
+/** Null for a window that was asked for without a size. */
+function sizeIn(features: string[]): Size | null {
+  const [width, height] = ["width", "height"].map((side) =>
+    Number(features.find((feature) => feature.startsWith(`${side}=`))?.slice(side.length + 1)),
+  );
+  return width || height ? { width: width || POPUP_SIZE.width, height: height || POPUP_SIZE.height } : null;
+}

@@ -1,0 +1,369 @@
+import assert from "node:assert/strict";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, afterEach, before, test } from "node:test";
+import { pathToFileURL } from "node:url";
+import { BUILD } from "../../../../scripts/build.ts";
+import { provideBuild } from "../../../../test/build.ts";
+import { row, type Site, serveSite } from "../../../../test/site.ts";
+import { until } from "../../../../test/until.ts";
+import type { Point } from "../../../contract/records/geometry.ts";
+import type { ViewOutput } from "../../../contract/records/web-view.ts";
+import type { WebView, WebViewOwner } from "../../web-view.ts";
+import { findBrowser } from "../find-browser.ts";
+import { createWebViews } from "./index.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "tamsel-web-"));
+const NO_KEYS = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
+const SELECT = `<select class="row" onchange="say(this.value)" onmousedown="event.stopPropagation()">
+  <option>one<option hidden>unseen<optgroup label="More" disabled><option>two</optgroup><option>three</select>`;
+
+let site: Site;
+let views: ReturnType<typeof startViews>;
+let clipboard = "";
+let opened: WebView[] = [];
+
+function startViews() {
+  const bounds = { x: 0, y: 0, width: 1440, height: 900 };
+  return createWebViews({
+    os: "linux",
+    browser: {
+      program: findBrowser({ os: "linux", env: process.env })!,
+      profile: folder,
+      display: false,
+      isRoot: process.getuid?.() === 0,
+    },
+    frameScript: readFileSync(join(BUILD, "host", "web-frame.js"), "utf8"),
+    clipboard: {
+      async writeText(text) {
+        clipboard = text;
+      },
+      writeImage: async () => true,
+    },
+    displays: () => [{ id: 1, bounds, workArea: bounds, scaleFactor: 1 }],
+    look: () => ({ tone: "light", background: "#ffffff" }),
+  });
+}
+
+before(async () => {
+  await provideBuild();
+  views = startViews();
+  site = await serveSite({
+    "/a": `<title>A</title><a class="row" href="/b">b</a><a class="row" href="/to-forbidden">away</a>
+      <a class="row" href="/file">file</a><a class="row" href="/slow">slow</a>`,
+    "/b": `<title>B</title><button class="row" onclick="document.title = 'Renamed'">`,
+    "/to-forbidden": (response) => response.writeHead(302, { location: "/forbidden" }).end(),
+    "/file": (response) => response.writeHead(200, { "content-disposition": "attachment" }).end("data"),
+    "/slow": () => {},
+    "/broken": (response) => response.destroy(),
+    "/locked": (response) => response.writeHead(401, { "www-authenticate": "Basic" }).end("Locked"),
+    "/select": SELECT,
+    "/form": `<input class="row" type="date" value="2026-01-05" onchange="say(this.value)" onkeydown="say(event.key)">
+      <input class="row" type="file" onchange="this.files[0].text().then(say)">
+      <iframe class="row" style="border: 0"></iframe>
+      <button class="row" style="cursor: url(/tracker.png), grab" title="Hint" onclick="say(prompt('Name?', 'Ada'))"></button>
+      <p class="row" draggable="true" ondragstart="event.dataTransfer.setData('text', 'dragged')">drag</p>
+      <p class="row" ondragover="event.preventDefault(); say('over')" ondrop="say(event.dataTransfer.getData('text'))">drop</p>
+      <script>document.querySelector("iframe").src = location.origin.replace("localhost", "127.0.0.1") + "/select"</script>`,
+    "/copy": `<p class="row">word</p><input class="row" oninput="say(this.value)">
+      <button class="row" onclick="navigator.clipboard.writeText('by button')"></button>`,
+    "/windows": `<button class="row" onclick="open('/sign-in', '', 'width=400,height=300')"></button>
+      <a class="row" href="/once" target="_blank">tab</a><a class="row" href="/plain">plain</a>
+      <script>onmessage = ({ data }) => say(data)</script>`,
+    "/sign-in": `<script>opener.postMessage("signed in", "*"); close()</script>`,
+    "/login": (response) => response.setHeader("set-cookie", ["visit=1", "user=ada; Max-Age=9999"]).end("in"),
+    "/who": (response, { headers }) =>
+      response.setHeader("content-type", "text/html").end(`<title>[${headers.cookie ?? ""}]</title>`),
+    "/hang": `<title>Hang</title><button class="row" onclick="navigator.sendBeacon('/said?hanging'); for (;;);"></button>`,
+    "/spin": `<script>document.onvisibilitychange = () => say(document.visibilityState)</script>`,
+    "/hostile": `<button class="row" onclick="attack()"></button><script>
+      const fails = (attempt) => attempt().then(() => false, () => true);
+      async function attack() {
+        const file = new URLSearchParams(location.search).get("file");
+        const results = {
+          bridge: !Object.getOwnPropertyNames(window).some((name) => /^(zp|tamsel|frame$)/.test(name)),
+          file: await fails(() => fetch(file, { mode: "no-cors" })),
+          camera: (await navigator.permissions.query({ name: "camera" })).state === "denied",
+          screen: await fails(() => navigator.mediaDevices.getDisplayMedia()),
+          place: await fails(() => new Promise((yes, no) => navigator.geolocation.getCurrentPosition(yes, no))),
+          clipboard: await fails(() => navigator.clipboard.readText()),
+        };
+        location.href = file;
+        setTimeout(say, 100, "reached: " + Object.keys(results).filter((name) => !results[name]));
+      }</script>`,
+  });
+});
+afterEach(() => {
+  for (const view of opened) view.close();
+  opened = [];
+  site.said.length = 0;
+});
+after(async () => {
+  await views.close();
+  site.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+function ownerOf(events: string[], changes: Partial<WebViewOwner> = {}): WebViewOwner {
+  return {
+    mayNavigate: (url) => !url.includes("/forbidden") || !events.push("forbidden"),
+    windowRequested: ({ url, size }) => events.push(`window ${new URL(url).pathname} ${size?.width}`),
+    chooseFiles: async () => [],
+    loadStarted() {},
+    changed() {},
+    loadFailed: (description) => events.push(`failed ${description}`),
+    gone: (reason) => events.push(`gone ${reason}`),
+    closed: () => events.push("closed"),
+    downloadRefused: () => events.push("download"),
+    copied() {},
+    ...changes,
+  };
+}
+
+/** A watched view, once its page has loaded and been drawn. */
+async function visit(
+  address: string,
+  { store = "one", ...changes }: Partial<WebViewOwner> & { store?: string } = {},
+) {
+  const events: string[] = [];
+  const outputs: ViewOutput[] = [];
+  const loaded = Promise.withResolvers<void>();
+  const changed = (): unknown => view.state().loading || loaded.resolve();
+  const view: WebView = views.open(store, ownerOf(events, { changed, ...changes }));
+  opened.push(view);
+  view.watch({
+    size: { width: 600, height: 400 },
+    receive(output) {
+      outputs.push(output);
+      if (output.kind === "frame") setImmediate(() => view.input({ type: "drawn" }));
+    },
+  });
+  const mouse = (type: "mousedown" | "mouseup" | "mousemove", at: Point, more = {}) =>
+    view.input({
+      type,
+      ...at,
+      button: 0,
+      buttons: type === "mousedown" ? 1 : 0,
+      detail: 1,
+      ...NO_KEYS,
+      ...more,
+    });
+  const page = {
+    view,
+    events,
+    mouse,
+    titled: (title: string) =>
+      until(() => view.state().title === title && !view.state().loading, `the title ${title}`),
+    click(at: Point, more = {}) {
+      for (const type of ["mousemove", "mousedown", "mouseup"] as const) mouse(type, at, more);
+    },
+    /** The next output of this kind. */
+    next: <Kind extends ViewOutput["kind"]>(kind: Kind) =>
+      until(() => {
+        const index = outputs.findIndex((output) => output.kind === kind);
+        return index >= 0 && (outputs.splice(index, 1)[0] as ViewOutput & { kind: Kind });
+      }, `a ${kind}`) as Promise<ViewOutput & { kind: Kind }>,
+    /** A new page ignores the mouse until it has been drawn. */
+    async takesInput(at: Point = { x: 500, y: 300 }) {
+      outputs.length = 0;
+      await until(() => {
+        mouse("mousemove", { x: -1, y: -1 });
+        mouse("mousemove", at);
+        return outputs.some(({ kind }) => kind === "pointer");
+      }, "the page to take the mouse");
+    },
+  };
+  view.load(address.startsWith("/") ? site.url(address) : address);
+  await loaded.promise;
+  await page.takesInput();
+  return page;
+}
+
+const hears = (text: string) =>
+  until(() => site.said.includes(text), `the page to say ${text}, not ${site.said}`);
+
+test("follows the address, the title and the history, which begins with the first page", async () => {
+  const { view, click, titled, takesInput } = await visit("/a");
+  assert.deepEqual(view.state(), {
+    url: site.url("/a"),
+    title: "A",
+    loading: false,
+    canGoBack: false,
+    canGoForward: false,
+  });
+  click(row(0));
+  await titled("B");
+  await takesInput();
+  click(row(0));
+  await titled("Renamed");
+  assert.equal(view.state().canGoBack, true);
+  view.go(-1);
+  await titled("A");
+  assert.deepEqual([view.state().canGoBack, view.state().canGoForward], [false, true]);
+});
+
+test("a refused redirect, a download and a stopped load leave the page as it is; a failed load says why", async () => {
+  const { view, click, events } = await visit("/a");
+  click(row(1));
+  await until(() => events.includes("forbidden") && !view.state().loading);
+  click(row(2));
+  await until(() => events.includes("download") && !view.state().loading);
+  click(row(3));
+  await until(() => site.asked.includes("/slow") && view.state().loading);
+  view.stop();
+  await until(() => !view.state().loading);
+  assert.deepEqual(
+    [view.state().url, events, site.asked.includes("/forbidden")],
+    [site.url("/a"), ["forbidden", "download"], false],
+  );
+
+  view.load(site.url("/locked"));
+  await until(() => view.state().url === site.url("/locked") && !view.state().loading);
+  view.load(site.url("/broken"));
+  await until(() => events.includes("failed ERR_EMPTY_RESPONSE"), "the failure");
+  assert.equal(view.state().url, site.url("/broken"));
+});
+
+test("what a browser draws outside the page goes to the viewer, and its answer comes back", async () => {
+  const upload = join(folder, "upload.txt");
+  writeFileSync(upload, "uploaded");
+  const { view, click, mouse, next, takesInput } = await visit("/form", {
+    chooseFiles: async () => [upload],
+  });
+
+  click(row(0, 288));
+  const { picker: date } = await next("picker");
+  assert.deepEqual(date.kind === "field" && [date.type, date.value], ["date", "2026-01-05"]);
+  view.input({ type: "pick", value: "2026-02-06" });
+  await hears("2026-02-06");
+  assert.deepEqual(site.said, ["2026-02-06"], "the key that closes the browser's picker is not the page's");
+
+  click(row(1));
+  await hears("uploaded");
+
+  // This list lies in a frame of another site.
+  await takesInput(row(2));
+  click(row(2));
+  const { picker: list } = await next("picker");
+  assert.deepEqual(list.rect, { x: 0, y: 80, width: 300, height: 40 });
+  assert.deepEqual(list.kind === "select" && list.options.map(Object.values), [
+    [0, "one", "", true, false],
+    [2, "two", "More", false, true],
+    [3, "three", "", false, false],
+  ]);
+  view.input({ type: "pick", value: "3" });
+  await hears("three");
+
+  click(row(3));
+  await until(async () => (await next("pointer")).cursor === "grab");
+  const { dialog } = await next("dialog");
+  assert.deepEqual([dialog?.type, dialog?.message, dialog?.defaultText], ["prompt", "Name?", "Ada"]);
+  view.input({ type: "answer", accept: true, text: "Grace" });
+  await hears("Grace");
+
+  mouse("mousedown", row(4));
+  await until(() => {
+    for (const x of [20, 30]) mouse("mousemove", row(5, x), { buttons: 1 });
+    return site.said.includes("over");
+  });
+  mouse("mouseup", row(5));
+  await hears("dragged");
+});
+
+test("a copy reaches the system's clipboard, a paste comes from it, and a selection is told once", async () => {
+  const { view, click } = await visit("/copy");
+  click({ x: 10, y: 8 }, { detail: 2 });
+  assert.equal(await until(() => view.takeSelection()), "word");
+  assert.equal(await view.takeSelection(), "");
+  view.input({ type: "command", command: "copy" });
+  await until(() => clipboard === "word");
+
+  click(row(1));
+  view.input({ type: "paste", text: "from outside", html: "", png: "" });
+  view.input({ type: "insert", text: "!" });
+  await hears("from outside!");
+  assert.equal(clipboard, "word", "a paste is no copy");
+  click(row(2));
+  await until(() => clipboard === "by button");
+});
+
+test("a window that is accepted keeps its link to the page; one that is not fetches nothing", async () => {
+  const asked: string[] = [];
+  const { click, mouse } = await visit("/windows", {
+    windowRequested({ url, size }, accept) {
+      asked.push(`${new URL(url).pathname} ${size?.width}`);
+      if (size && accept) opened.push(accept(ownerOf(asked)));
+    },
+  });
+  click(row(0));
+  await hears("signed in");
+  await until(() => asked.includes("closed"));
+  click(row(1));
+  await until(() => asked.length === 3);
+  mouse("mousedown", row(2), { button: 1, buttons: 4 });
+  mouse("mouseup", row(2), { button: 1 });
+  await until(() => asked.length === 4);
+  click(row(0));
+  await until(() => asked.length === 6);
+  assert.deepEqual(asked.slice(0, 4), ["/sign-in 400", "closed", "/once undefined", "/plain undefined"]);
+  assert.deepEqual(
+    site.asked.filter((path) => path === "/once" || path === "/plain"),
+    [],
+  );
+});
+
+test("a hostile page reaches nothing", async () => {
+  const secret = join(folder, "secret.html");
+  writeFileSync(secret, "secret");
+  const address = site.url(`/hostile?file=${pathToFileURL(secret)}`);
+  const { view, click } = await visit(address);
+  click(row(0));
+  assert.equal(await until(() => site.said.find((text) => text.startsWith("reached"))), "reached: ");
+  assert.equal(view.state().url, address);
+});
+
+test("a page that hangs or crashes costs only itself, and a reload brings it back", async () => {
+  const [hanging, other] = [await visit("/hang"), await visit("/a")];
+  const reload = async () => {
+    site.asked.length = 0;
+    hanging.view.reload();
+    await until(() => site.asked.includes("/hang"));
+    await hanging.titled("Hang");
+  };
+  hanging.click(row(0));
+  await hears("hanging");
+  other.click(row(0));
+  await other.titled("B");
+  await reload();
+
+  void (await hanging.view.openDevTools()).send("Page.crash").catch(() => {});
+  await until(() => hanging.events.includes("gone crashed"));
+  assert.deepEqual(other.events, []);
+  await reload();
+});
+
+test("a page that nobody watches is hidden, unless a tool works on it", async () => {
+  const { view } = await visit("/spin");
+  view.watch(null);
+  await hears("hidden");
+  const tools = await view.openDevTools();
+  await hears("visible");
+  const { data } = (await tools.send("Page.captureScreenshot")) as { data: string };
+  assert.ok(data);
+});
+
+test("a login lasts over a restart, exists in no other store, and goes with its store", async () => {
+  (await visit("/login")).view.close();
+  const cookiesIn = async (store: string) => (await visit("/who", { store })).view.state().title;
+  assert.equal(await cookiesIn("one"), "[visit=1; user=ada]");
+  await views.close();
+  views = startViews();
+  assert.equal(await cookiesIn("one"), "[visit=1; user=ada]");
+  assert.equal(await cookiesIn("two"), "[]");
+
+  await views.copyCookies("one", "two");
+  assert.match(await cookiesIn("two"), /^(?=.*visit=1)(?=.*user=ada)/);
+  await views.clear("two");
+  assert.deepEqual(readdirSync(join(folder, "Web Stores")), ["one"]);
+});

@@ -1,0 +1,81 @@
+/**
+ * Pages of other sites. They run apart from the app's own pages and have no bridge, no permission and no downloads.
+ * A web view is in no window: whoever watches it gets its picture, and sends back what the user does.
+ */
+import type { Size } from "../contract/records/geometry.ts";
+import type { ViewInput, ViewOutput } from "../contract/records/web-view.ts";
+
+/** A store keeps cookies and all else that sites save, over restarts and apart from every other store. */
+export interface WebViews {
+  /** `store` must be fit for a folder's name. */
+  open(store: string, owner: WebViewOwner): WebView;
+  copyCookies(from: string, to: string): Promise<void>;
+  /** Closes the store's pages, and deletes all that it holds. */
+  clear(store: string): Promise<void>;
+}
+
+export interface WebView {
+  state(): WebViewState;
+  /** These also bring back a page that hangs or has died. */
+  load(url: string): void;
+  reload(): void;
+  go(step: -1 | 1): void;
+  stop(): void;
+  close(): void;
+
+  /** One viewer at a time. Without one the page counts as hidden, and draws nothing. */
+  watch(viewer: Viewer | null): void;
+  input(input: ViewInput): void;
+  /** The selected text if it has changed since the last call and is in no text field; else empty. */
+  takeSelection(): Promise<string>;
+  /** A session beside the host's own. While one is open, the page draws and takes input unwatched. */
+  openDevTools(): Promise<WebViewDevTools>;
+}
+
+export interface WebViewState {
+  /** Empty before the first page; after a failed load, the address that failed. */
+  url: string;
+  title: string;
+  loading: boolean;
+  canGoBack: boolean;
+  canGoForward: boolean;
+}
+
+export interface Viewer {
+  size: Size;
+  receive(output: ViewOutput): void;
+}
+
+export interface WebViewOwner {
+  /** Asked before the page goes anywhere by itself or is redirected. Its frames are not asked about. */
+  mayNavigate(url: string, currentUrl: string): boolean;
+  /** No window is made unless `accept` is called at once. It is null for a link that the user wants in a new tab. */
+  windowRequested(request: WindowRequest, accept: ((owner: WebViewOwner) => WebView) | null): void;
+  /** Returns none when the user changed their mind. */
+  chooseFiles(options: { kind: "file" | "folder"; multiple: boolean }): Promise<string[]>;
+
+  loadStarted(): void;
+  /** The address, the title or the history has changed, or loading has ended. */
+  changed(): void;
+  /** Not for a load that was stopped or replaced. The description may be empty. */
+  loadFailed(description: string): void;
+  gone(reason: string): void;
+  /** The page closed itself, or its store was cleared. */
+  closed(): void;
+  downloadRefused(): void;
+  /** The user copied something in the page, and it is on the system's clipboard. */
+  copied(): void;
+}
+
+export interface WindowRequest {
+  url: string;
+  /** Null when the page asked for none. */
+  size: Size | null;
+}
+
+export interface WebViewDevTools {
+  /** `session` names the session of a frame of another site; without it the page itself is meant. */
+  send(method: string, parameters?: object, session?: string): Promise<unknown>;
+  on(method: string, listener: (parameters: unknown) => void, session?: string): () => void;
+  close(): void;
+}

@@ -1,0 +1,137 @@
+/**
+ * The preview column's side in the main process: the pages of its web and PDF tabs, and dev servers. Both are loaded on
+ * first use, so that they cost nothing until somebody opens the column.
+ */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { AgentShell } from "../agents/index.ts";
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import type { PageRegistry } from "../base/page-registry.ts";
+import { zpAgent } from "../contract/zp-agent.ts";
+import { zpPreviewWindow, zpWebView } from "../contract/zp-preview-window.ts";
+import type { FolderUser } from "../projects/index.ts";
+import { fieldsOf, textOf } from "../rules/loose-json.ts";
+import { createPreviewPlaces, type PreviewPlaces } from "./places.ts";
+import type { DevServers } from "./servers/dev-servers.ts";
+import type { Tabs } from "./tabs/tabs.ts";
+
+export interface PreviewNeeds {
+  shell: AgentShell;
+  /** What tells a new page the theme. */
+  themeArguments(): string[];
+}
+
+export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
+  readonly folderUser: FolderUser;
+}
+
+export function createPreview(host: Host, { shell, themeArguments }: PreviewNeeds): Preview {
+  const { clock, dataDir } = host;
+  const places = createPreviewPlaces(join(dataDir, "agent-preview-places.json"));
+  const stateFile = join(dataDir, "dev-servers.json");
+
+  const tabs = onFirstUse(async () => {
+    const [{ createTabs }, views] = await Promise.all([import("./tabs/tabs.ts"), host.desktop.webViews()]);
+    return createTabs(host, views, themeArguments);
+  });
+  const servers = onFirstUse(async () =>
+    (await import("./servers/dev-servers.ts")).createDevServers({
+      shell,
+      clock,
+      stateFile,
+      onChange: (state) => host.pages.push(zpAgent.members.onPreviewServerState, state),
+    }),
+  );
+
+  async function cleanupLeftovers(): Promise<void> {
+    const stopped = existsSync(stateFile) ? await (await servers.load()).cleanupLeftovers() : 0;
+    if (stopped > 0) host.log(`[tamsel] stopped ${stopped} dev server(s) left by the last run`);
+  }
+
+  return {
+    placeOf: places.placeOf,
+    folderUser: {
+      worksIn: (folder) => (servers.loaded?.runsIn(folder) ? "server" : undefined),
+      async deleted({ folders, projectIds, worktreeId }) {
+        for (const folder of folders) servers.loaded?.stopIn(folder);
+        // A worktree shares its project's cookie store.
+        if (!worktreeId) await (await tabs.load()).forgetStores(projectIds);
+      },
+    },
+
+    operations(registry) {
+      registry.onNotice(zpAgent.members.setPreviewPlaces, (_, list) => places.set(list));
+      tabOperations(registry, tabs.load);
+      windowOperations(registry, tabs.load);
+      serverOperations(registry, servers.load);
+    },
+    running: () => ({ servers: servers.loaded?.count() ?? 0 }),
+    startSteps: { prepare: { "dev servers of the last run": cleanupLeftovers } },
+    quitSteps: {
+      release: { "dev servers": () => servers.loaded?.stopAll(), tabs: () => tabs.loaded?.destroyAll() },
+    },
+  };
+}
+
+/** Callers that wait for `load` go on in the order in which they asked. */
+function onFirstUse<Value>(make: () => Promise<Value>) {
+  let loading: Promise<Value> | undefined;
+  const lazy = {
+    loaded: undefined as Value | undefined,
+    load: () => (loading ??= make().then((value) => (lazy.loaded = value))),
+  };
+  return lazy;
+}
+
+function tabOperations(registry: PageRegistry, tabs: () => Promise<Tabs>): void {
+  const { members } = zpAgent;
+  const refused = { ok: false, error: "Only the dashboard can move a tab." } as const;
+  registry.handle(members.previewShowNative, async ({ page }, tab) => (await tabs()).show(page, tab));
+  registry.handle(members.previewCloseNative, async (_, id) => (await tabs()).close(id));
+  registry.handle(members.previewNativeCommand, async (_, command) => (await tabs()).command(command));
+  registry.handle(members.previewDetach, async (_, { id, at }) => (await tabs()).detach(id, at), { refused });
+  registry.handle(members.previewAttach, async (_, { id }) => (await tabs()).attach(id), { refused });
+  registry.handle(members.previewWindowFocus, async (_, { id }) => (await tabs()).focusWindow(id));
+  registry.onNotice(members.previewWindowDrag, async (_, { id, at, done }) =>
+    (await tabs()).drag(id, at, done),
+  );
+  registry.handle(zpWebView.members.watch, async ({ page }, shown) => (await tabs()).watch(page, shown));
+  registry.onNotice(zpWebView.members.input, async ({ page }, id, input) =>
+    (await tabs()).input(page, id, input),
+  );
+}
+
+function windowOperations(registry: PageRegistry, tabs: () => Promise<Tabs>): void {
+  const { members } = zpPreviewWindow;
+  const closed = { ok: false, error: "That tab is closed." } as const;
+  registry.handle(members.hello, async ({ page }) => (await tabs()).ofWindow(page)?.hello() ?? closed);
+  registry.handle(
+    members.command,
+    async ({ page }, asked) => (await tabs()).ofWindow(page)?.command(asked) ?? closed,
+  );
+  registry.handle(
+    members.openExternal,
+    async ({ page }) => (await tabs()).ofWindow(page)?.openOutside() ?? closed,
+  );
+  registry.onNotice(members.dock, async ({ page }) => (await tabs()).ofWindow(page)?.dock());
+}
+
+function serverOperations(registry: PageRegistry, servers: () => Promise<DevServers>): void {
+  const { members } = zpAgent;
+  const folderOf = (value: unknown) => textOf(value).trim();
+  registry.handle(members.previewServers, async (_, { cwd }) => (await servers()).list(folderOf(cwd)));
+  registry.handle(members.previewServerStart, async (_, { cwd, id }) =>
+    (await servers()).start(folderOf(cwd), id),
+  );
+  registry.handle(members.previewServerStop, async (_, { cwd, id }) => {
+    (await servers()).stop(folderOf(cwd), id);
+    return { ok: true };
+  });
+  registry.handle(members.previewServersStopIn, async (_, payload) => {
+    const { folders, cwd } = fieldsOf(payload);
+    const { stopIn } = await servers();
+    const counts = (Array.isArray(folders) ? folders : [cwd]).map((folder) => stopIn(folderOf(folder)));
+    return { ok: true, stopped: counts.reduce((sum, count) => sum + count, 0) };
+  });
+}

@@ -1,0 +1,58 @@
+/** What a dev server prints: its last lines, and the address that it names. */
+import type { Readable } from "node:stream";
+import { stripVTControlCharacters } from "node:util";
+
+const KEPT_LINES = 20;
+/** A progress bar redraws one line without end. */
+const LONGEST_LINE = 4000;
+const LOCAL_ADDRESS =
+  /\bhttps?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\])(?::\d{2,5})?(?:\/[^\s"'<>)]*)?/i;
+
+export interface ServerOutput {
+  /** The first local address so far. It is meant to be asked again and again, with pauses. */
+  address(): { url: string; port: number } | null;
+  /** The last lines, the unfinished ones too. */
+  tail(): string;
+}
+
+export function readOutput(streams: Readable[]): ServerOutput {
+  let lines: string[] = [];
+  let found: URL | null = null;
+  const unfinished = streams.map(() => "");
+  let isQuiet = false;
+
+  streams.forEach((stream, index) => {
+    stream.setEncoding("utf8").on("data", (chunk: string) => {
+      const pieces = (unfinished[index] + chunk).split(/\r?\n/);
+      unfinished[index] = pieces.pop()!.slice(-LONGEST_LINE);
+      const whole = readable(pieces);
+      found ??= addressIn(whole);
+      lines = [...lines, ...whole].slice(-KEPT_LINES);
+      isQuiet = false;
+    });
+  });
+
+  return {
+    address() {
+      // An unfinished line may end in half a port. It counts once nothing has followed it since the last look.
+      if (isQuiet) found ??= addressIn(readable(unfinished));
+      isQuiet = true;
+      return (
+        found && { url: found.href, port: Number(found.port) || (found.protocol === "https:" ? 443 : 80) }
+      );
+    },
+    tail: () => [...lines, ...readable(unfinished)].slice(-KEPT_LINES).join("\n"),
+  };
+}
+
+function readable(lines: string[]): string[] {
+  return lines
+    .map((line) => stripVTControlCharacters(line).slice(0, LONGEST_LINE))
+    .filter((line) => line.trim());
+}
+
+function addressIn(lines: string[]): URL | null {
+  const url = URL.parse(LOCAL_ADDRESS.exec(lines.join("\n"))?.[0].replace(/[.,;:]+$/, "") ?? "");
+  if (url) url.hostname = "localhost";
+  return url;
+}

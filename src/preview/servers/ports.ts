@@ -1,0 +1,40 @@
+import { once } from "node:events";
+import { type AddressInfo, connect, createServer } from "node:net";
+
+const PROBE_MS = 600;
+const AUTO_PORT_SPAN = 50;
+
+/** A server that listens on "localhost" may have taken either address. */
+export async function portAnswers(port: number): Promise<boolean> {
+  const probes = ["127.0.0.1", "::1"].map(async (host) => {
+    const socket = connect({ host, port });
+    await once(socket, "connect", { signal: AbortSignal.timeout(PROBE_MS) }).finally(() => socket.destroy());
+  });
+  return Promise.any(probes).then(
+    () => true,
+    () => false,
+  );
+}
+
+export async function isPortFree(port: number): Promise<boolean> {
+  return !(await portAnswers(port)) && (await listenOnce(port).catch(() => 0)) === port;
+}
+
+/** The first port after this one that `isFree`, or else any that the system gives. */
+export async function freePortNear(port: number, isFree: typeof isPortFree): Promise<number> {
+  for (let next = port + 1; next <= Math.min(port + AUTO_PORT_SPAN, 65_535); next++)
+    if (await isFree(next)) return next;
+  return listenOnce(0);
+}
+
+async function listenOnce(port: number): Promise<number> {
+  const server = createServer((socket) => socket.destroy()).listen({
+    host: "127.0.0.1",
+    port,
+    exclusive: true,
+  });
+  await once(server, "listening");
+  const given = (server.address() as AddressInfo).port;
+  await once(server.close(), "close");
+  return given;
+}

@@ -1,0 +1,30 @@
+import type { NativePageState } from "../../contract/records/preview.ts";
+import type { AppWindow, Page } from "../../platform/desktop.ts";
+import type { WebView } from "../../platform/web-view.ts";
+
+/** A page of another site: that of a web or PDF tab, or of a sign-in window that such a tab has opened. */
+export interface Tab {
+  readonly id: string;
+  readonly kind: "browser" | "pdf";
+  readonly view: WebView;
+  /** The cookie store is fixed when the page is made. */
+  readonly partition: string;
+  /** The address that it was last told to load. */
+  target: string;
+  /** Why the last load failed; empty when it did not. */
+  error: string;
+  /** Null while it is in the panel. */
+  window: TabWindow | null;
+  /** The tab whose sign-in window this is. */
+  readonly opener: Tab | null;
+}
+
+export interface TabWindow {
+  readonly window: AppWindow;
+  readonly page: Page;
+}
+
+export function navigationState({ id, view, target, error }: Tab): NativePageState {
+  const state = view.state();
+  return { id, ...state, url: state.url || target, ...(error && { error }) };
+}

@@ -1,0 +1,48 @@
+/** Which of the app's pages shows which tab. A tab's picture goes only to the page that holds it now. */
+import type { Host } from "../../base/host.ts";
+import type { Size } from "../../contract/records/geometry.ts";
+import { zpWebView } from "../../contract/zp-preview-window.ts";
+import type { Page } from "../../platform/desktop.ts";
+import type { Tab } from "./tab.ts";
+
+export type Watched = { id: string } & Size;
+
+const LONGEST_SIDE = 8192;
+
+export type Viewers = ReturnType<typeof createViewers>;
+
+export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>) {
+  const watches = new WeakMap<Page, Watched>();
+
+  const holderOf = (tab: Tab) => tab.window?.page ?? host.mainWindow.dashboard();
+
+  /** For whenever a tab is new, has moved, or is watched otherwise. */
+  function connect(tab: Tab): void {
+    const page = holderOf(tab);
+    const watched = page && watches.get(page);
+    if (!page || watched?.id !== tab.id) tab.view.watch(null);
+    else
+      tab.view.watch({
+        size: { width: watched.width, height: watched.height },
+        receive: (output) => host.pages.pushTo(page, zpWebView.members.onOutput, { id: tab.id, output }),
+      });
+  }
+
+  return {
+    connect,
+    /** Whether this page shows the tab now, and so may send it input. */
+    shows: (page: Page | null, tab: Tab) =>
+      page !== null && page === holderOf(tab) && watches.get(page)?.id === tab.id,
+
+    /** A web page keeps its own size whatever the app's zoom, so it is laid out in the window's pixels. */
+    watch(page: Page, shown: Watched | null): { zoom: number } {
+      const zoom = 1.2 ** page.zoomLevel();
+      const side = (length: number) => Math.min(LONGEST_SIDE, Math.max(1, Math.round(length * zoom) || 1));
+      const ids = new Set([watches.get(page)?.id, shown?.id]);
+      if (shown) watches.set(page, { id: shown.id, width: side(shown.width), height: side(shown.height) });
+      else watches.delete(page);
+      for (const tab of tabs.values()) if (ids.has(tab.id) && holderOf(tab) === page) connect(tab);
+      return { zoom };
+    },
+  };
+}

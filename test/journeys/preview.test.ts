@@ -1,0 +1,150 @@
+import assert from "node:assert/strict";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { portAnswers } from "../../src/preview/servers/ports.ts";
+import { openApp } from "../app.ts";
+import { answerDialog } from "../dialogs.ts";
+import { row, serveSite } from "../site.ts";
+import { until } from "../until.ts";
+import { openTab, visitPreviewWindow, webPageOf } from "./previewing.ts";
+import { makeProject, visitAgents } from "./visitor.ts";
+
+const [RED, GREEN, BLUE] = ["100", "010", "001"];
+const TAB = "#agentPreviewTabs [role=tab]";
+
+const SHOP = `<title>Shop</title><body style="background: red; height: 3000px" onscroll="say('scrolled')">
+  <p class="row">cart</p>
+  <input class="row" oninput="say(this.value)">
+  <select class="row" onchange="say(this.value)"><option>small<option>large</select>
+  <input class="row" type="file" onchange="say(this.files[0].name)">
+  <button class="row" onclick="open('/sign-in', '', 'width=400,height=300')">Sign in</button>
+  <a class="row" href="/invoice">Invoice</a>
+  <button class="row" onclick="say('asked: ' + confirm('Sure?'))">Ask</button>
+  <script>onmessage = () => { document.body.style.background = "lime" }</script>`;
+
+test("a page in the column is used as in a browser, and moves to a window and back without loading again", async (t) => {
+  const site = await serveSite({
+    "/shop": SHOP,
+    "/sign-in": `<title>Sign in</title><body style="background: blue">
+      <button class="row" onclick="opener.postMessage('done', '*'); window.close()">Allow</button>`,
+    "/invoice": (response) => response.writeHead(200, { "content-disposition": "attachment" }).end(),
+  });
+  t.after(site.close);
+  const hears = (text: string) => until(() => site.said.includes(text), `the page to say ${text}`);
+  const open = await openApp(t);
+  const { desktop } = open.app;
+  const visitor = await visitAgents(open);
+  const page = webPageOf(visitor);
+  await openTab(visitor);
+  await visitor.fill(site.url("/shop"));
+  await page.shows(RED);
+  await visitor.reads(TAB, "Shop");
+
+  // A selection is copied by itself, and pasted from the system's clipboard.
+  await page.click({ x: 10, y: 8 }, { count: 2 });
+  await until(async () => (await visitor.page.run("navigator.clipboard.readText()")) === "cart");
+  await page.click(row(1));
+  await visitor.press("Control+v");
+  await hears("cart");
+  await visitor.type(" 1");
+  await visitor.compose("に");
+  await hears("cart 1に");
+  await visitor.page.debugger.send("Input.insertText", { text: "日本" });
+  await hears("cart 1日本");
+
+  await page.click(row(2));
+  await visitor.readsAll(".t-menu [role=menuitemradio]", ["small", "large"]);
+  await visitor.press("ArrowDown");
+  await visitor.enter();
+  await hears("large");
+
+  const upload = join(open.computer.home, "photo.png");
+  writeFileSync(upload, "");
+  await page.click(row(3));
+  await answerDialog(desktop, "Choose what to upload", [upload]);
+  await hears("photo.png");
+
+  await page.click(row(6));
+  await visitor.sees(".web-view__question [type=submit]:focus");
+  await visitor.press("Escape");
+  await hears("asked: false");
+
+  await page.click(row(5));
+  await visitor.reads("#toast", "Downloads are blocked");
+
+  await page.click(row(4));
+  const signIn = webPageOf(await visitPreviewWindow(open));
+  await signIn.shows(BLUE);
+  await signIn.click(row(0)).catch(() => {});
+  await page.shows(GREEN);
+  await until(() => desktop.windows.all().every((window) => window.views()[0]?.kind !== "preview-window"));
+
+  await visitor.use("#agentPreviewPopOut");
+  const own = await visitPreviewWindow(open);
+  await webPageOf(own).shows(GREEN);
+  await own.wheel({ x: 500, y: 500 }, { y: 200 });
+  await hears("scrolled");
+  await own.press("Control+l");
+  await own.sees("input:focus");
+  await own.fill("mailto:ada");
+  await own.reads(".note", "Enter a web address or a local HTML page.");
+  await own.press("Escape");
+  // The key closes the window before it is let go.
+  await own.press("Control+w").catch(() => {});
+  await until(() => own.page.isDestroyed());
+  await page.shows(GREEN);
+  assert.deepEqual(
+    site.asked.filter((path) => path === "/shop"),
+    ["/shop"],
+  );
+
+  await page.click({ x: 320, y: 300 });
+  await visitor.press("Control+w");
+  // With its last tab the column closes, and the window stays.
+  await visitor.sees("#agentComposerInput:focus");
+});
+
+const SERVER = `require("node:http").createServer((request, response) => {
+  const colour = request.headers.cookie ? "lime" : "red";
+  if (request.url === "/login") response.setHeader("set-cookie", "user=ada");
+  response.setHeader("content-type", "text/html").end('<body style="background:' + (request.url === "/login" ? "blue" : colour) + '">');
+}).listen(0, "127.0.0.1", function () { console.log("ready at http://localhost:" + this.address().port) })`;
+
+test("a dev server starts from the empty tab and ends with the app; a login lasts in its project alone", async (t) => {
+  let open = await openApp(t);
+  let visitor = await visitAgents(open);
+
+  async function startServer(): Promise<string> {
+    await openTab(visitor);
+    await visitor.use("[aria-label='Start web']");
+    const address = () => visitor.page.run("document.querySelector('#agentPreviewAddress').value");
+    return String(await until(address));
+  }
+  async function makeServedProject(name: string): Promise<void> {
+    const folder = join(await makeProject(open, visitor, name), ".claude");
+    const configurations = [
+      { name: "web", runtimeExecutable: process.execPath, runtimeArgs: ["-e", SERVER] },
+    ];
+    mkdirSync(folder);
+    writeFileSync(join(folder, "launch.json"), JSON.stringify({ configurations }));
+  }
+
+  await makeServedProject("shop");
+  const address = await startServer();
+  await webPageOf(visitor).shows(RED);
+  await visitor.page.run("document.querySelector('#agentPreviewAddress').select()");
+  await visitor.fill(`${address}login`);
+  await webPageOf(visitor).shows(BLUE);
+  assert.deepEqual(open.app.preview.running?.(), { servers: 1 });
+  await open.quit();
+  await until(async () => !(await portAnswers(Number(new URL(address).port))), "the server's end");
+
+  open = await open.computer.open();
+  visitor = await visitAgents(open);
+  await startServer();
+  await webPageOf(visitor).shows(GREEN);
+  await makeServedProject("blog");
+  await startServer();
+  await webPageOf(visitor).shows(RED);
+});

@@ -1,0 +1,63 @@
+/** A small web site on this computer, for the tests of web views. */
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+
+/** A page's HTML, or whatever answers the request. */
+export type Route = string | ((response: ServerResponse, request: IncomingMessage) => void);
+
+export interface Site {
+  /** By "localhost". The same server by "127.0.0.1" is another site to a browser. */
+  url(path: string, host?: string): string;
+  /** The paths that were asked for. */
+  readonly asked: string[];
+  /** What pages have said with `say(text)`. */
+  readonly said: string[];
+  close(): void;
+}
+
+const HEAD = `<!doctype html><meta charset="utf-8"><link rel="icon" href="data:,">
+<style>body { margin: 0 } .row { display: block; box-sizing: border-box; width: 300px; height: 40px; margin: 0 }</style>
+<script>const say = (text) => void fetch("/said?" + encodeURIComponent(text), { keepalive: true })</script>`;
+
+/** The middle of an element of the class `row`, counted from the page's top. */
+export const row = (index: number, x = 20) => ({ x, y: index * 40 + 20 });
+
+export async function serveSite(routes: Record<string, Route>): Promise<Site> {
+  const asked: string[] = [];
+  const said: string[] = [];
+  const server = createServer((request, response) => {
+    const { pathname, search } = new URL(request.url!, "http://localhost");
+    const route = routes[pathname];
+    if (pathname === "/said") said.push(decodeURIComponent(search.slice(1)));
+    else asked.push(pathname);
+    if (typeof route === "function") return route(response, request);
+    response.setHeader("content-type", "text/html").end(HEAD + (route ?? ""));
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const { port } = server.address() as AddressInfo;
+  return {
+    url: (path, host = "localhost") => `http://${host}:${port}${path}`,
+    asked,
+    said,
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+/** A PDF of one page with this line in large letters at its top. The viewer mends its missing index by itself. */
+export function pdfWith(line: string): string {
+  const text = `BT /F1 60 Tf 20 720 Td (${line}) Tj ET`;
+  return `%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R
+  /Resources <</Font <</F1 <</Type/Font/Subtype/Type1/BaseFont/Helvetica>> >> >> >> endobj
+4 0 obj <</Length ${text.length}>> stream
+${text}
+endstream endobj
+trailer <</Root 1 0 R>>
+%%EOF`;
+}
