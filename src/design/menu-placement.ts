@@ -13,6 +13,7 @@ interface Spot {
 
 /** The menu's border and padding: by this much it reaches past its items. */
 const INSET = 5;
+const SUBMENU_GAP = 2;
 const NARROWEST_OVER = 180;
 
 export function placeAtPoint(menu: HTMLElement, { x, y }: Point): void {
@@ -29,6 +30,18 @@ export function placeAtPoint(menu: HTMLElement, { x, y }: Point): void {
 export function placeAtAnchor(menu: HTMLElement, anchor: Element, placement: MenuPlacement): void {
   const box = anchor.getBoundingClientRect();
   put(menu, placement === "over" ? spotOver(box, menu) : spotNextTo(box, sizeOf(menu), placement));
+}
+
+/** A submenu: to the right of its item, or to the left where there is no room. */
+export function placeBeside(menu: HTMLElement, item: Element): void {
+  const { left, right, top } = item.getBoundingClientRect();
+  const { width } = sizeOf(menu);
+  const toLeft = right + SUBMENU_GAP + width > innerWidth - GAP;
+  put(menu, {
+    left: toLeft ? left - SUBMENU_GAP - width : right + SUBMENU_GAP,
+    top: top - INSET,
+    origin: `top ${toLeft ? "right" : "left"}`,
+  });
 }
 
 function put(menu: HTMLElement, spot: Spot): void {

@@ -4,7 +4,7 @@ import { h } from "./elements.ts";
 import { type IconName, iconElement } from "./icons.ts";
 import { type Content, classNames, contentNode } from "./markup-text.ts";
 import { type MenuControls, menuKeys } from "./menu-keys.ts";
-import { type MenuPlacement, placeAtAnchor, placeAtPoint } from "./menu-placement.ts";
+import { type MenuPlacement, placeAtAnchor, placeAtPoint, placeBeside } from "./menu-placement.ts";
 import { after, wait } from "./motion.ts";
 import { type Layer, openLayers, setOpenLayer } from "./open-layer.ts";
 import { tooltips } from "./tooltips.ts";
@@ -19,6 +19,12 @@ export interface MenuAction {
   checked?: boolean | undefined;
   danger?: boolean | undefined;
   disabled?: boolean | undefined;
+  /** Why it is disabled. */
+  tip?: string | undefined;
+  /** Opens beside the item. `label` is how it is spoken. */
+  submenu?: { label: string; items: MenuItem[] } | undefined;
+  /** Takes the item's place when it comes, for what has to be looked up while the menu is open already. */
+  later?: Promise<MenuAction> | undefined;
   /** Runs after the menu has closed. */
   act?: ((item: MenuAction) => unknown) | undefined;
   analyticsId?: string | undefined;
@@ -41,6 +47,22 @@ export interface MenuOptions {
   onClose?: () => unknown;
 }
 
+/** The menu itself, or a submenu of it. */
+interface Level {
+  element: HTMLElement;
+  controls: MenuControls;
+  onKey: Layer["onKey"];
+  /** Whether this is its element or its submenu's. */
+  holds(target: EventTarget): boolean;
+  closeSubmenu(): void;
+}
+
+/** What all levels of one menu share. */
+interface Whole extends Pick<MenuOptions, "onPick"> {
+  signal: AbortSignal;
+  close(): void;
+}
+
 const FLASH_MS = 55;
 const CLOSING_MS = 180;
 
@@ -61,16 +83,19 @@ function open(options: MenuOptions): HTMLElement {
   menu.close(true);
   tooltips.hide();
   const { anchor, point, placement = "bottom-start" } = options;
-  const { element, actions } = build(options);
-  document.body.append(element);
+  const listening = new AbortController();
+  const { signal } = listening;
+  const top = createLevel(options, { signal, close: () => layer.close(), onPick: options.onPick });
+  const { element, controls } = top;
   if (point) placeAtPoint(element, point);
   else if (anchor) placeAtAnchor(element, anchor, placement);
 
-  const listening = new AbortController();
-  const layer = claimLayer(element, options, listening, (event) => onKey(event));
-  const controls = createControls(layer, actions, options);
-  const onKey = menuKeys(controls);
-  listen(layer, controls, listening.signal);
+  const layer = claimLayer(top, options, listening);
+  // A press on the anchor is left to the anchor's own click, which toggles.
+  const closeFromOutside = (event: Event) => {
+    if (!event.composedPath().some((target) => target === anchor || top.holds(target))) layer.close();
+  };
+  document.addEventListener("pointerdown", closeFromOutside, { capture: true, signal });
   element.focus({ preventScroll: true });
   const checked = controls.rows.findIndex((row) => row.ariaChecked === "true");
   controls.rows[checked]?.scrollIntoView({ block: "nearest" });
@@ -79,10 +104,9 @@ function open(options: MenuOptions): HTMLElement {
 }
 
 function claimLayer(
-  element: HTMLElement,
+  { element, onKey, closeSubmenu }: Level,
   { anchor, onClose }: MenuOptions,
   listening: AbortController,
-  onKey: Layer["onKey"],
 ): Layer {
   const focusHome = anchor ?? document.activeElement;
   const layer: Layer = {
@@ -92,6 +116,7 @@ function claimLayer(
     close(instant) {
       if (openLayers.menu !== layer) return;
       openLayers.menu = null;
+      closeSubmenu();
       listening.abort();
       anchor?.setAttribute("aria-expanded", "false");
       const hadFocus = element.contains(document.activeElement);
@@ -111,21 +136,24 @@ function fadeOut(element: HTMLElement): void {
   after(CLOSING_MS, () => element.remove());
 }
 
-function createControls(
-  layer: Layer,
-  actions: Map<HTMLElement, MenuAction>,
-  { onPick }: MenuOptions,
-): MenuControls {
-  const rows = [...actions.keys()];
-  let active = -1;
+function createLevel(options: MenuOptions, whole: Whole): Level {
+  const { signal } = whole;
+  const { element, actions } = build(options);
+  const enabledRows = () => [...element.querySelectorAll<HTMLElement>(".t-menu__item")].filter(isEnabled);
+  const isEnabled = (row: HTMLElement) => actions.has(row) && !actions.get(row)?.disabled;
+  const rows = enabledRows();
+  let active: HTMLElement | undefined;
+  let sub: (Level & { row: HTMLElement }) | undefined;
   let picking = false;
+  document.body.append(element);
 
   function highlight(index: number): void {
     if (picking) return;
-    rows[active]?.classList.remove("is-active");
-    active = index;
-    rows[index]?.classList.add("is-active");
-    layer.element.ariaActiveDescendantElement = rows[index] ?? null;
+    active?.classList.remove("is-active");
+    active = rows[index];
+    active?.classList.add("is-active");
+    element.ariaActiveDescendantElement = active ?? null;
+    if (active && active !== sub?.row) closeSubmenu();
   }
 
   async function pick(index: number): Promise<void> {
@@ -133,36 +161,84 @@ function createControls(
     const action = row && actions.get(row);
     if (picking || !action) return;
     highlight(index);
+    if (action.submenu) return enterSubmenu();
     picking = true;
     row.classList.add("is-blink");
     await wait(FLASH_MS);
     row.classList.remove("is-blink");
     await wait(FLASH_MS);
-    layer.close();
-    onPick?.(action);
+    whole.close();
+    whole.onPick?.(action);
     action.act?.(action);
   }
 
-  return { rows, active: () => active, highlight, pick, close: () => layer.close() };
-}
+  /** That of the highlighted row, when it has one. */
+  function openSubmenu(): void {
+    const submenu = active && actions.get(active)?.submenu;
+    if (sub || !active || !submenu) return;
+    sub = { ...createLevel({ items: submenu.items }, whole), row: active };
+    sub.element.ariaLabel = submenu.label;
+    active.ariaExpanded = "true";
+    placeBeside(sub.element, active);
+  }
 
-function listen({ element, anchor }: Layer, controls: MenuControls, signal: AbortSignal): void {
-  const rowAt = (event: Event) => controls.rows.findIndex((row) => event.composedPath().includes(row));
-  const follow = (event: Event) => {
+  function enterSubmenu(): void {
+    openSubmenu();
+    sub?.element.focus({ preventScroll: true });
+    sub?.controls.highlight(0);
+  }
+
+  function closeSubmenu(): void {
+    if (!sub) return;
+    if (sub.element.matches(":focus-within")) element.focus({ preventScroll: true });
+    sub.row.ariaExpanded = "false";
+    sub.element.remove();
+    sub = undefined;
+  }
+
+  function replace(row: HTMLElement, action: MenuAction): void {
+    const fresh = actionRow(action);
+    row.replaceWith(fresh);
+    actions.set(fresh, action);
+    rows.splice(0, rows.length, ...enabledRows());
+    if (row === active) highlight(rows.indexOf(fresh));
+  }
+
+  const controls = { rows, active: () => rows.indexOf(active!), highlight, pick, close: whole.close };
+  const ownKeys = menuKeys(controls);
+
+  function onKey(event: KeyboardEvent): void {
+    const inside = sub?.element.matches(":focus-within") ? sub : undefined;
+    const crosses = rows.length > 0 && event.key === (inside ? "ArrowLeft" : "ArrowRight");
+    if (crosses) event.preventDefault();
+    if (!crosses) (inside?.onKey ?? ownKeys)(event);
+    else if (inside) closeSubmenu();
+    else enterSubmenu();
+  }
+
+  const rowAt = (event: Event) => rows.findIndex((row) => event.composedPath().includes(row));
+  function follow(event: Event): void {
     const index = rowAt(event);
-    if (index >= 0) controls.highlight(index);
-  };
-  // A press on the anchor is left to the anchor's own click, which toggles.
-  const closeFromOutside = (event: Event) => {
-    if (!event.composedPath().some((target) => target === element || target === anchor)) controls.close();
-  };
+    if (index < 0) return;
+    highlight(index);
+    openSubmenu();
+  }
   element.addEventListener("pointermove", follow, { signal });
-  element.addEventListener("pointerleave", () => controls.highlight(-1), { signal });
-  element.addEventListener("click", (event) => controls.pick(rowAt(event)), { signal });
-  document.addEventListener("pointerdown", closeFromOutside, { capture: true, signal });
+  element.addEventListener("pointerleave", () => sub || highlight(-1), { signal });
+  element.addEventListener("click", (event) => pick(rowAt(event)), { signal });
+  for (const [row, { later }] of actions)
+    void later?.then((action) => signal.aborted || replace(row, action));
+
+  return {
+    element,
+    controls,
+    onKey,
+    closeSubmenu,
+    holds: (target) => target === element || target === sub?.element,
+  };
 }
 
-/** Returns the menu, and its enabled rows with the item of each. */
+/** Returns the menu, and its rows with the item of each. */
 function build({ items, content, className }: MenuOptions) {
   const role = items ? "menu" : "dialog";
   const element = h("div", { class: classNames("t-menu", className), role, tabindex: -1 });
@@ -171,10 +247,7 @@ function build({ items, content, className }: MenuOptions) {
   for (const item of items ?? []) {
     if (item === "-") element.append(h("div", { class: "t-menu__sep", role: "separator" }));
     else if ("header" in item) element.append(h("div", { class: "t-menu__label" }, item.label));
-    else {
-      const row = element.appendChild(actionRow(item));
-      if (!item.disabled) actions.set(row, item);
-    }
+    else actions.set(element.appendChild(actionRow(item)), item);
   }
   return { element, actions };
 }
@@ -190,6 +263,9 @@ function actionRow(item: MenuAction): HTMLElement {
       tabindex: -1,
       "aria-checked": isChoice && String(item.checked),
       "aria-disabled": item.disabled && "true",
+      "aria-haspopup": item.submenu && "menu",
+      "aria-expanded": item.submenu && "false",
+      title: item.tip,
       "data-analytics-id": item.analyticsId,
     },
     leadingSlot(item),
@@ -200,6 +276,7 @@ function actionRow(item: MenuAction): HTMLElement {
       item.sub && h("span", { class: "t-menu__sub" }, item.sub),
     ),
     item.kbd && h("kbd", {}, item.kbd),
+    item.submenu && iconElement("chevron-right", 12),
   );
 }
 

@@ -1,7 +1,16 @@
 import { running } from "../../src/pages/agents/model/live/running.ts";
 import { redraw } from "../../src/pages/agents/model/redraw.ts";
 import { state } from "../../src/pages/agents/model/state.ts";
-import { chat, find, row } from "../../src/pages/agents/sidebar/sidebar.fixture.ts";
+import { foldProject } from "../../src/pages/agents/sidebar/projects/project-state.ts";
+import { treeChatsByPlace } from "../../src/pages/agents/sidebar/projects/tree-chats.ts";
+import { tree } from "../../src/pages/agents/sidebar/projects/tree-layout.ts";
+import {
+  chat,
+  find,
+  projectButton,
+  restingLines,
+  row,
+} from "../../src/pages/agents/sidebar/sidebar.fixture.ts";
 import { project } from "../pages/agents/records.ts";
 import { openAgentsView } from "../pages/agents/view.ts";
 import { frame, record, test } from "../pages/harness.ts";
@@ -10,7 +19,7 @@ import { ms, percentile } from "./figures.ts";
 const LIMIT_MS = 100;
 const ROUNDS = 20;
 
-test("the sidebar with 50 projects and 2,000 chats", async () => {
+function manyProjects() {
   const projects = Array.from({ length: 50 }, (_, index) =>
     project(`project-${index}`, { workspaces: [row(`first-${index}`), row(`second-${index}`)] }),
   );
@@ -19,6 +28,11 @@ test("the sidebar with 50 projects and 2,000 chats", async () => {
     const name = `Move the checkout to the new payment provider, step ${index}`;
     return chat(name, index, { repoPath: path, worktreeId: workspaces![index % 3]?.id ?? "" });
   });
+  return { projects, chats };
+}
+
+test("the sidebar with 50 projects and 2,000 chats", async () => {
+  const { projects, chats } = manyProjects();
   await openAgentsView({ projects, chats });
   state.expandedSpaces = new Set(projects.map(({ id }) => id));
   state.agentListView = "all";
@@ -37,6 +51,51 @@ test("the sidebar with 50 projects and 2,000 chats", async () => {
     list.dispatchEvent(new Event("scroll"));
   });
 });
+
+test("the same as a tree", async () => {
+  const { projects, chats } = manyProjects();
+  await openAgentsView({ projects, chats, switches: { agentChatsInProjects: true } });
+  state.expandedSpaces = new Set(projects.map(({ id }) => id));
+  tree.showsAll = new Set(treeChatsByPlace().keys());
+  await measure("a tree of all, drawn from nothing", () => {
+    find("#agentSpacesList .agent-nav-lines").replaceChildren();
+    drawLists();
+  });
+
+  tree.showsAll.clear();
+  drawLists();
+  const list = find("#agentSpacesList");
+  list.scrollTop = 0;
+  const { id } = projects[0]!;
+  await measureFrames("the tree folds", (round) => round % 10 === 0 && foldProject(id, round % 20 !== 0));
+
+  foldProject(id, false);
+  await restingLines();
+  const drag = { bubbles: true, cancelable: true, dataTransfer: new DataTransfer() };
+  projectButton(id).dispatchEvent(new DragEvent("dragstart", drag));
+  const lines = [...list.querySelectorAll(".agent-space-row, .agent-worktree-row")];
+  await measureFrames("a project is dragged over the tree", (round) =>
+    lines[round % lines.length]!.dispatchEvent(new DragEvent("dragover", drag)),
+  );
+});
+
+/** From one frame to the next, with a step in each. */
+async function measureFrames(what: string, step: (round: number) => unknown): Promise<void> {
+  const frames = 120;
+  await frame();
+  const start = performance.now();
+  for (let round = 0; round < frames; round++) {
+    step(round);
+    await frame();
+  }
+  const rate = (frames * 1000) / (performance.now() - start);
+  record({
+    what: `50 projects and 2,000 chats: ${what}`,
+    measured: `${rate.toFixed(1)} frames a second`,
+    against: "60, of which 1 in 20 may be missed",
+    holds: rate >= 57,
+  });
+}
 
 function drawLists(): void {
   redraw.lists();

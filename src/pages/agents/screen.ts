@@ -1,7 +1,7 @@
 /** The Agents view as the dashboard knows it. */
 import type { CreateScreen } from "../shared/screen.ts";
 import { bindAgentsView } from "./agent-dashboard.ts";
-import { showAgentSettingsWith } from "./model/settings/agent-settings.ts";
+import { showScreensWith } from "./model/other-screens.ts";
 import { state } from "./model/state.ts";
 import { buildAgentsView } from "./shell/assembly.ts";
 
@@ -9,7 +9,7 @@ export { AGENTS_HOME_EVENT, type HomeChatRow, tamselAgentsHome } from "./shell/h
 
 export const createAgentsScreen: CreateScreen = (place, dashboard) => {
   place.append(buildAgentsView());
-  showAgentSettingsWith((section) => dashboard.showView("settings", section));
+  showScreensWith((name, tab) => dashboard.showView(name, tab));
   const fill = bindAgentsView({
     show: (screen = "agents") => dashboard.showView(screen),
     setBusy: (busy) => dashboard.setBadge("agents", busy ? "Agents running" : ""),

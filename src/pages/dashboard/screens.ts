@@ -54,7 +54,7 @@ export const SCREENS: Screens = {
     exposes: (features) => (features?.dictation ? "dictation" : null),
   },
   connectors: { title: "Connectors", icon: "connectors", exposes: () => "connectors" },
-  workspaces: { title: "Workspaces", icon: "layers" },
+  workspaces: { title: "Workspaces", icon: "layers", load: () => import("../workspaces/screen.ts") },
   settings: { title: "Settings", namesItself: true, load: () => import("../settings/screen.ts") },
   help: {
     title: "Help and support",

@@ -31,3 +31,10 @@ export function fmtDay(date: string, form: Intl.DateTimeFormatOptions): string {
   const day = new Date(`${date}T12:00`);
   return Number.isNaN(day.getTime()) ? date : day.toLocaleDateString("en-US", form);
 }
+
+/** "Mar 5, 02:30 PM", in the user's own order of these. */
+export function propsDate(at: number): string {
+  const time = new Date(at);
+  const day = time.toLocaleDateString(undefined, { day: "numeric", month: "short" });
+  return `${day}, ${time.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })}`;
+}

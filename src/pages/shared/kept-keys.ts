@@ -12,6 +12,8 @@ import { fieldsOf, numberOf, parseJson } from "../../rules/loose-json.ts";
 const KEPT_KEYS = [
   "tamsel_agent_spaces",
   "tamsel_agent_default_removed",
+  "tamsel_agent_space_icons",
+  "tamsel_agent_space_details",
   "tamsel.workspace.local",
   "tamsel.workspace.defaultName",
   "tamsel.workspace.defaultRemoved",

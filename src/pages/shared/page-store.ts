@@ -1,5 +1,5 @@
 /** The page's lasting store. It may refuse any read or write, and what is in it may be anything. */
-import { parseJson } from "../../rules/loose-json.ts";
+import { type Fields, fieldsOf, parseJson } from "../../rules/loose-json.ts";
 import { keepKeys } from "./kept-keys.ts";
 
 let noteWritten: ReturnType<typeof keepKeys> | undefined;
@@ -36,4 +36,10 @@ export function readStoredJson(key: string): unknown {
 
 export function writeStoredJson(key: string, value: unknown): boolean {
   return writeStored(key, JSON.stringify(value));
+}
+
+/** For a key that holds one record. Fields that are undefined go, and the key goes with the last of them. */
+export function changeStoredFields(key: string, change: (stored: Fields) => Fields): boolean {
+  const text = JSON.stringify(change(fieldsOf(readStoredJson(key))));
+  return writeStored(key, text === "{}" ? null : text);
 }

@@ -10,3 +10,12 @@ export function formatTokens(value: unknown): string {
   const unit = UNITS.find(({ size }) => count >= size);
   return unit ? `${(count / unit.size).toFixed(1)}${unit.sign}` : String(count);
 }
+
+/** The same for a total that is only glanced at: "12k", "2.5M", "3B". */
+export function roundTokens(value: number): string {
+  const count = Math.max(0, Math.round(value) || 0);
+  const unit = UNITS.find(({ size }) => count >= size);
+  return unit
+    ? `${Number((count / unit.size).toFixed(unit.sign === "k" ? 0 : 1))}${unit.sign}`
+    : String(count);
+}

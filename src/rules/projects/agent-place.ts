@@ -40,7 +40,7 @@ export function placeFor(
   const rootId = topOf(space, list).id;
   const row = deepestHolder(space.worktrees, folder);
   return {
-    key: row ? `${space.id}/wt:${row.id}` : keyOutsideRows(space, folder),
+    key: row ? rowPlaceKey(space.id, row.id) : keyOutsideRows(space, folder),
     projectId: space.id,
     rootId,
     partition: partitionFor(rootId),
@@ -72,6 +72,10 @@ export function partitionFor(projectId: unknown): string {
 export function isPreviewPartition(name: unknown): boolean {
   if (name === LEGACY_PARTITION) return true;
   return typeof name === "string" && name === partitionFor(name.slice(PARTITION_PREFIX.length));
+}
+
+export function rowPlaceKey(projectId: string, rowId: string): string {
+  return `${safeId(projectId)}/wt:${safeId(rowId)}`;
 }
 
 /** A nested project's places begin with its own id, so it is asked about by itself. */

@@ -19,3 +19,26 @@ export function pathBase(value?: string | null): string {
 export function folderName(folderPath?: string | null): string {
   return pathBase(folderPath) || "project";
 }
+
+/** By their text: links are not followed. An empty path is the same as none. */
+export function samePath(one: string, other: string): boolean {
+  return one !== "" && comparable(one) === comparable(other);
+}
+
+/** The folder itself counts. */
+export function holdsPath(folder: string, path: string): boolean {
+  return folder !== "" && path !== "" && `${comparable(path)}/`.startsWith(`${comparable(folder)}/`);
+}
+
+/** Where a path is once a folder has moved. One outside that folder stays as it is. */
+export function movedPath(path: string, from: string, to: string): string {
+  return holdsPath(from, path) ? to + path.slice(withoutEnd(from).length) : path;
+}
+
+function comparable(path: string): string {
+  return isWindowsPath(path) ? withoutEnd(path).toLowerCase() : withoutEnd(path);
+}
+
+function withoutEnd(path: string): string {
+  return slashPath(path).replace(/\/+$/, "");
+}

@@ -4,8 +4,8 @@ import { productEvent } from "../../shared/product-events.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { scopeListTo, setActiveChatId } from "../model/chats/selection.ts";
 import { justSaved } from "../model/chats/welcome-state.ts";
-import { flashNote } from "../model/notes.ts";
-import { forgetFolderBranch } from "../model/projects/folder-branch.ts";
+import { initFolderGit } from "../model/projects/folder-git.ts";
+import { newId } from "../model/projects/project-rows.ts";
 import { saveSpaces } from "../model/projects/project-store.ts";
 import { labelWithCurrentWorkspace } from "../model/projects/shown-projects.ts";
 import { redraw } from "../model/redraw.ts";
@@ -38,7 +38,7 @@ export function saveProject(name: string, [root, ...extras]: string[]): ProjectR
     uses_worktree: false,
   });
   void refreshChats().then(redraw.all);
-  if (!existing && extras.length === 0) void initNewProjectGit(space);
+  if (!existing && extras.length === 0) void initFolderGit(space);
   return null;
 }
 
@@ -61,17 +61,4 @@ function select(space: ProjectSpace): void {
   setActiveChatId(null);
   saveSpaces();
   redraw.all();
-}
-
-/** Mostly the main process has a reason to leave the folder alone, and then there is nothing to say. */
-async function initNewProjectGit(space: ProjectSpace): Promise<void> {
-  const answer = await window.zpAgent.initProjectGit({ folder: space.path }).catch(() => null);
-  if (!answer?.initialized) return;
-  forgetFolderBranch(space.path);
-  redraw.lists();
-  flashNote(`Git is set up in ${space.name}.`);
-}
-
-function newId(kind: string): string {
-  return `${kind}-${Date.now()}-${Math.random().toString(36).slice(2, 7)}`;
 }

@@ -1,4 +1,5 @@
 /** The left bar as a whole. */
+import { changeEventOf } from "../../../contract/switches.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { switches } from "../../shared/switches.ts";
@@ -13,11 +14,24 @@ import { bindPaneResizers, reclampPaneSizes } from "./layout/dividers.ts";
 import { bindNavListInsets } from "./layout/list-insets.ts";
 import { bindAgentsMinimise, restoreAgentsMinimised } from "./layout/minimise-agents.ts";
 import { refitWhenFontChanges } from "./list/fit-names.ts";
+import { buildMemoryChip, pollMemoryUsage } from "./memory-chip.ts";
 import { defaultAgent, startDefaultAgent } from "./new-agent.ts";
+import { bindDragging } from "./projects/dragging.ts";
+import { FOLDER_DIFFS, folderDiffs } from "./projects/folder-diffs.ts";
 import { buildProjectsSection, renderSpaces } from "./projects/projects-list.ts";
+import {
+  followTreeSwitch,
+  loadTreeLayout,
+  preferLists,
+  treeMode,
+  unfoldPlaceOf,
+} from "./projects/tree-layout.ts";
+import { buildWorkspaceSwitcher, renderWorkspaceSwitcher } from "./workspace-switcher.ts";
 
 /** The rows say how many minutes ago a chat spoke. */
 const CLOCK_TICK_MS = 30_000;
+/** Files change without any news of it. */
+const DIFF_TICK_MS = 15_000;
 
 export const sidebar: ViewPart = {
   slot: "left",
@@ -27,11 +41,13 @@ export const sidebar: ViewPart = {
   ],
   start: bindSidebar,
   load() {
+    loadTreeLayout();
     reclampPaneSizes(workspace());
     restoreAgentsMinimised(workspace());
   },
   shown: () => reclampPaneSizes(workspace()),
-  follows: ["lists"],
+  hears: { "chat-opened": unfoldPlaceOf },
+  follows: ["lists", FOLDER_DIFFS],
   draw: renderSidebar,
 };
 
@@ -39,6 +55,7 @@ function buildSidebar(): HTMLElement {
   return h(
     "nav",
     { class: "agent-nav-pane", "aria-label": "Projects and agents" },
+    h("div", { class: "agent-nav-head" }, buildWorkspaceSwitcher(), buildMemoryChip()),
     h(
       "div",
       { class: "agent-new-row" },
@@ -96,6 +113,16 @@ function bindSidebar(): void {
   bindNavListInsets(workspace().querySelector(".agent-nav-pane")!);
   refitWhenFontChanges();
   setInterval(() => viewIsShown() && redraw.lists(), CLOCK_TICK_MS);
+  setInterval(() => {
+    if (viewIsShown() && !document.hidden && !treeMode() && folderDiffs.byFolder.size > 0)
+      redraw.topic(FOLDER_DIFFS);
+  }, DIFF_TICK_MS);
+  bindDragging(element("agentSpacesList")!);
+  pollMemoryUsage();
+  // Only Settings sends this. The switch's first reading leaves the stored layout alone.
+  window.addEventListener(changeEventOf("agentChatsInProjects"), (event) => {
+    if ((event as CustomEvent).detail.enabled === true) preferLists(false);
+  });
 }
 
 function renderSidebar(): void {
@@ -104,8 +131,11 @@ function renderSidebar(): void {
   // Not `disabled`, which would drop the keyboard's focus.
   newAgent.ariaDisabled = String(defaultAgent.starting);
 
+  renderWorkspaceSwitcher();
+  followTreeSwitch();
+  workspace().classList.toggle("chats-in-projects", treeMode());
   if (viewHasStarted() || state.spaces.length > 0) renderSpaces();
-  if (viewHasStarted()) renderSessions();
+  if (viewHasStarted() && !treeMode()) renderSessions();
   renderAgentsBar();
 }
 

@@ -61,7 +61,7 @@ async function change<Fields extends Partial<ChatRow>>(
   return false;
 }
 
-function forgetChat(chatId: string): void {
+export function forgetChat(chatId: string): void {
   loaded.chatById.delete(chatId);
   forgetDraft(chatId);
   forgetQueue(chatId);

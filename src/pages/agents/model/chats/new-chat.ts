@@ -1,9 +1,12 @@
 import type { ChatRecord } from "../../../../contract/records/chat.ts";
 import { UNTITLED } from "../../../../rules/chats/agent-chat-name.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
+import { switches } from "../../../shared/switches.ts";
 import { flashNote } from "../notes.ts";
+import { isDefaultSpace } from "../projects/default-project.ts";
+import { addAgentWorktree } from "../projects/project-rows.ts";
 import { pickedModel } from "../settings/composer-settings.ts";
-import { activeChatRecord, activeSpace, activeWorktree, currentTarget } from "./selection.ts";
+import { activeChatRecord, activeSpace, activeWorktree } from "./selection.ts";
 import { refuseNewChat, startChat } from "./start-chat.ts";
 
 /** What costs extra is chosen for one chat. The next doesn't inherit it from the one that happens to be on screen. */
@@ -19,15 +22,15 @@ const NO_EXTRAS = {
 /** Makes a chat where the user stands and opens it, asking nothing: it gets its name from its work. */
 export async function createUntitledAgent(): Promise<ChatRecord | undefined> {
   const space = activeSpace();
-  const target = currentTarget();
-  if (!space || !target) return refuse("Choose a project first.");
+  if (!space) return refuse("Choose a project first.");
   if (!space.path) return refuse("That project has no folder yet.");
   if (refuseNewChat()) return undefined;
 
   const coderChoiceId = pickedModel(activeChatRecord(), "agent");
   // Taken now: the user may go elsewhere while the session is prepared.
-  const { cwd } = target;
-  const worktreeId = activeWorktree()?.id ?? "";
+  const getsWorktree = switches.agentNewWorktree && !isDefaultSpace(space);
+  const row = activeWorktree() ?? (getsWorktree ? await addAgentWorktree(space) : null);
+  const cwd = (row ?? space).path;
   const session = await answerOf(
     window.zpAgent.prepareAgent({
       repoPath: space.path,
@@ -45,8 +48,8 @@ export async function createUntitledAgent(): Promise<ChatRecord | undefined> {
     agentName: UNTITLED,
     coderChoiceId,
     cwd,
-    worktreeId,
-    branchSlug: target.branchSlug || session.branchSlug,
+    worktreeId: row?.id ?? "",
+    branchSlug: row?.branchSlug || session.branchSlug,
     env: session.env,
     ...(activeChatRecord() && NO_EXTRAS),
   });

@@ -1,5 +1,5 @@
 /** Projects inside projects, and the rows under each. A damaged list may hold a loop of parents: every walk here ends. */
-import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
+import type { ProjectFolders, ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
 import { state } from "../state.ts";
 
 export function findSpace(spaceId: string | null | undefined): ProjectSpace | null {
@@ -15,6 +15,11 @@ export function findWorktree(
   rowId: string | null | undefined,
 ): WorktreeRow | null {
   return worktreesOf(space).find((row) => row.id === rowId) ?? null;
+}
+
+/** What the main process needs of a project in order to move or delete it. */
+export function foldersOf({ id, path, workspaces }: ProjectSpace): ProjectFolders {
+  return { id, path, workspaces };
 }
 
 export function childSpaces(spaceId: string): ProjectSpace[] {

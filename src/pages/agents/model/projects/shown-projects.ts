@@ -15,6 +15,12 @@ export function shownSpaces(): ProjectSpace[] {
   return spacesIn(state.spaces, currentWorkspaceId(), state.workspaces.knownIds());
 }
 
+/** Of its top-level projects. */
+export function projectNamesIn(workspaceId: string): string[] {
+  const members = spacesIn(state.spaces, workspaceId, state.workspaces.knownIds());
+  return members.filter(({ parentId }) => !members.some(({ id }) => id === parentId)).map(({ name }) => name);
+}
+
 export function spaceIsShown(spaceId: string | null): boolean {
   return shownSpaces().some((space) => space.id === spaceId);
 }

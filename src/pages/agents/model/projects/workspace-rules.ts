@@ -28,3 +28,8 @@ export function pickSpace(members: Member[], rememberedId: string | null): strin
   if (isMember(rememberedId)) return rememberedId;
   return (members.find((member) => !isMember(member.parentId)) ?? members[0])?.id ?? null;
 }
+
+/** What a workspace's tile shows. */
+export function workspaceLetter(name: string): string {
+  return [...name.trim()][0]?.toLocaleUpperCase() ?? "?";
+}

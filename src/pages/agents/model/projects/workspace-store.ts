@@ -26,7 +26,7 @@ const PERSONAL_NAME_KEY = "tamsel.workspace.defaultName";
 const PERSONAL_REMOVED_KEY = "tamsel.workspace.defaultRemoved";
 const LAST_PROJECT_KEY = "tamsel.workspace.lastProject";
 
-const NAME_MAX = 60;
+export const NAME_MAX = 60;
 const NAME_ENDING = "-workspace";
 const GONE = { ok: false, error: "That workspace is gone." } as const;
 

@@ -1,5 +1,7 @@
 /** The ways from a chat to Settings, where logins are added and signed in, and models are chosen. */
+
 import type { AgentCli } from "../../../../rules/agents/agent-clis.ts";
+import { showScreen } from "../other-screens.ts";
 
 declare global {
   interface Window {
@@ -8,19 +10,12 @@ declare global {
   }
 }
 
-let showSection = async (_section: "agents" | "models") => {};
-
-/** The start-up names who shows it. */
-export function showAgentSettingsWith(show: typeof showSection): void {
-  showSection = show;
-}
-
 export function openAgentSettings(): Promise<void> {
-  return showSection("agents");
+  return showScreen("settings", "agents");
 }
 
 export function openModelSettings(): Promise<void> {
-  return showSection("models");
+  return showScreen("settings", "models");
 }
 
 /** The chat's own login is signed in again, so that the user doesn't make a second one. */

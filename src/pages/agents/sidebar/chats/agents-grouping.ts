@@ -69,7 +69,7 @@ function groupedByLocation(
 }
 
 /** Bookmarked ones first, then the one last talked to. */
-function inSidebarOrder(chats: ChatRow[]): ChatRow[] {
+export function inSidebarOrder(chats: ChatRow[]): ChatRow[] {
   return chats.toSorted(
     (one, other) => Number(other.bookmarked) - Number(one.bookmarked) || other.updatedAt - one.updatedAt,
   );

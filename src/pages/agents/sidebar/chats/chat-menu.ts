@@ -1,21 +1,21 @@
 /** The menu of a chat, and the question before one is deleted. */
 
-import type { Point } from "../../../../contract/records/geometry.ts";
 import { dialog } from "../../../../design/dialog.ts";
 import { menu } from "../../../../design/menu.ts";
 import { shownName } from "../../../../rules/chats/agent-chat-name.ts";
+import { moveMenuItem } from "../../dialogs/move-chat.ts";
 import { removeChat, toggleBookmark, togglePin } from "../../model/chats/chat-changes.ts";
 import type { ChatRow } from "../../model/state.ts";
+import type { MenuSpot } from "../list/line-menu.ts";
 
-/** At the pointer, or for the keyboard under the chat's row. */
-export function chatMenu(chat: ChatRow, at: Point | HTMLElement, onRename: () => void): void {
+export function chatMenu(chat: ChatRow, at: MenuSpot, onRename: () => void): void {
   menu.open({
-    point: at instanceof HTMLElement ? cornerUnder(at) : at,
-    keyboard: at instanceof HTMLElement,
+    ...at,
     items: [
       { label: "Rename", act: onRename },
       { label: chat.bookmarked ? "Remove bookmark" : "Bookmark", act: () => toggleBookmark(chat) },
       { label: chat.pinned ? "Unpin" : "Pin", act: () => togglePin(chat) },
+      moveMenuItem(chat),
       "-",
       { label: "Delete chat", danger: true, act: () => deleteChat(chat) },
     ],
@@ -35,9 +35,4 @@ export function deleteChat(chat: ChatRow): void {
       { label: "Cancel", primary: true, default: true, cancel: true },
     ],
   });
-}
-
-function cornerUnder(row: HTMLElement): Point {
-  const { left, bottom } = row.getBoundingClientRect();
-  return { x: left, y: bottom };
 }

@@ -1,6 +1,5 @@
 /** One chat as a line of the sidebar. */
 
-import type { Point } from "../../../../contract/records/geometry.ts";
 import {
   agentIconElement,
   agentRowLabel,
@@ -12,38 +11,46 @@ import { chatCategory } from "../../../../rules/chats/agent-chat-category.ts";
 import { shownName } from "../../../../rules/chats/agent-chat-name.ts";
 import { type ChatDotState, chatDotLabel } from "../../../../rules/chats/agent-chat-status.ts";
 import { chatStatus, dotFacts } from "../../model/chats/chat-activity.ts";
-import { toggleBookmark } from "../../model/chats/chat-changes.ts";
+import { renameChat, toggleBookmark } from "../../model/chats/chat-changes.ts";
+import { beginChatDrag } from "../../model/chats/chat-drag.ts";
 import { findChat } from "../../model/chats/listed-chats.ts";
 import { setActiveChat } from "../../model/chats/open-chat.ts";
 import { catalog } from "../../model/settings/model-choices.ts";
 import { type ChatRow, state } from "../../model/state.ts";
+import { changeNumbers, paintChangeNumbers } from "../list/change-numbers.ts";
 import { setName } from "../list/fit-names.ts";
+import { type MenuSpot, menuListeners } from "../list/line-menu.ts";
 import { type Line, part } from "../list/lines.ts";
-import { beginChatRename } from "../list/rename-field.ts";
+import { beginRename } from "../list/rename-field.ts";
 import { labelButton, rowButton } from "../list/row-button.ts";
-import { chatMenu, deleteChat } from "./chat-menu.ts";
 
 type ChatLook = ReturnType<typeof lookOf>;
+
+const chatMenus = () => import("./chat-menu.ts");
 
 interface RowOptions {
   /** Spoken with the row, in a list whose headings don't say where the chat runs. */
   location?: string;
   /** False in a list whose pill marks something else. */
   marksOpenChat?: boolean;
+  depth?: number;
+  /** The lines that its agent changed take the place of its time. */
+  showsChanges?: boolean;
 }
 
-export function chatLine(chat: ChatRow, { location = "", marksOpenChat = true }: RowOptions): Line<ChatLook> {
+export function chatLine(chat: ChatRow, options: RowOptions): Line<ChatLook> {
+  const { marksOpenChat = true } = options;
   const isSelected = marksOpenChat && chat.id === state.activeChatId;
   return {
     key: chat.id,
     isSelected,
-    look: () => lookOf(chat, location, isSelected),
+    look: () => lookOf(chat, options, isSelected),
     make: () => makeRow(chat.id),
     paint: paintRow,
   };
 }
 
-function lookOf(chat: ChatRow, location: string, isSelected: boolean) {
+function lookOf(chat: ChatRow, { location = "", depth = 0, showsChanges }: RowOptions, isSelected: boolean) {
   const status = chatStatus(chat);
   return {
     name: shownName(chat),
@@ -53,6 +60,8 @@ function lookOf(chat: ChatRow, location: string, isSelected: boolean) {
     when: rowWhen(chat, status),
     tooltip: `${chatSubtitle(chat)}\n${chat.cwd}`.trim(),
     location,
+    depth,
+    changes: showsChanges ? chat.changes : null,
     bookmarked: chat.bookmarked,
     isSelected,
   };
@@ -82,7 +91,13 @@ function makeRow(id: string): HTMLElement {
       const chat = findChat(id);
       if (chat) act(chat, ...values);
     };
-  const rename = withChat((chat) => beginChatRename(button, chat));
+  const rename = withChat((chat) =>
+    beginRename(button, {
+      before: shownName(chat),
+      label: "Agent name",
+      save: (name) => renameChat(id, name),
+    }),
+  );
 
   const button = h(
     "button",
@@ -91,36 +106,30 @@ function makeRow(id: string): HTMLElement {
       class: "agent-nav-item agent-list-item",
       "data-row": true,
       "data-chat-id": id,
+      draggable: "true",
       click: () => setActiveChat(id),
+      dragstart: (event: DragEvent) => beginChatDrag(event, id),
     },
     agentIconElement(null, { id }),
     h("span", { class: "agent-nav-name agent-item-title" }),
     " ",
+    changeNumbers(),
     h("span", { class: "agent-nav-meta agent-item-when" }),
   );
   const actions = [
-    rowButton("agent-row-delete", "trash", withChat(deleteChat)),
+    rowButton(
+      "agent-row-delete",
+      "trash",
+      withChat(async (chat) => (await chatMenus()).deleteChat(chat)),
+    ),
     rowButton("agent-row-star", "star", withChat(toggleBookmark)),
   ];
   // Tab stops once a chat. The Right arrow reaches these.
   for (const action of actions) action.tabIndex = -1;
-  const openMenu = withChat((chat, event: Event, at: Point | HTMLElement) => {
-    event.preventDefault();
-    chatMenu(chat, at, rename);
-  });
+  const openMenu = withChat(async (chat, at: MenuSpot) => (await chatMenus()).chatMenu(chat, at, rename));
   return h(
     "div",
-    {
-      class: "agent-nav-line agent-list-row",
-      contextmenu(event: MouseEvent) {
-        // The name's field keeps the menu for cutting and pasting.
-        if (!(event.target instanceof HTMLInputElement))
-          openMenu(event, { x: event.clientX, y: event.clientY });
-      },
-      keydown(event: KeyboardEvent) {
-        if (event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey)) openMenu(event, button);
-      },
-    },
+    { class: "agent-nav-line agent-list-row", ...menuListeners(button, openMenu) },
     button,
     ...actions,
   );
@@ -128,12 +137,15 @@ function makeRow(id: string): HTMLElement {
 
 function paintRow(row: HTMLElement, look: ChatLook): void {
   const { name, kind, status, bookmarked } = look;
+  const numbers = paintChangeNumbers(part(row, ".agent-tree-diff"), look.changes);
+  const whenText = numbers && status !== "waiting" ? "" : look.when;
+  row.style.setProperty("--space-depth", String(look.depth));
   const button = part(row, ".agent-list-item");
   button.classList.toggle("active", look.isSelected);
   button.classList.toggle("is-unread", status === "unread");
   button.ariaCurrent = look.isSelected ? "true" : null;
   // The accessible name begins with the visible words, so that voice control finds the row.
-  const shown = [name, look.when].filter(Boolean).join(", ");
+  const shown = [name, numbers, whenText].filter(Boolean).join(", ");
   button.ariaLabel = [agentRowLabel(shown, kind, status), look.location].filter(Boolean).join(", ");
   button.title = look.tooltip;
 
@@ -143,7 +155,7 @@ function paintRow(row: HTMLElement, look: ChatLook): void {
   face.title = `${TamselAgentIcon.label(kind)}. ${look.statusLabel}`;
   setName(part(row, ".agent-item-title"), name);
   const when = part(row, ".agent-item-when");
-  when.textContent = look.when;
+  when.textContent = whenText;
   when.classList.toggle("is-waiting", status === "waiting");
 
   labelButton(part(row, ".agent-row-delete"), `Delete ${name}`);

@@ -9,12 +9,22 @@ export interface Line<Look = unknown> {
   key: string;
   /** Drawn even when it is scrolled out of sight. */
   isSelected?: boolean;
+  /** The moving blocks that it is in, with its place in each. */
+  folds?: { fold: Fold; index: number; length: number }[];
   /** All that the line shows, as plain data. */
   look(): Look;
   /** Runs once, so its handlers must look up what may change. */
   make(): HTMLElement;
   /** Runs whenever the line's look has changed. */
   paint(element: HTMLElement, look: Look): void;
+}
+
+/** A block of lines that is opening or shutting. */
+export interface Fold {
+  isOpening: boolean;
+  isOver(): boolean;
+  /** How much of the block shows at this moment, from 0 to 1. */
+  share(): number;
 }
 
 /** Makes the holder's children these lines, in order. Returns those that are new or look different. */

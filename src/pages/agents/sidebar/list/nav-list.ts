@@ -6,7 +6,7 @@ import { h } from "../../../../design/elements.ts";
 import { type Glide, glide } from "../../../../design/glide.ts";
 import { redraw } from "../../model/redraw.ts";
 import { fitNames, setName } from "./fit-names.ts";
-import { focusedLine, type Line, part, placeLines } from "./lines.ts";
+import { type Fold, focusedLine, type Line, part, placeLines } from "./lines.ts";
 
 /** Lines drawn beyond each edge, so that quick scrolling shows no gap. */
 const SPARE_LINES = 10;
@@ -17,8 +17,17 @@ const PLACEHOLDER_WIDTHS = ["64%", "48%", "72%", "56%"];
 /** Each list's pill, and what the list was last given. */
 const lists = new WeakMap<
   HTMLElement,
-  { pill: Glide; lines: Line[]; subject?: string; selectedKey?: string }
+  { pill: Glide; lines: Line[]; subject?: string; selectedKey?: string; foldFrame?: number }
 >();
+
+/** Where a line stands, in lines from the list's top. */
+interface Spot {
+  line: Line;
+  top: number;
+  /** How far its lower edge reaches past that of its moving block. From 1 on nothing of it shows. */
+  cutOff: number;
+  opacity: number;
+}
 
 export interface ListContents {
   /** What the list is of. When that becomes something else, the list starts from its top. */
@@ -56,17 +65,32 @@ export function drawNavList(list: HTMLElement, { subject, lines, notice }: ListC
   const isNewSubject = known.subject !== subject;
   Object.assign(known, { subject, lines });
   drawNotice(part(list, ".agent-nav-notice"), notice);
-  part(list, ".agent-nav-lines").style.setProperty("--lines", String(lines.length));
+  const isFolding = lines.some((line) => line.folds);
+  if (!isFolding) setLength(list, lines.length);
 
   if (isNewSubject) list.scrollTop = 0;
   const selected = lines.findIndex((line) => line.isSelected);
-  // A hidden list can't scroll, and makes up for it when it is shown.
-  if (list.clientHeight > 0 && (isNewSubject || known.selectedKey !== lines[selected]?.key)) {
+  // A list that is hidden or folding can't scroll to a line, and makes up for it afterwards.
+  if (!isFolding && list.clientHeight > 0 && (isNewSubject || known.selectedKey !== lines[selected]?.key)) {
     known.selectedKey = lines[selected]?.key;
     if (selected >= 0) reveal(list, selected);
   }
+  cancelAnimationFrame(known.foldFrame ?? 0);
   drawLinesInSight(list);
   known.pill.place(isNewSubject);
+  if (isFolding) followFolds(list);
+}
+
+/** The list is given its lines anew when a fold is over, since those of a shut block must go. */
+function followFolds(list: HTMLElement): void {
+  const known = lists.get(list)!;
+  known.foldFrame = requestAnimationFrame(() => {
+    const isOver = known.lines.some(({ folds }) => folds?.some(({ fold }) => fold.isOver()));
+    drawLinesInSight(list);
+    known.pill.place(true);
+    if (isOver) redraw.lists();
+    else followFolds(list);
+  });
 }
 
 export function headingLine(key: string, text: string): Line<string> {
@@ -81,21 +105,53 @@ export function headingLine(key: string, text: string): Line<string> {
 
 function drawLinesInSight(list: HTMLElement): void {
   const { lines } = lists.get(list)!;
+  const { spots, length } = spotsOf(lines);
+  setLength(list, length);
   const { holder, lineHeight } = measure(list);
   const first = (list.scrollTop - holder.offsetTop) / lineHeight - SPARE_LINES;
   const last = first + list.clientHeight / lineHeight + 2 * SPARE_LINES;
   const focusedKey = focusedLine(holder)?.dataset.key;
   const focused = lines.findIndex((line) => line.key === focusedKey);
   const isNearFocus = (index: number) => focused >= 0 && Math.abs(index - focused) <= KEY_REACH;
-  const isDrawn = (line: Line, index: number) =>
-    (index >= first && index <= last) || line.isSelected || isNearFocus(index);
+  const isDrawn = ({ line, top, cutOff }: Spot, index: number) =>
+    (top >= first && top <= last && cutOff <= SPARE_LINES) || line.isSelected || isNearFocus(index);
 
-  const drawn = lines.filter(isDrawn);
-  const painted = placeLines(holder, drawn);
-  for (const [at, line] of drawn.entries()) {
-    (holder.children[at] as HTMLElement).style.setProperty("--line", String(lines.indexOf(line)));
-  }
+  const drawn = spots.filter(isDrawn);
+  const painted = placeLines(
+    holder,
+    drawn.map(({ line }) => line),
+  );
+  for (const [at, spot] of drawn.entries()) place(holder.children[at] as HTMLElement, spot);
   fitNames(list, painted);
+}
+
+/** A moving block is cut off at its lower edge, and the lines after it follow that edge. */
+function spotsOf(lines: Line[]): { spots: Spot[]; length: number } {
+  const shares = new Map<Fold, number>();
+  let length = 0;
+  const spots = lines.map((line) => {
+    const spot = { line, top: length, cutOff: 0, opacity: 1 };
+    for (const { fold, index, length: blockLength } of line.folds ?? []) {
+      const share = shares.get(fold) ?? fold.share();
+      shares.set(fold, share);
+      spot.cutOff = Math.max(spot.cutOff, index + 1 - blockLength * share);
+      spot.opacity *= share;
+    }
+    length += Math.max(0, 1 - spot.cutOff);
+    return spot;
+  });
+  return { spots, length };
+}
+
+function place(element: HTMLElement, { line, top, cutOff, opacity }: Spot): void {
+  element.style.setProperty("--line", String(top));
+  element.style.opacity = line.folds ? String(opacity) : "";
+  element.style.clipPath = cutOff > 0 ? `inset(0 0 ${Math.min(cutOff, 1) * 100}%)` : "";
+  element.inert = line.folds?.some(({ fold }) => !fold.isOpening) ?? false;
+}
+
+function setLength(list: HTMLElement, lines: number): void {
+  part(list, ".agent-nav-lines").style.setProperty("--lines", String(lines));
 }
 
 function reveal(list: HTMLElement, index: number): void {
@@ -107,7 +163,7 @@ function reveal(list: HTMLElement, index: number): void {
 /** The style sheet says how tall a line is. In a hidden list it measures nothing, and any height will do. */
 function measure(list: HTMLElement): { holder: HTMLElement; lineHeight: number } {
   const holder = part(list, ".agent-nav-lines");
-  return { holder, lineHeight: holder.offsetHeight / lists.get(list)!.lines.length || 1 };
+  return { holder, lineHeight: holder.offsetHeight / Number(holder.style.getPropertyValue("--lines")) || 1 };
 }
 
 function drawNotice(slot: HTMLElement, notice: Notice | null): void {

@@ -1,20 +1,23 @@
 import { h } from "../../../../design/elements.ts";
-import { shownName } from "../../../../rules/chats/agent-chat-name.ts";
-import { renameChat } from "../../model/chats/chat-changes.ts";
 import { redraw } from "../../model/redraw.ts";
-import type { ChatRow } from "../../model/state.ts";
 
 const MAX_NAME = 80;
 
+interface Renaming {
+  before: string;
+  label: string;
+  /** Only for a name that is new and not empty. */
+  save(name: string): unknown;
+}
+
 /** Lays a text field over the row's button. Return and a click elsewhere keep the name, Escape drops it. */
-export function beginChatRename(button: HTMLElement, chat: ChatRow): void {
+export function beginRename(button: HTMLElement, { before, label, save }: Renaming): void {
   if (!button.isConnected) return;
-  const before = shownName(chat);
   const field = h("input", {
     class: "t-field agent-row-rename",
     value: before,
     maxlength: MAX_NAME,
-    "aria-label": "Agent name",
+    "aria-label": label,
     keydown(event: KeyboardEvent) {
       event.stopPropagation();
       if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
@@ -26,8 +29,7 @@ export function beginChatRename(button: HTMLElement, chat: ChatRow): void {
       const name = field.value.trim();
       field.remove();
       redraw.lists();
-      // The words that an untitled chat shows must not be stored as its name.
-      if (name && name !== before) void renameChat(chat.id, name);
+      if (name && name !== before) void save(name);
     },
   });
   button.after(field);

@@ -3,9 +3,17 @@ import { bridge, openAgentsView } from "../../../../../test/pages/agents/view.ts
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import { dialog } from "../../../../design/dialog.ts";
 import { state } from "../../model/state.ts";
-import { chat, find, linesOf, messageBox, projectButton, row, rowButton } from "../sidebar.fixture.ts";
+import {
+  chat,
+  find,
+  linesOf,
+  messageBox,
+  projectButton,
+  restingLines,
+  row,
+  rowButton,
+} from "../sidebar.fixture.ts";
 
-const lines = () => linesOf("agentSpacesList");
 const nest = () => [
   project("blog"),
   project("shop", { workspaces: [row("api"), row("docs", { isWorktree: false })] }),
@@ -14,7 +22,7 @@ const nest = () => [
 
 test("a click opens a project and unfolds it; only the open one folds again", async () => {
   await openAgentsView({ projects: nest() });
-  assert.deepEqual(lines(), ["blog", "shop", "Default"]);
+  assert.deepEqual(await restingLines(), ["blog", "shop", "Default"]);
   assert.deepEqual(
     [projectButton("space-shop").textContent, projectButton("space-blog").ariaExpanded],
     ["shop 3", null],
@@ -23,12 +31,15 @@ test("a click opens a project and unfolds it; only the open one folds again", as
   const unfolded = ["blog", "shop", "api", "docs", "web", "Default"];
   for (const spaceId of ["space-shop", "space-blog", "space-shop"]) {
     await person.click(projectButton(spaceId));
-    assert.deepEqual([lines(), find("#agentSpacesList .active")], [unfolded, projectButton(spaceId)]);
+    assert.deepEqual(
+      [await restingLines(), find("#agentSpacesList .active")],
+      [unfolded, projectButton(spaceId)],
+    );
   }
   await person.click(rowButton("api"));
   assert.equal(find("#agentSpacesList .active"), rowButton("api"));
   await person.click(projectButton("space-shop"));
-  assert.deepEqual([lines(), state.activeWorktreeId], [["blog", "shop", "Default"], null]);
+  assert.deepEqual([await restingLines(), state.activeWorktreeId], [["blog", "shop", "Default"], null]);
   assert.equal(projectButton("space-shop").ariaExpanded, "false");
 });
 
@@ -39,7 +50,7 @@ test("no project vanishes for a parent that is gone or a loop of parents", async
     project("orphan", { parentId: "gone" }),
   ];
   await openAgentsView({ projects });
-  assert.deepEqual(lines(), ["orphan", "Default", "ping", "pong"]);
+  assert.deepEqual(await restingLines(), ["orphan", "Default", "ping", "pong"]);
 });
 
 test("pinned things come first, and New project goes with the projects' own heading", async () => {
@@ -47,7 +58,16 @@ test("pinned things come first, and New project goes with the projects' own head
   projects[2]!.pinned = true;
   await openAgentsView({ projects, chats: [chat("Feed", 1, { pinned: true })] });
   await person.click(projectButton("space-shop"));
-  assert.deepEqual(lines(), ["web", "Feed", "# Projects", "blog", "shop", "api", "docs", "Default"]);
+  assert.deepEqual(await restingLines(), [
+    "web",
+    "Feed",
+    "# Projects",
+    "blog",
+    "shop",
+    "api",
+    "docs",
+    "Default",
+  ]);
   assert.equal(find("#agentSpacesHeading").textContent, "Pinned");
 
   const buttons = [...document.querySelectorAll('.agent-nav-pane [aria-label="New project"]')].filter(

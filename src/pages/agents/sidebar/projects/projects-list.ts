@@ -1,48 +1,62 @@
 /** The upper list: what is pinned, then the projects of the current workspace with their rows and nested projects. */
-import type { ProjectSpace } from "../../../../contract/records/project.ts";
+
+import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
 import { h } from "../../../../design/elements.ts";
+import { switches } from "../../../shared/switches.ts";
 import { openProjectModal } from "../../dialogs/new-project.ts";
 import { element } from "../../model/frame.ts";
 import { childSpaces, topLevelSpaces, worktreesOf } from "../../model/projects/project-tree.ts";
 import { shownSpaces } from "../../model/projects/shown-projects.ts";
-import { state } from "../../model/state.ts";
-import { pinnedChatsShown } from "../chats/agents-grouping.ts";
+import { type ChatRow, state } from "../../model/state.ts";
+import { pinnedChatsShown, placeKey } from "../chats/agents-grouping.ts";
 import { chatLine } from "../chats/chat-row.ts";
-import type { Line } from "../list/lines.ts";
+import { foldedLines } from "../list/folds.ts";
+import { type Line, part } from "../list/lines.ts";
 import { buildNavList, drawNavList, type Notice } from "../list/nav-list.ts";
 import { labelButton, rowButton } from "../list/row-button.ts";
 import { projectLine, worktreeLine } from "./project-row.ts";
+import { treeChatLines, treeChatsByPlace } from "./tree-chats.ts";
+import { preferLists, tree, treeMode } from "./tree-layout.ts";
 
-/** Under pinned things the projects have a heading of their own, and New project goes with it. */
-const PROJECTS_HEADING: Line<null> = {
+/** Under pinned things the projects have a heading of their own, and the buttons go with it. */
+const PROJECTS_HEADING: Line = {
   key: "heading",
-  look: () => null,
+  look: () => [switches.agentChatsInProjects, treeMode()],
   make: () =>
     h(
       "div",
       { class: "agent-nav-line agent-pane-header agent-space-section" },
       h("h2", {}, "Projects"),
-      newProjectButton(),
+      headingButtons(),
     ),
-  paint() {},
+  paint: (heading) => paintLayoutButton(part(heading, ".agent-layout-btn")),
 };
 
+interface Drawing {
+  /** Keeps a loop of parents from going round. */
+  drawn: Set<ProjectSpace>;
+  /** By place. Empty unless the chats stand inside their projects. */
+  chats: Map<string, ChatRow[]>;
+}
+
 export function buildProjectsSection(): HTMLElement {
-  const button = newProjectButton();
-  button.id = "agentNewSpaceBtn";
+  const buttons = headingButtons();
+  buttons.id = "agentSpacesActions";
+  buttons.firstElementChild!.id = "agentLayoutBtn";
+  buttons.lastElementChild!.id = "agentNewSpaceBtn";
   return h(
     "section",
     { class: "agent-pane-section", "aria-label": "Projects" },
-    h("div", { class: "agent-pane-header" }, h("h2", { id: "agentSpacesHeading" }, "Projects"), button),
+    h("div", { class: "agent-pane-header" }, h("h2", { id: "agentSpacesHeading" }, "Projects"), buttons),
     buildNavList({ id: "agentSpacesList" }, 3),
   );
 }
 
 export function renderSpaces(): void {
   const shown = shownSpaces();
-  const drawn = new Set<ProjectSpace>();
-  const linesOf = (spaces: ProjectSpace[]) => spaces.flatMap((space) => projectLines(space, 0, drawn));
-  const pinnedChats = pinnedChatsShown().map((chat) => chatLine(chat, { marksOpenChat: false }));
+  const drawing: Drawing = { drawn: new Set(), chats: treeMode() ? treeChatsByPlace() : new Map() };
+  const linesOf = (spaces: ProjectSpace[]) => spaces.flatMap((space) => projectLines(space, 0, drawing));
+  const pinnedChats = pinnedChatsShown().map((chat) => chatLine(chat, { marksOpenChat: treeMode() }));
   const pinned = [...linesOf(shown.filter((space) => space.pinned)), ...pinnedChats];
   const others = linesOf(topLevelSpaces().filter((space) => shown.includes(space)));
 
@@ -50,7 +64,8 @@ export function renderSpaces(): void {
   const heading = element("agentSpacesHeading")!;
   const title = isSplit ? "Pinned" : "Projects";
   if (heading.textContent !== title) heading.textContent = title;
-  element("agentNewSpaceBtn")!.hidden = isSplit;
+  element("agentSpacesActions")!.hidden = isSplit;
+  paintLayoutButton(element("agentLayoutBtn")!);
 
   drawNavList(element("agentSpacesList")!, {
     subject: state.workspaces.current().id,
@@ -59,18 +74,37 @@ export function renderSpaces(): void {
   });
 }
 
-/** A pinned project is drawn at the top, never inside its parent. `drawn` keeps a loop of parents from going round. */
-function projectLines(space: ProjectSpace, depth: number, drawn: Set<ProjectSpace>): Line[] {
-  if (drawn.has(space)) return [];
-  drawn.add(space);
+/** A pinned project is drawn at the top, never inside its parent. */
+function projectLines(space: ProjectSpace, depth: number, drawing: Drawing): Line[] {
+  if (drawing.drawn.has(space)) return [];
+  drawing.drawn.add(space);
+  const keyOf = (rowId: string) => placeKey(space.id, rowId);
+  const chatsOf = (rowId: string) => drawing.chats.get(keyOf(rowId)) ?? [];
   const rows = worktreesOf(space);
   const children = childSpaces(space.id).filter((child) => !child.pinned);
-  const own = projectLine(space, depth, rows.length + children.length);
-  if (!state.expandedSpaces.has(space.id)) return [own];
+  const nested = rows.length + children.length;
+  const chatTotal = rows.reduce((sum, { id }) => sum + chatsOf(id).length, chatsOf("").length);
+  const isOpen = state.expandedSpaces.has(space.id);
+
+  function rowLines(row: WorktreeRow): Line[] {
+    const [key, chats] = [keyOf(row.id), chatsOf(row.id)];
+    return [
+      worktreeLine(space.id, row, { depth: depth + 1, chatCount: chats.length }),
+      ...foldedLines(key, !tree.foldedPlaces.has(key), () => treeChatLines(space, key, chats, depth + 2)),
+    ];
+  }
+
   return [
-    own,
-    ...rows.map((row) => worktreeLine(space.id, row, depth + 1)),
-    ...children.flatMap((child) => projectLines(child, depth + 1, drawn)),
+    projectLine(space, {
+      depth,
+      count: treeMode() ? chatTotal : nested,
+      isOpen: nested + chatTotal > 0 ? isOpen : null,
+    }),
+    ...foldedLines(keyOf(""), isOpen, () => [
+      ...treeChatLines(space, keyOf(""), chatsOf(""), depth + 1),
+      ...rows.flatMap(rowLines),
+      ...children.flatMap((child) => projectLines(child, depth + 1, drawing)),
+    ]),
   ];
 }
 
@@ -79,9 +113,20 @@ function emptyNotice(): Notice {
   return { text: `No projects in ${state.workspaces.current().name} yet` };
 }
 
-function newProjectButton(): HTMLElement {
-  return labelButton(
-    rowButton("agent-new-project", "plus", () => openProjectModal()),
-    "New project",
+function headingButtons(): HTMLElement {
+  return h(
+    "div",
+    { class: "agent-pane-actions" },
+    rowButton("agent-layout-btn", "sidebar", () => preferLists(!tree.prefersLists)),
+    labelButton(
+      rowButton("agent-new-project", "plus", () => openProjectModal()),
+      "New project",
+    ),
   );
+}
+
+function paintLayoutButton(button: HTMLElement): void {
+  button.hidden = !switches.agentChatsInProjects;
+  button.ariaPressed = String(treeMode());
+  labelButton(button, treeMode() ? "Show separate Agents list" : "Show chats inside projects");
 }

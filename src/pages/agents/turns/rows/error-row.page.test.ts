@@ -5,7 +5,7 @@ import { assert, frame, person, picture, test, until } from "../../../../../test
 import type { AgentStatus } from "../../../../contract/records/agents.ts";
 import type { ErrorMessage, LimitFacts } from "../../../../contract/records/chat-message.ts";
 import { all, openWith, texts } from "../../conversation/conversation.fixture.ts";
-import { showAgentSettingsWith } from "../../model/settings/agent-settings.ts";
+import { showScreensWith } from "../../model/other-screens.ts";
 import { refreshLogins } from "../../model/settings/logins.ts";
 import { catalog } from "../../model/settings/model-choices.ts";
 import { saveComposerSettings } from "../../model/settings/settings-changes.ts";
@@ -118,7 +118,7 @@ test("Sign in opens Settings, and there the sign-in of the chat's own login", as
   const steps: unknown[] = [];
   await openWith([user("Go"), closing(), error({ signedOut: "claude" })]);
   saveComposerSettings({ accountId: "work" });
-  showAgentSettingsWith(async () => {
+  showScreensWith(async () => {
     steps.push("settings");
     window.tamselAgentSignIn = async (login) => void steps.push(login);
   });

@@ -1,0 +1,25 @@
+/** A chat that is being dragged, from a row or a tab. Until the drop, a drag tells only its type. */
+import { menu } from "../../../../design/menu.ts";
+import { ownState } from "../own-state.ts";
+import type { ChatRow } from "../state.ts";
+import { findChat } from "./listed-chats.ts";
+
+const CHAT_DRAG_TYPE = "application/x-tamsel-chat";
+
+/** The running turn still works in the old folder. */
+export const MOVE_BUSY = "Wait for this reply to finish";
+
+const carried = ownState(() => ({ chatId: "" }));
+
+export function beginChatDrag({ dataTransfer }: DragEvent, chatId: string): void {
+  if (!dataTransfer) return;
+  carried.chatId = chatId;
+  dataTransfer.effectAllowed = "move";
+  dataTransfer.setData(CHAT_DRAG_TYPE, chatId);
+  menu.close();
+}
+
+/** Null for a drag of anything else. */
+export function draggedChat({ dataTransfer }: DragEvent): ChatRow | null {
+  return dataTransfer?.types.includes(CHAT_DRAG_TYPE) ? findChat(carried.chatId) : null;
+}

@@ -1,0 +1,53 @@
+/** Making the folder and worktree rows of a project. */
+import type { Answer } from "../../../../contract/answers.ts";
+import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
+import { answerOf } from "../../../shared/main-answers.ts";
+import { flashNote } from "../notes.ts";
+import { redraw } from "../redraw.ts";
+import { saveSpaces } from "./project-store.ts";
+import { worktreesOf } from "./project-tree.ts";
+
+/** Has the main process make the worktree or check the folder, and lists it last. */
+export async function addRow(
+  space: ProjectSpace,
+  request: { repoPath: string; name: string; useWorktree: boolean },
+): Promise<Answer<{ row: WorktreeRow; notes: string[] }>> {
+  const takenSlugs = worktreesOf(space).map(({ branchSlug }) => branchSlug);
+  const answer = await answerOf(window.zpAgent.createProjectWorktree({ ...request, takenSlugs }));
+  if (!answer.ok) return answer;
+
+  const { ok, notes, ...made } = answer;
+  const row = { id: newId("wt"), ...made };
+  space.workspaces = [...worktreesOf(space), row];
+  saveSpaces();
+  redraw.lists();
+  return { ok, row, notes };
+}
+
+/** The numbered worktree of a new agent. Null after a failure, which it has told. */
+export async function addAgentWorktree(space: ProjectSpace): Promise<WorktreeRow | null> {
+  let number = worktreesOf(space).length + 1;
+  while (rowNameIsUsed(space, `Worktree ${number}`)) number++;
+  const answer = await addRow(space, { repoPath: space.path, name: `Worktree ${number}`, useWorktree: true });
+  if (answer.ok) return answer.row;
+  const reason = answer.error || "Could not create a worktree.";
+  flashNote(`${reason} The agent started in the project folder instead.`, "error");
+  return null;
+}
+
+export function rowNameIsUsed(space: ProjectSpace, name: string, except?: WorktreeRow): boolean {
+  return worktreesOf(space).some((row) => row !== except && row.name.toLowerCase() === name.toLowerCase());
+}
+
+export function nameUsedText(name: string): string {
+  return `"${name}" is already used in this project.`;
+}
+
+export function kindOfRow({ isWorktree }: WorktreeRow): "folder" | "worktree" {
+  return isWorktree === false ? "folder" : "worktree";
+}
+
+/** Properties reads the time of making from it. */
+export function newId(kind: string): string {
+  return `${kind}-${Date.now()}-${Math.random().toString(36).slice(2, 7)}`;
+}

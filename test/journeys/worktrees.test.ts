@@ -1,0 +1,100 @@
+import assert from "node:assert/strict";
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { openApp } from "../app.ts";
+import { git, repository } from "../git.ts";
+import { until } from "../until.ts";
+import { CONVERSATION, makeProject, newChat, type Visitor, visitAgents } from "./visitor.ts";
+
+const LINUX = { skip: process.platform !== "linux" };
+const projectRow = (name: string) => `.agent-space-item:has([data-full="${name}"])`;
+
+function middleOf({ page }: Visitor, selector: string) {
+  return page.run(`(({ x, y, width, height }) => ({ x: x + width / 3, y: y + height / 2 }))(
+    document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect())`) as Promise<{
+    x: number;
+    y: number;
+  }>;
+}
+
+/** By keyboard, once the item can be picked. */
+async function pickFromMenu(visitor: Visitor, project: string, label: string): Promise<void> {
+  await visitor.readsAll(".t-scrim", []);
+  await visitor.click(await middleOf(visitor, projectRow(project)), { button: "right" });
+  await visitor.reads(".t-menu__item:not([aria-disabled])", label);
+  while ((await visitor.texts(".t-menu__item.is-active"))[0] !== label) await visitor.press("ArrowDown");
+  await visitor.enter();
+}
+
+test(
+  "two agents work in two worktrees; then the project is moved, used again, and put in the Trash",
+  LINUX,
+  async (t) => {
+    const open = await openApp(t);
+    const { computer } = open;
+    const edit = (name: string) => [
+      { edit: "notes.txt", old: "first", new: name },
+      { until: "both" },
+      { shell: 'echo "I see $(cat notes.txt)."' },
+    ];
+    const where = [{ shell: "git rev-parse --show-toplevel" }];
+    computer.stage.play({
+      claude: { replies: { "Go left": edit("left"), "Go right": edit("right"), Where: where } },
+    });
+    const visitor = await visitAgents(open);
+    repository(join(computer.home, "code", "shop"));
+    const clients = await makeProject(open, visitor, "clients");
+    const shop = await makeProject(open, visitor, "shop");
+
+    for (const name of ["left", "right"]) {
+      await pickFromMenu(visitor, "shop", "New worktree...");
+      await visitor.sees("#agentWorktreeName:focus");
+      await visitor.sees("#agentWorktreeSave:enabled");
+      await visitor.type(`${name}\n`);
+      await visitor.reads("#agentCrumbBranchName", name);
+      await newChat(visitor);
+      await visitor.type(`Go ${name}\n`);
+      await until(() => readFileSync(join(shop, ".worktrees", name, "notes.txt"), "utf8") === `${name}\n`);
+    }
+    async function dragIntoClients(): Promise<void> {
+      await visitor.readsAll(".t-scrim", []);
+      await visitor.drag(
+        await middleOf(visitor, projectRow("shop")),
+        await middleOf(visitor, projectRow("clients")),
+      );
+      await visitor.use(".t-dialog .t-btn--primary");
+      await visitor.readsAll(".t-scrim, .agent-space-item:disabled", []);
+    }
+    await dragIntoClients();
+    await visitor.reads("#toast", "Wait for this project's agents and jobs to finish, then move it.");
+    computer.stage.release("both");
+    await visitor.reads(CONVERSATION, "I see right.");
+    await visitor.use('.agent-worktree-item:has([data-full="left"])');
+    await visitor.reads(CONVERSATION, "I see left.");
+    assert.equal(git(shop, "status", "--short"), "");
+    await visitor.reads(".agent-nav-ram-text", "B");
+
+    const chats = await open.app.agents.chats.listChats(shop);
+    await until(() => !chats.some(({ id }) => open.app.agents.isWorking(id)), "the chats are named");
+    await dragIntoClients();
+    await visitor.reads("#toast", "Moved shop into clients");
+    await visitor.press("Control+L");
+    await visitor.type("Where\n");
+    await visitor.reads(CONVERSATION, join(clients, "shop", ".worktrees", "left"));
+    await until(() => !chats.some(({ id }) => open.app.agents.isWorking(id)), "the turn is over");
+
+    await pickFromMenu(visitor, "shop", "Delete");
+    await visitor.sees(".agent-delete-dialog .t-btn--primary:focus");
+    await visitor.use("#agentDeleteFolder");
+    await visitor.type("delete");
+    await visitor.use(".agent-delete-dialog .t-btn--destructive");
+    await visitor.reads("#toast", "Deleted shop. Folder moved to Trash.");
+    assert.deepEqual([existsSync(shop), readdirSync(clients)], [false, [".git"]]);
+
+    rmSync(clients, { recursive: true });
+    await pickFromMenu(visitor, "clients", "Delete");
+    await visitor.use(".agent-delete-dialog .t-btn--destructive");
+    await visitor.readsAll(".agent-space-name", ["Default"]);
+  },
+);
