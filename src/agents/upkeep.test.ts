@@ -27,7 +27,7 @@ function setUp(t: TestContext) {
       .map((line) => JSON.parse(line))
       .filter((entry) => entry.event === event);
 
-  function startApp(env: Record<string, string> = {}) {
+  async function startApp(env: Record<string, string> = {}) {
     const clock = turnedClock();
     const plain = hostIn(computer.home, { clock, env, logDir: dirname(logFile) });
     const checked: unknown[] = [];
@@ -46,6 +46,7 @@ function setUp(t: TestContext) {
     closers.push(upkeep.close);
     upkeep.loadSaved();
     upkeep.start();
+    await clock.turn(2_000);
     const offered = (cli: string) =>
       models
         .listChoices()
@@ -98,7 +99,7 @@ test("installed CLIs are updated a minute after the start, and none while a turn
   updatable("kimi", "rm ~/kimi.version");
   updatable("muse");
   world.isTurnRunning = () => existsSync(join(home, "turn"));
-  const { clock } = startApp();
+  const { clock } = await startApp();
   const results = () => logged("result").map(({ cli, ok, after, error }) => [cli, ok, after, error]);
 
   await clock.turn(60_000);
@@ -121,14 +122,14 @@ test("installed CLIs are updated a minute after the start, and none while a turn
 test("an update steps aside for an install, and a copy that is only tried out does nothing unasked", async (t) => {
   const { startApp, claude, logged, home } = setUp(t);
   const unlock = (await takeUpdateLock(home))!;
-  const first = startApp();
+  const first = await startApp();
   await first.clock.turn(60_000);
   await until(() => logged("skipped").length === 1);
   unlock();
   await first.close();
 
   claude("2.1.0", { [OPUS]: ran(OPUS) });
-  const { clock, request, checks } = startApp({ TAMSEL_AGENT_AUTOUPDATE: "off" });
+  const { clock, request, checks } = await startApp({ TAMSEL_AGENT_AUTOUPDATE: "off" });
   await clock.turn(7 * HOUR);
   await request("zpAgent.listModels");
   await request("zpAgent.authStatus", { fresh: true });
@@ -147,7 +148,7 @@ test("an npm install that no longer runs is put back in its own prefix, after np
   for (const name of [".codex-Ab12Cd34", ".codex-Ab12Cd3"]) write(`${modules}/${name}/file`, "");
   script(".npm-global/bin/npm", 'echo "$*" > ~/npm-words; echo 1.5.0 > ~/version');
 
-  await startApp().clock.turn(60_000);
+  await (await startApp()).clock.turn(60_000);
   const result = await until(() => logged("result")[0]);
   assert.deepEqual(
     [result?.before, readdirSync(join(home, modules)).sort()],
@@ -161,7 +162,7 @@ test("an npm install that no longer runs is put back in its own prefix, after np
 
 test("a stand-in is offered for install, and is neither updated nor probed", async (t) => {
   const { startApp, script, logged } = setUp(t);
-  const { clock, request } = startApp({
+  const { clock, request } = await startApp({
     TAMSEL_FALLBACK_PATH: dirname(script("stand-ins/claude", "echo 1.0.0")),
   });
   await clock.turn(60_000);
@@ -173,7 +174,7 @@ test("a stand-in is offered for install, and is neither updated nor probed", asy
 test("a Claude model is offered once it has run, is asked about until then, and is not paid for twice", async (t) => {
   const { startApp, claude, logged } = setUp(t);
   claude("2.1.0", { [OPUS]: { is_error: true, result: "Overloaded", modelUsage: {}, subtype: "unknown" } });
-  const app = startApp();
+  const app = await startApp();
   app.host.settings.writeSettings({ autoUpdateAgents: false });
   await app.checks(1);
   assert.equal(app.offered("claude")[0], "Fable 5.1");
@@ -188,7 +189,7 @@ test("a Claude model is offered once it has run, is asked about until then, and 
   );
   await app.close();
 
-  const again = startApp();
+  const again = await startApp();
   assert.equal(again.offered("claude")[0], "Opus 5.5 (1M)");
   await again.checks(1);
   assert.deepEqual(
@@ -200,7 +201,7 @@ test("a Claude model is offered once it has run, is asked about until then, and 
 test("a long form that runs at a short window gives way to its plain model, and a new Claude is asked again", async (t) => {
   const { startApp, claude, logged } = setUp(t);
   claude("2.1.0", { [OPUS]: ran(OPUS, 200_000), "claude-opus-5-5": ran("claude-opus-5-5") });
-  const app = startApp();
+  const app = await startApp();
   await app.checks(1);
   assert.deepEqual(
     [app.offered("claude")[0], logged("probe")[0]?.reason],
@@ -209,7 +210,7 @@ test("a long form that runs at a short window gives way to its plain model, and 
   await app.close();
 
   claude("2.2.0", { [OPUS]: ran(OPUS) });
-  const again = startApp();
+  const again = await startApp();
   await again.checks(1);
   assert.deepEqual([again.offered("claude")[0], logged("retest")[0]?.dropped], ["Opus 5.5 (1M)", [OPUS]]);
 });
@@ -239,7 +240,7 @@ test("the admin's list orders, renames and blocks; a bad one changes nothing, an
   };
   const wanted = [["Own sonnet", "new", "Big"], ["GPT-5.5", "GPT-6-Astra"], 6];
   const shown = ({ offered }: typeof app) => [offered("claude"), offered("codex"), offered("kimi").length];
-  const app = startApp();
+  const app = await startApp();
   app.host.settings.writeSettings({ autoUpdateAgents: false });
   await app.checks(1);
   assert.deepEqual(shown(app), wanted);
@@ -254,5 +255,5 @@ test("the admin's list orders, renames and blocks; a bad one changes nothing, an
   assert.deepEqual(shown(app), wanted);
   await app.close();
   world.adminList = null;
-  assert.deepEqual(shown(startApp()), wanted);
+  assert.deepEqual(shown(await startApp()), wanted);
 });

@@ -30,6 +30,8 @@ export interface UpkeepParts {
   fetchModelList(): Promise<unknown>;
 }
 
+/** Until then the dashboard is still loading, and needs the processor more. */
+const SETTLED_MS = 2_000;
 const FIRST_UPDATE_MS = 60_000;
 const UPDATE_EVERY_MS = 6 * 3_600_000;
 
@@ -67,6 +69,11 @@ export function createUpkeep(
 
   function checkUnasked(trigger: string, retestRejected = true): void {
     if (actsUnasked) void claude.request({ trigger, retestRejected });
+  }
+
+  function lookForNewModels(): void {
+    stops.push(adminList.start());
+    checkUnasked("launch");
   }
 
   function mayUpdate(): boolean {
@@ -121,8 +128,7 @@ export function createUpkeep(
 
     start(): void {
       if (closing.signal.aborted) return;
-      stops.push(adminList.start());
-      checkUnasked("launch");
+      stops.push(clock.after(SETTLED_MS, lookForNewModels));
       if (actsUnasked) stops.push(clock.after(FIRST_UPDATE_MS, update), clock.every(UPDATE_EVERY_MS, update));
       else record({ event: "off", reason: "TAMSEL_AGENT_AUTOUPDATE=off" });
     },

@@ -164,5 +164,7 @@ test("each CLI's own list takes the place of the built-in one, and one that fail
   const failed = await ask("refreshModels", { cli: "codex" });
   assert.deepEqual([failed.refreshed?.answered, failed.checks.codex], [false, { at: 7, ok: false }]);
   assert.deepEqual([offered(failed), failed.checks.agy?.ok], [offered(live), true]);
-  assert.deepEqual(offered(await startApp()("listSavedModels")).slice(0, 4), offered(live).slice(0, 4));
+  const keptOnDisk = (catalog: ModelCatalog) =>
+    offered(catalog).filter((row) => /^(codex|agy|opencode):/.test(row));
+  assert.deepEqual(keptOnDisk(await startApp()("listSavedModels")), keptOnDisk(live));
 });

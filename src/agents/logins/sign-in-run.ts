@@ -37,6 +37,8 @@ const LOGIN_ARGS: Record<AgentCli, string[]> = {
 };
 
 const POLL_MS = 3_000;
+/** A page that was closed or reloaded never cancels, and the status would be asked for ever. */
+const LONGEST_MS = 30 * 60_000;
 const ENDED: Done = { ok: false, error: "The sign-in has ended. Try again." };
 
 export class SignInRun {
@@ -110,7 +112,8 @@ export class SignInRun {
     this.#terminal = await openTerminal({ ...launch, cwd: shell.home }, { ...SIGN_IN_SCREEN, clock, onData });
     if (this.#isOver) return ENDED;
     void this.#terminal.exited.then(({ code }) => this.#exited(code));
-    this.#stopPolling = clock.every(POLL_MS, () => void this.#poll());
+    const lastPoll = clock.now() + LONGEST_MS;
+    this.#stopPolling = clock.every(POLL_MS, () => (clock.now() > lastPoll ? this.#giveUp() : this.#poll()));
     return { ok: true };
   }
 
@@ -118,12 +121,11 @@ export class SignInRun {
     if (this.#isOver) return;
     this.#parts.tell({ ...this.address, text });
     if (this.#waitsFor !== "confirmation") return;
-    const recent = this.#tail + text;
-    this.#tail = recent.slice(-2048);
-    if (/\bLogin successful\b/i.test(stripVTControlCharacters(recent))) this.#waitsFor = "nothing";
-    // After an API key, OpenCode says only this.
-    if (/^└ +Done\b/m.test(stripVTControlCharacters(recent)) && !/^■/m.test(stripVTControlCharacters(recent)))
-      this.#waitsFor = "exit";
+    const recent = stripVTControlCharacters(this.#tail + text);
+    this.#tail = (this.#tail + text).slice(-2048);
+    if (/\bLogin successful\b/i.test(recent)) this.#waitsFor = "nothing";
+    // After an API key OpenCode says only "Done". A square marks a failure.
+    else if (/^└ +Done\b/m.test(recent) && !/^■/m.test(recent)) this.#waitsFor = "exit";
   }
 
   async #poll(): Promise<void> {
@@ -146,6 +148,10 @@ export class SignInRun {
       const { loggedIn, account } = first.loggedIn === null && !this.#isOver ? await this.#status() : first;
       if (loggedIn) this.#finish({ loggedIn, account });
     }
+    this.#giveUp();
+  }
+
+  #giveUp(): void {
     const error =
       this.address.cli === "opencode"
         ? "This sign-in ended before it was completed. Press Try again to start a new sign-in."

@@ -117,6 +117,16 @@ test("a login that still reads as signed in is not reported so while its renewal
   );
 });
 
+test("a sign-in that nobody finishes or cancels ends after half an hour", async (t) => {
+  const { claude, start, clock, pid, result } = setUp(t);
+  claude(IN, "sleep 600");
+  given(await start("claude"));
+  const ran = await pid();
+  await clock.turn(31 * 60_000);
+  assert.equal((await result()).loggedIn, false);
+  await until(() => !isRunning(ran));
+});
+
 test("a newer sign-in, a cancel and the removal of its login each end a sign-in, of which nothing more is told", async (t) => {
   const { claude, start, signIns, profiles, pid, told } = setUp(t);
   claude(OUT, "sleep 600");

@@ -12,7 +12,7 @@ export interface SignInState extends Pick<LoginStatus, "loggedIn" | "account" | 
 }
 
 export const UNDETERMINED: SignInState = { loggedIn: null, account: "", method: "" };
-export const SIGNED_OUT: SignInState = { loggedIn: false, account: "", method: "" };
+const SIGNED_OUT: SignInState = { loggedIn: false, account: "", method: "" };
 
 /** Arguments for the CLI, or for one that has no such command a line for the user's shell. */
 type Question = ({ args: string[] } | KeyOrFile) & { read(run: RunResult): SignInState };

@@ -23,11 +23,9 @@ export function loginRow(parts: LoginRowParts): HTMLElement {
   const { agent, login, isExpired, failure, changed } = parts;
   const { id, label, loggedIn, active } = login;
   const needsSignIn = loggedIn === false || isExpired;
-  // A key from the environment is no saved login that could be deleted.
-  const canSignOut =
-    loggedIn === true &&
-    agent.canLogout &&
-    !(usesKey(login) && agent.id !== "opencode" && agent.id !== "codex");
+  // A key from the environment is no saved login that could be deleted. These two report only keys that they saved.
+  const isSaved = !usesKey(login) || agent.id === "opencode" || agent.id === "codex";
+  const canSignOut = loggedIn === true && agent.canLogout && isSaved;
   const action = (text: string, key: string, tip: string, click: () => void) =>
     h(
       "button",

@@ -58,7 +58,12 @@ export function agyRows(entries: unknown): ModelRow[] {
 }
 
 export function parseOpencodeCatalog(text: string): ModelRow[] {
-  const ids = new Set(text.split("\n").map(trimmed));
+  return opencodeRows(text.split("\n").map((model) => ({ model })));
+}
+
+/** Also for the saved list. */
+export function opencodeRows(entries: unknown): ModelRow[] {
+  const ids = new Set(recordsOf(entries).map(({ model }) => trimmed(model)));
   return [...ids]
     .filter((id) => isModelId(id) && id.includes("/"))
     .slice(0, MAX_OPENCODE_ROWS)

@@ -39,6 +39,8 @@ export function createLiveLists({ shell, models, dataDir, log, closing }: LiveLi
     claude: cache("claude-cli-models.json"),
     codex: cache("codex-model-catalog.json"),
     agy: cache("agy-model-catalog.json"),
+    // It has no built-in list, so without this one a start would say for seconds that there is no agent.
+    opencode: cache("opencode-model-catalog.json"),
   };
   const reading = new Map<AgentCli, Promise<boolean>>();
 
@@ -83,7 +85,7 @@ export function createLiveLists({ shell, models, dataDir, log, closing }: LiveLi
       return models.useClaudeReport(reported);
     }
     const rows = await rowsOf(cli);
-    if (rows.length > 0 && (cli === "codex" || cli === "agy")) saved[cli].writeCache(rows);
+    if (rows.length > 0 && cli in saved) saved[cli as keyof typeof saved].writeCache(rows);
     return models.useList(cli, rows);
   }
 
@@ -92,6 +94,7 @@ export function createLiveLists({ shell, models, dataDir, log, closing }: LiveLi
       models.useClaudeReport(cleanClaudeCliModels(saved.claude.readCache()));
       models.useList("codex", parsers.codexRows(saved.codex.readCache()));
       models.useList("agy", parsers.agyRows(saved.agy.readCache()));
+      models.useList("opencode", parsers.opencodeRows(saved.opencode.readCache()));
     },
     readCliCatalog(cli) {
       const answer =

@@ -1,11 +1,11 @@
 import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
 import { CATALOG } from "../../../../../test/pages/agents/bridge.ts";
 import { bridge } from "../../../../../test/pages/agents/view.ts";
-import { assert, person, picture, test } from "../../../../../test/pages/harness.ts";
+import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import type { ListedModel } from "../../../../contract/records/agents.ts";
 import { reloadModelCatalog } from "../../model/settings/model-catalog.ts";
 import { checkedAgo } from "../../model/settings/model-refresh.ts";
-import { becomes, drawn, MODELS, model, openComposer, send } from "../composer.fixture.ts";
+import { answerModels, becomes, drawn, MODELS, model, openComposer, send } from "../composer.fixture.ts";
 
 const line = () => drawn(".agent-model-status > span")?.textContent;
 
@@ -43,6 +43,14 @@ test("the menu opens on the list it has while a live read is out", async () => {
   assert.ok(drawn('[data-focus="model-claude:sonnet"]'));
   release();
   await read;
+});
+
+test("an agent whose install ends in the background is listed by itself", async () => {
+  await openComposer();
+  await send("/model");
+  answerModels([...MODELS, model("grok:new", "Grok 5")]);
+  bridge.push("onInstallState", { rows: { grok: { status: "installed" } } });
+  await until(() => drawn('[data-focus="rail-Grok"]'));
 });
 
 test("Refresh asks once, tells what it found, and keeps the focus when its agent turns out to be gone", async () => {

@@ -42,6 +42,13 @@ export function bindModelCatalogRefresh(): void {
   new MutationObserver(refresh).observe(document.body, { attributeFilter: ["class"] });
   window.addEventListener("tamsel:agents-rechecked", outdated);
   window.zpAgent.onModelsChanged(outdated);
+  // An install that set-up began may end while the view says that there is no agent.
+  let installed = 0;
+  window.zpAgent.onInstallState(({ rows }) => {
+    const before = installed;
+    installed = Object.values(rows).filter(({ status }) => status === "installed").length;
+    if (installed > before) void Promise.resolve(catalog.request).then(outdated);
+  });
   window.addEventListener("tamsel:model-catalog", (event) => {
     const listed = (event as CustomEvent<{ catalog: CatalogAnswer }>).detail.catalog;
     if (!usableModelCatalog(listed)) return;

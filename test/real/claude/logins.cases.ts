@@ -1,0 +1,51 @@
+import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { given } from "../../../src/agents/agents.fixture.ts";
+import { zpAgent } from "../../../src/contract/zp-agent.ts";
+import { cleanOutput, countCodeRequests, signInLink } from "../../../src/rules/agents/sign-in-output.ts";
+import { until } from "../../until.ts";
+import type { RealCase } from "../computer.ts";
+import { loginsOn } from "../logins.ts";
+
+export const CASES: Record<string, RealCase> = {
+  async "logins: each has its own status and sign-out, and a sign-in shows a link and asks for a code"(open) {
+    const { zp, add, states, prints, printed } = loginsOn(
+      await open({ script: {}, login: "subscription" }),
+      "claude",
+    );
+    const address = { cli: "claude", profileId: (await add()).id } as const;
+    given(await zp.authLogin(address));
+    await prints(/Paste code/);
+    assert.match(signInLink(printed()), /^https:\/\/claude\.[\w.]+\/\S*oauth/);
+    assert.equal(countCodeRequests(cleanOutput(printed())), 1);
+    await zp.authCancel();
+
+    await zp.authLogout(address);
+    assert.deepEqual(await states(), ["claude.ai", false]);
+    assert.equal((await zp.authLogout({ cli: "claude", profileId: "default" })).ok, true);
+    assert.deepEqual(await states(), [false, false]);
+  },
+
+  async "logins: it lists its models, and one that is checked first is offered after its probe"(open) {
+    const pc = await open({ script: { "Reply with exactly": [[{ say: "OK" }]] } });
+    const { models } = loginsOn(pc, "claude");
+    assert.ok((await models()).length > 0);
+    assert.match(
+      readFileSync(join(pc.home, "../data/claude-cli-models.json"), "utf8"),
+      /"value":"sonnet".*?"high"/,
+    );
+    await until(() => pc.app().heard(zpAgent.members.onModelsChecked)[0], "the check");
+    assert.equal((await models())[0]?.label, "Opus 5.5 (1M)");
+  },
+
+  async "logins: Auto's choice is the model that the service is asked for"(open) {
+    const choice = '{"model":"claude-haiku-4-5","effort":"","reason":"a greeting"}';
+    const pc = await open({
+      script: { "Reply with one line of JSON": [[{ say: choice }]], "Say hello": [[{ say: "Hello." }]] },
+    });
+    given(await pc.send("Say hello", { coderChoiceId: "claude:auto" }));
+    assert.deepEqual(pc.rows(), ["user: Say hello", "text: Hello.", "meta"]);
+    assert.match(pc.model.received("Say hello").at(-1)!.model, /haiku/);
+  },
+};

@@ -1,0 +1,31 @@
+/** What the cases about logins and model lists ask of a computer with a real CLI. */
+import { given } from "../../src/agents/agents.fixture.ts";
+import type { AgentCli } from "../../src/contract/records/agents.ts";
+import { zpAgent } from "../../src/contract/zp-agent.ts";
+import { until } from "../until.ts";
+import type { RealComputer } from "./computer.ts";
+
+export function loginsOn(pc: RealComputer, cli: AgentCli) {
+  const { zp, heard } = pc.app();
+  const outputs = () => heard(zpAgent.members.onAuthOutput);
+  const printed = () =>
+    outputs()
+      .map((output) => (output.done ? "" : output.text))
+      .join("");
+  return {
+    zp,
+    printed,
+    prints: (words: RegExp) => until(() => words.test(printed()), String(words)),
+    result: () => until(() => outputs().find((output) => output.done === true), "the sign-in's result"),
+    add: async () => given(await zp.profileAdd({ cli, label: "Work" })).profile,
+    /** For each login its method, or what it says in place of being signed in. */
+    async states() {
+      const { profiles } = given(await zp.authStatus()).agents.find(({ id }) => id === cli)!;
+      return profiles.map(({ loggedIn, method }) => loggedIn && method);
+    },
+    async models() {
+      const { choices, refreshed } = given(await zp.refreshModels(cli));
+      return refreshed?.answered ? choices.filter((choice) => choice.cli === cli) : [];
+    },
+  };
+}

@@ -1,0 +1,43 @@
+import assert from "node:assert/strict";
+import { given } from "../../../src/agents/agents.fixture.ts";
+import { cleanOutput, promptOn } from "../../../src/rules/agents/sign-in-output.ts";
+import type { RealCase } from "../computer.ts";
+import { loginsOn } from "../logins.ts";
+
+export const CASES: Record<string, RealCase> = {
+  async "logins: a new one picks a provider, signs in with a key and out again, beside the default one"(
+    open,
+  ) {
+    const pc = await open({ script: {}, userSettings: { enabled_providers: ["fake", "deepseek"] } });
+    const { zp, add, states, prints, printed, result } = loginsOn(pc, "opencode");
+    const address = { cli: "opencode", profileId: (await add()).id } as const;
+    const { providers } = given(await zp.authProviders(address));
+    assert.deepEqual(
+      providers.find(({ id }) => id === "deepseek"),
+      { id: "deepseek", name: "DeepSeek", browser: false, key: true },
+    );
+
+    given(await zp.authLogin({ ...address, provider: "deepseek" }));
+    await prints(/API key[\s\S]*└/);
+    assert.deepEqual(promptOn(cleanOutput(printed()).split("\n")), {
+      type: "text",
+      title: "Enter your API key",
+      secret: true,
+    });
+    given(await zp.authInput({ text: "made-up" }));
+    assert.deepEqual(await result(), { ...address, done: true, loggedIn: true, account: "DeepSeek" });
+    assert.equal((await zp.authLogout(address)).ok, true);
+    assert.deepEqual(await states(), ["API key", false]);
+  },
+
+  async "logins: it lists the models of the user's providers"(open) {
+    const models = await loginsOn(await open({ script: {} }), "opencode").models();
+    assert.deepEqual(
+      models.map(({ id, label }) => [id, label]),
+      [
+        ["opencode:fake/m1", "fake / M1"],
+        ["opencode:fake/m2", "fake / M2"],
+      ],
+    );
+  },
+};
