@@ -5,6 +5,12 @@ import { begin, playScenario, scenarioPart } from "../frame.ts";
 
 await serveAccountCommand("opencode");
 
+// The app asks for the settings before every start, so that is not among the calls that a test counts.
+if (process.argv[2] === "debug") {
+  console.log("{}");
+  process.exit(0);
+}
+
 const words = begin({ variables: ["XDG_DATA_HOME", "OPENCODE_CONFIG_CONTENT", "OPENCODE_SERVER_PASSWORD"] });
 if (Array.isArray(scenarioPart())) await playScenario();
 else if (words.includes("--version")) console.log("1.19.5");

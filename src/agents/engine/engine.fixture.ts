@@ -78,7 +78,13 @@ export class Puppet extends EventEmitter {
 
 export const CHAT: AgentOptions = { warm: true, warmKey: "chat-1", timeoutMs: 0 };
 
-export function puppetEngine({ os = "linux", ...overrides }: Partial<EngineOptions> & { os?: Os } = {}) {
+interface Surroundings extends Partial<EngineOptions> {
+  os?: Os;
+  /** What OpenCode says its settings are, when `begin` has it asked. */
+  opencodeConfig?: object;
+}
+
+export function puppetEngine({ os = "linux", opencodeConfig = {}, ...overrides }: Surroundings = {}) {
   const clock = turnedClock();
   const puppets: Puppet[] = [];
   const faults: unknown[] = [];
@@ -117,6 +123,12 @@ export function puppetEngine({ os = "linux", ...overrides }: Partial<EngineOptio
     let result: TurnResult | undefined;
     const sent = agent.send(prompt, how).then((ended) => (result = ended));
     await setImmediate();
+    const asked = puppets.at(-1);
+    if (asked?.launch.args[0] === "debug" && !asked.exited) {
+      asked.stdout.emit("data", `Welcome!\n${JSON.stringify(opencodeConfig, null, 2)}\n`);
+      asked.close(0);
+      await setImmediate();
+    }
     /** Undefined while the turn runs. */
     const outcome = () => setImmediate().then(() => result);
     return { agent, cli: puppets.at(-1)!, sent, outcome, ...heard };

@@ -64,6 +64,27 @@ export const CASES: Record<string, RealCase> = {
     assert.match(outcome.error ?? "", /^OpenCode stopped before it finished: it needed an approval/);
   },
 
+  async "at full access a subagent is not left waiting for an approval, and the user's denies hold"(open) {
+    const read = (filePath: string) => [{ tool: "read", input: { filePath } }];
+    const pc = await open({
+      files: { ".env": "inside", "../home/outside.txt": "outside" },
+      userSettings: { permission: { bash: { "*": "ask", "rm *": "deny" } } },
+      script: {
+        Delegate: [[{ helper: "Look around" }], [{ say: "Done." }]],
+        "Look around": [
+          read(".env"),
+          read("../home/outside.txt"),
+          [{ run: "touch helped" }],
+          [{ run: "rm .env" }],
+          [{ say: "Seen." }],
+        ],
+      },
+    });
+    given(await pc.send("Delegate"));
+    assert.match(conversationOf(pc.model.received("Look around").at(-1)), /1: inside.*1: outside/s);
+    assert.deepEqual([pc.file("helped"), pc.file(".env")], ["", "inside"]);
+  },
+
   "planner changes nothing, right after a turn at full access": (open) => planAfterFullAccess(open, {}),
   "planner changes nothing in a one-shot run either": (open) => planAfterFullAccess(open, ONE_SHOT),
 

@@ -51,7 +51,7 @@ export function repliesTo(puppet: Puppet, id: unknown): unknown[] {
     .map(({ optionId, outcome }) => optionId ?? outcome);
 }
 
-/** Whether the app started it only for a short answer: Cursor's help, or OpenCode's rules. */
+/** Whether the app started it only for a short answer: Cursor's help, or OpenCode's settings. */
 export function isQuestioned({ launch }: Puppet): boolean {
   return launch.args[0] === "--help" || launch.args[0] === "debug";
 }

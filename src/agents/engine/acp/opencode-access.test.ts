@@ -1,20 +1,15 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { setImmediate } from "node:timers/promises";
 import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, puppetEngine } from "../engine.fixture.ts";
 import { ACP_CHOICES } from "./acp.fixture.ts";
 
-/** The variables of the process that gets the message. `config` is what OpenCode says its settings are. */
-async function envOf(options: AgentOptions, config = {}) {
-  const { begin, puppets } = puppetEngine();
-  const { cli } = await begin({ choiceId: ACP_CHOICES.opencode, ...options });
-  if (cli.launch.args[0] === "debug") {
-    cli.stdout.emit("data", `Welcome!\n${JSON.stringify(config, null, 2)}\n`);
-    cli.close(0);
-    await setImmediate();
-  }
-  return puppets.at(-1)!.launch.env;
+async function envOf(options: AgentOptions, opencodeConfig = {}) {
+  const { cli } = await puppetEngine({ opencodeConfig }).begin({
+    choiceId: ACP_CHOICES.opencode,
+    ...options,
+  });
+  return cli.launch.env;
 }
 
 test("at Ask all that the user allows is asked about and all that they deny stays denied, also in a one-shot run", async () => {
@@ -33,6 +28,18 @@ test("at Ask all that the user allows is asked about and all that they deny stay
       '{"edit*":{"*":"ask"},"bash*":{"*":"deny","git *":"ask"},"webfetch*":{"*":"deny"},"websearch*":{"*":"deny"},"task*":"deny"}',
     );
   }
+});
+
+test("at full access a subagent has nothing to ask, and what the user denies stays denied", async () => {
+  const permission = { bash: { "*": "ask", "rm *": "deny" }, external_directory: { "/vault/*": "deny" } };
+  const given = await envOf(CHAT, { permission });
+  assert.deepEqual(JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").permission, {
+    bash: { "*": "allow", "rm *": "deny" },
+    external_directory: { "/vault/*": "deny" },
+    "external_directory*": { "*": "allow", "/vault/*": "deny" },
+    "doom_loop*": { "*": "allow" },
+    "read*": { "*": "allow" },
+  });
 });
 
 test("every process has a password of its own, which the user's variables can't take away", async () => {

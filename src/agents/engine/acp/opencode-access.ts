@@ -9,14 +9,16 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join, matchesGlob } from "node:path";
 import type { Environment } from "../../../base/system.ts";
-import { type Fields, fieldsOf, listOf, parseJson } from "../../../rules/loose-json.ts";
+import { type Fields, fieldsOf, isFields, listOf, parseJson } from "../../../rules/loose-json.ts";
 import { askCli } from "../setup/ask-cli.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 
 const ASKED_TOOLS = ["edit", "bash", "webfetch", "websearch"];
+/** What OpenCode asks about by itself: leaving the project, repeating a call, and reading a `.env` file. */
+const ASKS_BY_ITSELF = ["external_directory", "doom_loop", "read"];
 
-/** A subagent has rules of its own, and its requests never reach the app: the turn would wait for ever. */
+/** A subagent's requests never reach the app, so the turn would wait for ever. It exists only where nothing is asked. */
 const NO_SUBAGENTS = { "task*": "deny" };
 
 /** OpenCode reads the first of these that a project has. */
@@ -32,33 +34,66 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   };
   const { planning, full } = accessOf(settings);
   if (planning) return { ...always, ...readOnly(setup) };
-  if (full || settings.approval === "auto") return always;
-  return { ...always, ...configured(setup, askingRules(await presentConfig(setup))) };
+  if (settings.approval === "auto") return { ...always, ...configured(setup, forEveryAgent(NO_SUBAGENTS)) };
+  const config = await presentConfig(setup);
+  // Without their settings the user is asked even about what they deny, and nothing is allowed over their head.
+  if (!full) return { ...always, ...configured(setup, askingAlways(config ?? {})) };
+  return { ...always, ...(config && configured(setup, askingNothing(config))) };
 }
 
 /** Everything that changes or fetches something is asked about, except what the user's own rules deny. */
-function askingRules(config: Fields): Fields {
-  const theirs = [config, fieldsOf(config.agent).build].flatMap((level) =>
-    Object.entries(tableOf(fieldsOf(level).permission)),
-  );
+function askingAlways(config: Fields): Fields {
+  const theirs = [config, fieldsOf(config.agent).build].flatMap(rulesIn);
+  return forEveryAgent({ ...keepingDenies(ASKED_TOOLS, "ask", theirs), ...NO_SUBAGENTS });
+}
+
+/** The app would say yes to each request. Said beforehand, that reaches the subagents too. */
+function askingNothing(config: Fields): Fields {
+  const theirs = rulesIn(config);
+  const unasked = (rules: unknown): unknown =>
+    isFields(rules)
+      ? Object.fromEntries(Object.entries(rules).map(([name, rule]) => [name, unasked(rule)]))
+      : rules === "ask"
+        ? "allow"
+        : rules;
+  return {
+    permission: {
+      ...fieldsOf(unasked(tableOf(config.permission))),
+      ...keepingDenies(ASKS_BY_ITSELF, "allow", theirs),
+    },
+  };
+}
+
+function keepingDenies(tools: string[], action: "ask" | "allow", theirs: [string, unknown][]): Fields {
   const rulesFor = (tool: string) => {
-    const actions = new Map([["*", "ask"]]);
+    const actions = new Map<string, string>([["*", action]]);
     for (const [, rules] of theirs.filter(([name]) => matchesGlob(tool, name))) {
-      for (const [pattern, action] of Object.entries(tableOf(rules))) {
+      for (const [pattern, their] of Object.entries(tableOf(rules))) {
         actions.delete(pattern);
-        actions.set(pattern, action === "deny" ? "deny" : "ask");
+        actions.set(pattern, their === "deny" ? "deny" : action);
       }
     }
     return [`${tool}*`, Object.fromEntries(actions)];
   };
-  return { ...Object.fromEntries(ASKED_TOOLS.map(rulesFor)), ...NO_SUBAGENTS };
+  return Object.fromEntries(tools.map(rulesFor));
 }
 
-/** The user's and the project's settings as one. Empty when OpenCode doesn't tell: then even what they deny is asked about. */
-async function presentConfig(setup: TurnSetup): Promise<Fields> {
+/** Of the whole settings, or of one agent's. */
+function rulesIn(settings: unknown): [string, unknown][] {
+  return Object.entries(tableOf(fieldsOf(settings).permission));
+}
+
+/** The two that a chat runs as. */
+function forEveryAgent(permission: Fields): Fields {
+  return { permission, agent: { build: { permission }, plan: { permission } } };
+}
+
+/** The user's and the project's settings as one. Undefined when OpenCode doesn't tell. */
+async function presentConfig(setup: TurnSetup): Promise<Fields | undefined> {
   const { stdout } = await askCli(setup, ["debug", "config"]);
   // A login shell may print a greeting first.
-  return fieldsOf(parseJson(stdout.slice(stdout.search(/^\{/m))));
+  const config = parseJson(stdout.slice(stdout.search(/^\{/m)));
+  return isFields(config) ? config : undefined;
 }
 
 /** A bare action holds for everything. */
@@ -83,22 +118,27 @@ function readOnly(setup: TurnSetup): Environment {
     // Its plugins are loaded even with this: OpenCode has no switch that keeps them out.
     OPENCODE_DISABLE_PROJECT_CONFIG: "1",
     // That leaves out its instructions too, which a plan has to follow.
-    ...(noTools ? configured(setup, { "**": "deny" }) : configured(setup, reading, instructions.slice(0, 1))),
+    ...configured(
+      setup,
+      noTools
+        ? forEveryAgent({ "**": "deny" })
+        : { ...forEveryAgent(reading), instructions: instructions.slice(0, 1) },
+    ),
   };
 }
 
 /** Keeps what the user has put into the same variable. */
-function configured(setup: TurnSetup, rules: Fields, instructions: string[] = []): Environment {
-  const theirs = fieldsOf(parseJson(setup.env().OPENCODE_CONFIG_CONTENT ?? ""));
-  const withRules = (given: unknown) => ({
-    ...fieldsOf(given),
-    permission: { ...tableOf(fieldsOf(given).permission), ...rules },
-  });
-  const agents = fieldsOf(theirs.agent);
-  const config = {
-    ...withRules(theirs),
-    agent: { ...agents, build: withRules(agents.build), plan: withRules(agents.plan) },
-    instructions: [...listOf(theirs.instructions), ...instructions],
+function configured(setup: TurnSetup, config: Fields): Environment {
+  const theirs = parseJson(setup.env().OPENCODE_CONFIG_CONTENT ?? "");
+  return { OPENCODE_CONFIG_CONTENT: JSON.stringify(merged(theirs, config)) };
+}
+
+function merged(theirs: unknown, ours: unknown): unknown {
+  if (Array.isArray(ours)) return [...listOf(theirs), ...ours];
+  if (!isFields(ours)) return ours;
+  const earlier = tableOf(theirs);
+  return {
+    ...earlier,
+    ...Object.fromEntries(Object.entries(ours).map(([name, value]) => [name, merged(earlier[name], value)])),
   };
-  return { OPENCODE_CONFIG_CONTENT: JSON.stringify(config) };
 }
