@@ -40,6 +40,8 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
       const wrapper = writeToolCommand(place, command);
       return {
         PATH: place.folder,
+        // By this a CLI that would lose the PATH knows to keep it.
+        TAMSEL_COMMANDS_DIR: place.folder,
         ...(command.socket && socketVariables(command.socket, address)),
         ...command.variables?.({ address, chat, wrapper }),
       };

@@ -1,59 +1,21 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import { pathToFileURL } from "node:url";
 import { openStage } from "../../stand-ins/stage.ts";
 import { scratchFolder } from "../../test/folders.ts";
 import { agentsFor, onDisk } from "../agents/agents.fixture.ts";
-import { hostIn } from "../base/host.fixture.ts";
 import { askApp } from "../base/socket-client.ts";
-import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
-import { writeWhole } from "../base/whole-file.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import { writeToolCommand } from "./commands-folder.ts";
-import { type AgentCommand, createTools } from "./index.ts";
+import { greet, LIMITS, openGreet } from "./greet.fixture.ts";
 
 const POSIX = { skip: process.platform === "win32" };
-const LIMITS = { timeoutMs: 20_000, maxAnswerChars: 1000 };
-const CLIENT = pathToFileURL(join(import.meta.dirname, "../base/socket-client.ts")).href;
-const GREET_SCRIPT = `import { askAsChat } from ${JSON.stringify(CLIENT)};
-const asked = await askAsChat("TAMSEL_GREET", { who: process.argv[2] }, ${JSON.stringify(LIMITS)});
-console.log(process.env.TAMSEL_GREETING, JSON.stringify(asked.answer), process.env.TAMSEL_GREET_KEY);`;
 
-const greet: AgentCommand = {
-  name: "tamsel-greet",
-  olderNames: ["quenbar-greet"],
-  about: ["Written by Tamsel. Greets."],
-  variables: () => ({ TAMSEL_GREETING: "Hello" }),
-  socket: {
-    name: "agent-greet.sock",
-    label: "greet",
-    prefix: "TAMSEL_GREET",
-    maxRequestChars: 1000,
-    maxAnswerMs: 20_000,
-    answer: (request, { chatId }) => [request, chatId],
-  },
-};
-
-/** The app lies in a folder whose name a shell would expand and run. */
 async function withGreet(t: TestContext) {
-  const folder = scratchFolder(t);
-  const resourcesPath = join(folder, "it's $HOME `touch ran` 100%PATH%");
-  const execPath = join(resourcesPath, "node");
-  const log: string[] = [];
-  writeWhole(toolScript(agentToolsDir(resourcesPath), "tamsel-greet-cli"), GREET_SCRIPT);
-  symlinkSync(process.execPath, execPath);
-  const host = hostIn(folder, {
-    desktop: { app: { execPath, resourcesPath } },
-    log: (line) => log.push(line),
-  });
-  mkdirSync(host.dataDir);
-  const tools = createTools(host, { commands: [greet] });
-  const close = () => tools.quitSteps?.stopIntake?.sockets?.();
-  t.after(close);
-  await tools.startSteps?.serve?.sockets?.();
-  return { participants: [tools.participant], bin: join(host.dataDir, "agent-bin"), log, close };
+  const opened = await openGreet(scratchFolder(t));
+  t.after(opened.close);
+  return opened;
 }
 
 const lastWords = (chat: ChatAddress) => onDisk(chat).messages.findLast(({ kind }) => kind === "text")?.text;

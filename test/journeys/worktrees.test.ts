@@ -31,16 +31,17 @@ test(
   "two agents work in two worktrees; then the project is moved, used again, and put in the Trash",
   LINUX,
   async (t) => {
-    const open = await openApp(t);
+    const open = await openApp(t, { env: { XDG_DATA_HOME: "" } });
     const { computer } = open;
     const edit = (name: string) => [
       { edit: "notes.txt", old: "first", new: name },
       { until: "both" },
       { shell: 'echo "I see $(cat notes.txt)."' },
     ];
+    // It comes first: a thread that the move has lost is handed the earlier messages too.
     const where = [{ shell: "git rev-parse --show-toplevel" }];
     computer.stage.play({
-      claude: { replies: { "Go left": edit("left"), "Go right": edit("right"), Where: where } },
+      claude: { replies: { Where: where, "Go left": edit("left"), "Go right": edit("right") } },
     });
     const visitor = await visitAgents(open);
     repository(join(computer.home, "code", "shop"));

@@ -1,6 +1,9 @@
 /** What every CLI must do in a chat. */
 import assert from "node:assert/strict";
 import { given } from "../../src/agents/agents.fixture.ts";
+import { createProjectChanges } from "../../src/project-changes/index.ts";
+import { openGreet } from "../../src/tools/greet.fixture.ts";
+import { repository } from "../git.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
 import type { RealCase } from "./computer.ts";
@@ -39,6 +42,33 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     const tools = pc.saved().messages.filter((row) => row.kind === "tool");
     assert.equal(tools.length, 3);
     assert.deepEqual(tools[2]?.edit?.files[0]?.hunks[0]?.lines, [" one", "-two", "+three"]);
+  },
+
+  async "projects: the agent's shell finds an app command, which reaches the app with the chat's key"(open) {
+    const pc = await open({
+      script: { "Greet Ada": [[{ run: "tamsel-greet Ada > said.txt 2>&1" }], [{ say: "Greeted." }]] },
+    });
+    const { participants, close } = await openGreet(pc.home);
+    pc.app().agents.setParticipants(participants);
+    given(await pc.send("Greet Ada").finally(close));
+    assert.match(pc.file("said.txt") ?? "", new RegExp(`^Hello .*"Ada".*${pc.chat.chatId}`));
+  },
+
+  async "projects: a chat that was moved to a worktree works there, and remembers"(open) {
+    const pc = await open({
+      script: {
+        "Keep the word quince": [[{ say: "Kept." }]],
+        "Sign here": [[{ run: "touch signed" }], [{ say: "Signed." }]],
+      },
+    });
+    const { host, agents, projects, registry, zp } = pc.app();
+    createProjectChanges(host, { agents, projects, folderUsers: [] }).operations?.(registry);
+    const row = given(await zp.createProjectWorktree({ repoPath: repository(pc.project), name: "fix" }));
+    given(await pc.send("Keep the word quince"));
+    given(await zp.chatMove({ ...pc.chat, worktreeId: "fix", cwd: row.path, branchSlug: row.branchSlug }));
+    given(await pc.send("Sign here"));
+    assert.deepEqual([pc.file("signed"), pc.file(".worktrees/fix/signed")], [null, ""]);
+    assert.match(conversationOf(pc.model.received("Sign here")[0]), /quince/);
   },
 
   async "approvals: what is allowed runs, what is denied does not"(open) {

@@ -189,6 +189,7 @@ function codexExec(run: Run): string[] {
     ...when(!run.full, "--sandbox", run.planning ? "read-only" : "workspace-write"),
     ...when(!run.full, "-c", 'approval_policy="never"'),
     ...when(run.noTools, "-c", "features.shell_tool=false", "-c", 'web_search="disabled"'),
+    ...codexShellWords(run),
     ...codexServerWords(run),
     ...folderWords(run),
     // After this word Codex refuses several of the flags above.
@@ -208,6 +209,7 @@ function codexAppServer(run: Run): string[] {
     ...when(run.full, "-c", 'sandbox_mode="danger-full-access"'),
     ...when(run.planning, "-c", 'sandbox_mode="read-only"'),
     ...when(roots, "-c", `sandbox_workspace_write.writable_roots=[${roots}]`),
+    ...codexShellWords(run),
     ...codexServerWords(run),
   ];
 }
@@ -235,4 +237,12 @@ function option(flag: string, value: string | false | undefined): string[] {
 
 function when(condition: unknown, ...words: string[]): string[] {
   return condition ? words : [];
+}
+
+/**
+ * Codex runs each command in a login shell, whose start-up files may set the PATH anew, without the app's commands.
+ * Codex itself was started by such a shell, so a plain one inherits all that the user has set.
+ */
+function codexShellWords({ env }: { env: Environment }): string[] {
+  return when(env.TAMSEL_COMMANDS_DIR, "-c", "allow_login_shell=false");
 }

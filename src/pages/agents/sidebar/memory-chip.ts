@@ -10,6 +10,8 @@ import { ownState } from "../model/own-state.ts";
 const RAM_POLL_MS = 5000;
 /** A reading starts a program, which the start of the app can do without. */
 const FIRST_READING_MS = 2000;
+/** While the user works in another window, only one tick in so many reads. */
+const UNFOCUSED_TICKS = 6;
 const LABEL = "Memory used by Tamsel and its agents";
 const INACTIVE_CHATS = { normal: 8, warning: 2, critical: 0 };
 
@@ -33,7 +35,11 @@ export function buildMemoryChip(): HTMLElement {
 }
 
 export function pollMemoryUsage(): void {
-  const readWhileSeen = () => viewIsShown() && !document.hidden && refreshMemoryUsage();
+  let ticks = 0;
+  function readWhileSeen(): void {
+    const isDue = ticks++ % UNFOCUSED_TICKS === 0 || document.hasFocus();
+    if (isDue && viewIsShown() && !document.hidden) void refreshMemoryUsage();
+  }
   setTimeout(() => {
     readWhileSeen();
     setInterval(readWhileSeen, RAM_POLL_MS);
