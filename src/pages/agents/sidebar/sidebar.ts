@@ -14,6 +14,7 @@ import { bindPaneResizers, reclampPaneSizes } from "./layout/dividers.ts";
 import { bindNavListInsets } from "./layout/list-insets.ts";
 import { bindAgentsMinimise, restoreAgentsMinimised } from "./layout/minimise-agents.ts";
 import { refitWhenFontChanges } from "./list/fit-names.ts";
+import { FOLDS } from "./list/folds.ts";
 import { buildMemoryChip, pollMemoryUsage } from "./memory-chip.ts";
 import { defaultAgent, startDefaultAgent } from "./new-agent.ts";
 import { bindDragging } from "./projects/dragging.ts";
@@ -47,7 +48,7 @@ export const sidebar: ViewPart = {
   },
   shown: () => reclampPaneSizes(workspace()),
   hears: { "chat-opened": unfoldPlaceOf },
-  follows: ["lists", FOLDER_DIFFS],
+  follows: ["lists", FOLDS, FOLDER_DIFFS],
   draw: renderSidebar,
 };
 

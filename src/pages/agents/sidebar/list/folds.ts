@@ -8,6 +8,9 @@ import type { Fold, Line } from "./lines.ts";
 
 const FOLD_MS = 200;
 
+/** Only the sidebar follows it, so a fold loses no frame to the rest of the view. */
+export const FOLDS = Symbol("folds");
+
 const folds = ownState(() => ({ byKey: new Map<string, Fold>() }));
 
 /** A fold that still moves turns round where it is. */

@@ -27,8 +27,11 @@ export interface Fold {
   share(): number;
 }
 
-/** Makes the holder's children these lines, in order. Returns those that are new or look different. */
-export function placeLines(holder: HTMLElement, lines: Line[]): HTMLElement[] {
+/**
+ * Makes the holder's children these lines, in order. Returns those that are new or look different. With `onlyMoved`,
+ * a line that is there already is taken to look as it did.
+ */
+export function placeLines(holder: HTMLElement, lines: Line[], { onlyMoved = false } = {}): HTMLElement[] {
   const before = [...holder.children] as HTMLElement[];
   const unused = new Map(before.map((element) => [element.dataset.key, element]));
   const focused = focusedLine(holder);
@@ -36,8 +39,8 @@ export function placeLines(holder: HTMLElement, lines: Line[]): HTMLElement[] {
 
   const elements = lines.map((line) => {
     const element = unused.get(line.key) ?? line.make();
-    unused.delete(line.key);
-    if (repaint(element, line)) painted.push(element);
+    const wasThere = unused.delete(line.key);
+    if (!(wasThere && onlyMoved) && repaint(element, line)) painted.push(element);
     return element;
   });
 

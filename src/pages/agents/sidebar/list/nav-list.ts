@@ -6,6 +6,7 @@ import { h } from "../../../../design/elements.ts";
 import { type Glide, glide } from "../../../../design/glide.ts";
 import { redraw } from "../../model/redraw.ts";
 import { fitNames, setName } from "./fit-names.ts";
+import { FOLDS } from "./folds.ts";
 import { type Fold, focusedLine, type Line, part, placeLines } from "./lines.ts";
 
 /** Lines drawn beyond each edge, so that quick scrolling shows no gap. */
@@ -17,7 +18,14 @@ const PLACEHOLDER_WIDTHS = ["64%", "48%", "72%", "56%"];
 /** Each list's pill, and what the list was last given. */
 const lists = new WeakMap<
   HTMLElement,
-  { pill: Glide; lines: Line[]; subject?: string; selectedKey?: string; foldFrame?: number }
+  {
+    pill: Glide;
+    lines: Line[];
+    unfitted: HTMLElement[];
+    subject?: string;
+    selectedKey?: string;
+    foldFrame?: number;
+  }
 >();
 
 /** Where a line stands, in lines from the list's top. */
@@ -46,13 +54,13 @@ export interface Notice {
 export function buildNavList(attributes: Record<string, string>, placeholders: number): HTMLElement {
   const list = h(
     "div",
-    { ...attributes, class: "agent-nav-list", scroll: () => drawLinesInSight(list) },
+    { ...attributes, class: "agent-nav-list", scroll: () => drawLinesInSight(list, { onlyMoved: true }) },
     h("div", { class: "agent-nav-notice" }, ...PLACEHOLDER_WIDTHS.slice(0, placeholders).map(placeholder)),
     h("div", { class: "agent-nav-lines" }),
   );
   // On either side of the pill's own listener, which takes Up and Down.
   list.addEventListener("keydown", moveAlongLine, { capture: true });
-  lists.set(list, { pill: glide(list, { rows: "[data-row]", selected: "active" }), lines: [] });
+  lists.set(list, { pill: glide(list, { rows: "[data-row]", selected: "active" }), lines: [], unfitted: [] });
   list.addEventListener("keydown", revealFocus);
   new ResizeObserver(redraw.lists).observe(list);
   return list;
@@ -86,9 +94,9 @@ function followFolds(list: HTMLElement): void {
   const known = lists.get(list)!;
   known.foldFrame = requestAnimationFrame(() => {
     const isOver = known.lines.some(({ folds }) => folds?.some(({ fold }) => fold.isOver()));
-    drawLinesInSight(list);
+    drawLinesInSight(list, { onlyMoved: true });
     known.pill.place(true);
-    if (isOver) redraw.lists();
+    if (isOver) redraw.topic(FOLDS);
     else followFolds(list);
   });
 }
@@ -103,26 +111,35 @@ export function headingLine(key: string, text: string): Line<string> {
   };
 }
 
-function drawLinesInSight(list: HTMLElement): void {
-  const { lines } = lists.get(list)!;
+function drawLinesInSight(list: HTMLElement, how?: { onlyMoved: boolean }): void {
+  const { lines, unfitted } = lists.get(list)!;
   const { spots, length } = spotsOf(lines);
   setLength(list, length);
   const { holder, lineHeight } = measure(list);
-  const first = (list.scrollTop - holder.offsetTop) / lineHeight - SPARE_LINES;
-  const last = first + list.clientHeight / lineHeight + 2 * SPARE_LINES;
+  const first = (list.scrollTop - holder.offsetTop) / lineHeight;
+  const last = first + list.clientHeight / lineHeight;
+  // A fold's frames have no time for making spare lines, or for cutting names. Both follow when it is over.
+  const isFolding = lines.some((line) => line.folds);
+  const made = new Set([...holder.children].map((element) => (element as HTMLElement).dataset.key));
+  function isInReach({ line, top, cutOff }: Spot): boolean {
+    const spare = !isFolding || made.has(line.key) ? SPARE_LINES : 0;
+    return top > first - 1 - spare && top < last + spare && cutOff < 1 + spare;
+  }
   const focusedKey = focusedLine(holder)?.dataset.key;
   const focused = lines.findIndex((line) => line.key === focusedKey);
   const isNearFocus = (index: number) => focused >= 0 && Math.abs(index - focused) <= KEY_REACH;
-  const isDrawn = ({ line, top, cutOff }: Spot, index: number) =>
-    (top >= first && top <= last && cutOff <= SPARE_LINES) || line.isSelected || isNearFocus(index);
+  const isDrawn = (spot: Spot, index: number) =>
+    isInReach(spot) || spot.line.isSelected || isNearFocus(index);
 
   const drawn = spots.filter(isDrawn);
   const painted = placeLines(
     holder,
     drawn.map(({ line }) => line),
+    how,
   );
   for (const [at, spot] of drawn.entries()) place(holder.children[at] as HTMLElement, spot);
-  fitNames(list, painted);
+  unfitted.push(...painted);
+  if (!isFolding) fitNames(list, unfitted.splice(0));
 }
 
 /** A moving block is cut off at its lower edge, and the lines after it follow that edge. */
@@ -144,14 +161,17 @@ function spotsOf(lines: Line[]): { spots: Spot[]; length: number } {
 }
 
 function place(element: HTMLElement, { line, top, cutOff, opacity }: Spot): void {
-  element.style.setProperty("--line", String(top));
+  // This costs no layout, which counts at every frame of a fold.
+  element.style.translate = `0 ${top * 100}%`;
   element.style.opacity = line.folds ? String(opacity) : "";
   element.style.clipPath = cutOff > 0 ? `inset(0 0 ${Math.min(cutOff, 1) * 100}%)` : "";
   element.inert = line.folds?.some(({ fold }) => !fold.isOpening) ?? false;
 }
 
 function setLength(list: HTMLElement, lines: number): void {
-  part(list, ".agent-nav-lines").style.setProperty("--lines", String(lines));
+  const holder = part(list, ".agent-nav-lines");
+  holder.dataset.lines = String(lines);
+  holder.style.height = `calc(${lines} * var(--h-row))`;
 }
 
 function reveal(list: HTMLElement, index: number): void {
@@ -163,7 +183,7 @@ function reveal(list: HTMLElement, index: number): void {
 /** The style sheet says how tall a line is. In a hidden list it measures nothing, and any height will do. */
 function measure(list: HTMLElement): { holder: HTMLElement; lineHeight: number } {
   const holder = part(list, ".agent-nav-lines");
-  return { holder, lineHeight: holder.offsetHeight / Number(holder.style.getPropertyValue("--lines")) || 1 };
+  return { holder, lineHeight: holder.offsetHeight / Number(holder.dataset.lines) || 1 };
 }
 
 function drawNotice(slot: HTMLElement, notice: Notice | null): void {

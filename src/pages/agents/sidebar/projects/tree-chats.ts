@@ -2,7 +2,7 @@
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { h } from "../../../../design/elements.ts";
 import { chatWorktreeId } from "../../model/chats/listed-chats.ts";
-import { findSpace, findWorktree } from "../../model/projects/project-tree.ts";
+import { worktreesOf } from "../../model/projects/project-tree.ts";
 import { redraw } from "../../model/redraw.ts";
 import { type ChatRow, state } from "../../model/state.ts";
 import { inSidebarOrder, placeKey } from "../chats/agents-grouping.ts";
@@ -14,8 +14,13 @@ const TREE_CHAT_LIMIT = 5;
 
 /** By the key of their place. Pinned ones stand at the top instead, and one whose row is gone is its project's. */
 export function treeChatsByPlace(): Map<string, ChatRow[]> {
-  const keyOf = (chat: ChatRow) =>
-    placeKey(chat.spaceId, findWorktree(findSpace(chat.spaceId), chatWorktreeId(chat))?.id ?? "");
+  const rows = new Set(
+    state.spaces.flatMap((space) => worktreesOf(space).map(({ id }) => placeKey(space.id, id))),
+  );
+  function keyOf(chat: ChatRow): string {
+    const key = placeKey(chat.spaceId, chatWorktreeId(chat));
+    return rows.has(key) ? key : placeKey(chat.spaceId, "");
+  }
   return Map.groupBy(
     state.chats.filter(({ pinned }) => !pinned),
     keyOf,

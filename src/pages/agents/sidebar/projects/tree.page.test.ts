@@ -107,8 +107,8 @@ test("a fold goes on through a drawing, turns round where it is, and its leaving
   const { now } = performance;
   let time = performance.now();
   performance.now = () => time;
-  const top = () =>
-    projectButton("default").parentElement!.offsetTop / rowButton("api").parentElement!.offsetHeight;
+  const boxOf = (spaceId: string) => projectButton(spaceId).parentElement!.getBoundingClientRect();
+  const top = () => (boxOf("default").top - boxOf("space-shop").top) / boxOf("default").height;
   try {
     foldProject("space-shop", false);
     time += 100;
