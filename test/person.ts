@@ -12,7 +12,10 @@ export interface Person {
   compose(text: string): Promise<void>;
   /** Enter, as an input method takes it to finish that text. */
   finishComposing(text: string): Promise<void>;
-  click(at: { x: number; y: number }, options?: { button?: "left" | "right"; count?: number }): Promise<void>;
+  click(
+    at: { x: number; y: number },
+    options?: { button?: "left" | "right" | "back" | "forward"; count?: number },
+  ): Promise<void>;
   move(to: { x: number; y: number }): Promise<void>;
   /** Presses the button, moves in small steps, lets go. */
   drag(from: { x: number; y: number }, to: { x: number; y: number }): Promise<void>;

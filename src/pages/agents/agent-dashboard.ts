@@ -10,6 +10,7 @@ import { keepModelCurrent, loadModels, loadUnsent } from "./model/model-start.ts
 import { loadProjects, settleWorkspace } from "./model/projects/projects-start.ts";
 import { redraw } from "./model/redraw.ts";
 import { anyAnswering } from "./model/sending/send-state.ts";
+import { buildPanesWith, restorePanes } from "./model/split.ts";
 import { state } from "./model/state.ts";
 import { passEventsTo } from "./model/view-events.ts";
 import { callParts, drawParts, openPane, tellParts } from "./shell/assembly.ts";
@@ -33,6 +34,7 @@ export function bindAgentsView(host: ViewHost): () => Promise<void> {
     notifyHome(asked);
   });
   passEventsTo(tellParts);
+  buildPanesWith(openPane);
   openPane(null);
   callParts("start");
   keepModelCurrent();
@@ -55,6 +57,7 @@ async function fill(): Promise<void> {
   // This also comes back to the last chat, and has it read.
   await refreshChats();
   adoptRunningTurns();
+  await restorePanes();
   redraw.all();
   redraw.now();
   focusComposer();

@@ -8,6 +8,7 @@ import { anyPermissionNeeded } from "../shared/permission-needs.ts";
 import type { CreateCard } from "../shared/settings-card.ts";
 import { account } from "./cards/account.ts";
 import { agentSwitches } from "./cards/agent-switches.ts";
+import { chatNavigation } from "./cards/chat-navigation.ts";
 import { about, general, support } from "./cards/general.ts";
 import { look } from "./cards/look.ts";
 import { permissions } from "./cards/permissions.ts";
@@ -70,7 +71,7 @@ export const SECTIONS: Section[] = [
     id: "agents",
     name: "Agents",
     group: "Features",
-    cards: [agentLogins, agentNotificationSettings, agentSwitches, textSizes],
+    cards: [agentLogins, agentNotificationSettings, agentSwitches, textSizes, chatNavigation],
   },
   {
     id: "models",

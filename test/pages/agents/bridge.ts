@@ -169,11 +169,12 @@ export class ScriptedBridge {
     this.answer("chatMarkRead", ({ at = Date.now(), ...address }) =>
       change({ ...address, ...{ readAt: at } }),
     );
-    for (const name of ["chatSetModels", "chatRename", "chatBookmark", "chatPin"] as const)
+    for (const name of ["chatSetModels", "chatRename", "chatBookmark", "chatPin", "chatSetContext"] as const)
       this.answer(name, change);
     for (const name of ["chatReopen", "chatApproval", "copyText"] as const) this.answer(name, done);
     for (const name of ["listModels", "listSavedModels"] as const)
       this.answer(name, () => ({ ok: true, ...CATALOG }));
+    this.answer("envList", () => ({ ok: true, vars: [] }));
     this.answer("previewShowNative", done);
     this.answer("listShells", () => ({ ok: true, shells: [] }));
     this.#answers.set("watch", () => ({ zoom: 1 }));

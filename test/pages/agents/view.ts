@@ -10,7 +10,7 @@ import { type PaneView, viewOf } from "../../../src/pages/agents/conversation/pa
 import { openChat } from "../../../src/pages/agents/model/chats/open-chat.ts";
 import { AGENTS_MODE, element } from "../../../src/pages/agents/model/frame.ts";
 import { resetOwnStates } from "../../../src/pages/agents/model/own-state.ts";
-import { focusedPane } from "../../../src/pages/agents/model/panes.ts";
+import { focusedPane, paneSlots } from "../../../src/pages/agents/model/panes.ts";
 import { redraw } from "../../../src/pages/agents/model/redraw.ts";
 import { buildAgentsView } from "../../../src/pages/agents/shell/assembly.ts";
 import { switches } from "../../../src/pages/shared/switches.ts";
@@ -71,6 +71,7 @@ export async function reloadAgentsView(changed: Scene["switches"] = {}): Promise
   built ??= build();
   document.body.replaceChildren(built.main);
   document.body.classList.add(AGENTS_MODE);
+  for (const pane of paneSlots.panes) if (!pane.isFocused) pane.remove();
   resetOwnStates();
   Object.assign(switches, switchDefaults(), changed);
   element<HTMLTextAreaElement>("agentComposerInput")!.value = "";

@@ -1,4 +1,5 @@
 /** What kind of key press an event is. */
+import { onMac } from "../../shared/platform-words.ts";
 
 /** The code of a key that an input method took. The Enter that ends a composition can come with only this sign. */
 const INPUT_METHOD_KEY = 229;
@@ -7,6 +8,17 @@ const INPUT_METHOD_KEY = 229;
 export function command(letter: string): (event: KeyboardEvent) => boolean {
   return ({ key, metaKey, ctrlKey, shiftKey, altKey }) =>
     (metaKey || ctrlKey) && !shiftKey && !altKey && key.toLowerCase() === letter;
+}
+
+/** The same with Shift. */
+export function commandShift(letter: string): (event: KeyboardEvent) => boolean {
+  return ({ key, metaKey, ctrlKey, shiftKey, altKey }) =>
+    (metaKey || ctrlKey) && shiftKey && !altKey && key.toLowerCase() === letter;
+}
+
+/** This system's own command key, and not the other one. */
+export function commandHeld({ metaKey, ctrlKey }: KeyboardEvent | MouseEvent): boolean {
+  return onMac() ? metaKey && !ctrlKey : ctrlKey && !metaKey;
 }
 
 /** A key by itself, newly pressed. */

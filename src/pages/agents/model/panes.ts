@@ -70,6 +70,10 @@ export function focusedPane(): Pane {
   return paneSlots.focusedPane!;
 }
 
+export function isSplit(): boolean {
+  return paneSlots.panes.length > 1;
+}
+
 /** The first pane gets the focus. */
 export function addPane(root: HTMLElement, chatId: string | null): Pane {
   const pane = new Pane(root, chatId);

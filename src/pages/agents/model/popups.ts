@@ -1,3 +1,5 @@
+import { dialog } from "../../../design/dialog.ts";
+
 const OPEN_POPUP =
   ':is([aria-modal="true"], [role="dialog"], [role="menu"]):not(.is-closing, [data-leaving])';
 const OWN_FOCUS = 'input, textarea, select, iframe, [contenteditable]:not([contenteditable="false"])';
@@ -5,6 +7,11 @@ const OWN_FOCUS = 'input, textarea, select, iframe, [contenteditable]:not([conte
 /** A dialog, a menu or anything else that floats over the view and has the keyboard. */
 export function popupIsOpen(): boolean {
   return [...document.querySelectorAll(OPEN_POPUP)].some((popup) => popup.checkVisibility());
+}
+
+/** A dialog is open or a name is being edited. Whatever would change the tabs or the panes waits for that. */
+export function switchingIsBlocked(): boolean {
+  return dialog.isOpen() || document.activeElement?.matches(".agent-row-rename") === true;
 }
 
 /** The user is in a field, in a popup, or has selected text: the caret is not the view's to move. */

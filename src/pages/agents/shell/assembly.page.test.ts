@@ -4,8 +4,8 @@ import { h } from "../../../design/elements.ts";
 import { openComposer, startTurn } from "../composer/composer.fixture.ts";
 import { loadChat } from "../model/chats/chat-loading.ts";
 import { draftOf, focusComposer, messageBox } from "../model/chats/message-box.ts";
-import { closePane } from "../model/close-pane.ts";
 import { element } from "../model/frame.ts";
+import { closePane } from "../model/pane-focus.ts";
 import { focusedPane, paneSlots } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
 import { isAnswering } from "../model/sending/send-state.ts";
@@ -57,7 +57,7 @@ test("a part stands in its slot, and is drawn only for what it follows, in the p
   );
   assert.deepEqual(
     [tasks!.left, tasks!.top, tabs!.bottom, tabs!.width],
-    [panes!.right, tabs!.top, panes!.top, panes!.width],
+    [panes!.right, element("agentWorkspace")!.getBoundingClientRect().top, panes!.top, panes!.width],
   );
   const cases: [change: () => void, drawn: string[]][] = [
     [redraw.lists, []],

@@ -16,14 +16,20 @@ import { isReopenTabKey } from "../../../rules/preview/keys.ts";
 import { canStopByKey, stopOrSteer } from "../composer/composer-keys.ts";
 import { modelMenu, stepBackInModelMenu } from "../composer/models/model-menu.ts";
 import { caretIsInBox, isPageKey, pageConversation } from "../conversation/scrolling/page-keys.ts";
+import { closeTab, reopenClosedTab } from "../model/chats/close-tabs.ts";
+import { forkChat } from "../model/chats/fork-and-copy.ts";
 import { focusComposer } from "../model/chats/message-box.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { viewIsShown } from "../model/frame.ts";
-import { command, plain, typesText } from "../model/key-presses.ts";
-import { cursorIsTaken, popupIsOpen } from "../model/popups.ts";
+import { command, commandHeld, commandShift, plain, typesText } from "../model/key-presses.ts";
+import { closePane, stepPaneFocus } from "../model/pane-focus.ts";
+import { focusedPane, isSplit } from "../model/panes.ts";
+import { cursorIsTaken, popupIsOpen, switchingIsBlocked } from "../model/popups.ts";
+import { state } from "../model/state.ts";
 import {
   canStepBack,
   closeColumnTab,
+  focusIsIn,
   focusIsInColumn,
   goToAddressField,
   hasAddressField,
@@ -31,10 +37,12 @@ import {
   reopenColumnTab,
   stepBack,
 } from "../preview/keys.ts";
+import { canEndPeek, endPeek, isSidebarKey, toggleSidebar } from "../sidebar/layout/focus-mode.ts";
+import { isNavigationKey, navigateByKey, openTabForKey, tabForKey } from "../tabs/navigation.ts";
 
 interface KeyRow {
   key(event: KeyboardEvent): boolean;
-  when(): boolean;
+  when(event: KeyboardEvent): boolean;
   run(event: KeyboardEvent): void;
   /** The browser still delivers the key, to wherever the focus is after `run`. */
   leavesKey?: true;
@@ -48,6 +56,9 @@ const KEYS_FIRST: KeyRow[] = [
     when: () => modelMenu.open !== null,
     run: stepBackInModelMenu,
   },
+  { key: isNavigationKey, when: canSwitch, run: once(navigateByKey) },
+  { key: plain("Escape"), when: canEndPeek, run: endPeek },
+  { key: isSidebarKey, when: noDialog, run: once(toggleSidebar) },
 ];
 
 const KEYS: KeyRow[] = [
@@ -59,7 +70,24 @@ const KEYS: KeyRow[] = [
   { key: typesText, when: () => noDialog() && !cursorIsTaken(), run: focusComposer, leavesKey: true },
   { key: command("l"), when: noDialog, run: goToComposer },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStopByKey(), run: stopOrSteer },
-  { key: command("t"), when: noDialog, run: startAgent },
+  { key: command("t"), when: canSwitch, run: once(createUntitledAgent) },
+  { key: commandShift("t"), when: canSwitch, run: once(reopenClosedTab) },
+  // Left alone, the key would close the window over a name or a dialog that is half filled in.
+  { key: command("w"), when: switchingIsBlocked, run() {} },
+  // A key that is still held when the last tab has closed must not go on to close the window.
+  {
+    key: command("w"),
+    when: ({ repeat }) => repeat || hasChatToClose(),
+    run: once(closeChat),
+  },
+  {
+    key: command("f"),
+    when: () => canSwitch() && !focusIsIn("terminal"),
+    run: once(() => forkChat(state.activeChatId)),
+  },
+  { key: paneKey("ArrowLeft"), when: () => canSwitch() && isSplit(), run: () => stepPaneFocus(-1) },
+  { key: paneKey("ArrowRight"), when: () => canSwitch() && isSplit(), run: () => stepPaneFocus(1) },
+  { key: (event) => tabForKey(event) !== undefined, when: canSwitch, run: once(openTabForKey) },
   { key: isPageKey, when: caretIsInBox, run: pageConversation },
 ];
 
@@ -70,7 +98,7 @@ export function bindKeys(): void {
 
 function offer(rows: KeyRow[], event: KeyboardEvent): void {
   if (event.defaultPrevented || !viewIsShown()) return;
-  const row = rows.find(({ key, when }) => key(event) && when());
+  const row = rows.find(({ key, when }) => key(event) && when(event));
   if (!row) return;
   if (!row.leavesKey) {
     event.preventDefault();
@@ -88,8 +116,27 @@ function goToComposer(): void {
   focusComposer();
 }
 
-/** A key that is held down makes one chat. */
-function startAgent({ repeat }: KeyboardEvent): void {
-  menu.close();
-  if (!repeat) void createUntitledAgent();
+function canSwitch(): boolean {
+  return !switchingIsBlocked();
+}
+
+/** A key that is held down acts once. An open menu closes, since what it points at is about to change. */
+function once(act: (event: KeyboardEvent) => unknown): KeyRow["run"] {
+  return (event) => {
+    menu.close();
+    if (!event.repeat) void act(event);
+  };
+}
+
+function hasChatToClose(): boolean {
+  return isSplit() || state.activeChatId !== null;
+}
+
+function closeChat(): void {
+  if (isSplit()) closePane(focusedPane());
+  else void closeTab(state.activeChatId!);
+}
+
+function paneKey(arrow: string): KeyRow["key"] {
+  return (event) => event.key === arrow && commandHeld(event) && event.altKey && !event.shiftKey;
 }

@@ -21,7 +21,13 @@ import { chatScrolling } from "../conversation/scrolling/chat-scrolling.ts";
 import { workingTicker } from "../conversation/streaming/working-line.ts";
 import type { PanePart, ViewPart } from "../model/view-part.ts";
 import { previewParts } from "../preview/parts.ts";
+import { focusButton, focusEdge } from "../sidebar/layout/focus-mode.ts";
 import { sidebar } from "../sidebar/sidebar.ts";
+import { paneHead } from "../split/pane-head.ts";
+import { splitView } from "../split/split-view.ts";
+import { chatSwitcher } from "../switcher/switcher.ts";
+import { mouseNavigation } from "../tabs/navigation.ts";
+import { tabStrip } from "../tabs/strip.ts";
 import { approvalCards } from "../turns/approval/approval-node.ts";
 import { rowEntrances } from "../turns/entrances.ts";
 import { helperSteps } from "../turns/rows/helper-row.ts";
@@ -29,9 +35,15 @@ import { TAB_KINDS } from "./tab-kinds.ts";
 
 export const VIEW_PARTS: ViewPart[] = [
   sidebar,
+  focusButton,
+  focusEdge,
   crumb,
   ...previewParts(TAB_KINDS),
   bell,
+  tabStrip,
+  splitView,
+  chatSwitcher,
+  mouseNavigation,
   windowButtons,
   approvalCards,
   helperSteps,
@@ -42,6 +54,7 @@ export const VIEW_PARTS: ViewPart[] = [
 ];
 
 export const PANE_PARTS: PanePart[] = [
+  paneHead,
   composer,
   modelChips,
   modeButton,

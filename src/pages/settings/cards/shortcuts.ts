@@ -20,12 +20,14 @@ const CHATS: Shortcut[] = [
     title: "Close tab",
     description: "Closes the open chat. With no tabs left, it closes the window.",
     keys: ["⌘W"],
-    waits: true,
   },
-  { title: "Reopen closed tab", keys: ["⌘⇧T"], waits: true },
-  { title: "Previous chat", keys: ["⌘`"], waits: true },
-  { title: "Next chat", keys: ["⌘⇧`"], waits: true },
-  { title: "Hide or show sidebar", keys: ["⌘\\"], waits: true },
+  { title: "Reopen closed tab", keys: ["⌘⇧T"] },
+  { title: "Go to a tab", description: "9 is always the last one.", keys: ["⌘1–9"] },
+  { title: "Fork chat", keys: ["⌘F"] },
+  { title: "Previous or next pane", description: "In split view.", keys: ["⌘⌥←", "/", "⌘⌥→"] },
+  { title: "Previous chat", keys: ["⌘`"] },
+  { title: "Next chat", keys: ["⌘⇧`"] },
+  { title: "Hide or show sidebar", keys: ["⌘\\"] },
 ];
 
 const COMPOSER: Shortcut[] = [

@@ -1,7 +1,7 @@
 import type { ListedChat } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
-import { pruneSplitPanes } from "../close-pane.ts";
 import { ownState } from "../own-state.ts";
+import { pruneSplitPanes } from "../pane-focus.ts";
 import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
 import { loadChat } from "./chat-loading.ts";

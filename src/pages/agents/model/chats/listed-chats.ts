@@ -1,7 +1,7 @@
 /** The chats of every project, as the lists know them. */
 import type { ChatAddress } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
-import { findSpace } from "../projects/project-tree.ts";
+import { findSpace, findWorktree } from "../projects/project-tree.ts";
 import { type ChatRow, state } from "../state.ts";
 import { loaded } from "./loaded-chats.ts";
 
@@ -29,6 +29,23 @@ export function addressOf(chatId: string): ChatAddress | null {
 /** The row a chat runs in; empty for the project itself. Older releases wrote only `workspaceId`. */
 export function chatWorktreeId(chat: { worktreeId?: string; workspaceId?: string } | null): string {
   return chat?.worktreeId ?? chat?.workspaceId ?? "";
+}
+
+/** Where a chat runs: its project, and its row when it has one. */
+export function agentLocation(chat: ChatRow): string {
+  const project = projectName(chat);
+  return chatWorktreeId(chat) ? `${project} / ${agentPlaceName(chat)}` : project;
+}
+
+/** Where a chat runs inside its project. */
+export function agentPlaceName(chat: ChatRow): string {
+  const rowId = chatWorktreeId(chat);
+  if (!rowId) return projectName(chat);
+  return findWorktree(findSpace(chat.spaceId), rowId)?.name ?? "Unavailable worktree";
+}
+
+function projectName(chat: ChatRow): string {
+  return findSpace(chat.spaceId)?.name ?? "Unknown project";
 }
 
 /** Sets fields on both copies of a chat that the view holds. One left behind would bring the old value back. */

@@ -1,17 +1,17 @@
 /** Going to a chat, a project or one of its rows, from wherever the user asked for it. */
 import { opensTurn } from "../../../../rules/chats/turns.ts";
 import { productEvent } from "../../../shared/product-events.ts";
+import { focusedPane } from "../panes.ts";
 import { saveSpaces } from "../projects/project-store.ts";
 import { expandSpaceAncestors } from "../projects/project-tree.ts";
 import { redraw } from "../redraw.ts";
-import { type ChatRow, state } from "../state.ts";
+import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
 import { loadChat, PAGE_EXCHANGES } from "./chat-loading.ts";
-import { chatWorktreeId } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
 import { focusComposer } from "./message-box.ts";
 import { markChatRead } from "./read-marks.ts";
-import { activeChat, listWorktreeId, scopeListTo, setActiveChatId } from "./selection.ts";
+import { activeChat, goToPlaceOf, scopeListTo, setActiveChatId } from "./selection.ts";
 import {
   chatToResume,
   forgetClosedTab,
@@ -82,22 +82,11 @@ function showActiveChat(): Promise<void> {
   const chatId = state.activeChatId;
   // A held chat is kept current by the pushes, and needs no read.
   const isHeld = chatId !== null && loaded.chatById.has(chatId);
-  if (isHeld) cutToLastExchanges(chatId);
+  if (isHeld && focusedPane().shownChatId !== chatId) cutToLastExchanges(chatId);
   const loading = isHeld ? Promise.resolve() : loadChat(chatId);
   redraw.all();
   redraw.now();
   return loading;
-}
-
-function goToPlaceOf(chat: ChatRow): void {
-  const rowId = chatWorktreeId(chat) || null;
-  // A list of the whole project stays so, or it would shrink under the pointer.
-  const listsWholeProject = chat.spaceId === state.activeSpaceId && listWorktreeId() === null;
-  scopeListTo(chat.spaceId, listsWholeProject ? null : rowId);
-  state.activeSpaceId = chat.spaceId;
-  state.activeWorktreeId = rowId;
-  expandSpaceAncestors(chat.spaceId);
-  state.expandedSpaces.add(chat.spaceId);
 }
 
 /** A long chat would be slow to draw, and pages in again. The turn that the user was reading stays. */

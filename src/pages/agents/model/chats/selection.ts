@@ -1,10 +1,10 @@
 /** What is on screen: one project, at most one of its rows, and one chat. Nothing here asks for a drawing. */
 import type { OpenedChat } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
-import { focusedPane } from "../panes.ts";
-import { findSpace, findWorktree } from "../projects/project-tree.ts";
+import { focusedPane, paneForChat } from "../panes.ts";
+import { expandSpaceAncestors, findSpace, findWorktree } from "../projects/project-tree.ts";
 import { type ChatRow, state } from "../state.ts";
-import { findChat } from "./listed-chats.ts";
+import { chatWorktreeId, findChat } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
 import { restoreDraft, saveDraft } from "./message-box.ts";
 import { noteChatViewed, rememberLastChat } from "./tab-memory.ts";
@@ -45,8 +45,12 @@ export function currentTarget(): { cwd: string; branchSlug: string; label: strin
   return place && { cwd: place.path, branchSlug: row?.branchSlug ?? "", label: place.name };
 }
 
-/** The only way the focused pane's chat changes, so the message box is never left with another chat's words. */
+/**
+ * The only way the focused pane's chat changes, so the message box is never left with another chat's words. A chat is
+ * never shown twice: when another pane has it, that pane gets the focus.
+ */
 export function setActiveChatId(chatId: string | null): void {
+  if (chatId && chatId !== state.activeChatId) paneForChat(chatId)?.takeFocus();
   if (chatId !== state.activeChatId) {
     saveDraft(focusedPane());
     state.activeChatId = chatId;
@@ -54,6 +58,17 @@ export function setActiveChatId(chatId: string | null): void {
   }
   rememberLastChat(activeChat());
   if (chatId) noteChatViewed(chatId);
+}
+
+export function goToPlaceOf(chat: ChatRow): void {
+  const rowId = chatWorktreeId(chat) || null;
+  // A list of the whole project stays so, or it would shrink under the pointer.
+  const listsWholeProject = chat.spaceId === state.activeSpaceId && listWorktreeId() === null;
+  scopeListTo(chat.spaceId, listsWholeProject ? null : rowId);
+  state.activeSpaceId = chat.spaceId;
+  state.activeWorktreeId = rowId;
+  expandSpaceAncestors(chat.spaceId);
+  state.expandedSpaces.add(chat.spaceId);
 }
 
 /** Limits the Current list to one row of a project, or without a row to the whole project. */

@@ -16,10 +16,12 @@ const LAST_CHAT_KEY = "tamsel_agent_last_chat";
 const LAST_WORKTREE_KEY = "tamsel_agent_last_worktree";
 const RECENT_CHATS_KEY = "tamsel_agent_recent_chats";
 
-const MAX_RECENT_CHATS = 50;
+export const MAX_RECENT_CHATS = 50;
 
 export const tabMemory = ownState(() => ({
   closedChatIds: new Set<string>(),
+  /** Their tabs wait for the main process to let go of them. */
+  closingChatIds: new Set<string>(),
   tabOrder: {} as Record<string, string[]>,
   lastChatByPlace: {} as Record<string, string>,
   lastWorktreeBySpace: {} as Record<string, string>,
@@ -80,6 +82,19 @@ export function noteChatViewed(chatId: string): void {
   if (tabMemory.recentChatIds[0] === chatId) return;
   tabMemory.recentChatIds = asRecent([chatId, ...tabMemory.recentChatIds]);
   writeStoredJson(RECENT_CHATS_KEY, tabMemory.recentChatIds);
+}
+
+/** A closed tab loses the place that it was dragged to, and comes back at the end. */
+export function rememberClosedTabs(chatIds: string[]): void {
+  for (const chatId of chatIds) tabMemory.closedChatIds.add(chatId);
+  writeStoredJson(CLOSED_TABS_KEY, [...tabMemory.closedChatIds]);
+  const dragged = tabMemory.tabOrder[tabOrderKey(state.activeSpaceId)];
+  if (dragged) saveTabOrder(dragged.filter((chatId) => !chatIds.includes(chatId)));
+}
+
+/** Nothing that waits in such a chat is sent. */
+export function tabIsClosed(chatId: string): boolean {
+  return tabMemory.closedChatIds.has(chatId) || tabMemory.closingChatIds.has(chatId);
 }
 
 /** Takes a chat off the closed tabs. Returns whether it was among them. */

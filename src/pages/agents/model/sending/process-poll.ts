@@ -2,7 +2,7 @@
 import type { ChatProcesses } from "../../../../contract/records/chat-work.ts";
 import { livePaneIsStale } from "../../../../rules/chats/turn-liveness.ts";
 import { spaceOfChat } from "../chats/listed-chats.ts";
-import { tabMemory } from "../chats/tab-memory.ts";
+import { tabIsClosed } from "../chats/tab-memory.ts";
 import { answerWithin } from "../late-answers.ts";
 import { running } from "../live/running.ts";
 import { endOrphanedTurn } from "../live/running-check.ts";
@@ -50,7 +50,7 @@ export function resumeSteeredQueue(chatId: string, { busy, reviewing }: ChatProc
 
   const space = spaceOfChat(chatId);
   const message = nextQueued(chatId);
-  if (space && message && !tabMemory.closedChatIds.has(chatId)) void runTurns(space, { id: chatId }, message);
+  if (space && message && !tabIsClosed(chatId)) void runTurns(space, { id: chatId }, message);
   else announce({ kind: "steer-dropped", chatId });
 }
 

@@ -9,7 +9,7 @@ import { refreshChats } from "../chats/chat-list-loading.ts";
 import { loadChat } from "../chats/chat-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";
-import { tabMemory } from "../chats/tab-memory.ts";
+import { tabIsClosed } from "../chats/tab-memory.ts";
 import { answerWithin } from "../late-answers.ts";
 import { newLiveTurn } from "../live/live-turn.ts";
 import { running } from "../live/running.ts";
@@ -97,7 +97,7 @@ async function finishTurn(
   // Claimed before anything is awaited, or the poll could find the chat idle and hand the same queue on.
   const steeredTo = outbox.steering.delete(chatId) ? queueFor(chatId)[0] : undefined;
   const goesOn = () =>
-    !tabMemory.closedChatIds.has(chatId) &&
+    !tabIsClosed(chatId) &&
     (outcome.ok || Boolean(outcome.stopped && steeredTo && queueFor(chatId).includes(steeredTo)));
   const hasRow = !outcome.lost && !outbox.handedOver.has(sent.id);
   announce({ kind: "send-ended", chatId, outcome, hasRow });

@@ -1,9 +1,14 @@
 /** Which chats the Agents list holds, in which order, and under which headings. */
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { agentStartedAt, shownChats, workingAgentsShown } from "../../model/chats/chat-activity.ts";
-import { chatsForSpace, chatWorktreeId } from "../../model/chats/listed-chats.ts";
+import {
+  agentLocation,
+  agentPlaceName,
+  chatsForSpace,
+  chatWorktreeId,
+} from "../../model/chats/listed-chats.ts";
 import { activeSpace, listWorktreeId } from "../../model/chats/selection.ts";
-import { findSpace, findWorktree, worktreesOf } from "../../model/projects/project-tree.ts";
+import { worktreesOf } from "../../model/projects/project-tree.ts";
 import { shownSpaces } from "../../model/projects/shown-projects.ts";
 import { type ChatRow, state } from "../../model/state.ts";
 
@@ -33,23 +38,6 @@ export function agentsForList(): ChatGroup[] {
 
 export function pinnedChatsShown(): ChatRow[] {
   return inSidebarOrder(shownChats().filter((chat) => chat.pinned));
-}
-
-/** Where a chat runs: its project, and its row when it has one. */
-export function agentLocation(chat: ChatRow): string {
-  const project = projectName(chat);
-  return chatWorktreeId(chat) ? `${project} / ${agentPlaceName(chat)}` : project;
-}
-
-/** Where a chat runs inside its project. */
-function agentPlaceName(chat: ChatRow): string {
-  const rowId = chatWorktreeId(chat);
-  if (!rowId) return projectName(chat);
-  return findWorktree(findSpace(chat.spaceId), rowId)?.name ?? "Unavailable worktree";
-}
-
-function projectName(chat: ChatRow): string {
-  return findSpace(chat.spaceId)?.name ?? "Unknown project";
 }
 
 /** Each project before its rows. Places that are no longer listed come last. */

@@ -3,6 +3,7 @@ import { busy } from "../../../../design/busy.ts";
 import { h } from "../../../../design/elements.ts";
 import { workingAgentsShown } from "../../model/chats/chat-activity.ts";
 import { chatLists, refreshChats } from "../../model/chats/chat-list-loading.ts";
+import { agentLocation } from "../../model/chats/listed-chats.ts";
 import { listWorktreeId } from "../../model/chats/selection.ts";
 import { element } from "../../model/frame.ts";
 import { shownSpaces } from "../../model/projects/shown-projects.ts";
@@ -11,7 +12,7 @@ import { state } from "../../model/state.ts";
 import type { Line } from "../list/lines.ts";
 import { buildNavList, drawNavList, headingLine, type Notice } from "../list/nav-list.ts";
 import { labelButton, rowButton } from "../list/row-button.ts";
-import { agentLocation, agentsForList, type ChatGroup } from "./agents-grouping.ts";
+import { agentsForList, type ChatGroup } from "./agents-grouping.ts";
 import { chatLine } from "./chat-row.ts";
 
 type ListView = typeof state.agentListView;

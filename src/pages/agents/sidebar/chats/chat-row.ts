@@ -10,8 +10,10 @@ import { h } from "../../../../design/elements.ts";
 import { chatCategory } from "../../../../rules/chats/agent-chat-category.ts";
 import { shownName } from "../../../../rules/chats/agent-chat-name.ts";
 import { type ChatDotState, chatDotLabel } from "../../../../rules/chats/agent-chat-status.ts";
+import { type MenuSpot, menuListeners } from "../../dialogs/line-menu.ts";
+import { beginChatRename } from "../../dialogs/rename-field.ts";
 import { chatStatus, dotFacts } from "../../model/chats/chat-activity.ts";
-import { renameChat, toggleBookmark } from "../../model/chats/chat-changes.ts";
+import { toggleBookmark } from "../../model/chats/chat-changes.ts";
 import { beginChatDrag } from "../../model/chats/chat-drag.ts";
 import { findChat } from "../../model/chats/listed-chats.ts";
 import { setActiveChat } from "../../model/chats/open-chat.ts";
@@ -19,14 +21,12 @@ import { catalog } from "../../model/settings/model-choices.ts";
 import { type ChatRow, state } from "../../model/state.ts";
 import { changeNumbers, paintChangeNumbers } from "../list/change-numbers.ts";
 import { setName } from "../list/fit-names.ts";
-import { type MenuSpot, menuListeners } from "../list/line-menu.ts";
 import { type Line, part } from "../list/lines.ts";
-import { beginRename } from "../list/rename-field.ts";
 import { labelButton, rowButton } from "../list/row-button.ts";
 
 type ChatLook = ReturnType<typeof lookOf>;
 
-const chatMenus = () => import("./chat-menu.ts");
+const chatMenus = () => import("../../dialogs/chat-menu.ts");
 
 interface RowOptions {
   /** Spoken with the row, in a list whose headings don't say where the chat runs. */
@@ -91,13 +91,7 @@ function makeRow(id: string): HTMLElement {
       const chat = findChat(id);
       if (chat) act(chat, ...values);
     };
-  const rename = withChat((chat) =>
-    beginRename(button, {
-      before: shownName(chat),
-      label: "Agent name",
-      save: (name) => renameChat(id, name),
-    }),
-  );
+  const rename = withChat((chat) => beginChatRename(button, chat));
 
   const button = h(
     "button",
@@ -126,7 +120,9 @@ function makeRow(id: string): HTMLElement {
   ];
   // Tab stops once a chat. The Right arrow reaches these.
   for (const action of actions) action.tabIndex = -1;
-  const openMenu = withChat(async (chat, at: MenuSpot) => (await chatMenus()).chatMenu(chat, at, rename));
+  const openMenu = withChat(async (chat, at: MenuSpot) =>
+    (await chatMenus()).chatMenu(chat, at, { onRename: rename }),
+  );
   return h(
     "div",
     { class: "agent-nav-line agent-list-row", ...menuListeners(button, openMenu) },

@@ -1,11 +1,11 @@
 /** A name is only a label in the project list. Nothing on disk carries it, so renaming can lose nothing. */
 import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
+import { beginRename } from "../../dialogs/rename-field.ts";
 import { flashNote } from "../../model/notes.ts";
 import { isDefaultSpace } from "../../model/projects/default-project.ts";
 import { kindOfRow, nameUsedText, rowNameIsUsed } from "../../model/projects/project-rows.ts";
 import { saveSpaces } from "../../model/projects/project-store.ts";
 import { redraw } from "../../model/redraw.ts";
-import { beginRename } from "../list/rename-field.ts";
 
 export function beginSpaceRename(button: HTMLElement, space: ProjectSpace): void {
   beginRename(button, {

@@ -1,5 +1,8 @@
-import { h } from "../../../../design/elements.ts";
-import { redraw } from "../../model/redraw.ts";
+import { h } from "../../../design/elements.ts";
+import { shownName } from "../../../rules/chats/agent-chat-name.ts";
+import { renameChat } from "../model/chats/chat-changes.ts";
+import { redraw } from "../model/redraw.ts";
+import type { ChatRow } from "../model/state.ts";
 
 const MAX_NAME = 80;
 
@@ -10,7 +13,15 @@ interface Renaming {
   save(name: string): unknown;
 }
 
-/** Lays a text field over the row's button. Return and a click elsewhere keep the name, Escape drops it. */
+export function beginChatRename(button: HTMLElement, chat: ChatRow): void {
+  beginRename(button, {
+    before: shownName(chat),
+    label: "Agent name",
+    save: (name) => renameChat(chat.id, name),
+  });
+}
+
+/** Lays a text field over the button of a row or a tab. Return and a click elsewhere keep the name, Escape drops it. */
 export function beginRename(button: HTMLElement, { before, label, save }: Renaming): void {
   if (!button.isConnected) return;
   const field = h("input", {
@@ -19,7 +30,8 @@ export function beginRename(button: HTMLElement, { before, label, save }: Renami
     maxlength: MAX_NAME,
     "aria-label": label,
     keydown(event: KeyboardEvent) {
-      event.stopPropagation();
+      // Chords go on to the view's keys, which know that a name is being edited.
+      if (!event.ctrlKey && !event.metaKey) event.stopPropagation();
       if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
       event.preventDefault();
       if (event.key === "Escape") field.value = before;

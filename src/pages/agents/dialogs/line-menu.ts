@@ -1,4 +1,4 @@
-import type { Point } from "../../../../contract/records/geometry.ts";
+import type { Point } from "../../../contract/records/geometry.ts";
 
 export interface MenuSpot {
   point: Point;

@@ -1,0 +1,73 @@
+/** Taking a chat's conversation elsewhere: into another chat as its context, or to the clipboard. */
+import { shownName } from "../../../../rules/chats/agent-chat-name.ts";
+import { copyText } from "../../../shared/clipboard.ts";
+import { answerOf } from "../../../shared/main-answers.ts";
+import { flashNote } from "../notes.ts";
+import { redraw } from "../redraw.ts";
+import { pickerIdOf } from "../settings/model-choices.ts";
+import { addressOf, chatWorktreeId, findChat, patchChat, spaceOfChat } from "./listed-chats.ts";
+import { startChat } from "./start-chat.ts";
+
+/** Opens a new chat in the same place. Its agent gets the old conversation with the first message. */
+export async function forkChat(chatId: string | null): Promise<void> {
+  const source = findChat(chatId);
+  if (!source) return flashNote("Open a chat to fork it.", "error");
+  const space = spaceOfChat(source.id);
+  if (!space?.path) return flashNote("Choose a project first.", "error");
+
+  // The row doesn't say what the chat's agent may do.
+  const opened = await answerOf(
+    window.zpAgent.chatOpen({ repoPath: space.path, chatId: source.id, exchangeLimit: 1 }),
+  );
+  if (!opened.ok) return flashNote(opened.error || "Could not set up the fork.", "error");
+
+  const { cwd, branchSlug, coderChoiceId, reviewerChoiceId } = source;
+  const fork = {
+    agentName: `${shownName(source)} fork`,
+    cwd,
+    fullPermissions: opened.chat.fullPermissions !== false,
+  };
+  const session = await answerOf(
+    window.zpAgent.prepareAgent({
+      ...fork,
+      repoPath: space.path,
+      useWorktree: false,
+      coderChoiceId,
+      reviewerChoiceId,
+    }),
+  );
+  if (!session.ok) return flashNote(session.error || "Could not set up the fork.", "error");
+
+  const chat = await startChat(space, {
+    ...fork,
+    branchSlug,
+    worktreeId: chatWorktreeId(source),
+    coderChoiceId: pickerIdOf(source, "agent"),
+    reviewerChoiceId: pickerIdOf(source, "reviewer"),
+    env: session.env,
+  });
+  if (!chat) return;
+  if (await setContextChats(chat.id, [source.id]))
+    flashNote("New chat, carrying the one you forked from as context.");
+  else flashNote("The new chat could not be given the old one as context.", "error");
+}
+
+/** Returns whether the list was stored. Only then does the view show it. */
+export async function setContextChats(chatId: string, contextChatIds: string[]): Promise<boolean> {
+  const address = addressOf(chatId);
+  const answer = address && (await answerOf(window.zpAgent.chatSetContext({ ...address, contextChatIds })));
+  if (!answer?.ok) return false;
+  patchChat(chatId, { contextChatIds });
+  redraw.lists();
+  redraw.chatLive(chatId);
+  return true;
+}
+
+export async function copyWholeChat(chatId: string): Promise<void> {
+  const address = addressOf(chatId);
+  if (!address) return;
+  const answer = await answerOf(window.zpAgent.chatExport({ ...address, mode: "full" }));
+  if (!answer.ok) flashNote(answer.error || "Could not read that chat.", "error");
+  else if (await copyText(answer.text)) flashNote("Chat copied.");
+  else flashNote("Could not copy. Try again.", "error");
+}

@@ -1,0 +1,15 @@
+/** Settings writes the bindings, and the Agents view reads them at each press. */
+import type { ChatNavigationPrefs } from "../../contract/records/app.ts";
+import { normalizeNavigation } from "../../rules/chats/chat-navigation.ts";
+import { readStoredJson, writeStoredJson } from "./page-store.ts";
+
+const KEY = "tamsel_agent_chat_navigation";
+
+export function readNavigation(): ChatNavigationPrefs {
+  return normalizeNavigation(readStoredJson(KEY));
+}
+
+/** Returns whether the store took them. */
+export function writeNavigation(prefs: ChatNavigationPrefs): boolean {
+  return writeStoredJson(KEY, normalizeNavigation(prefs));
+}
