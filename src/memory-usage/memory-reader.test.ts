@@ -14,7 +14,7 @@ function readerOf(os: Os, stdout: string) {
     env: {},
     clock: { ...systemClock, now: () => seen.now },
     rootPid: 10,
-    shellPids: async () => [11],
+    shellPids: async () => [10, 11],
     backendPid: () => 20,
     async run() {
       seen.runs++;
@@ -30,6 +30,7 @@ test("the shell and the backend are the app's, all else below it is the agents',
     "5 30 1000",
     " 10 1 1",
     "11 10 2\r",
+    "12 11 16",
     "20 1 4",
     "21 20 8",
     "30 10 100",
@@ -38,11 +39,11 @@ test("the shell and the backend are the app's, all else below it is the agents',
   ];
   assert.deepEqual(await readerOf("darwin", table.join("\n")).read(), {
     ok: true,
-    appBytes: 15 * 1024,
+    appBytes: 31 * 1024,
     agentBytes: 1100 * 1024,
-    totalBytes: 1115 * 1024,
+    totalBytes: 1131 * 1024,
     measure: "resident",
-    processCount: 6,
+    processCount: 7,
   });
 });
 

@@ -65,7 +65,9 @@ async function measure(parts: ReaderParts): Promise<MemoryUsage> {
   const rows = table.ok ? parseProcessTable(table.stdout) : [];
   if (rows.length === 0) return { ok: false };
 
-  const own = new Set([rootPid, ...shellPids, ...descendantsOf(rows, [parts.backendPid() ?? 0])]);
+  // A browser has helpers below it that it doesn't name.
+  const ownRoots = [...shellPids, parts.backendPid() ?? 0].filter((pid) => pid !== rootPid);
+  const own = new Set([rootPid, ...descendantsOf(rows, ownRoots)]);
   const tree = [...descendantsOf(rows, [...own])];
   const shares = os === "linux" ? await Promise.all(tree.map(proportionalBytes)) : [];
   const hasShares = shares.some((bytes) => bytes !== undefined);
