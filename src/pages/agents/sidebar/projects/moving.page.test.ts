@@ -55,6 +55,8 @@ async function openShop(more: Parameters<typeof openAgentsView>[0] = {}): Promis
   }));
 }
 
+const itemOf = (label: string) => menuItems().find(({ textContent }) => textContent.startsWith(label));
+
 /** What the line under a held drag shows, and whether it would take the drop. */
 function hover(dragged: HTMLElement, over: HTMLElement): string {
   const drag = { bubbles: true, cancelable: true, dataTransfer: new DataTransfer() };
@@ -155,7 +157,7 @@ test("a chat is dropped on a folder without a question, and moved to a worktree 
   for (const key of ["m", "ArrowRight", "ArrowLeft", "ArrowRight", "ArrowDown"]) await person.press(key);
   assert.deepEqual(
     menuItems()
-      .slice(5)
+      .slice(-4)
       .map((item) =>
         [...item.querySelector(".t-menu__text")!.childNodes].map((node) => node.textContent).join(": "),
       ),
@@ -189,13 +191,9 @@ test("the pointer opens and leaves the submenu, and a chat that answers has none
     relative: "",
   }));
   await openMenuOf(chatButton("Cart"));
-  for (const [index, count] of [
-    [3, 9],
-    [0, 5],
-    [3, 9],
-  ] as const) {
-    await person.move(menuItems()[index]!);
-    await until(() => menuItems().length === count);
+  for (const label of ["Move to", "Rename", "Move to"]) {
+    await person.move(itemOf(label)!);
+    await until(() => Boolean(itemOf("New folder...")) === (label === "Move to"));
   }
   await pick("New folder...");
   await until(() => toastText() === "It is already in shop.");
@@ -203,7 +201,7 @@ test("the pointer opens and leaves the submenu, and a chat that answers has none
   bridge.begin("Cart");
   await openMenuOf(chatButton("Cart"));
   assert.deepEqual(
-    [menuItems()[3]?.ariaDisabled, menuItems()[3]?.textContent],
+    [itemOf("Move to")?.ariaDisabled, itemOf("Move to")?.textContent],
     ["true", "Move toWait for this reply to finish"],
   );
   menu.close();

@@ -90,6 +90,7 @@ test("a tile shows the most urgent of its own chats, a row's icon those of the r
   ];
   await openAgentsView({ projects: nest(), chats });
   await person.click(projectButton("space-shop"));
+  await restingLines();
   bridge.begin("Routes");
   bridge.begin("Tokens");
   const shown = (button: HTMLElement) => [
