@@ -23,7 +23,10 @@ export interface WebView {
   stop(): void;
   close(): void;
 
-  /** One viewer at a time. Without one the page counts as hidden, and draws nothing. */
+  /**
+   * Without a viewer the page counts as hidden, and draws nothing. One that follows another at once is taken for the
+   * same at a new size; one that follows none is told the last picture, and a question that is still open.
+   */
   watch(viewer: Viewer | null): void;
   input(input: ViewInput): void;
   /** The selected text if it has changed since the last call and is in no text field; else empty. */

@@ -1,5 +1,5 @@
 /** What travels between a page of another site and the element that shows it. Places are in that page's pixels. */
-import type { Point, Rect, Size } from "./geometry.ts";
+import type { Point, Rect } from "./geometry.ts";
 
 /** Here and below, the names are those of the DOM's events, so that rules take either. */
 export interface Modifiers {
@@ -87,9 +87,10 @@ export interface ViewMenu extends Point {
   link: string;
 }
 
-/** A picture of the page in base 64, and the size at which the page was laid out for it. */
-export interface ViewFrame extends Size {
+/** A picture of the page in base 64, and the width at which the page was laid out for it. */
+export interface ViewFrame {
   picture: string;
+  width: number;
 }
 
 export type ViewOutput =

@@ -2,12 +2,14 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Host } from "../../base/host.ts";
-import type { Point, Size } from "../../contract/records/geometry.ts";
-import type { WindowOptions } from "../../platform/desktop.ts";
+import type { Point, Rect, Size } from "../../contract/records/geometry.ts";
+import type { Display, WindowOptions } from "../../platform/desktop.ts";
 import { centred, PREVIEW_WINDOW_MIN, previewWindowBounds } from "../../rules/preview/window-bounds.ts";
 import type { TabWindow } from "./tab.ts";
 
 const SIGN_IN_MIN: Size = { width: 240, height: 160 };
+/** The system may draw it above a window's bounds, and it has to stay on the screen. */
+const TITLE_BAR_HEIGHT = 32;
 
 export type TabWindows = ReturnType<typeof createTabWindows>;
 
@@ -49,7 +51,7 @@ export function createTabWindows(host: Host, themeArguments: () => string[]) {
     openForTab(at: Point | null): TabWindow {
       const bounds = previewWindowBounds({
         saved: settings.readSettings().previewWindowBounds,
-        areas: desktop.screen.all().map(({ workArea }) => workArea),
+        areas: desktop.screen.all().map(roomOn),
         near: host.mainWindow.window()?.getBounds(),
         open: openTabs++,
         at,
@@ -71,9 +73,9 @@ export function createTabWindows(host: Host, themeArguments: () => string[]) {
 
     openForSignIn(size: Size, opener: TabWindow | null): TabWindow {
       const parent = opener?.window ?? host.mainWindow.window();
-      const { workArea } = parent ? desktop.screen.matching(parent.getBounds()) : desktop.screen.primary();
+      const display = parent ? desktop.screen.matching(parent.getBounds()) : desktop.screen.primary();
       const width = Math.max(size.width, SIGN_IN_MIN.width);
-      const bounds = centred({ width, height: Math.max(size.height, SIGN_IN_MIN.height) }, workArea);
+      const bounds = centred({ width, height: Math.max(size.height, SIGN_IN_MIN.height) }, roomOn(display));
       const made = open({ ...bounds, minimizable: false, fullScreenable: false });
       made.window.setParent(parent);
       focus(made);
@@ -89,4 +91,8 @@ export function createTabWindows(host: Host, themeArguments: () => string[]) {
       if (grips.delete(dragged)) focus(dragged);
     },
   };
+}
+
+function roomOn({ workArea }: Display): Rect {
+  return { ...workArea, y: workArea.y + TITLE_BAR_HEIGHT, height: workArea.height - TITLE_BAR_HEIGHT };
 }

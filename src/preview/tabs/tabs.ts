@@ -110,7 +110,6 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
     if (followed.has(dashboard)) return;
     followed.add(dashboard);
     dashboard.onLoadStart(() => {
-      viewers.watch(dashboard, null);
       for (const tab of [...tabs.values()]) if (!tab.window) destroy(tab);
     });
     dashboard.onDestroyed(destroyAll);

@@ -28,7 +28,8 @@ export function checkPdfTarget(path: string): AddressCheck {
   if (kindForPath(file) !== "pdf") return { ok: false, error: "That is not a PDF file." };
   try {
     if (!statSync(file).isFile()) return { ok: false, error: "That PDF is not a file." };
-    return { ok: true, url: pathToFileURL(file).href };
+    // The viewer's list of pages would take half of a column's width.
+    return { ok: true, url: `${pathToFileURL(file)}#navpanes=0` };
   } catch {
     return { ok: false, error: "That PDF no longer exists." };
   }

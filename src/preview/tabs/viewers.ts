@@ -12,7 +12,7 @@ const LONGEST_SIDE = 8192;
 export type Viewers = ReturnType<typeof createViewers>;
 
 export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>) {
-  const watches = new WeakMap<Page, Watched>();
+  const watches = new WeakMap<Page, Watched | null>();
 
   const holderOf = (tab: Tab) => tab.window?.page ?? host.mainWindow.dashboard();
 
@@ -28,21 +28,22 @@ export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>) {
       });
   }
 
+  /** A web page keeps its own size whatever the app's zoom, so it is laid out in the window's pixels. */
+  function watch(page: Page, shown: Watched | null): { zoom: number } {
+    if (!watches.has(page)) page.onLoadStart(() => watch(page, null));
+    const zoom = 1.2 ** page.zoomLevel();
+    const side = (length: number) => Math.min(LONGEST_SIDE, Math.max(1, Math.round(length * zoom) || 1));
+    const ids = new Set([watches.get(page)?.id, shown?.id]);
+    watches.set(page, shown && { id: shown.id, width: side(shown.width), height: side(shown.height) });
+    for (const tab of tabs.values()) if (ids.has(tab.id) && holderOf(tab) === page) connect(tab);
+    return { zoom };
+  }
+
   return {
     connect,
+    watch,
     /** Whether this page shows the tab now, and so may send it input. */
     shows: (page: Page | null, tab: Tab) =>
       page !== null && page === holderOf(tab) && watches.get(page)?.id === tab.id,
-
-    /** A web page keeps its own size whatever the app's zoom, so it is laid out in the window's pixels. */
-    watch(page: Page, shown: Watched | null): { zoom: number } {
-      const zoom = 1.2 ** page.zoomLevel();
-      const side = (length: number) => Math.min(LONGEST_SIDE, Math.max(1, Math.round(length * zoom) || 1));
-      const ids = new Set([watches.get(page)?.id, shown?.id]);
-      if (shown) watches.set(page, { id: shown.id, width: side(shown.width), height: side(shown.height) });
-      else watches.delete(page);
-      for (const tab of tabs.values()) if (ids.has(tab.id) && holderOf(tab) === page) connect(tab);
-      return { zoom };
-    },
   };
 }

@@ -49,6 +49,7 @@ export function createWebView(): WebViewElement {
     if (next === watched) return;
     watched = next;
     stage.zoom = (await bridge.watch(shown)).zoom;
+    stage.element.style.setProperty("--page-zoom", String(stage.zoom));
     reportFocus();
   }
 
@@ -72,19 +73,20 @@ export function createWebView(): WebViewElement {
     keys.focus({ preventScroll: true });
   }
 
-  /** A picker or a menu of the page's own is no reason for the page to lose its focus. */
   function reportFocus(): void {
-    send({ type: "focus", on: popups.isOpen() || (document.hasFocus() && document.activeElement === keys) });
+    send({ type: "focus", on: document.hasFocus() && document.activeElement === keys });
   }
 
   function receive(output: ViewOutput): void {
     switch (output.kind) {
       case "frame":
-        void picture.draw(output, stage.zoom).then(() => send({ type: "drawn" }));
+        // The tab's page may have been made after the last word of the focus.
+        if (picture.canvas.hidden) reportFocus();
+        void picture.draw(output).then(() => send({ type: "drawn" }));
         break;
       case "pointer":
         surface.style.cursor = output.cursor;
-        surface.title = output.tooltip;
+        popups.showTooltip(output.tooltip);
         break;
       case "caret":
         keys.style.translate = `${output.x / stage.zoom}px ${output.y / stage.zoom}px`;
@@ -121,6 +123,7 @@ export function createWebView(): WebViewElement {
       if (id === tab) return;
       putAway();
       picture.clear();
+      surface.style.cursor = "";
       tab = id;
       void watch();
     },

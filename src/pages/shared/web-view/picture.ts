@@ -5,24 +5,26 @@ import { h } from "../../../design/elements.ts";
 export function createPicture() {
   const canvas = h("canvas", { class: "web-view__picture", hidden: true });
   const context = canvas.getContext("bitmaprenderer", { alpha: false })!;
-  let latest = 0;
+  let asked = 0;
+  /** Frames may finish decoding out of turn, and none replaces a later one. */
+  let shown = 0;
 
   return {
     canvas,
-    async draw({ picture, width, height }: ViewFrame, zoom: number): Promise<void> {
-      const turn = ++latest;
+    async draw({ picture, width }: ViewFrame): Promise<void> {
+      const turn = ++asked;
       const bitmap = await createImageBitmap(new Blob([Uint8Array.fromBase64(picture)])).catch(() => null);
-      if (!bitmap || turn !== latest) return bitmap?.close();
+      if (!bitmap || turn <= shown) return bitmap?.close();
+      shown = turn;
       if (canvas.width !== bitmap.width) canvas.width = bitmap.width;
       if (canvas.height !== bitmap.height) canvas.height = bitmap.height;
       // A frame from before a resize keeps its own size: stretched, its text would wobble.
-      canvas.style.width = `${width / zoom}px`;
-      canvas.style.height = `${height / zoom}px`;
+      canvas.style.width = `calc(${width}px / var(--page-zoom))`;
       context.transferFromImageBitmap(bitmap);
       canvas.hidden = false;
     },
     clear(): void {
-      latest++;
+      shown = asked;
       canvas.hidden = true;
     },
   };

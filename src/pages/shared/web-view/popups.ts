@@ -11,6 +11,11 @@ export function createPopups(stage: Stage) {
   let menuIsOpen = false;
   let field: HTMLElement | null = null;
   let question: HTMLElement | null = null;
+  let hint: HTMLElement | null = null;
+  let pointer: Point = { x: 0, y: 0 };
+  stage.surface.addEventListener("mousemove", (event) => {
+    pointer = event;
+  });
 
   /** A page may not take the keyboard from elsewhere in the app, whenever it asks for a pop-up. */
   const hasKeyboard = () => stage.element.contains(document.activeElement);
@@ -43,6 +48,8 @@ export function createPopups(stage: Stage) {
     input.addEventListener("change", () => send({ type: "pick", value: input.value }));
     field?.remove();
     field = stage.element.appendChild(input);
+    // A field that has not been laid out opens its picker in the window's corner.
+    input.getBoundingClientRect();
     try {
       input.showPicker();
     } catch {
@@ -59,7 +66,14 @@ export function createPopups(stage: Stage) {
   }
 
   return {
-    isOpen: () => menuIsOpen || question !== null,
+    /** The app's tooltips belong to elements, so the page's gets one under the pointer. */
+    showTooltip(text: string): void {
+      hint?.remove();
+      if (!text) return;
+      const { left, top } = stage.surface.getBoundingClientRect();
+      const style = `left: ${pointer.x - left}px; top: ${pointer.y - top}px`;
+      hint = stage.surface.appendChild(h("span", { class: "web-view__hint", "data-tip": text, style }));
+    },
 
     showPicker(picker: ViewPicker): void {
       if (!hasKeyboard()) return;
@@ -86,6 +100,7 @@ export function createPopups(stage: Stage) {
     close(): void {
       if (menuIsOpen) menu.close(true);
       field?.remove();
+      hint?.remove();
       closeQuestion();
     },
   };

@@ -13,6 +13,7 @@ export function start(post: (message: FromFrame) => void): FrameScript {
   let pointer: FromFrame["pointer"] = null;
   let look = "";
   let picking: HTMLSelectElement | HTMLInputElement | null = null;
+  let hiddenCaret: Animation | undefined;
   let selectionChanged = false;
   const tell = (news: FrameNews) => post({ ...news, pointer });
 
@@ -125,6 +126,12 @@ export function start(post: (message: FromFrame) => void): FrameScript {
       else picking.value = value;
       picking.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
       picking.dispatchEvent(new Event("change", { bubbles: true }));
+    },
+    showCaret(on) {
+      hiddenCaret?.cancel();
+      // An animation changes how the field looks without touching the page's document.
+      const hidden = { caretColor: "transparent", caretAnimation: "manual" };
+      if (!on) hiddenCaret = document.activeElement?.animate([hidden, hidden], { fill: "forwards" });
     },
     takeSelection() {
       const isNew = selectionChanged;

@@ -24,6 +24,7 @@ export type FromFrame = FrameNews & { pointer: Point | null };
 /** The host calls these on the world's global `frame`. */
 export interface FrameScript {
   pick(value: string): void;
+  showCaret(on: boolean): void;
   takeSelection(): string;
   leaveFullScreen(): void;
 }

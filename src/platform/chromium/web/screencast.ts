@@ -9,21 +9,28 @@ export interface Screencast {
   drawn(): void;
 }
 
-/** JPEG is quick, but smears coloured text. So a page is sent without loss unless it is in motion. */
-const FORMATS = { still: { format: "png" }, moving: { format: "jpeg", quality: 88 } };
-/** So many frames in a row, each within the pause of the one before, are motion. Typing is slower. */
-const MOTION_FRAMES = 4;
-const MOTION_PAUSE_MS = 70;
-const REST_MS = 250;
+/**
+ * JPEG is quick, but smears coloured text, so a page at rest is sent without loss. On a dense screen the smear is finer
+ * than can be seen, and a picture without loss would make typing slow.
+ */
+const formatsFor = (isDense: boolean) => ({
+  still: isDense ? { format: "jpeg", quality: 95 } : { format: "png" },
+  moving: { format: "jpeg", quality: 80 },
+});
+/** One frame travels while the one before it is drawn. More would only make the picture lag. */
+const MOST_UNDRAWN = 2;
+/** So many frames without a rest between them are motion. A caret blinks more slowly. */
+const MOTION_FRAMES = 3;
+const REST_MS = 350;
 const RETRY_MS = 30;
 
-/** On a dense screen the smear is below what can be seen, and a picture without loss would make typing slow. */
 export function createScreencast(session: Session, isDense: boolean): Screencast {
+  const formats = formatsFor(isDense);
   let send: ((frame: ViewFrame) => void) | null = null;
-  let format: keyof typeof FORMATS = "still";
+  let format: keyof typeof formats = "still";
   let newest: ViewFrame | null = null;
   let sent: ViewFrame | null = null;
-  let isDrawing = false;
+  let undrawn = 0;
   let run = { frames: 0, lastAt: 0 };
   let timer: NodeJS.Timeout | undefined;
 
@@ -31,21 +38,21 @@ export function createScreencast(session: Session, isDense: boolean): Screencast
     // An answer that waits for the viewer makes the browser drop the last frame of a movement.
     session.send("Page.screencastFrameAck", { sessionId }).catch(() => {});
     if (!send || data === newest?.picture) return;
-    newest = { picture: data, width: metadata.deviceWidth, height: metadata.deviceHeight };
+    newest = { picture: data, width: metadata.deviceWidth };
     deliver();
-    if (!isDense) followMotion();
+    followMotion();
   });
 
   function deliver(): void {
-    if (!send || !newest || isDrawing || sent === newest) return;
-    isDrawing = true;
+    if (!send || !newest || undrawn >= MOST_UNDRAWN || sent === newest) return;
+    undrawn++;
     sent = newest;
     send(newest);
   }
 
   function followMotion(): void {
     const now = performance.now();
-    run = { frames: now - run.lastAt < MOTION_PAUSE_MS ? run.frames + 1 : 1, lastAt: now };
+    run = { frames: now - run.lastAt < REST_MS ? run.frames + 1 : 1, lastAt: now };
     if (format === "still" && run.frames >= MOTION_FRAMES) cast("moving");
     if (format === "moving") after(REST_MS, () => cast("still"));
   }
@@ -53,8 +60,9 @@ export function createScreencast(session: Session, isDense: boolean): Screencast
   /** Starting anew brings one frame, even of a page that stands still. */
   function cast(next: typeof format): void {
     format = next;
+    run.frames = 0;
     session.send("Page.stopScreencast").catch(() => {});
-    session.send("Page.startScreencast", FORMATS[next]).catch((error) => {
+    session.send("Page.startScreencast", formats[next]).catch((error) => {
       // The browser refuses this while the page changes from one document to the next.
       if (send && /Not attached/.test(error.message)) after(RETRY_MS, () => cast(next));
     });
@@ -67,12 +75,11 @@ export function createScreencast(session: Session, isDense: boolean): Screencast
 
   return {
     start(next) {
-      const wasRunning = send !== null;
       send = next;
       sent = null;
-      isDrawing = false;
+      undrawn = 0;
       deliver();
-      if (!wasRunning) cast(isDense ? "moving" : "still");
+      cast("still");
     },
     stop() {
       if (send) session.send("Page.stopScreencast").catch(() => {});
@@ -80,7 +87,7 @@ export function createScreencast(session: Session, isDense: boolean): Screencast
       clearTimeout(timer);
     },
     drawn() {
-      isDrawing = false;
+      undrawn = Math.max(0, undrawn - 1);
       deliver();
     },
   };

@@ -5,7 +5,7 @@
 import { mkdirSync } from "node:fs";
 import type { Pasted } from "../../../contract/records/web-view.ts";
 import { type BrowserOptions, spawnBrowser } from "../browser-process.ts";
-import { removeForeignLock } from "../browser-profile.ts";
+import { prepareProfile, removeForeignLock } from "../browser-profile.ts";
 import type { DevTools, Session } from "../devtools.ts";
 import { CLIPBOARD_ORIGIN, openInnerClipboard } from "./clipboard.ts";
 
@@ -69,6 +69,8 @@ const CLOSE_LIMIT_MS = 3000;
 export async function startStoreBrowser(options: BrowserOptions, density: number): Promise<StoreBrowser> {
   mkdirSync(options.profile, { recursive: true, mode: 0o700 });
   removeForeignLock(options.profile);
+  // The browser's offers to fill in a form could not be seen, and would still take keys.
+  prepareProfile(options.profile);
   const switches = [...SWITCHES, `--force-device-scale-factor=${density}`];
   const { tools, process: child, ended } = spawnBrowser(options, { switches, unwanted: UNWANTED_FEATURES });
   const control = tools.browser;

@@ -18,6 +18,7 @@ export class ChromiumWebView implements WebView {
   readonly #owner: WebViewOwner;
   #page: WebPage | null = null;
   #viewer: Viewer | null = null;
+  #focus: ViewInput = { type: "focus", on: false };
   /** Where a new page has to go. */
   #url = "";
   #lastCommand: Promise<unknown> = Promise.resolve();
@@ -61,6 +62,7 @@ export class ChromiumWebView implements WebView {
   }
 
   input(input: ViewInput): void {
+    if (input.type === "focus") this.#focus = input;
     this.#page?.input(input);
   }
 
@@ -110,6 +112,7 @@ export class ChromiumWebView implements WebView {
       browser,
       target,
       owner: this.#owner,
+      size: this.#viewer?.size,
       opened: (request, popup) =>
         this.#owner.windowRequested(request, (owner) => {
           const view = new ChromiumWebView(this.#host, owner);
@@ -125,6 +128,7 @@ export class ChromiumWebView implements WebView {
     this.#page = page;
     await page.ready;
     page.watch(this.#viewer);
+    page.input(this.#focus);
   }
 
   #lose(reason: string): void {

@@ -4,7 +4,6 @@ import type { Point, Size } from "../../../contract/records/geometry.ts";
 import type { ViewDialog, ViewInput } from "../../../contract/records/web-view.ts";
 import type { Clipboard, Display, Look, Os } from "../../desktop.ts";
 import type { Viewer, WebViewOwner, WindowRequest } from "../../web-view.ts";
-import type { Parameters } from "../devtools.ts";
 import { type Frame, type Frames, followFrames } from "./frames.ts";
 import { createPageInput, type PageInput } from "./input.ts";
 import type { FromFrame } from "./messages.ts";
@@ -26,6 +25,8 @@ export interface PageParts {
   browser: StoreBrowser;
   target: Target;
   owner: WebViewOwner;
+  /** That of its viewer, when it has one already. */
+  size: Size | undefined;
   opened(request: WindowRequest, popup: Target): void;
   lost(how: "closed" | "crashed" | "browser-ended"): void;
 }
@@ -49,7 +50,7 @@ export class WebPage {
   readonly #screencast: Screencast;
   readonly #input: PageInput;
   #viewer: Viewer | null = null;
-  #size = FIRST_SIZE;
+  #size: Size;
   #isDrawing = true;
   #devToolsSessions = 0;
   /** Input keeps its order, although a paste has to wait for the clipboard. */
@@ -58,7 +59,9 @@ export class WebPage {
   #pointer: Point = { x: 0, y: 0 };
   #dialog: ViewDialog | null = null;
   #windowRequest: { request: WindowRequest; at: number } | null = null;
-  /** The frames that last had a picker or a selection, and the top one while it is in full screen. */
+  #hasKeyboard = false;
+  /** The frames that last had the caret, a picker or a selection, and the top one while it is in full screen. */
+  #typing: Frame | null = null;
   #picking: Frame | null = null;
   #selecting: Frame | null = null;
   #fullScreen: Frame | null = null;
@@ -67,6 +70,7 @@ export class WebPage {
     const { host, browser, target, owner } = parts;
     const { session } = target;
     this.#parts = parts;
+    this.#size = parts.size ?? FIRST_SIZE;
     this.#screencast = createScreencast(session, browser.density >= 2);
     this.#input = createPageInput(session, host.os);
     this.navigation = followNavigation(target, owner);
@@ -90,6 +94,7 @@ export class WebPage {
   }
 
   watch(viewer: Viewer | null): void {
+    const wasWatched = this.#viewer !== null;
     this.#viewer = viewer;
     this.#followDrawing();
     if (!viewer) {
@@ -99,7 +104,8 @@ export class WebPage {
     }
     this.#size = viewer.size;
     this.#layOut().catch(() => {});
-    this.#screencast.start((frame) => viewer.receive({ kind: "frame", ...frame }));
+    if (wasWatched) return;
+    this.#screencast.start((frame) => this.#viewer?.receive({ kind: "frame", ...frame }));
     if (this.#dialog) viewer.receive({ kind: "dialog", dialog: this.#dialog });
   }
 
@@ -204,7 +210,8 @@ export class WebPage {
       case "answer":
         return this.#answer(input.accept, input.text);
       case "focus":
-        return this.#send("Emulation.setFocusEmulationEnabled", { enabled: input.on });
+        this.#hasKeyboard = input.on;
+        return this.#followCaret();
     }
   }
 
@@ -220,6 +227,8 @@ export class WebPage {
         viewer?.receive({ kind: "pointer", cursor: message.cursor, tooltip: message.tooltip });
         break;
       case "caret":
+        this.#typing = frame;
+        this.#followCaret();
         viewer?.receive(inPage({ kind: "caret", x: message.x, y: message.y }));
         break;
       case "menu":
@@ -272,7 +281,6 @@ export class WebPage {
     const draws = this.#viewer !== null || this.#devToolsSessions > 0;
     if (draws === this.#isDrawing) return;
     this.#isDrawing = draws;
-    if (!draws) this.#send("Emulation.setFocusEmulationEnabled", { enabled: false });
     const { browser, target } = this.#parts;
     const control = browser.tools.browser;
     const bounds = { windowState: draws ? "normal" : "minimized" };
@@ -282,13 +290,20 @@ export class WebPage {
       .catch(() => {});
   }
 
+  /** Without a display every page has the focus, and its caret would blink while the user types elsewhere. */
+  #followCaret(): void {
+    this.#typing?.("showCaret", this.#hasKeyboard).catch(() => {});
+  }
+
   #setDialog(dialog: ViewDialog | null): void {
+    // A page that asks without end would keep the whole window covered.
+    if (dialog) this.#leaveFullScreen();
     this.#dialog = dialog;
     this.#viewer?.receive({ kind: "dialog", dialog });
   }
 
   #answer(accept: boolean, promptText: string): void {
-    this.#send("Page.handleJavaScriptDialog", { accept, promptText });
+    this.#parts.target.session.send("Page.handleJavaScriptDialog", { accept, promptText }).catch(() => {});
   }
 
   #setFullScreen(frame: Frame | null): void {
@@ -304,10 +319,6 @@ export class WebPage {
 
   #wasTouched(): boolean {
     return this.#viewer !== null && performance.now() - this.#touchedAt < GESTURE_MS;
-  }
-
-  #send(method: string, parameters: Parameters): void {
-    this.#parts.target.session.send(method, parameters).catch(() => {});
   }
 }
 

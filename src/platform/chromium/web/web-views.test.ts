@@ -3,13 +3,14 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "n
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { BUILD } from "../../../../scripts/build.ts";
 import { provideBuild } from "../../../../test/build.ts";
-import { row, type Site, serveSite } from "../../../../test/site.ts";
+import { pdfWith, row, type Site, serveSite } from "../../../../test/site.ts";
 import { until } from "../../../../test/until.ts";
-import type { Point } from "../../../contract/records/geometry.ts";
-import type { ViewOutput } from "../../../contract/records/web-view.ts";
+import type { Point, Size } from "../../../contract/records/geometry.ts";
+import type { ViewFrame, ViewOutput } from "../../../contract/records/web-view.ts";
 import type { WebView, WebViewOwner } from "../../web-view.ts";
 import { findBrowser } from "../find-browser.ts";
 import { createWebViews } from "./index.ts";
@@ -22,6 +23,7 @@ const SELECT = `<select class="row" onchange="say(this.value)" onmousedown="even
 let site: Site;
 let views: ReturnType<typeof startViews>;
 let clipboard = "";
+let scaleFactor = 1;
 let opened: WebView[] = [];
 
 function startViews() {
@@ -41,7 +43,7 @@ function startViews() {
       },
       writeImage: async () => true,
     },
-    displays: () => [{ id: 1, bounds, workArea: bounds, scaleFactor: 1 }],
+    displays: () => [{ id: 1, bounds, workArea: bounds, scaleFactor }],
     look: () => ({ tone: "light", background: "#ffffff" }),
   });
 }
@@ -128,17 +130,18 @@ async function visit(
 ) {
   const events: string[] = [];
   const outputs: ViewOutput[] = [];
+  const frames: ViewFrame[] = [];
   const loaded = Promise.withResolvers<void>();
   const changed = (): unknown => view.state().loading || loaded.resolve();
   const view: WebView = views.open(store, ownerOf(events, { changed, ...changes }));
   opened.push(view);
-  view.watch({
-    size: { width: 600, height: 400 },
-    receive(output) {
-      outputs.push(output);
-      if (output.kind === "frame") setImmediate(() => view.input({ type: "drawn" }));
-    },
-  });
+  const receive = (output: ViewOutput) => {
+    if (output.kind !== "frame") return void outputs.push(output);
+    frames.push(output);
+    setImmediate(() => view.input({ type: "drawn" }));
+  };
+  const resize = (size: Size) => view.watch({ size, receive });
+  resize({ width: 600, height: 400 });
   const mouse = (type: "mousedown" | "mouseup" | "mousemove", at: Point, more = {}) =>
     view.input({
       type,
@@ -152,6 +155,8 @@ async function visit(
   const page = {
     view,
     events,
+    frames,
+    resize,
     mouse,
     titled: (title: string) =>
       until(() => view.state().title === title && !view.state().loading, `the title ${title}`),
@@ -288,6 +293,17 @@ test("a copy reaches the system's clipboard, a paste comes from it, and a select
   await until(() => clipboard === "by button");
 });
 
+test("a PDF is shown by the browser's own viewer, and its text can be copied", async () => {
+  const file = join(folder, "letter.pdf");
+  writeFileSync(file, pdfWith("Invoice 12"));
+  const { view, click } = await visit(`${pathToFileURL(file)}#navpanes=0`);
+  await until(() => {
+    view.input({ type: "command", command: "copy" });
+    click({ x: 90, y: 100 }, { detail: 2 });
+    return sleep(200, clipboard === "Invoice");
+  });
+});
+
 test("a window that is accepted keeps its link to the page; one that is not fetches nothing", async () => {
   const asked: string[] = [];
   const { click, mouse } = await visit("/windows", {
@@ -351,6 +367,23 @@ test("a page that nobody watches is hidden, unless a tool works on it", async ()
   await hears("visible");
   const { data } = (await tools.send("Page.captureScreenshot")) as { data: string };
   assert.ok(data);
+});
+
+test("on a screen of double density a frame has two pixels for each of the page's", async (t) => {
+  scaleFactor = 2;
+  t.after(() => {
+    scaleFactor = 1;
+    return views.clear("dense");
+  });
+  const { frames, resize } = await visit("/a", { store: "dense" });
+  const pixels = () => {
+    const jpeg = Buffer.from(frames.at(-1)!.picture, "base64");
+    const header = jpeg.indexOf("ffc0", 0, "hex");
+    return `${jpeg.readUInt16BE(header + 7)} x ${jpeg.readUInt16BE(header + 5)}`;
+  };
+  await until(() => pixels() === "1200 x 800");
+  resize({ width: 1500, height: 950 });
+  await until(() => pixels() === "3000 x 1900");
 });
 
 test("a login lasts over a restart, exists in no other store, and goes with its store", async () => {
