@@ -2,16 +2,16 @@ import { EventEmitter } from "node:events";
 import { messageOf } from "../../base/page-registry.ts";
 import type { AgentCli } from "../../rules/agents/agent-clis.ts";
 import type { AgentEvent, ProductTool, TurnResult } from "./agent-events.ts";
-import { AgentInterruptGuard } from "./agent-interrupt-guard.ts";
 import { type AgentOptions, type AgentSettings, settingsFrom } from "./agent-options.ts";
 import type { CliEngine, CliEngines } from "./cli-engines.ts";
 import type { EngineServices } from "./engine-services.ts";
-import type { StartAhead } from "./kept-runner.ts";
-import { runOnce } from "./one-shot-run.ts";
 import { type TurnSetup, turnSetup } from "./setup/turn-setup.ts";
-import type { ImageBlock, JoinAnswer, JoinRequest, Turn, UnjoinAnswer } from "./turn.ts";
-import { TurnApprovals } from "./turn-approvals.ts";
-import { stoppedBeforeStart, untilStopped } from "./turn-result.ts";
+import { AgentInterruptGuard } from "./stopping/agent-interrupt-guard.ts";
+import type { StartAhead } from "./turn/kept-runner.ts";
+import { runOnce } from "./turn/one-shot-run.ts";
+import type { ImageBlock, JoinAnswer, JoinRequest, Turn, UnjoinAnswer } from "./turn/turn.ts";
+import { TurnApprovals } from "./turn/turn-approvals.ts";
+import { stoppedBeforeStart, untilStopped } from "./turn/turn-result.ts";
 
 export interface SendOptions {
   /** Only a kept process takes them. Their paths are in the prompt either way. */

@@ -4,18 +4,14 @@ import { GROK_ENV } from "../catalog/index.ts";
 import { CURSOR, GROK, KIMI, OPENCODE } from "./acp/acp-clis.ts";
 import { acpEngine } from "./acp/acp-runner.ts";
 import { opencodeEnv } from "./acp/opencode-access.ts";
-import type { WorkObserver } from "./agent-interrupt-guard.ts";
 import { AGY_KEPT } from "./agy/agent-warm-agy.ts";
 import { AGY_LIMIT, agyReader } from "./agy/agy-reader.ts";
 import { CLAUDE_KEPT } from "./claude/agent-warm-claude.ts";
 import { claudeReader } from "./claude/claude-reader.ts";
 import { CODEX_KEPT } from "./codex/agent-warm-codex.ts";
 import { codexReader } from "./codex/codex-reader.ts";
-import type { KeptRunner } from "./kept-runner.ts";
 import { museReader } from "./muse/muse-reader.ts";
 import { MUSE_KEPT } from "./muse/muse-turn.ts";
-import type { OneShotRules } from "./one-shot-run.ts";
-import { observeAgyWork, observeClaudeWork, observeCodexWork, observeGrokWork } from "./running-work.ts";
 import { AGY_STYLE } from "./setup/standing-prompt.ts";
 import {
   agyArgv,
@@ -29,7 +25,16 @@ import {
   opencodeArgv,
 } from "./setup/turn-argv-clis.ts";
 import type { StartRules, TurnSetup } from "./setup/turn-setup.ts";
-import type { StreamReader } from "./turn-reader.ts";
+import type { WorkObserver } from "./stopping/agent-interrupt-guard.ts";
+import {
+  observeAgyWork,
+  observeClaudeWork,
+  observeCodexWork,
+  observeGrokWork,
+} from "./stopping/running-work.ts";
+import type { KeptRunner } from "./turn/kept-runner.ts";
+import type { OneShotRules } from "./turn/one-shot-run.ts";
+import type { StreamReader } from "./turn/turn-reader.ts";
 
 export interface CliEngine extends StartRules, OneShotRules {
   /** For one turn. `sessionId` answers the session as it is at that moment. */

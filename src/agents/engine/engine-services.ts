@@ -4,13 +4,13 @@ import type { AgentCli } from "../../rules/agents/agent-clis.ts";
 import type { Fields } from "../../rules/loose-json.ts";
 import type { AgentShell, Launch } from "../launch/index.ts";
 import type { ProductTool } from "./agent-events.ts";
-import type { UserStops } from "./agent-user-stops.ts";
 import type { MusePlanUsages } from "./muse/muse-plan-usage.ts";
 import type { CliProcess } from "./processes/cli-process.ts";
 import type { ExitingProcesses } from "./processes/exiting-processes.ts";
 import type { WarmClaudePool } from "./processes/kept-process-pool.ts";
 import type { CliHelp } from "./setup/cli-help.ts";
 import type { Catalog } from "./setup/turn-argv.ts";
+import type { UserStops } from "./stopping/agent-user-stops.ts";
 
 export type EngineShell = Pick<
   AgentShell,

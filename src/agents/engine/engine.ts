@@ -7,7 +7,6 @@ import { AGENT_CLIS, type AgentCli, perCli } from "../../rules/agents/agent-clis
 import type { Launch } from "../launch/index.ts";
 import { HeadlessAgent } from "./agent-headless.ts";
 import type { AgentOptions } from "./agent-options.ts";
-import { createUserStops } from "./agent-user-stops.ts";
 import { CLI_ENGINES, type CliEngines } from "./cli-engines.ts";
 import type { EngineServices, EngineShell } from "./engine-services.ts";
 import { createMusePlanUsages } from "./muse/muse-plan-usage.ts";
@@ -17,6 +16,7 @@ import { type MemoryPressure, WarmClaudePool } from "./processes/kept-process-po
 import { killWhenAppDies } from "./processes/orphan-guard.ts";
 import { CliHelp } from "./setup/cli-help.ts";
 import type { Catalog } from "./setup/turn-argv.ts";
+import { createUserStops } from "./stopping/agent-user-stops.ts";
 
 export interface EngineOptions {
   shell: EngineShell;

@@ -1,8 +1,8 @@
 import { acpDecisionSent, acpReply, fromAcp } from "../../../rules/approvals/approval-acp.ts";
 import { type Decision, questionsFit } from "../../../rules/approvals/approval-card.ts";
 import { type Fields, fieldsOf, textOf } from "../../../rules/loose-json.ts";
-import type { Turn } from "../turn.ts";
-import { type Ask, TurnAsks } from "../turn-asks.ts";
+import type { Turn } from "../turn/turn.ts";
+import { type Ask, TurnAsks } from "../turn/turn-asks.ts";
 import { type AcpAccess, type AcpServer, PERMISSION_REQUEST } from "./acp-server.ts";
 import { CANCELLED, cursorCard, interactionReply, isCursorRequest, skipped } from "./cursor-requests.ts";
 

@@ -6,7 +6,7 @@ import { askCli } from "../setup/ask-cli.ts";
 import { standingPrompt } from "../setup/standing-prompt.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import type { StreamReader } from "../turn-reader.ts";
+import type { StreamReader } from "../turn/turn-reader.ts";
 import { grokReader, kimiReader, opencodeReader } from "./acp-readers.ts";
 import { type AcpRecords, grokRecords, kimiRecords, opencodeRecords } from "./acp-records.ts";
 import type { AcpAccess, AcpOpening, AcpServer } from "./acp-server.ts";

@@ -8,7 +8,7 @@ import type { AgentEvent, EventOf } from "../agent-events.ts";
 import { CONTEXT_WINDOWS } from "../engine-constants.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { toolDetail } from "../tool-detail.ts";
-import type { StreamReader } from "../turn-reader.ts";
+import type { StreamReader } from "../turn/turn-reader.ts";
 
 /** OpenCode's words for a call that was asked about and turned down, and for one that a rule forbids. */
 const OPENCODE_REJECTED = /^The user rejected permission/;

@@ -1,12 +1,12 @@
 /** Finds or starts the process for a turn of Grok, Kimi, OpenCode or Cursor. The turn itself: `acp-turn.ts`. */
 import { messageOf } from "../../../base/page-registry.ts";
 import type { TurnResult } from "../agent-events.ts";
-import { type KeptRunner, takeForTurn } from "../kept-runner.ts";
-import type { RunOneShot } from "../kept-turn.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { launchSignature } from "../processes/warm-entry.ts";
-import type { Turn } from "../turn.ts";
-import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn-result.ts";
+import { type KeptRunner, takeForTurn } from "../turn/kept-runner.ts";
+import type { RunOneShot } from "../turn/kept-turn.ts";
+import type { Turn } from "../turn/turn.ts";
+import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn/turn-result.ts";
 import { type AcpCli, acpAccess } from "./acp-clis.ts";
 import { acpStartsTurn } from "./acp-records.ts";
 import { AcpServer } from "./acp-server.ts";

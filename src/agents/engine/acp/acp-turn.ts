@@ -1,17 +1,17 @@
 /** One turn on a process that speaks the Agent Client Protocol: open its session if it has none, set it up, and prompt. */
 import { denyEndsTurn } from "../../../rules/approvals/approval-acp.ts";
 import { type Fields, fieldsOf, textOf } from "../../../rules/loose-json.ts";
-import { KeptTurn, type RunOneShot } from "../kept-turn.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { withStanding } from "../setup/standing-prompt.ts";
-import type { Turn } from "../turn.ts";
+import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
+import type { Turn } from "../turn/turn.ts";
 import {
   type Ending,
   failedEnding,
   interruptedEnding,
   lostSessionEnding,
   turnResult,
-} from "../turn-result.ts";
+} from "../turn/turn-result.ts";
 import { AcpAsks } from "./acp-asks.ts";
 import type { AcpCli } from "./acp-clis.ts";
 import { unapprovedMessage } from "./acp-readers.ts";

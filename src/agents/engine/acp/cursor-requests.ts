@@ -1,7 +1,7 @@
 /** Besides permissions, Cursor asks the user questions, and has its plans approved. */
 import { card, type Decision, sanitizeRow } from "../../../rules/approvals/approval-card.ts";
 import { type Fields, fieldsOf, listOf, parseJson, recordsOf } from "../../../rules/loose-json.ts";
-import type { Ask } from "../turn-asks.ts";
+import type { Ask } from "../turn/turn-asks.ts";
 
 const QUESTION = "cursor/ask_question";
 const PLAN = "cursor/create_plan";

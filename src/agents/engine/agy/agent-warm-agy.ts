@@ -3,14 +3,14 @@
  * stop a turn and stay running.
  */
 import { type Fields, textOf } from "../../../rules/loose-json.ts";
-import { type KeptRunner, startEntry } from "../kept-runner.ts";
-import { KeptTurn, type RunOneShot } from "../kept-turn.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { ONE_WAY } from "../processes/line-protocol.ts";
 import { launchSignature, WarmEntry } from "../processes/warm-entry.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import type { Turn } from "../turn.ts";
-import { cutEnding, type Ending, interruptedEnding, naturalEnding } from "../turn-result.ts";
+import { type KeptRunner, startEntry } from "../turn/kept-runner.ts";
+import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
+import type { Turn } from "../turn/turn.ts";
+import { cutEnding, type Ending, interruptedEnding, naturalEnding } from "../turn/turn-result.ts";
 import { AGY_LIMIT, agyReader } from "./agy-reader.ts";
 
 /** The only sign of a turn that agy cut short comes on the other pipe, and may be a moment later than the result. */

@@ -4,8 +4,8 @@ import type { AgentEvent } from "../agent-events.ts";
 import { CONTEXT_WINDOWS, UNNAMED_ERROR } from "../engine-constants.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { toolDetail } from "../tool-detail.ts";
-import type { StreamReader } from "../turn-reader.ts";
-import type { OwnLimit } from "../turn-result.ts";
+import type { StreamReader } from "../turn/turn-reader.ts";
+import type { OwnLimit } from "../turn/turn-result.ts";
 
 /** A request that failed, and that agy made again by itself. */
 const AGY_API_RETRY = /^\s*API error \(attempt \d+\):/;

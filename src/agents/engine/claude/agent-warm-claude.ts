@@ -1,12 +1,12 @@
 /** Finds or starts the process for a Claude chat's turn. The turn itself: `claude-kept-turn.ts`. */
 import type { Fields } from "../../../rules/loose-json.ts";
 import type { TurnResult } from "../agent-events.ts";
-import { type KeptRunner, type StartAhead, startEntry, takeForTurn } from "../kept-runner.ts";
 import type { Owner, WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { launchSignature, type WarmEntry } from "../processes/warm-entry.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import type { Turn } from "../turn.ts";
-import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn-result.ts";
+import { type KeptRunner, type StartAhead, startEntry, takeForTurn } from "../turn/kept-runner.ts";
+import type { Turn } from "../turn/turn.ts";
+import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn/turn-result.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
 

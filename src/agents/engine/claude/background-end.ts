@@ -1,8 +1,8 @@
 /** What became of the background work of one Claude turn, and what that makes of its answer. */
 import { type Fields, fieldsOf, textOf } from "../../../rules/loose-json.ts";
 import type { AgentEvent, EventOf } from "../agent-events.ts";
-import type { UserStops } from "../agent-user-stops.ts";
-import type { Shortfall } from "../turn-result.ts";
+import type { UserStops } from "../stopping/agent-user-stops.ts";
+import type { Shortfall } from "../turn/turn-result.ts";
 import { claudeCutMessage, userStopMessage } from "./claude-texts.ts";
 
 export class BackgroundWork {

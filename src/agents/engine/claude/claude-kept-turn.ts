@@ -13,11 +13,11 @@ import { claudeReply, fromClaude } from "../../../rules/approvals/approval-claud
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../rules/loose-json.ts";
 import type { ReturnReason } from "../agent-events.ts";
 import { INTERRUPT_GRACE_MS, UNFINISHED_MESSAGE } from "../engine-constants.ts";
-import { KeptTurn } from "../kept-turn.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
 import type { WarmEntry } from "../processes/warm-entry.ts";
-import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn.ts";
-import { TurnAsks } from "../turn-asks.ts";
+import { KeptTurn } from "../turn/kept-turn.ts";
+import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
+import { TurnAsks } from "../turn/turn-asks.ts";
 import {
   crashedEnding,
   type Ending,
@@ -26,7 +26,7 @@ import {
   lostSessionEnding,
   naturalEnding,
   turnResult,
-} from "../turn-result.ts";
+} from "../turn/turn-result.ts";
 import type { BackgroundWork } from "./background-end.ts";
 import {
   asksToUseTool,

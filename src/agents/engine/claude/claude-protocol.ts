@@ -3,7 +3,7 @@ import type { ClaudeReply } from "../../../rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf, textOf } from "../../../rules/loose-json.ts";
 import type { Answer, Dialect } from "../processes/line-protocol.ts";
 import type { WarmEntry } from "../processes/warm-entry.ts";
-import type { ImageBlock } from "../turn.ts";
+import type { ImageBlock } from "../turn/turn.ts";
 
 const CONTROL_TIMEOUT_MS = 3000;
 

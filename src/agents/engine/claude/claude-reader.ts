@@ -1,6 +1,6 @@
 import type { AgentEvent, EventOf } from "../agent-events.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import type { StreamReader } from "../turn-reader.ts";
+import type { StreamReader } from "../turn/turn-reader.ts";
 import { BackgroundWork } from "./background-end.ts";
 import { readClaudeEvent } from "./claude-stream-reader.ts";
 

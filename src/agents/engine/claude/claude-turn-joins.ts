@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Fields } from "../../../rules/loose-json.ts";
 import type { ReturnReason } from "../agent-events.ts";
 import type { WarmEntry } from "../processes/warm-entry.ts";
-import type { JoinRequest, Turn } from "../turn.ts";
+import type { JoinRequest, Turn } from "../turn/turn.ts";
 import { claudeMessage, control } from "./claude-protocol.ts";
 
 /** The messages added to a running turn that Claude has not read yet. Each leaves this list once, with one outcome. */

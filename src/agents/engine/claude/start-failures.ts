@@ -1,7 +1,7 @@
 /** The reasons for which Claude ends before it has read its message, and which the app can do something about. */
 import type { Fields } from "../../../rules/loose-json.ts";
-import type { Turn } from "../turn.ts";
-import { type Ending, lostSessionEnding, turnResult } from "../turn-result.ts";
+import type { Turn } from "../turn/turn.ts";
+import { type Ending, lostSessionEnding, turnResult } from "../turn/turn-result.ts";
 
 const NO_SESSION = /^No conversation found with session ID/m;
 /** The app goes by Claude's words and not by its own user id, because Claude has exceptions to this rule. */

@@ -1,8 +1,9 @@
 /** Finds or starts the process for a Codex chat's turn. The turn itself: `codex-turn.ts`. */
-import { type KeptRunner, startEntry, takeForTurn } from "../kept-runner.ts";
+
 import { jsonRpcDialect } from "../processes/json-rpc.ts";
 import { launchSignature } from "../processes/warm-entry.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
+import { type KeptRunner, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import { CodexServer } from "./codex-server.ts";
 import { CodexTurn } from "./codex-turn.ts";
 

@@ -14,7 +14,7 @@ import type { MaskSecrets } from "../agent-options.ts";
 import { UNNAMED_ERROR } from "../engine-constants.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type Folders, shortenPath, toolDetail } from "../tool-detail.ts";
-import type { StreamReader } from "../turn-reader.ts";
+import type { StreamReader } from "../turn/turn-reader.ts";
 import { codexSessionsRoot, watchCodexUsage } from "./codex-log.ts";
 
 export interface CodexOptions extends Folders {

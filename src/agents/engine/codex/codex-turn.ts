@@ -3,13 +3,13 @@ import { isAbsolute } from "node:path";
 import { codexAnswer, fromCodex } from "../../../rules/approvals/approval-codex.ts";
 import { type Fields, fieldsOf, textOf } from "../../../rules/loose-json.ts";
 import { INTERRUPT_GRACE_MS, UNNAMED_ERROR } from "../engine-constants.ts";
-import { KeptTurn, type RunOneShot } from "../kept-turn.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn.ts";
-import { TurnAsks } from "../turn-asks.ts";
-import { type Ending, failedEnding, interruptedEnding, turnResult } from "../turn-result.ts";
+import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
+import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
+import { TurnAsks } from "../turn/turn-asks.ts";
+import { type Ending, failedEnding, interruptedEnding, turnResult } from "../turn/turn-result.ts";
 import { codexReader, codexServerItem } from "./codex-reader.ts";
 import { type CodexServer, codexTokens, TOKEN_USAGE } from "./codex-server.ts";
 

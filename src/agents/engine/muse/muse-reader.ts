@@ -4,7 +4,7 @@ import type { AgentEvent } from "../agent-events.ts";
 import { CONTEXT_WINDOWS } from "../engine-constants.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { toolDetail } from "../tool-detail.ts";
-import type { StreamReader } from "../turn-reader.ts";
+import type { StreamReader } from "../turn/turn-reader.ts";
 import { museUsageSinceNow } from "./muse-log.ts";
 
 const TERMINAL = "run.terminal.";

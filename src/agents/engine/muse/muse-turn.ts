@@ -2,15 +2,15 @@
 import { CLI_FACTS } from "../../../rules/agents/agent-clis.ts";
 import { fromMuse, museDecisionSent } from "../../../rules/approvals/approval-muse.ts";
 import { type Fields, fieldsOf, textOf } from "../../../rules/loose-json.ts";
-import { type KeptRunner, startEntry, takeForTurn } from "../kept-runner.ts";
-import { KeptTurn, type RunOneShot } from "../kept-turn.ts";
 import { jsonRpcDialect } from "../processes/json-rpc.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { launchSignature } from "../processes/warm-entry.ts";
 import { accessOf } from "../setup/turn-argv.ts";
-import type { Turn } from "../turn.ts";
-import { TurnAsks } from "../turn-asks.ts";
-import { interruptedEnding, naturalEnding, turnResult } from "../turn-result.ts";
+import { type KeptRunner, startEntry, takeForTurn } from "../turn/kept-runner.ts";
+import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
+import type { Turn } from "../turn/turn.ts";
+import { TurnAsks } from "../turn/turn-asks.ts";
+import { interruptedEnding, naturalEnding, turnResult } from "../turn/turn-result.ts";
 import { modelRecord, museReader, museRecords } from "./muse-reader.ts";
 import { MuseServer } from "./muse-server.ts";
 

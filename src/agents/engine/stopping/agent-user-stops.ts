@@ -1,4 +1,4 @@
-import type { Clock } from "../../base/clock.ts";
+import type { Clock } from "../../../base/clock.ts";
 
 const KEEP_MS = 6 * 3_600_000;
 const MAX_ENTRIES = 500;

@@ -1,11 +1,11 @@
 /** What the turns of all kept processes share: taking hold of the process, and ending exactly once. */
-import type { CancelTimer } from "../../base/clock.ts";
-import type { Fields } from "../../rules/loose-json.ts";
-import type { TurnResult } from "./agent-events.ts";
-import { UNFINISHED_MESSAGE } from "./engine-constants.ts";
-import type { WarmClaudePool } from "./processes/kept-process-pool.ts";
-import type { Answer, Holder } from "./processes/line-protocol.ts";
-import type { WarmEntry } from "./processes/warm-entry.ts";
+import type { CancelTimer } from "../../../base/clock.ts";
+import type { Fields } from "../../../rules/loose-json.ts";
+import type { TurnResult } from "../agent-events.ts";
+import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
+import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
+import type { Answer, Holder } from "../processes/line-protocol.ts";
+import type { WarmEntry } from "../processes/warm-entry.ts";
 import { startTimeLimit, type TimeLimit } from "./time-limit.ts";
 import type { Turn } from "./turn.ts";
 import { type StreamReader, TurnReader } from "./turn-reader.ts";

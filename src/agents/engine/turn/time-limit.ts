@@ -1,5 +1,5 @@
-import type { CancelTimer } from "../../base/clock.ts";
-import type { CliProcess } from "./processes/cli-process.ts";
+import type { CancelTimer } from "../../../base/clock.ts";
+import type { CliProcess } from "../processes/cli-process.ts";
 import type { Turn } from "./turn.ts";
 import type { TurnReader } from "./turn-reader.ts";
 

@@ -1,4 +1,4 @@
-import type { Fields } from "../../rules/loose-json.ts";
+import type { Fields } from "../../../rules/loose-json.ts";
 
 /** Tells the guard what one record of a CLI says about its running work. See `running-work.ts`. */
 export type WorkObserver = (record: Fields, guard: AgentInterruptGuard, sessionId?: string) => void;

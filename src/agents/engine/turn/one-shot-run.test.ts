@@ -2,11 +2,11 @@ import assert from "node:assert/strict";
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { test } from "node:test";
-import { AGENT_CLIS, perCli } from "../../rules/agents/agent-clis.ts";
-import type { AgentEvent, TurnResult } from "./agent-events.ts";
-import type { AgentOptions } from "./agent-options.ts";
-import { CLI_ENGINES } from "./cli-engines.ts";
-import { CHAT, puppetEngine, says } from "./engine.fixture.ts";
+import { AGENT_CLIS, perCli } from "../../../rules/agents/agent-clis.ts";
+import type { AgentEvent, TurnResult } from "../agent-events.ts";
+import type { AgentOptions } from "../agent-options.ts";
+import { CLI_ENGINES } from "../cli-engines.ts";
+import { CHAT, puppetEngine, says } from "../engine.fixture.ts";
 
 const UNFINISHED =
   "The CLI exited without a completed turn. Send another message to recover the saved session.";

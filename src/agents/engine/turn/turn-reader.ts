@@ -1,7 +1,7 @@
 /** The half of a turn that all CLIs and all ways of running share: records in, events out, and what was seen. */
-import { type Fields, isFields, parseJson } from "../../rules/loose-json.ts";
-import type { AgentEvent, EventOf } from "./agent-events.ts";
-import { UNNAMED_ERROR } from "./engine-constants.ts";
+import { type Fields, isFields, parseJson } from "../../../rules/loose-json.ts";
+import type { AgentEvent, EventOf } from "../agent-events.ts";
+import { UNNAMED_ERROR } from "../engine-constants.ts";
 import type { Turn } from "./turn.ts";
 import type { Shortfall } from "./turn-result.ts";
 

@@ -1,7 +1,7 @@
 /** The rules that make a result of what a turn has seen. */
-import { CLI_FACTS } from "../../rules/agents/agent-clis.ts";
-import { textOf } from "../../rules/loose-json.ts";
-import type { Resumable, TurnResult } from "./agent-events.ts";
+import { CLI_FACTS } from "../../../rules/agents/agent-clis.ts";
+import { textOf } from "../../../rules/loose-json.ts";
+import type { Resumable, TurnResult } from "../agent-events.ts";
 import type { Turn } from "./turn.ts";
 
 /** What a turn left undone. Without a `message` its answer stands. */

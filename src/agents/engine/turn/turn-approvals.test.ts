@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { turnedClock } from "../../../test/clock.ts";
-import { acpDecisionSent, fromAcp } from "../../rules/approvals/approval-acp.ts";
-import type { AgentEvent } from "./agent-events.ts";
+import { turnedClock } from "../../../../test/clock.ts";
+import { acpDecisionSent, fromAcp } from "../../../rules/approvals/approval-acp.ts";
+import type { AgentEvent } from "../agent-events.ts";
 import { TurnApprovals } from "./turn-approvals.ts";
 
 test("a card closes with what the CLI was really told, and a yes that went out as a no is said", () => {

@@ -1,6 +1,6 @@
-import type { Clock } from "../../base/clock.ts";
-import type { Decision } from "../../rules/approvals/approval-card.ts";
-import type { AgentEvent, ApprovalOutcome, ApprovalRequest } from "./agent-events.ts";
+import type { Clock } from "../../../base/clock.ts";
+import type { Decision } from "../../../rules/approvals/approval-card.ts";
+import type { AgentEvent, ApprovalOutcome, ApprovalRequest } from "../agent-events.ts";
 
 /** Sends the CLI its reply, and answers the decision that went out: a CLI need not offer the one that was asked. */
 export type Respond = (decision: Decision, message: string) => Decision;

@@ -1,5 +1,5 @@
 /** How each CLI says that a worker or a command began or ended. The others say nothing of it. */
-import { type Fields, fieldsOf, recordsOf, textOf } from "../../rules/loose-json.ts";
+import { type Fields, fieldsOf, recordsOf, textOf } from "../../../rules/loose-json.ts";
 import type { AgentInterruptGuard, WorkObserver } from "./agent-interrupt-guard.ts";
 
 export const observeClaudeWork: WorkObserver = (record, guard) => {

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { turnedClock } from "../../../test/clock.ts";
+import { turnedClock } from "../../../../test/clock.ts";
 import { createUserStops } from "./agent-user-stops.ts";
 
 test("a mark lasts six hours, or until its stop fails", async () => {

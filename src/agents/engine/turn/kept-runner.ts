@@ -1,11 +1,11 @@
-import type { Launch } from "../launch/index.ts";
-import type { TurnResult } from "./agent-events.ts";
-import { HELD_SETTINGS_NOTE } from "./engine-constants.ts";
+import type { Launch } from "../../launch/index.ts";
+import type { TurnResult } from "../agent-events.ts";
+import { HELD_SETTINGS_NOTE } from "../engine-constants.ts";
+import type { Owner, PoolRules, WarmClaudePool } from "../processes/kept-process-pool.ts";
+import type { Dialect } from "../processes/line-protocol.ts";
+import { WarmEntry } from "../processes/warm-entry.ts";
+import type { TurnSetup } from "../setup/turn-setup.ts";
 import type { RunOneShot } from "./kept-turn.ts";
-import type { Owner, PoolRules, WarmClaudePool } from "./processes/kept-process-pool.ts";
-import type { Dialect } from "./processes/line-protocol.ts";
-import { WarmEntry } from "./processes/warm-entry.ts";
-import type { TurnSetup } from "./setup/turn-setup.ts";
 import type { Turn } from "./turn.ts";
 
 /** How one CLI runs a chat's turns on a process that is kept between them. */

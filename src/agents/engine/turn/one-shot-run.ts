@@ -1,9 +1,9 @@
 /** A process that lives for one turn: it gets the prompt, prints its records and exits. */
-import type { Os } from "../../platform/desktop.ts";
-import type { TurnResult } from "./agent-events.ts";
-import { UNFINISHED_MESSAGE } from "./engine-constants.ts";
-import type { CliProcess } from "./processes/cli-process.ts";
-import { removeMusePromptFile, writeMusePromptFile } from "./setup/private-prompt-file.ts";
+import type { Os } from "../../../platform/desktop.ts";
+import type { TurnResult } from "../agent-events.ts";
+import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
+import type { CliProcess } from "../processes/cli-process.ts";
+import { removeMusePromptFile, writeMusePromptFile } from "../setup/private-prompt-file.ts";
 import { startTimeLimit } from "./time-limit.ts";
 import type { Turn } from "./turn.ts";
 import { type StreamReader, TurnReader } from "./turn-reader.ts";

@@ -1,6 +1,6 @@
-import type { AgentEvent, ProductTool } from "./agent-events.ts";
-import type { AgentInterruptGuard } from "./agent-interrupt-guard.ts";
-import type { TurnSetup } from "./setup/turn-setup.ts";
+import type { AgentEvent, ProductTool } from "../agent-events.ts";
+import type { TurnSetup } from "../setup/turn-setup.ts";
+import type { AgentInterruptGuard } from "../stopping/agent-interrupt-guard.ts";
 import type { TurnApprovals } from "./turn-approvals.ts";
 
 /** A picture as the CLIs take it beside a message's text. */

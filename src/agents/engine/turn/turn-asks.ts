@@ -1,4 +1,4 @@
-import type { ApprovalRequest } from "./agent-events.ts";
+import type { ApprovalRequest } from "../agent-events.ts";
 import type { Turn } from "./turn.ts";
 import type { Respond } from "./turn-approvals.ts";
 

@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { AgentCli } from "../../rules/agents/agent-clis.ts";
-import type { Fields } from "../../rules/loose-json.ts";
+import type { AgentCli } from "../../../rules/agents/agent-clis.ts";
+import type { Fields } from "../../../rules/loose-json.ts";
+import { CLI_ENGINES } from "../cli-engines.ts";
+import { says } from "../engine.fixture.ts";
 import { AgentInterruptGuard } from "./agent-interrupt-guard.ts";
-import { CLI_ENGINES } from "./cli-engines.ts";
-import { says } from "./engine.fixture.ts";
 
 const block = (content: object) => ({ message: { content: [content] } });
 const launch = { type: "tool_use", name: "Task", id: "call" };
