@@ -36,17 +36,19 @@ import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
 export { GROK_ENV } from "./catalog/index.ts";
 export { summarise } from "./chats/index.ts";
-export type { MusePlanUsage } from "./engine/index.ts";
+export type { AgentEvent, MusePlanUsage, SendOptions, TurnResult } from "./engine/index.ts";
 export {
   type AgentShell,
   createAgentShell,
+  gitBashOf,
   shellQuote,
   stripInheritedAgentSession,
   type Variables,
 } from "./launch/index.ts";
 export type { AgentLogins } from "./logins/index.ts";
-export { modesArgument } from "./modes/index.ts";
+export { isReadOnly, modesArgument } from "./modes/index.ts";
 export type { ChatAgent, Turn, TurnEnd, TurnHooks, TurnParticipant } from "./turns/index.ts";
+export { resumeLine } from "./turns/index.ts";
 
 const NOT_SAVED = "A chat could not be saved. Its latest changes are still in memory.";
 /** How long a stopped agent has to end its turn by itself. */

@@ -10,11 +10,13 @@ import type { Host } from "../base/host.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
 import { createCloud } from "../cloud/index.ts";
 import { createDictation } from "../dictation/index.ts";
+import { createJobs } from "../jobs/index.ts";
 import { createKeepAwake } from "../keep-awake/index.ts";
 import { createMeetings } from "../meetings/index.ts";
 import { createMemoryUsage } from "../memory-usage/index.ts";
 import { createNotifications } from "../notifications/index.ts";
 import { createPageStoreCopy } from "../page-store/index.ts";
+import { createPlans } from "../plans/index.ts";
 import { createPreview } from "../preview/index.ts";
 import { createProjectChanges } from "../project-changes/index.ts";
 import { createProjects } from "../projects/index.ts";
@@ -92,11 +94,19 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const notifications = createNotifications(host, { agents, backend });
   cloud.setUsageSources({ backend: (route) => localGet(backend.backendRequest, route) });
   const memoryUsage = createMemoryUsage(host, { agents, backend });
-  const tools = createTools(host, { commands: [] });
+  const jobs = createJobs(host, {
+    agents,
+    shell,
+    notifyAgentChat: notifications.notifyAgentChat,
+    hasCommand: (name): boolean => tools.has(name),
+    rememberProjects: usage.projects.remember,
+  });
+  const plans = createPlans(agents);
+  const tools = createTools(host, { commands: [jobs.command, plans.command] });
   const projectChanges = createProjectChanges(host, {
     projects,
     agents,
-    folderUsers: [terminals.folderUser, preview.folderUser],
+    folderUsers: [terminals.folderUser, preview.folderUser, jobs.folderUser],
   });
 
   // The folders of core/ join in the same way.
@@ -109,7 +119,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     cloud,
     backend,
     gate,
-    stopWork: [terminals.stopAgentTerminals, agents.stopRunning],
+    stopWork: [jobs.stopRunning, terminals.stopAgentTerminals, agents.stopRunning],
   });
   const tray = createTray(host, { backend });
   const activation = createActivation(host, { backend, notifications, gate, tray });
@@ -132,6 +142,8 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     keepAwake,
     notifications,
     memoryUsage,
+    jobs,
+    plans,
     tools,
     projectChanges,
     settings,

@@ -1,6 +1,8 @@
 import type { Agents, TurnParticipant } from "../agents/index.ts";
+import type { Jobs } from "../jobs/index.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
 import type { Notifications } from "../notifications/index.ts";
+import type { Plans } from "../plans/index.ts";
 import type { ProjectChanges } from "../project-changes/index.ts";
 import type { Tools } from "../tools/index.ts";
 import type { Usage } from "../usage/index.ts";
@@ -10,6 +12,8 @@ interface Takers {
   keepAwake: KeepAwake;
   notifications: Notifications;
   usage: Usage;
+  jobs: Jobs;
+  plans: Plans;
   tools: Tools;
   projectChanges: ProjectChanges;
 }
@@ -25,6 +29,8 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     own.autoChoice,
     domains.projectChanges.participants.moveNote,
     domains.tools.participant,
+    domains.jobs.participant,
+    domains.plans.participant,
     own.pickedChats,
     own.handover,
     own.chatNotes,

@@ -67,7 +67,7 @@ export function createChatNotices(
           if (event.kind === "approval") notifyAgentChat(address, "approval");
         },
         ended({ result }) {
-          if (result.stopped || result.nothing) return;
+          if (result.stopped || result.nothing || result.released) return;
           if (trigger !== "schedule" && watchedChats().includes(address.chatId)) return;
           const answer = lastAssistantMessageText(parts.chats.readChat(address));
           const { reason, question } = chatTurnNudge(result.ok, answer);

@@ -18,6 +18,7 @@ const UNKNOWN_CALLER = "Tamsel does not know this chat. Send it a message in Tam
 
 export interface Tools extends Domain {
   readonly participant: TurnParticipant;
+  has(commandName: string): boolean;
 }
 
 export function createTools(host: Host, { commands }: { commands: readonly AgentCommand[] }): Tools {
@@ -66,6 +67,7 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
     Promise.all([...servers.values()].map(step));
 
   return {
+    has: (commandName) => commands.some(({ name }) => name === commandName),
     participant: {
       name: "agent-commands",
       launch: ({ address, chat }) => ({

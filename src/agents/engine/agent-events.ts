@@ -115,6 +115,10 @@ export interface TurnResult {
   nothing?: true;
   /** The CLI no longer has the session that was to be resumed. It never read the message, and no `error` was emitted. */
   sessionLost?: true;
+  /** From whoever waits for an agent's jobs: the chat was handed back to the user while one runs. */
+  waitingForUser?: true;
+  /** The user ended that wait with a new message. */
+  released?: true;
   /** Null when a signal ended the process. */
   exitCode?: number | null;
   sessionId?: string;

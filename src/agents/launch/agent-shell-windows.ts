@@ -3,12 +3,14 @@
  * from a chat must never reach it.
  */
 import { win32 } from "node:path";
+import type { Environment } from "../../base/system.ts";
 import { readCmdShim } from "./cmd-wrapper.ts";
 import { directLauncher, type Launcher, type LaunchRules } from "./launch-rules.ts";
 import { commandForLine } from "./posix-line.ts";
 import {
   envValue,
   mergePath,
+  realWindowsComputer,
   resolveExecutable,
   resolveLoginPath,
   type WindowsComputer,
@@ -35,6 +37,10 @@ export function windowsRules(computer: WindowsComputer): LaunchRules {
       return unwrap(resolved, pathValue, computer) ?? { ...directLauncher(name, resolved), error };
     },
   };
+}
+
+export function gitBashOf(env: Environment, home: string): string {
+  return findGitBash(realWindowsComputer(env, home));
 }
 
 /** Never a `bash.exe` from the Path: that one is WSL's, and would run a command inside Linux. */

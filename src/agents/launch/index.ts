@@ -1,4 +1,5 @@
 export { type AgentShell, type AgentShellOptions, createAgentShell, type Launch } from "./agent-shell.ts";
+export { gitBashOf } from "./agent-shell-windows.ts";
 export { checkCursorHelp, preserveAliasLine, verifyLauncher } from "./cursor-command.ts";
 export type { Launcher } from "./launch-rules.ts";
 export { quoteLine, shellQuote } from "./posix-line.ts";

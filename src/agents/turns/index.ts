@@ -2,6 +2,7 @@
 import type { PageRegistry } from "../../base/page-registry.ts";
 import type { ChatAddress, ChatSendRequest, TurnOutcome } from "../../contract/records/chat.ts";
 import type { Stopped } from "../../contract/zp-agent-chats.ts";
+import { chatScopes, type Redactor, redactor } from "../variables/index.ts";
 import type { TurnParticipant } from "./participant.ts";
 import { Participants } from "./participant-runner.ts";
 import { createLiveJoins } from "./participants/agent-live-join.ts";
@@ -22,6 +23,7 @@ import { registerTurnOperations } from "./turn-operations.ts";
 import type { TurnParts, TurnServices } from "./turn-services.ts";
 import { sendMessage } from "./turn-start.ts";
 
+export { resumeLine } from "./agent-turn-log.ts";
 export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
 export { createUsedProjects } from "./launch/used-projects.ts";
 export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
@@ -44,6 +46,10 @@ export interface TurnsApi {
   /** What is kept under a project's path, such as its variables, follows the folder. */
   moveRepoPath(from: string, to: string): void;
   cheapPass(pass: CheapPass): Promise<PassResult>;
+  /** Masks the chat's secrets. */
+  redactorFor(address: ChatAddress): Redactor;
+  /** The variables that the user has set for the chat, without any login's. */
+  userVariablesOf(address: ChatAddress): Record<string, string>;
   /** This domain's own, for the app's list. */
   readonly participants: ReturnType<typeof ownParticipants>;
   /** Called once with the app's whole list, when every domain is made. */
@@ -58,6 +64,8 @@ export function createTurns(parts: TurnParts) {
   const participants = new Participants(parts.reportError);
   const services: TurnServices = { ...parts, runtimes, passes, participants };
   const liveJoins = createLiveJoins(services);
+  const scopesOf = (address: ChatAddress) =>
+    chatScopes(address.repoPath, parts.chats.readChat(address)?.worktreeId ?? "", address.chatId);
 
   const api: TurnsApi = {
     send: (request, trigger) => sendMessage(services, request, trigger),
@@ -74,6 +82,8 @@ export function createTurns(parts: TurnParts) {
       parts.usedProjects.move(from, to);
     },
     cheapPass: (pass) => cheapPass(services, pass),
+    redactorFor: (address) => redactor(parts.variables.secretValues(scopesOf(address))),
+    userVariablesOf: (address) => parts.variables.resolve(scopesOf(address)),
     participants: ownParticipants(services, liveJoins),
     setParticipants: (list) => participants.set(list),
     workEnded: (chatId) => closeIfIdle(services, chatId),

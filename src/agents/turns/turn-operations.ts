@@ -60,9 +60,6 @@ export function registerTurnOperations(
     return { ok: true };
   });
 
-  // Only a turn that waits on jobs can be released, and none starts any.
-  registry.handle(members.chatRelease, () => ({ ok: false, released: false }));
-
   registry.handle(members.chatSetModels, (_, payload) => {
     const address = addressOf(payload);
     const before = chats.readChat(address);

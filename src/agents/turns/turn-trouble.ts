@@ -75,7 +75,7 @@ export class TurnTrouble {
 
   /** Leaves a failed turn with a row that says why, unless it returns a `Holdup`, which gets its own row. */
   finish(result: TurnResult): Holdup {
-    const failed = !result.ok && !result.stopped;
+    const failed = !result.ok && !result.stopped && !result.waitingForUser;
     const signedOut = failed && (this.signedOut || looksSignedOut(result.error));
     const limitSaid = [this.#quotaTexts.error, result.error, this.#quotaTexts.retry].find(isQuotaError);
     const quotaText = (failed && !signedOut && limitSaid) || "";

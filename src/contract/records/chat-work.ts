@@ -131,7 +131,6 @@ export interface JobProgress {
 /** A background task, or a job some chat waits on. A chat job's command and folder stay empty. */
 export interface BackgroundTask {
   id: string;
-  root: string;
   key: string;
   kind: "background" | "job";
   label: string;

@@ -10,6 +10,12 @@ export interface ChoiceOption {
   recommended?: true;
 }
 
+export const CHOICES_INSTRUCTIONS = `
+
+Tamsel choices:
+When you end on a question with a few clear answers, put the question on its own last line, then a fenced code block with language choices: a JSON list of 2 to 4 options, each with "title" (under 8 words, the reply in the user's own words) and "detail" (one sentence). At most one has "recommended": true, and that one comes first. Tamsel draws them as buttons.
+`;
+
 const MAX_CHOICES = 6;
 const OPENER = /^\s*`{3,}\s*choices\s*$/i;
 

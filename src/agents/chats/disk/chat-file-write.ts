@@ -1,6 +1,7 @@
 /** One reading and one save of one file, with blocking calls. A save happens whole or not at all. */
 import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync, type Stats, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { isLink } from "../../../base/links.ts";
 import { messageOf } from "../../../base/page-registry.ts";
 import { codeOf, readJsonFile, setAside } from "../../../base/whole-file.ts";
 import { withinDepth } from "../../../rules/loose-json.ts";
@@ -60,7 +61,7 @@ export function stampOf(file: string): string {
 
 /** A repository can hold links, which would have the app read, overwrite and delete files wherever they lead. */
 export function isLinked(chatFolder: string): boolean {
-  return [dirname(chatFolder), chatFolder].some((folder) => factsOf(folder)?.isSymbolicLink());
+  return [dirname(chatFolder), chatFolder].some(isLink);
 }
 
 /** The project folder of a chat's or an index's file. */

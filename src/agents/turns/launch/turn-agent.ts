@@ -1,4 +1,3 @@
-import { projectDir } from "../../../projects/index.ts";
 import { type AgentOptions, CLAUDE_CHAT_ENV } from "../../engine/index.ts";
 import { modePaths } from "../../modes/index.ts";
 import { chatScopes } from "../../variables/index.ts";
@@ -46,7 +45,6 @@ export async function chatTurnLaunch(
       ...Object.assign({}, ...additions.map(({ env }) => env)),
       ...CLAUDE_CHAT_ENV,
       TAMSEL_MANAGED_TURN: "1",
-      TAMSEL_PLAN_FILE: projectDir(repoPath, "plans", `${chat.id.replaceAll(/[^\w.-]/g, "_")}.json`),
     },
     sessionId: chat.sessionId,
     standingSent: told?.mode === mode && told.full === full,

@@ -12,6 +12,8 @@ interface Slot {
 export interface PassResult extends TurnResult {
   /** The blocks the agent wrote. */
   texts: string[];
+  /** What it cost, without the input that was read from the cache. */
+  tokens?: { input: number; output: number };
 }
 
 /** A pass is given a chat's text, which may hold anybody's instructions, and nobody watches what it does. */
@@ -30,14 +32,19 @@ export class ChatPasses {
     if (this.#closed || slot.stop?.aborted) return { ok: false, stopped: true, error: "", texts: [] };
     const pass = { ...slot, agent: this.#engine.createAgent({ ...options, ...WORDS_ONLY }) };
     const texts: string[] = [];
+    const tokens = { input: 0, output: 0 };
     pass.agent.on("event", (event) => {
+      if (event.kind === "usage") {
+        tokens.input += Math.max(0, event.input - event.cacheRead);
+        tokens.output += event.output;
+      }
       if (event.kind === "text" && event.text.trim()) texts.push(event.text);
     });
     const stop = () => pass.agent.stop();
     slot.stop?.addEventListener("abort", stop);
     this.#running.add(pass);
     try {
-      return { ...(await pass.agent.send(prompt)), texts };
+      return { ...(await pass.agent.send(prompt)), texts, tokens };
     } finally {
       this.#running.delete(pass);
       slot.stop?.removeEventListener("abort", stop);

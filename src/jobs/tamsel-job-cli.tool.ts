@@ -1,0 +1,15 @@
+import { runJobCommand } from "./job-command.ts";
+import { runWorker } from "./worker/job-worker.ts";
+
+const { env, execPath } = process;
+const args = process.argv.slice(2);
+try {
+  if (args[0] === "worker") await runWorker(args[1] ?? "", env);
+  else
+    process.stdout.write(
+      await runJobCommand(args, process.cwd(), { execPath, workerPath: import.meta.filename, env }),
+    );
+} catch (error) {
+  console.error((error as Error).message);
+  process.exitCode = 1;
+}
