@@ -63,7 +63,7 @@ export const agentProjects = {
   pickSpaceFolder: request<[payload: FolderQuestion], Cancelable<PickedFolder>>(),
 
   envList: request<[payload: EnvScope], Variables>(),
-  /** Without `secret` the name decides. */
+  /** Without `secret` a variable stays what it was, and of a new one the name decides. */
   envSet: request<[payload: EnvScope & { name: string; value: string; secret?: boolean }], Variables>(),
   envSetSecret: request<[payload: EnvScope & { name: string; secret: boolean }], Variables>(),
   envRemove: request<[payload: EnvScope & { name: string }], Variables>(),

@@ -10,9 +10,8 @@ import {
 import { loadChat } from "../../src/pages/agents/model/chats/chat-loading.ts";
 import { loaded } from "../../src/pages/agents/model/chats/loaded-chats.ts";
 import { openChat } from "../../src/pages/agents/model/chats/open-chat.ts";
-import { element } from "../../src/pages/agents/model/frame.ts";
 import { redraw } from "../../src/pages/agents/model/redraw.ts";
-import { openPane } from "../../src/pages/agents/shell/assembly.ts";
+import { openInSplit } from "../../src/pages/agents/model/split.ts";
 import { chatRecord, closing, said, tool, user } from "../pages/agents/records.ts";
 import { bridge, paneView } from "../pages/agents/view.ts";
 import { frame, person, record, test } from "../pages/harness.ts";
@@ -88,6 +87,27 @@ test("a chat of 2,000 messages", async () => {
   });
 });
 
+test("a switch between chats that are held", async () => {
+  const other = chatRecord({ messages: longChat().slice(0, 50) });
+  const chatIds = [await openWith(longChat().slice(0, 50), [other]), other.id];
+  await openChat(other.id);
+  const reads = () => bridge.calls("chatOpen").length + bridge.calls("chatList").length;
+  const before = reads();
+  const switches: number[] = [];
+  for (let round = 0; round < 20; round++) {
+    await frame();
+    switches.push(await timed(() => openChat(chatIds[round % 2]!)));
+  }
+  recordTimes("Switch to a held chat of five long answers", switches, 16.7);
+  const read = reads() - before;
+  record({
+    what: "Reads caused by those switches",
+    measured: String(read),
+    against: "limit 0",
+    holds: !read,
+  });
+});
+
 test("a long answer", async () => {
   const turn = await ask(await openWith([]));
   const paints = async (words: string) => {
@@ -160,10 +180,8 @@ test("eight chats streaming", async () => {
   };
   await recordRate("Frames a second, eight chats streaming, one shown");
 
-  const split = element("agentSplit")!;
-  split.style.gridTemplate = "1fr 1fr / 1fr 1fr";
-  for (const chatId of chatIds.slice(1, 4)) openPane(chatId);
-  redraw.all();
+  await person.resize(1440, 900);
+  for (const chatId of [...chatIds.slice(1, 4), chatIds[0]!]) await openInSplit(chatId);
   await recordRate("Frames a second, eight chats streaming, four shown");
 
   const waits: number[] = [];

@@ -1,11 +1,11 @@
 /** The user's own notes beside a chat. Its agent is told them whenever its thread has not heard this version. */
 import type { ChatRecord } from "../../contract/records/chat.ts";
+import { NOTES_STORE_MAX_CHARS } from "../../rules/chats/notes-limit.ts";
 
 export const AGENT_MAX_CHARS = 8000;
-const STORE_MAX_CHARS = 100_000;
 
 export function cleanNotes(text: string): string {
-  return text.replaceAll(/\r\n?/g, "\n").slice(0, STORE_MAX_CHARS);
+  return text.replaceAll(/\r\n?/g, "\n").slice(0, NOTES_STORE_MAX_CHARS);
 }
 
 /** What goes in front of a turn, and the `stamp` that its thread has heard once the turn went through. */

@@ -141,6 +141,17 @@ test("variables are secrets unless their name says otherwise, and a file's never
   });
 });
 
+test("a new value leaves a variable as secret as the user made it", async (t) => {
+  const app = agentsFor(t);
+  const port = { repoPath: app.repoPath, worktreeId: "", name: "PORT" };
+  await app.zp.envSet({ ...port, value: "8080" });
+  await app.zp.envSetSecret({ ...port, secret: true });
+  assert.deepEqual(await app.zp.envSet({ ...port, value: "9090" }), {
+    ok: true,
+    vars: [{ name: "PORT", secret: true, value: "" }],
+  });
+});
+
 test("a project whose folder is away is not one without chats, and has them again when it is back", async (t) => {
   const app = agentsFor(t);
   const { repoPath, chatId } = await app.newChat();

@@ -11,7 +11,7 @@ import type { ChatStore } from "./agent-chats.ts";
 import { addressOf, CHAT_GONE } from "./chat-address.ts";
 import { AGENT_MAX_CHARS, cleanNotes } from "./chat-notes.ts";
 import { chatPage, renderedChat } from "./chat-pages.ts";
-import { createPropertiesSum } from "./chat-properties.ts";
+import { chatProperties, createPropertiesSum } from "./chat-properties.ts";
 import { summarise } from "./disk/chat-index-row.ts";
 import { whyNotSaved } from "./disk/save-failures.ts";
 import { nextSavedAnswers } from "./saved-answers.ts";
@@ -96,6 +96,11 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     const answer = nextSavedAnswers(before, payload, clock.now());
     if (answer.ok && answer.savedAnswers !== before) quietly(payload, { savedAnswers: answer.savedAnswers });
     return answer;
+  });
+
+  registry.handle(members.chatProperties, async (_, payload) => {
+    const chat = await chats.loadChat(addressOf(payload));
+    return chat ? { ok: true, properties: chatProperties(chat) } : CHAT_GONE;
   });
 
   registry.handle(members.projectProperties, async (_, payload) => {

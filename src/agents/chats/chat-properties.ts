@@ -1,6 +1,7 @@
-/** What the chats of a project have spent, and on which models. */
+/** What a chat, or the chats of a project, have spent, and on which models. */
 import type { ChatRecord } from "../../contract/records/chat.ts";
-import type { ProjectProperties } from "../../contract/records/usage.ts";
+import type { ChatProperties, ProjectProperties } from "../../contract/records/usage.ts";
+import { NEW_CHAT } from "../../rules/chats/agent-chat-name.ts";
 import { numberOf, textOf } from "../../rules/loose-json.ts";
 import { addUsage } from "./chat-context-figures.ts";
 
@@ -52,6 +53,18 @@ export function createPropertiesSum() {
   }
 
   return { add, result };
+}
+
+export function chatProperties(chat: ChatRecord): ChatProperties {
+  const sum = createPropertiesSum();
+  sum.add(chat);
+  const { chats, lastActiveAt, models, ...sums } = sum.result();
+  return {
+    ...sums,
+    title: chat.title || NEW_CHAT,
+    startedAt: chat.createdAt || (chat.messages.find(({ at }) => at > 0)?.at ?? 0),
+    models: models.map(({ chats, ...share }) => share),
+  };
 }
 
 /** They add up to 100: what rounding down leaves over goes to the largest remainders. */

@@ -34,8 +34,12 @@ export function registerVariableOperations(
 
   registry.handle(members.envSet, (_, payload) => {
     const name = textOf(payload.name).trim();
-    const secret = payload.secret === undefined ? !looksPlain(name) : payload.secret !== false;
-    return listedAfter(payload, (scope) => variables.set(scope, name, textOf(payload.value), { secret }));
+    return listedAfter(payload, (scope) => {
+      // A new value must not unmask a variable that the user has marked as secret.
+      const before = variables.list(scope).find((variable) => variable.name === name);
+      const secret = (payload.secret ?? before?.secret ?? !looksPlain(name)) !== false;
+      return variables.set(scope, name, textOf(payload.value), { secret });
+    });
   });
 
   registry.handle(members.envSetSecret, (_, payload) =>

@@ -38,3 +38,7 @@ export function propsDate(at: number): string {
   const day = time.toLocaleDateString(undefined, { day: "numeric", month: "short" });
   return `${day}, ${time.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })}`;
 }
+
+export function oldReviewsNote(count: number): string {
+  return `${countLabel(count, "review")} from before reviews kept token counts ${count === 1 ? "is" : "are"} not included.`;
+}

@@ -1,8 +1,7 @@
-/** The bar over the chat: its project, the branch it works on, and its name. */
+/** The bar over the chat: its project, and the branch that it works on. */
 import "./crumb.css";
 import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
-import { shownName } from "../../../rules/chats/agent-chat-name.ts";
 import { activeChat, activeSpace, activeWorktree } from "../model/chats/selection.ts";
 import { element } from "../model/frame.ts";
 import { folderBranchOf } from "../model/projects/folder-branch.ts";
@@ -17,9 +16,8 @@ export const crumb: ViewPart = {
 
 function buildCrumb(): HTMLElement[] {
   return [
-    h("span", { id: "agentCrumbProject" }),
+    h("h2", { id: "agentCrumbProject" }),
     h("span", { id: "agentCrumbSep", "aria-hidden": "true", hidden: true }, "›"),
-    h("h2", { id: "agentCrumbChat", hidden: true }),
     h(
       "span",
       { id: "agentCrumbBranch", hidden: true },
@@ -35,10 +33,8 @@ function renderCrumb(): void {
   const space = activeSpace();
   const branch = folderBranchOf(chat?.cwd || row?.path || space?.path || "") || row?.branchSlug || "";
   setText(element("agentCrumbProject"), space?.name ?? "No project");
-  setText(element("agentCrumbChat"), chat ? shownName(chat) : "");
   setText(element("agentCrumbBranchName"), branch);
-  element("agentCrumbSep")!.hidden = !chat;
-  element("agentCrumbChat")!.hidden = !chat;
+  element("agentCrumbSep")!.hidden = !branch;
   element("agentCrumbBranch")!.hidden = !branch;
   element("agentCrumbBranch")!.dataset.tip = `Branch: ${branch}`;
 }

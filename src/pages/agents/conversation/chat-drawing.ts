@@ -8,6 +8,7 @@ import { KeptRows, placeRows } from "../turns/kept-rows.ts";
 import { fitQuestionPreviews } from "../turns/rows/long-question.ts";
 import { alsoToldRows } from "./also-told.ts";
 import { showChatSkeleton } from "./chat-skeleton.ts";
+import { contextPickerRows } from "./context-picker.ts";
 import { paintFirstRun, renderEmptyState } from "./empty/empty-state.ts";
 import { drawTurns, skipOffScreenTurns } from "./kept-turns.ts";
 import { loadOlderAtTop, olderHistorySlot } from "./older-history.ts";
@@ -46,6 +47,7 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean): void {
   const edges = new KeptRows(view.edgeRows);
   view.edgeRows = edges;
   placeRows(view.column, [
+    ...contextPickerRows(chat, edges),
     ...(chat.historyBefore
       ? [edges.keep("older", [chat.id], () => olderHistorySlot(chat.id))]
       : alsoToldRows(chat, edges)),

@@ -21,6 +21,9 @@ import { chatScrolling } from "../conversation/scrolling/chat-scrolling.ts";
 import { workingTicker } from "../conversation/streaming/working-line.ts";
 import type { PanePart, ViewPart } from "../model/view-part.ts";
 import { previewParts } from "../preview/parts.ts";
+import { radio } from "../radio/radio.ts";
+import { contextMeter } from "../side-tools/context-meter.ts";
+import { toolColumn } from "../side-tools/tool-column.ts";
 import { focusButton, focusEdge } from "../sidebar/layout/focus-mode.ts";
 import { sidebar } from "../sidebar/sidebar.ts";
 import { paneHead } from "../split/pane-head.ts";
@@ -39,6 +42,7 @@ export const VIEW_PARTS: ViewPart[] = [
   focusEdge,
   crumb,
   ...previewParts(TAB_KINDS),
+  radio,
   bell,
   tabStrip,
   splitView,
@@ -59,6 +63,7 @@ export const PANE_PARTS: PanePart[] = [
   modelChips,
   modeButton,
   approvalButton,
+  contextMeter,
   dictateButton,
   sendButton,
   queuedMessages,
@@ -67,4 +72,5 @@ export const PANE_PARTS: PanePart[] = [
   chatScrolling,
   firstWelcome,
   copyOnSelect,
+  toolColumn,
 ];

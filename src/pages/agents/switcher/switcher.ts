@@ -4,6 +4,7 @@
  */
 import { menu } from "../../../design/menu.ts";
 import { after } from "../../../design/motion.ts";
+import { onMac } from "../../shared/platform-words.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { setActiveChat } from "../model/chats/open-chat.ts";
 import { MAX_RECENT_CHATS, tabMemory } from "../model/chats/tab-memory.ts";
@@ -25,16 +26,30 @@ interface Walk {
   over: AbortController;
 }
 
-const switcher = ownState(() => ({ walk: null as Walk | null }));
+const switcher = ownState(() => ({
+  walk: null as Walk | null,
+  /** A quick tap is over before its step comes back from the main process, which then never sees the release. */
+  modifierIsUp: false,
+}));
 
 export const chatSwitcher: ViewPart = {
   start() {
+    for (const type of ["keydown", "keyup"] as const)
+      window.addEventListener(type, followModifier, { capture: true });
+    // The focus may have gone to a web page, whose keys are not seen here.
+    window.addEventListener("focusin", () => Object.assign(switcher, { modifierIsUp: false }));
     window.zpDash.onChatSwitch((kind, { dir = 1, held = false }) => {
       if (kind === "step") step(dir < 0 ? -1 : 1, held);
       else end(kind === "release" ? switcher.walk?.index : undefined);
     });
   },
 };
+
+function followModifier(event: KeyboardEvent): void {
+  const isReleased = event.type === "keyup" && event.key === (onMac() ? "Meta" : "Control");
+  switcher.modifierIsUp = isReleased || !(event.metaKey || event.ctrlKey);
+  if (isReleased && switcher.walk) end(switcher.walk.index);
+}
 
 function step(dir: 1 | -1, held: boolean): void {
   const { walk } = switcher;
@@ -53,7 +68,7 @@ function step(dir: 1 | -1, held: boolean): void {
   } else {
     const index = dir > 0 ? first : chats.length - 1;
     begin({ chats, index, over: new AbortController() });
-    if (!held) end(index);
+    if (!held || switcher.modifierIsUp) end(index);
   }
 }
 

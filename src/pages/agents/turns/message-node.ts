@@ -8,6 +8,7 @@ import { approvalNode } from "./approval/approval-node.ts";
 import { replyRiseIn } from "./entrances.ts";
 import { renderMarkdown } from "./markdown/blocks.ts";
 import { closingLine } from "./rows/closing-line.ts";
+import { contextCard } from "./rows/context-card.ts";
 import { errorRow, errorRowSources } from "./rows/error-row.ts";
 import { helperRow } from "./rows/helper-row.ts";
 import { planRow } from "./rows/plan-row.ts";
@@ -39,9 +40,9 @@ const MESSAGE_KINDS: { [Kind in AgentMessage["kind"]]: MessageKind<Extract<Agent
     error: { draw: errorRow, dependsOn: (message, { chat }) => errorRowSources(message, chat) },
     meta: { draw: closingLine },
     plan: { draw: ({ plan }) => planRow(plan) },
+    context: { draw: contextCard },
     // These have no look of their own yet.
     review: { draw: answerNode },
-    context: { draw: answerNode },
     schedule: { draw: answerNode },
     compact: { draw: answerNode },
   };

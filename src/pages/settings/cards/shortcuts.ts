@@ -51,7 +51,7 @@ const APP: Shortcut[] = [
   { title: "Zoom in", keys: ["⌘+"] },
   { title: "Zoom out", keys: ["⌘-"] },
   { title: "Actual size", keys: ["⌘0"] },
-  { title: "Toggle Radio", keys: ["⌘R"], waits: true },
+  { title: "Toggle Radio", keys: ["⌘R"] },
   { title: "Quit", keys: ["⌘Q"] },
 ];
 

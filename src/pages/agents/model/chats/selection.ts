@@ -1,6 +1,7 @@
 /** What is on screen: one project, at most one of its rows, and one chat. Nothing here asks for a drawing. */
 import type { OpenedChat } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
+import { menu } from "../../../../design/menu.ts";
 import { focusedPane, paneForChat } from "../panes.ts";
 import { expandSpaceAncestors, findSpace, findWorktree } from "../projects/project-tree.ts";
 import { type ChatRow, state } from "../state.ts";
@@ -50,7 +51,12 @@ export function currentTarget(): { cwd: string; branchSlug: string; label: strin
  * never shown twice: when another pane has it, that pane gets the focus.
  */
 export function setActiveChatId(chatId: string | null): void {
-  if (chatId && chatId !== state.activeChatId) paneForChat(chatId)?.takeFocus();
+  const holder = chatId ? paneForChat(chatId) : undefined;
+  if (holder && !holder.isFocused) {
+    // A menu that closed later would give the caret, and with it the focus, back to the pane that was left.
+    menu.close();
+    holder.takeFocus();
+  }
   if (chatId !== state.activeChatId) {
     saveDraft(focusedPane());
     state.activeChatId = chatId;

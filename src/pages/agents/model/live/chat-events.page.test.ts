@@ -100,7 +100,7 @@ test("a new name reaches the list and the bar, and a failed save is told", async
   bridge.tell(first.id, { kind: "renamed", agentName: "Cart totals" });
   bridge.tell(first.id, { kind: "save-error", text: "A chat could not be saved." });
   await frame();
-  assert.equal(element("agentCrumbChat")!.textContent, "Cart totals");
+  assert.equal(element("agentTabs")!.textContent, "Cart totals");
   assert.match(element("agentNavList")!.textContent, /Cart totals/);
   assert.equal(toastText(), "A chat could not be saved.");
 });

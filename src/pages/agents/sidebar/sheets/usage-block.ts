@@ -4,7 +4,7 @@ import type { ProjectProperties } from "../../../../contract/records/usage.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { roundTokens } from "../../../../rules/chats/format-tokens.ts";
-import { countLabel, propsDate } from "../../../shared/formats.ts";
+import { countLabel, oldReviewsNote, propsDate } from "../../../shared/formats.ts";
 import { productEvent } from "../../../shared/product-events.ts";
 import { agentIsBusy } from "../../model/chats/chat-activity.ts";
 import type { ChatRow } from "../../model/state.ts";
@@ -65,8 +65,7 @@ function noteOf({ total, cacheRead, lastActiveAt, unread, oldReviews }: ProjectP
       : "Token counts show here after the first answer.",
     lastActiveAt > 0 && `Last active ${propsDate(lastActiveAt)}.`,
     unread > 0 && `${countLabel(unread, "chat")} could not be read and ${are(unread)} not counted.`,
-    oldReviews > 0 &&
-      `${countLabel(oldReviews, "review")} from before reviews kept token counts ${are(oldReviews)} not included.`,
+    oldReviews > 0 && oldReviewsNote(oldReviews),
   ]
     .filter(Boolean)
     .join(" ");

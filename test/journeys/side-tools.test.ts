@@ -1,0 +1,102 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { once } from "node:events";
+import { readdirSync, readFileSync } from "node:fs";
+import { createServer } from "node:https";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { test } from "node:test";
+import { newComputer, openApp } from "../app.ts";
+import { scratchFolder } from "../folders.ts";
+import { lacks } from "../own-display.ts";
+import { until } from "../until.ts";
+import { CONVERSATION, makeProject, newChat, visitAgents } from "./visitor.ts";
+
+const SECRET = "sk-live-4711-0815";
+
+test("notes and a secret variable reach the agent, and the secret is kept nowhere in clear", async (t) => {
+  const computer = await newComputer(t);
+  const open = await computer.open();
+  computer.stage.play({
+    claude: { turns: [[{ shell: 'echo "$API_KEY has $(printf %s "$API_KEY" | wc -c | tr -d " ") signs"' }]] },
+  });
+  const visitor = await visitAgents(open);
+  const repoPath = await makeProject(open, visitor, "shop");
+  const chatId = await newChat(visitor);
+
+  await visitor.use("#agentEnvBtn");
+  await visitor.sees("#agentEnvPop input:focus");
+  await visitor.fill("API_KEY", SECRET);
+  await visitor.reads(".agent-env-row", "••••••••");
+  await visitor.press("Escape");
+  await visitor.use("#agentNotesBtn");
+  await visitor.sees("#agentNotesPop textarea:focus");
+  await visitor.type("Ship on Friday");
+  await visitor.press("Control+L");
+  await visitor.fill("show the key");
+  await visitor.reads(CONVERSATION, `has ${SECRET.length} signs`);
+  await visitor.reads(CONVERSATION, "Your notes went with this message");
+  assert.match(JSON.stringify(computer.stage.calls("claude")), /Ship on Friday/);
+  await visitor.use("#agentPropsBtn");
+  await visitor.reads(".agent-chat-props", "1 answer");
+
+  const request = JSON.stringify({ repoPath, chatId, mode: "full" });
+  const inPage = await visitor.page.run(
+    `zpAgent.chatExport(${request}).then(({ text }) => text + document.body.innerHTML + JSON.stringify(localStorage))`,
+  );
+  await open.quit();
+  assert.deepEqual([String(inPage).includes(SECRET), computer.log().includes(SECRET)], [false, false]);
+  const files = [computer.dataDir, repoPath]
+    .flatMap((folder) => readdirSync(folder, { recursive: true, withFileTypes: true }))
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name));
+  assert.deepEqual(
+    files.filter((file) => readFileSync(file).includes(SECRET)),
+    [],
+  );
+});
+
+test("the radio passes over a dead mirror, plays, and holds no connection once it is stopped", {
+  skip: lacks("openssl"),
+}, async (t) => {
+  const pem = join(scratchFolder(t), "mirror.pem");
+  const selfSigned = `req -x509 -newkey rsa:2048 -nodes -subj /CN=localhost -keyout ${pem} -out ${pem}`;
+  execFileSync("openssl", selfSigned.split(" "), { stdio: "ignore" });
+  const asked: string[] = [];
+  let streams = 0;
+  const server = createServer({ key: readFileSync(pem), cert: readFileSync(pem) }, (request, response) => {
+    if (asked.push(request.url!) === 1) return void response.writeHead(503).end();
+    streams++;
+    response.on("close", () => streams--);
+    response.writeHead(200, { "content-type": "audio/mpeg" }).write(silence(5000));
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  t.after(() => void server.close().closeAllConnections());
+
+  const visitor = await visitAgents(await openApp(t));
+  await visitor.page.debugger.send("Security.setIgnoreCertificateErrors", { ignore: true });
+  // Unlike the real mirrors, one on this computer needs the browser's leave.
+  for (const name of ["local-network-access", "loopback-network"])
+    await visitor.page.debugger.send("Browser.setPermission", { permission: { name }, setting: "granted" });
+  // Every address that the player is given leads to the local server, with the host that it named as the first folder.
+  await visitor.page.run(`{
+    const { set } = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, "src");
+    Object.defineProperty(HTMLMediaElement.prototype, "src", {
+      set(url) { set.call(this, url.replace("//", "//127.0.0.1:${(server.address() as AddressInfo).port}/")); },
+    });
+    null;
+  }`);
+
+  await visitor.press("Control+R");
+  await visitor.sees("#agentCrumbRadio[aria-pressed=true]");
+  assert.deepEqual(asked, ["/ice1.somafm.com/defcon-256-mp3", "/ice2.somafm.com/defcon-256-mp3"]);
+  await visitor.use("#agentCrumbRadio");
+  await until(() => streams === 0, "the stream to be closed");
+});
+
+/** MP3 frames of 26 ms each. */
+function silence(frames: number): Buffer {
+  const frame = Buffer.alloc(417);
+  frame.writeUInt32BE(0xfffb9000);
+  return Buffer.concat(Array<Buffer>(frames).fill(frame));
+}
