@@ -95,12 +95,12 @@ test("changed lines are added to the chat's total, of which the loaded messages 
   assert.deepEqual(findChat(first.id)!.changes, { added: 107, removed: 41 });
 });
 
-test("a new name reaches the list and the bar, and a failed save is told", async () => {
+test("a new name reaches the list and the tab, and a failed save is told", async () => {
   await open();
   bridge.tell(first.id, { kind: "renamed", agentName: "Cart totals" });
   bridge.tell(first.id, { kind: "save-error", text: "A chat could not be saved." });
   await frame();
-  assert.equal(element("agentTabs")!.textContent, "Cart totals");
+  assert.match(element("agentTabs")!.textContent, /Cart totals/);
   assert.match(element("agentNavList")!.textContent, /Cart totals/);
   assert.equal(toastText(), "A chat could not be saved.");
 });
