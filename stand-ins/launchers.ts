@@ -17,6 +17,13 @@ export function makeLaunchers(): string {
   return folder;
 }
 
+/** A folder with launchers for these stand-ins and no others. */
+export function makeLaunchersOf(chosen: readonly string[]): string {
+  const own = `${folder}-${chosen.join("-")}`;
+  for (const name of chosen) writeLauncher(join(own, name), join(programs, `${name}.ts`));
+  return own;
+}
+
 /** The folder with the one stand-in that a person may meet. The others serve tests, and never appear as installed. */
 export function makeFallbackLaunchers(): string {
   writeLauncher(join(fallbackFolder, "claude"), join(programs, "claude.ts"));

@@ -13,7 +13,7 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import type { AgentScript } from "./agent-cli/script.ts";
 import { gateFile, type LogRecord, type Start, type Step, TAKE } from "./frame.ts";
-import { makeLaunchers } from "./launchers.ts";
+import { makeLaunchers, makeLaunchersOf } from "./launchers.ts";
 
 /** One run of a program. */
 export interface Call extends Start {
@@ -37,12 +37,13 @@ export interface Stage {
   close(): void;
 }
 
-export function openStage(): Stage {
+/** Without `only`, every stand-in is on the PATH. */
+export function openStage(only?: readonly string[]): Stage {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "tamsel-stage-")));
   const home = join(folder, "home");
   const scenario = join(folder, "scenario.json");
   const log = join(folder, "log.jsonl");
-  const launchers = makeLaunchers();
+  const launchers = only ? makeLaunchersOf(only) : makeLaunchers();
   let takes = 0;
   mkdirSync(home);
   // A login shell sets PATH anew before it reads this.

@@ -30,6 +30,8 @@ type Ending = Pick<TestContext, "after">;
 export interface ComputerOptions {
   /** False is a computer that has never seen the app. Otherwise someone is signed in and has finished onboarding. */
   signedIn?: boolean;
+  /** The agent programs that it has; Claude Code alone unless told. Each costs a start several processes. */
+  agents?: string[];
   env?: Record<string, string>;
 }
 
@@ -91,7 +93,7 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
   await provideBuild();
   provideBackend();
 
-  const stage = openStage();
+  const stage = openStage(options.agents ?? ["claude"]);
   const backend = stageBackend(stage);
   const cloud = await stageCloud();
   const home = stage.env.HOME!;

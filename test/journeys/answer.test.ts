@@ -7,7 +7,8 @@ import { visitAgents } from "./visitor.ts";
 
 test("a request is allowed, the answer's link opens, and the answer is saved and then deleted", async (t) => {
   const app = await openApp(t);
-  const say = "They **pass**. See [the report](https://example.com/report).";
+  const report = `${app.app.host.env.TAMSEL_CLOUD_URL}/report`;
+  const say = `They **pass**. See [the report](${report}).`;
   app.computer.stage.play({ claude: { turns: [[{ run: "npm test", output: "ok" }, { say }]] } });
   const page = await app.dashboard();
   await page.run(`localStorage.setItem("tamsel.agent.lastApprovalLevel", "ask")`);
@@ -19,8 +20,8 @@ test("a request is allowed, the answer's link opens, and the answer is saved and
   await visitor.sees(".agent-chat-messages:has(.agent-turn-footer):not(:has(.agent-working))");
 
   await visitor.use(".agent-md-link");
-  await until(() => app.app.desktop.records.opened.length > 0, "the link is opened");
-  assert.deepEqual(app.app.desktop.records.opened, ["https://example.com/report"]);
+  await until(() => app.computer.cloud.calls("/report").length > 0, "the link opens in the preview column");
+  assert.deepEqual(app.app.desktop.records.opened, []);
 
   await visitor.use(".agent-save-answer");
   await visitor.sees(".agent-save-answer[aria-pressed=true]");

@@ -5,7 +5,7 @@ import { savePicture } from "../pages/runner.ts";
 import { QUESTIONS, visitAgents } from "./visitor.ts";
 
 test("a chat whose agent is out of usage goes on with another, which knows what was said and asks in a card", async (t) => {
-  const app = await openApp(t);
+  const app = await openApp(t, { agents: ["claude", "cursor-agent"] });
   const { stage } = app.computer;
   const questions = [{ id: "q", prompt: "Which shade?", options: [{ id: "navy", label: "Navy" }] }];
   stage.play({

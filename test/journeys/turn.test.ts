@@ -57,7 +57,7 @@ test("Escape stops a turn and keeps its words, and the next message goes to the 
 
   await visitor.type("never mind\n");
   await visitor.reads(CONVERSATION, "Something else, then.");
-  await visitor.readsAll(WORKING_LINE, []);
+  await until(() => rows().length === 6, "the closing row");
   assert.deepEqual(rows(), [
     "do a long thing",
     "Starting on it.",
