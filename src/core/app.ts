@@ -15,6 +15,7 @@ import { createKeepAwake } from "../keep-awake/index.ts";
 import { createMeetings } from "../meetings/index.ts";
 import { createMemoryUsage } from "../memory-usage/index.ts";
 import { createNotifications } from "../notifications/index.ts";
+import { createOutputs } from "../outputs/index.ts";
 import { createPageStoreCopy } from "../page-store/index.ts";
 import { createPlans } from "../plans/index.ts";
 import { createPreview } from "../preview/index.ts";
@@ -80,7 +81,12 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const agents = createAgents(host, { shell, projects, fetchModelList: cloud.fetchAgentModelCatalog });
   const terminals = createTerminals(host, { agents, projects });
   const usage = createUsage(host, { agents, shell });
-  const preview = createPreview(host, { shell, themeArguments: () => themeArgs(window.theme()) });
+  const preview = createPreview(host, {
+    shell,
+    git: projects.git,
+    themeArguments: () => themeArgs(window.theme()),
+  });
+  const outputs = createOutputs(host, { agents, projects, terminals });
   const backend = createBackend(host, { agents });
   const dictation = createDictation(host, { backend });
   const meetings = createMeetings(host, { backend });
@@ -134,6 +140,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     terminals,
     usage,
     preview,
+    outputs,
     backend,
     dictation,
     meetings,

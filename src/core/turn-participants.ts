@@ -3,6 +3,7 @@ import type { Jobs } from "../jobs/index.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
 import type { Notifications } from "../notifications/index.ts";
 import type { Plans } from "../plans/index.ts";
+import type { Outputs } from "../outputs/index.ts";
 import type { ProjectChanges } from "../project-changes/index.ts";
 import type { Tools } from "../tools/index.ts";
 import type { Usage } from "../usage/index.ts";
@@ -14,6 +15,7 @@ interface Takers {
   usage: Usage;
   jobs: Jobs;
   plans: Plans;
+  outputs: Outputs;
   tools: Tools;
   projectChanges: ProjectChanges;
 }
@@ -41,6 +43,7 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     own.codexContext,
     own.nextLogin,
     own.naming,
+    domains.outputs.participant,
     domains.keepAwake.participant,
     domains.notifications.participant,
     domains.usage.participant,

@@ -1,23 +1,26 @@
 /**
- * The preview column's side in the main process: the pages of its web and PDF tabs, and dev servers. Both are loaded on
- * first use, so that they cost nothing until somebody opens the column.
+ * The preview column's side in the main process: the pages of its web and PDF tabs, files and dev servers. All are loaded
+ * on first use, so that they cost nothing until somebody opens the column.
  */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentShell } from "../agents/index.ts";
 import type { Domain } from "../base/domain.ts";
+import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import { zpPreviewWindow, zpWebView } from "../contract/zp-preview-window.ts";
-import type { FolderUser } from "../projects/index.ts";
+import type { FolderUser, Git } from "../projects/index.ts";
 import { fieldsOf, textOf } from "../rules/loose-json.ts";
+import type { Files } from "./files/files.ts";
 import { createPreviewPlaces, type PreviewPlaces } from "./places.ts";
 import type { DevServers } from "./servers/dev-servers.ts";
 import type { Tabs } from "./tabs/tabs.ts";
 
 export interface PreviewNeeds {
   shell: AgentShell;
+  git: Git;
   /** What tells a new page the theme. */
   themeArguments(): string[];
 }
@@ -26,7 +29,7 @@ export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
   readonly folderUser: FolderUser;
 }
 
-export function createPreview(host: Host, { shell, themeArguments }: PreviewNeeds): Preview {
+export function createPreview(host: Host, { shell, git, themeArguments }: PreviewNeeds): Preview {
   const { clock, dataDir } = host;
   const places = createPreviewPlaces(join(dataDir, "agent-preview-places.json"));
   const stateFile = join(dataDir, "dev-servers.json");
@@ -43,6 +46,8 @@ export function createPreview(host: Host, { shell, themeArguments }: PreviewNeed
       onChange: (state) => host.pages.push(zpAgent.members.onPreviewServerState, state),
     }),
   );
+
+  const files = onFirstUse(async () => (await import("./files/files.ts")).createFiles(host, { shell, git }));
 
   async function cleanupLeftovers(): Promise<void> {
     const stopped = existsSync(stateFile) ? await (await servers.load()).cleanupLeftovers() : 0;
@@ -65,23 +70,18 @@ export function createPreview(host: Host, { shell, themeArguments }: PreviewNeed
       tabOperations(registry, tabs.load);
       windowOperations(registry, tabs.load);
       serverOperations(registry, servers.load);
+      fileOperations(registry, files.load);
     },
     running: () => ({ servers: servers.loaded?.count() ?? 0 }),
     startSteps: { prepare: { "dev servers of the last run": cleanupLeftovers } },
     quitSteps: {
-      release: { "dev servers": () => servers.loaded?.stopAll(), tabs: () => tabs.loaded?.destroyAll() },
+      release: {
+        "dev servers": () => servers.loaded?.stopAll(),
+        tabs: () => tabs.loaded?.destroyAll(),
+        slides: () => files.loaded?.stop(),
+      },
     },
   };
-}
-
-/** Callers that wait for `load` go on in the order in which they asked. */
-function onFirstUse<Value>(make: () => Promise<Value>) {
-  let loading: Promise<Value> | undefined;
-  const lazy = {
-    loaded: undefined as Value | undefined,
-    load: () => (loading ??= make().then((value) => (lazy.loaded = value))),
-  };
-  return lazy;
 }
 
 function tabOperations(registry: PageRegistry, tabs: () => Promise<Tabs>): void {
@@ -134,4 +134,13 @@ function serverOperations(registry: PageRegistry, servers: () => Promise<DevServ
     const counts = (Array.isArray(folders) ? folders : [cwd]).map((folder) => stopIn(folderOf(folder)));
     return { ok: true, stopped: counts.reduce((sum, count) => sum + count, 0) };
   });
+}
+
+function fileOperations(registry: PageRegistry, files: () => Promise<Files>): void {
+  const { members } = zpAgent;
+  const pathOf = (payload: unknown) => textOf(fieldsOf(payload).path);
+  registry.handle(members.previewReadFile, async (_, payload) => (await files()).read(pathOf(payload)));
+  registry.handle(members.previewSlidesPdf, async (_, payload) => (await files()).slidesPdf(pathOf(payload)));
+  registry.handle(members.previewSaveCsv, async (_, edit) => (await files()).save("csv", edit));
+  registry.handle(members.previewSaveMarkdown, async (_, edit) => (await files()).save("markdown", edit));
 }

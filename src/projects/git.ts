@@ -124,7 +124,7 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
     }
   }
 
-  return { findGit, run, output, oneAtATime, isInRepository, currentBranch, ensureGitExcludes };
+  return { findGit, run, runWith, output, oneAtATime, isInRepository, currentBranch, ensureGitExcludes };
 }
 
 /** For a path that git printed. It is not trimmed, because a folder's name may end in a blank. */

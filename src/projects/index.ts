@@ -13,6 +13,7 @@ import { registerWorktreeOperations } from "./worktrees/worktree-operations.ts";
 export { sessionVariables } from "./agent-workspace.ts";
 export { defaultProjectPath, workspaceProjectsRoot } from "./default-project.ts";
 export type { FolderUser } from "./folder-user.ts";
+export { type Git, isLink, withoutLineEnd } from "./git.ts";
 export { memoryBranchOf } from "./memory-branch.ts";
 export type { OwnFolders } from "./own-folders.ts";
 export { projectDir, STATE_EXCLUDES } from "./project-dir.ts";
@@ -25,6 +26,7 @@ export {
   realFolder,
   rewriteRootPath,
 } from "./project-folder.ts";
+export { getWorktreeStatus, PATHSPEC } from "./worktrees/working-tree.ts";
 export { planWorktreeRepair } from "./worktrees/worktree-links.ts";
 
 export interface ProjectsNeeds extends Pick<SessionParts, "flushProject"> {

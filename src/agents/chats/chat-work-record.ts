@@ -1,26 +1,12 @@
 /** A conversation as a record of what was said and done, the same for every CLI: what a project can learn from. */
 import type { ChatRecord } from "../../contract/records/chat.ts";
-import type { ChatMessage, ToolMessage } from "../../contract/records/chat-message.ts";
-import { parseJson, textOf } from "../../rules/loose-json.ts";
+import type { ChatMessage } from "../../contract/records/chat-message.ts";
+import { editedPaths } from "../../rules/chats/edited-paths.ts";
 import { oneLine } from "./chat-titles.ts";
 import { clipped } from "./chat-transcripts.ts";
 
 const MAX_TURN_CHARS = 4000;
 const NOT_LEARNED_FROM: readonly ChatMessage["kind"][] = ["thinking", "meta", "compact", "error", "context"];
-const WRITING_TOOLS = [
-  "edit",
-  "write",
-  "multiedit",
-  "notebookedit",
-  "write_to_file",
-  "replace_file_content",
-  "multi_replace_file_content",
-  "create_file",
-  "apply_patch",
-  "search_replace",
-  "edit_file",
-  "write_file",
-];
 
 export interface WorkStep {
   role: ChatMessage["role"];
@@ -41,15 +27,4 @@ export function turnsFrom({ messages }: ChatRecord, fromIndex = 0): WorkStep[] {
     const text = clipped(oneLine(message.text), MAX_TURN_CHARS);
     return text ? [{ role: message.role, text, toolCalls: 0 }] : [];
   });
-}
-
-/** A call's line is either its input as JSON, perhaps cut short, or a path with a line range and a remark. */
-function editedPaths({ name = "", text }: ToolMessage): string[] {
-  if (!WRITING_TOOLS.includes(name.toLowerCase())) return [];
-  const paths = /^[{[]/.test(text)
-    ? [...text.matchAll(/"path"\s*:\s*("(?:[^"\\]|\\.)*")/g)].map(([, quoted = ""]) =>
-        textOf(parseJson(quoted)),
-      )
-    : [(text.split(" · ", 1)[0] ?? "").trim().replace(/:\d+(?:-\d+)?$/, "")];
-  return [...new Set(paths)].filter(Boolean);
 }

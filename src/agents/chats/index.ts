@@ -11,7 +11,7 @@ export { withoutThread } from "./chat-threads.ts";
 export { oneLine, titleFrom } from "./chat-titles.ts";
 export { briefChat, exportChat, handoverTranscript } from "./chat-transcripts.ts";
 export { summarise } from "./disk/chat-index-row.ts";
-export { chatPath } from "./disk/chat-paths.ts";
+export { changesDir, chatPath, sanitizeId } from "./disk/chat-paths.ts";
 export { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
 export { whyNotSaved } from "./disk/save-failures.ts";
 export { registerExportOperations } from "./export-operations.ts";

@@ -1,4 +1,5 @@
 /** A chat's turns: one message from the send to its end, and what runs beside it. */
+
 import type { PageRegistry } from "../../base/page-registry.ts";
 import type { ChatAddress, ChatSendRequest, TurnOutcome } from "../../contract/records/chat.ts";
 import type { Stopped } from "../../contract/zp-agent-chats.ts";
@@ -19,6 +20,7 @@ import { ChatRuntimes } from "./running/chat-runtimes.ts";
 import { createSummaries } from "./running/chat-summary.ts";
 import { type CheapPass, cheapPass } from "./running/cheap-pass.ts";
 import type { TurnTrigger } from "./turn.ts";
+import { chatSecrets, toolCallMasker } from "./turn-masking.ts";
 import { registerTurnOperations } from "./turn-operations.ts";
 import type { TurnParts, TurnServices } from "./turn-services.ts";
 import { sendMessage } from "./turn-start.ts";
@@ -37,6 +39,8 @@ export interface TurnsApi {
   /** Does what the Stop button does. */
   stop(address: ChatAddress): Promise<Stopped>;
   isAnswering(chatId: string): boolean;
+  /** Masks the chat's secrets in lines of a file, where one of several lines may show only in part. */
+  lineMasker(address: ChatAddress): (text: string) => string;
   /** A turn runs, or work after one, or a job, a review or a background agent. */
   isWorking(chatId: string): boolean;
   /** Ends the processes that wait for the chat's next message. */
@@ -70,6 +74,11 @@ export function createTurns(parts: TurnParts) {
   const api: TurnsApi = {
     send: (request, trigger) => sendMessage(services, request, trigger),
     stop: (address) => stopChat(services, address),
+    lineMasker(address) {
+      const chat = parts.chats.readChat(address);
+      const mask = toolCallMasker(chat ? chatSecrets(services, address.repoPath, chat) : []);
+      return (text) => String(mask(text));
+    },
     isAnswering: (chatId) => runtimes.isAnswering(chatId),
     isWorking: (chatId) => isWorking(services, chatId),
     releaseProcesses(address) {

@@ -291,6 +291,8 @@ export interface EditDiff {
     more: number;
   }[];
   moreFiles: number;
+  /** The paths of those further files, which still count as the turn's own. */
+  morePaths?: string[];
 }
 
 export type StepStatus = "pending" | "active" | "done" | "skipped";

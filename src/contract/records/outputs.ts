@@ -42,7 +42,17 @@ export interface TurnFile
   full: string;
 }
 
-export type ArtifactGroup = "answers" | "documents" | "slides" | "sheets" | "images" | "folders";
+/** In the order of the screen, each with its label. */
+export const ARTIFACT_GROUPS = {
+  answers: "Saved answers",
+  documents: "Documents",
+  slides: "Slides",
+  sheets: "Sheets and tables",
+  images: "Charts and images",
+  folders: "Folders",
+};
+
+export type ArtifactGroup = keyof typeof ARTIFACT_GROUPS;
 
 export type ArtifactIcon =
   | "answer"

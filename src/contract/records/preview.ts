@@ -84,7 +84,9 @@ export interface PreviewFile {
   diff: string;
   /** Absent for files that are shown by their address. */
   content?: string;
-  /** Word documents only. */
+  /** The text was not UTF-8, so saving it back would replace every foreign letter. */
+  notUtf8?: true;
+  /** Word documents and pictures only: a page can't load a file by its address. */
   bytes?: Uint8Array;
   /** Workbooks only. */
   sheets?: WorkbookSheet[];
@@ -102,6 +104,15 @@ export interface WorkbookSheet {
   /** The sheet's true width; the rows may be cut. */
   columns: number;
   truncated: boolean;
+  merges: CellRange[];
+}
+
+/** Counted from 0, both ends included. */
+export interface CellRange {
+  top: number;
+  left: number;
+  bottom: number;
+  right: number;
 }
 
 /** Colours as "#" and six digits. */

@@ -28,7 +28,7 @@ export interface TurnChangesSummary {
 
 export interface RecordedFile {
   path: string;
-  /** The top folder of the file's repository, and its path in there; both empty for reported edits. */
+  /** The top folder of the file's repository, and its path in there; both empty where git was not asked. */
   root: string;
   rel: string;
   status: FileStatus;

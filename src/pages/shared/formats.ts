@@ -42,3 +42,9 @@ export function propsDate(at: number): string {
 export function oldReviewsNote(count: number): string {
   return `${countLabel(count, "review")} from before reviews kept token counts ${count === 1 ? "is" : "are"} not included.`;
 }
+
+/** "512 B", "2 KB", "1.5 MB" */
+export function sizeLabel(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  return bytes < 1024 * 1024 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 1024 / 1024).toFixed(1)} MB`;
+}

@@ -7,7 +7,7 @@ import { type Git, withoutLineEnd } from "../git.ts";
 import { LEGACY_DIRS, NEW_DIR } from "../project-dir.ts";
 import { isFolder } from "../project-folder.ts";
 
-const PATHSPEC = [
+export const PATHSPEC = [
   "--",
   ".",
   ...[NEW_DIR, ...LEGACY_DIRS].flatMap((name) => [`:(exclude)${name}`, `:(exclude)${name}/**`]),

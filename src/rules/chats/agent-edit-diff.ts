@@ -9,6 +9,7 @@ type Hunk = FileDiff["hunks"][number];
 const CONTEXT = 2;
 const MAX_LINES_PER_FILE = 24;
 const MAX_FILES = 8;
+const MAX_MORE_PATHS = 2000;
 /** A minified line can be a whole file. */
 const MAX_LINE_CHARS = 300;
 const MAX_PATH_CHARS = 1000;
@@ -35,7 +36,8 @@ export function fromCodexChanges(changes: unknown): EditDiff | null {
     return file.added + file.removed > 0 ? file : [];
   });
   if (files.length === 0) return null;
-  return { files: files.slice(0, MAX_FILES), moreFiles: Math.max(0, files.length - MAX_FILES) };
+  const rest = files.slice(MAX_FILES).map(({ path }) => path);
+  return { files: files.slice(0, MAX_FILES), moreFiles: rest.length, ...morePathsOf(rest) };
 }
 
 /** From what one of OpenCode's calls was given and the `metadata` of its outcome; null when they tell of no change. */
@@ -62,7 +64,13 @@ export function sanitize(value: unknown): EditDiff | null {
         more: wholeNumber(file.more),
       }),
     );
-  return files.length > 0 ? { files, moreFiles: wholeNumber(edit.moreFiles) } : null;
+  if (files.length === 0) return null;
+  return { files, moreFiles: wholeNumber(edit.moreFiles), ...morePathsOf(listOf(edit.morePaths)) };
+}
+
+function morePathsOf(paths: readonly unknown[]): Pick<EditDiff, "morePaths"> {
+  const morePaths = paths.slice(0, MAX_MORE_PATHS).map((path) => textOf(path).slice(0, MAX_PATH_CHARS));
+  return morePaths.length > 0 ? { morePaths } : {};
 }
 
 function hunkOf(given: Fields): Hunk {

@@ -15,7 +15,10 @@ const EXTENSIONS: Record<Exclude<PreviewFileKind, "unsupported">, string> = {
     "sql swift toml ts tsx vue xml yaml yml zsh",
   text: "conf gitignore ini license log properties rst text txt",
 };
-const TEXT_NAMES = ["dockerfile", "gemfile", "license", "makefile", "procfile", "readme"];
+const TEXT_NAMES = [".gitignore", "dockerfile", "gemfile", "license", "makefile", "procfile", "readme"];
+
+export const DAMAGED_DOCUMENT =
+  "This file could not be read as a Word document. It may be damaged, password-protected, or still being written.";
 
 export function kindForPath(path: string): PreviewFileKind {
   const ending = extension(path);
@@ -34,4 +37,10 @@ export function extension(path: string): string {
   const name = baseName(path);
   const dot = name.lastIndexOf(".");
   return dot > 0 ? name.slice(dot + 1).toLowerCase() : "";
+}
+
+/** The media type of a file of the kind "image". */
+export function imageType(path: string): string {
+  const ending = extension(path);
+  return `image/${{ jpg: "jpeg", svg: "svg+xml" }[ending] ?? ending}`;
 }

@@ -3,7 +3,7 @@
  * A record that is handed out is shared with the write queue: never edit one.
  */
 import { existsSync, rm } from "node:fs";
-import { basename, join, resolve } from "node:path";
+import { basename, resolve } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { Clock } from "../../../base/clock.ts";
 import type { Unlock } from "../../../base/process-lock.ts";
@@ -16,7 +16,7 @@ import { isLinked, projectOf, readStored } from "./chat-file-write.ts";
 import { createChatIndex } from "./chat-index.ts";
 import { lockTurn } from "./chat-locks.ts";
 import { CHAT_FILE, hasOtherWords } from "./chat-merge.ts";
-import { chatPath, chatsDir, INDEX_FILE, indexPath, sanitizeId } from "./chat-paths.ts";
+import { changesDir, chatPath, chatsDir, INDEX_FILE, indexPath, sanitizeId } from "./chat-paths.ts";
 import type { ChatWriter } from "./chat-writer.ts";
 
 export interface ChatStoreOptions {
@@ -113,7 +113,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     if (isIndexName(address) || (sanitizeId(chatId) !== chatId && !readChat(address))) return;
     queue.write(chatPath(address), CHAT_FILE, null);
     index.remove(repoPath, chatId);
-    rm(join(chatsDir(repoPath), `${sanitizeId(chatId)}.changes`), { recursive: true, force: true }, () => {});
+    rm(changesDir(address), { recursive: true, force: true }, () => {});
   }
 
   /** Takes back a new chat that could not be written. */

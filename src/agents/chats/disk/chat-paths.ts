@@ -13,6 +13,11 @@ export function chatPath({ repoPath, chatId }: ChatAddress): string {
   return join(chatsDir(repoPath), chatFileName(chatId));
 }
 
+/** Holds what each of the chat's turns changed on disk. */
+export function changesDir({ repoPath, chatId }: ChatAddress): string {
+  return join(chatsDir(repoPath), `${sanitizeId(chatId)}.changes`);
+}
+
 export function chatFileName(chatId: string): string {
   return `${sanitizeId(chatId)}.json`;
 }

@@ -11,6 +11,9 @@ export const conversation: PanePart = {
   slot: "body",
   build: () => [buildStage()],
   bind: (pane) => messageBox(pane).addEventListener("input", () => delayPaintForKey(viewOf(pane))),
+  hears: {
+    "turn-asked": async ({ chatId, userId }) => (await import("./show-turn.ts")).showTurn(chatId, userId),
+  },
   follows: ["whole", "changed", "words", "working-line"],
   draw(pane, changed) {
     if (changed.has("whole") || changed.has("changed")) renderChat(pane, { live: !changed.has("whole") });

@@ -6,6 +6,13 @@ import type { ShownMessage } from "./live/live-turn.ts";
 
 /** What the page itself does to a chat, beside what the main process says of it. */
 interface PageHappenings {
+  /** The user wants to see what the turn with that closing message changed, at one file unless `path` is empty. */
+  "changes-asked": { metaId: string; path: string };
+  "artifacts-asked": { highlightId: string };
+  /** The user wants to see the turn that this message of theirs opened. */
+  "turn-asked": { userId: string };
+  /** An answer was saved, renamed or taken out of the saved ones. */
+  "answers-saved": object;
   /** The user has asked to see the chat, and the view has gone to its place. */
   "chat-opened": object;
   /** A message that came live has joined a loaded chat. One that the chat held already is not told. */

@@ -20,6 +20,7 @@ import { queuedMessages } from "../conversation/queue-rows.ts";
 import { chatScrolling } from "../conversation/scrolling/chat-scrolling.ts";
 import { workingTicker } from "../conversation/streaming/working-line.ts";
 import type { PanePart, ViewPart } from "../model/view-part.ts";
+import { artifactsTab, changesTab } from "../outputs/parts.ts";
 import { previewParts } from "../preview/parts.ts";
 import { radio } from "../radio/radio.ts";
 import { contextMeter } from "../side-tools/context-meter.ts";
@@ -43,6 +44,8 @@ export const VIEW_PARTS: ViewPart[] = [
   crumb,
   ...previewParts(TAB_KINDS),
   radio,
+  artifactsTab,
+  changesTab,
   bell,
   tabStrip,
   splitView,

@@ -7,6 +7,7 @@ import { isAgentText, turnAnswer } from "../../../rules/chats/turn-answer.ts";
 import { turnInOrder, visibleTurnItems } from "../../../rules/chats/turn-order.ts";
 import type { Turn } from "../../../rules/chats/turns.ts";
 import { ownState } from "../model/own-state.ts";
+import { changesCard } from "./changes/changes-card.ts";
 import { rowOrNotice } from "./damaged-row.ts";
 import { messageRow, sourceOf, type TurnDrawing } from "./message-row.ts";
 import { timelineRows } from "./timeline.ts";
@@ -41,7 +42,14 @@ export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
     appendTurnFooter(host, turn, drawing.chat);
     return host;
   });
-  return [...rows, footer];
+  const cards = segments.flatMap(({ meta }) =>
+    meta?.changes?.files?.length
+      ? drawing.rows.keep(`changes:${meta.id}`, [meta], () =>
+          rowOrNotice(() => changesCard(meta, drawing.chat.id)),
+        )
+      : [],
+  );
+  return [...rows, ...cards, footer];
 }
 
 function segmentRows(turn: Turn, drawing: TurnDrawing): HTMLElement[] {

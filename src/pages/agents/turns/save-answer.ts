@@ -6,6 +6,7 @@ import { answerOf } from "../../shared/main-answers.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { loaded } from "../model/chats/loaded-chats.ts";
 import { flashNote } from "../model/notes.ts";
+import { announce } from "../model/view-events.ts";
 import { iconButton, onPress, setLabel } from "./icon-button.ts";
 
 type AnswerToSave = Pick<SavedAnswer, "id" | "text" | "model" | "userId" | "at">;
@@ -17,6 +18,7 @@ const REMOVED_NOTICE_MS = 1600;
 export function saveAnswerControls(chat: OpenedChat, answer: AnswerToSave): HTMLElement[] {
   const button = iconButton("bookmark", "");
   button.classList.add("agent-save-answer");
+  Object.assign(button.dataset, { savedIn: chat.id, answerId: answer.id });
   paintSaveButton(button, chat.savedAnswers?.some(({ id }) => id === answer.id) ?? false);
   const result = h("span", { class: "agent-save-result", role: "status" });
 
@@ -25,7 +27,11 @@ export function saveAnswerControls(chat: OpenedChat, answer: AnswerToSave): HTML
     const on = button.ariaPressed !== "true";
     if (!(await setAnswerSaved(chat.id, answer, on))) return;
     paintSaveButton(button, on);
-    result.textContent = on ? "Saved to Artifacts" : "Removed from Artifacts";
+    const click = () =>
+      announce({ kind: "artifacts-asked", chatId: chat.id, highlightId: `answer:${answer.id}` });
+    result.replaceChildren(
+      on ? h("button", { type: "button", click }, "Saved to Artifacts") : "Removed from Artifacts",
+    );
     clearTimeout(clearing);
     clearing = window.setTimeout(() => result.replaceChildren(), on ? SAVED_NOTICE_MS : REMOVED_NOTICE_MS);
   });
@@ -44,9 +50,19 @@ export async function setAnswerSaved(chatId: string, answer: AnswerToSave, on: b
     flashNote(reply.error || `That answer could not be ${on ? "saved" : "removed"}.`, "error");
     return false;
   }
-  const chat = loaded.chatById.get(chatId);
-  if (chat) chat.savedAnswers = reply.savedAnswers;
+  applySavedAnswers(chatId, reply.savedAnswers);
   return true;
+}
+
+export function applySavedAnswers(chatId: string, savedAnswers: SavedAnswer[]): void {
+  const chat = loaded.chatById.get(chatId);
+  if (chat) chat.savedAnswers = savedAnswers;
+  for (const button of document.querySelectorAll<HTMLElement>(`[data-saved-in="${CSS.escape(chatId)}"]`))
+    paintSaveButton(
+      button,
+      savedAnswers.some(({ id }) => id === button.dataset.answerId),
+    );
+  announce({ kind: "answers-saved", chatId });
 }
 
 function paintSaveButton(button: HTMLElement, on: boolean): void {

@@ -54,8 +54,6 @@ export const agentSwitches: CreateCard = (dashboard) => {
       title: "Show code changes",
       description: "Show edits as diffs. Click one to open the file.",
       words: "diff",
-      // No chat draws diffs yet.
-      hidden: true,
     },
     agentBackupModel: {
       title: "Use a backup model when Claude is overloaded",

@@ -21,26 +21,6 @@ export function iconButton(
   return h("button", { ...marks, click }, iconElement(icon, 14));
 }
 
-export function textButton(label: string, click: () => unknown, look = "secondary"): HTMLButtonElement {
-  return h("button", { type: "button", class: `t-btn t-btn--sm t-btn--${look}`, click }, label);
-}
-
-export function emptyState(
-  mark: Element,
-  title: string,
-  text: string,
-  ...buttons: HTMLElement[]
-): HTMLElement {
-  return h(
-    "div",
-    { class: "t-empty agent-preview-empty", role: "status" },
-    mark,
-    h("p", { class: "t-empty__title" }, title),
-    h("p", { class: "t-empty__text" }, text),
-    buttons.length > 0 && h("div", { class: "agent-preview-actions" }, ...buttons),
-  );
-}
-
 /** Leaves a node that is there already alone, with its scroll position and its caret. */
 export function holdOnly(holder: HTMLElement, node: Node | undefined): void {
   if (holder.firstChild !== (node ?? null)) holder.replaceChildren(...(node ? [node] : []));

@@ -1,8 +1,10 @@
 /** Opening a file in the kind of tab that its name asks for. */
+
 import { baseName } from "../../../../rules/preview/file-kinds.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
+import { revealFile } from "../../model/preview/controls.ts";
 import type { OpenSettings, PreviewTab } from "../../model/preview/tabs.ts";
 import { workFolder } from "../../model/projects/place-on-screen.ts";
 import { loadKind, typeForFile } from "./kinds.ts";
@@ -20,7 +22,7 @@ export async function openPath(written: string, settings: OpenSettings = {}): Pr
     return null;
   }
   if (found.ok && found.isDirectory) {
-    await reveal(path);
+    await revealFile(path);
     return null;
   }
   // The user may have gone elsewhere meanwhile.
@@ -46,11 +48,6 @@ export async function loadPending(tab: PreviewTab): Promise<void> {
   if (!settings) return;
   tab.pendingOpen = undefined;
   await load(tab, settings, (await resolvePath(tab.path!)).ok);
-}
-
-export async function reveal(path: string): Promise<void> {
-  const answer = await answerOf(window.zpAgent.revealInFinder(path));
-  if (!answer.ok) flashNote(answer.error, "error");
 }
 
 /** In the user's own browser, or in the file's usual app. */

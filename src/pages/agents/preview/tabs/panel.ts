@@ -11,20 +11,14 @@ import { here } from "../../../shared/platform-words.ts";
 import { switches } from "../../../shared/switches.ts";
 import { describe, fillOnce } from "../../model/controls.ts";
 import { flashNote } from "../../model/notes.ts";
+import { emptyState, revealFile, textButton } from "../../model/preview/controls.ts";
 import type { PreviewTab, TabStatus, TabView } from "../../model/preview/tabs.ts";
-import {
-  emptyState,
-  followDrag,
-  holdOnly,
-  iconButton,
-  oncePerFrame,
-  textButton,
-} from "../column/controls.ts";
+import { followDrag, holdOnly, iconButton, oncePerFrame } from "../column/controls.ts";
 import { columnLayout } from "../column/layout.ts";
 import { ENTER_EASE } from "../column/motion.ts";
 import { column, isCoveringChat, isOnScreen, setOpen, toggleExpanded } from "../column-state.ts";
 import { createAgentStrip } from "./agent-tabs.ts";
-import { loadPending, openExternal, reveal } from "./file-tabs.ts";
+import { loadPending, openExternal } from "./file-tabs.ts";
 import { kindOf } from "./kinds.ts";
 import { createPageBox } from "./page-box.ts";
 import { activeTab, places } from "./places.ts";
@@ -127,7 +121,12 @@ function createFileTools() {
   const path = h("span", { id: "agentPreviewPath" });
   const extra = h("div", { class: "agent-preview-extra" });
   const buttons = [
-    iconButton("folder-open", here("Show in Finder"), () => reveal(activeTab()!.path!), "agentPreviewReveal"),
+    iconButton(
+      "folder-open",
+      here("Show in Finder"),
+      () => revealFile(activeTab()!.path!),
+      "agentPreviewReveal",
+    ),
     iconButton("external", "Open in app", () => openExternal(activeTab()!), "agentPreviewOpenExternal"),
   ];
   const element = h("div", { id: "agentPreviewFileTools" }, path, extra, ...buttons);

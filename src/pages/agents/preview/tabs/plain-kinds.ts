@@ -1,7 +1,8 @@
 /** The kinds of tabs that have next to nothing of their own to draw. */
+
 import { here } from "../../../shared/platform-words.ts";
-import type { PreviewTab, TabKind, TabStatus } from "../../model/preview/tabs.ts";
-import { reveal } from "./file-tabs.ts";
+import { failure } from "../../model/preview/controls.ts";
+import type { TabKind } from "../../model/preview/tabs.ts";
 
 export const pdfTab: TabKind = {
   open(tab) {
@@ -24,12 +25,3 @@ export const fileWithoutViewer: TabKind = {
 export const customTab: TabKind = {
   view: (tab) => ({ body: tab.render!(), toolbar: tab.hideToolbar ? new Text() : undefined }),
 };
-
-function failure({ path = "" }: PreviewTab, title: string, text: string): TabStatus {
-  return {
-    kind: "error",
-    title,
-    text,
-    action: { label: here("Show in Finder"), run: () => void reveal(path) },
-  };
-}

@@ -7,9 +7,10 @@ import { answerOf } from "../../../shared/main-answers.ts";
 import { fillOnce } from "../../model/controls.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
+import { emptyState, textButton } from "../../model/preview/controls.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { workFolder } from "../../model/projects/place-on-screen.ts";
-import { emptyState, iconButton, textButton } from "../column/controls.ts";
+import { iconButton } from "../column/controls.ts";
 import { activeTab, allTabs } from "../tabs/places.ts";
 import { sendTo } from "../tabs/web-tabs.ts";
 

@@ -2,8 +2,8 @@
 import "./web.css";
 import { iconElement } from "../../../../design/icons.ts";
 import { normalizeBrowserAddress } from "../../../../rules/preview/address.ts";
+import { emptyState, textButton } from "../../model/preview/controls.ts";
 import type { PreviewTab, TabKind, TabView } from "../../model/preview/tabs.ts";
-import { emptyState, textButton } from "../column/controls.ts";
 import { activeTab } from "../tabs/places.ts";
 import { putBack, reloadTab, sendTo, showWindow } from "../tabs/web-tabs.ts";
 import { applyServerState, createServerList, loadServers } from "./server-list.ts";

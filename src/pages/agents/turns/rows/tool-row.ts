@@ -1,6 +1,9 @@
+import type { OpenedChat } from "../../../../contract/records/chat.ts";
 import type { ToolMessage } from "../../../../contract/records/chat-message.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
+import { sanitize } from "../../../../rules/chats/agent-edit-diff.ts";
+import { editCards } from "../changes/edit-card.ts";
 import { announceToggle, foldChevron, folds } from "../folds.ts";
 import { lightenText } from "../heavy-text.ts";
 import { toolPresentation, toolSaid } from "./tool-presentation.ts";
@@ -10,7 +13,7 @@ const PREVIEW_CHARS = 400;
 const REFUSED = "Not allowed";
 
 /** Every tool is drawn as a command is: what it was, and one line that opens in place. */
-export function toolRow(message: ToolMessage): HTMLElement {
+export function toolRow(message: ToolMessage, chat?: OpenedChat): HTMLElement {
   const { kind, icon, label, preview } = toolPresentation(message);
   const key = `toolRow:${message.id || `${message.name}:${message.text}`}`;
   const control = h(
@@ -33,10 +36,12 @@ export function toolRow(message: ToolMessage): HTMLElement {
     h("span", { class: "agent-tool-preview" }, preview.slice(0, PREVIEW_CHARS)),
     foldChevron(),
   );
+  const edit = sanitize(message.edit);
   const row = h(
     "div",
     { class: "agent-msg-tool", "data-tool-kind": kind, "data-tool-id": message.id },
     control,
+    edit && chat && editCards(edit, chat, message.id),
   );
   show(folds.open.get(key) ?? false);
   return row;
@@ -47,8 +52,8 @@ export function toolRow(message: ToolMessage): HTMLElement {
 
   function show(open: boolean): void {
     control.ariaExpanded = String(open);
-    if (open) row.append(toolBody(message));
-    else control.nextSibling?.remove();
+    if (open) control.after(toolBody(message));
+    else row.querySelector(".agent-tool-body")?.remove();
   }
 
   function toggle(): void {

@@ -1,0 +1,32 @@
+/** What is new or changed in a folder and its repositories, against their last commits. */
+import { realpath, stat } from "node:fs/promises";
+import { dirname, relative } from "node:path";
+import type { FolderChanges } from "../contract/records/outputs.ts";
+import { type Git, getWorktreeStatus } from "../projects/index.ts";
+import { findRepoRoots, repoRootOf } from "./changes/repositories.ts";
+
+/** Rejects for a missing folder and when git fails, either of which must not look like a clean folder. */
+export async function buildPreviewFileSummary(git: Git, given: string, home: string): Promise<FolderChanges> {
+  const folder = await realpath(given);
+  const inside = (await findRepoRoots(folder, home)).map(({ path }) => path);
+  const roots = new Set([...(repoRootOf(folder, home) ? [folder] : []), ...inside]);
+  const statuses = await Promise.all([...roots].map((root) => getWorktreeStatus(git, root)));
+  const files: FolderChanges["files"] = [];
+  for (const { worktreePath, files: changed } of statuses) {
+    for (const { fullPath, isNew } of changed) {
+      const isOwn = repoRootOf(dirname(fullPath), home) === repoRootOf(worktreePath, home);
+      if (!isOwn || !(await stat(fullPath).catch(() => null))?.isFile()) continue;
+      files.push({ status: isNew ? "added" : "modified", path: relative(folder, fullPath), fullPath });
+    }
+  }
+  files.sort((one, other) => one.path.localeCompare(other.path));
+  const addedCount = files.filter(({ status }) => status === "added").length;
+  const modifiedCount = files.length - addedCount;
+  const parts = [addedCount && `${addedCount} new`, modifiedCount && `${modifiedCount} updated`].filter(
+    Boolean,
+  );
+  const title = files.length
+    ? `${files.length} ${files.length === 1 ? "file" : "files"} changed (${parts.join(", ")})`
+    : "No added or updated files";
+  return { files, addedCount, modifiedCount, deletedCount: 0, title };
+}

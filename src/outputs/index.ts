@@ -1,0 +1,101 @@
+/** What chats changed and made: the record of each turn's changes, and a chat's artifacts. Each is loaded on first use. */
+import { type Agents, addressOf, type TurnHooks, type TurnParticipant } from "../agents/index.ts";
+import type { Domain } from "../base/domain.ts";
+import { onFirstUse } from "../base/first-use.ts";
+import type { Host } from "../base/host.ts";
+import type { PageRegistry } from "../base/page-registry.ts";
+import type { Refusal } from "../contract/answers.ts";
+import { zpAgent } from "../contract/zp-agent.ts";
+import type { Projects } from "../projects/index.ts";
+import { fieldsOf, textOf } from "../rules/loose-json.ts";
+import type { Terminals } from "../terminals/index.ts";
+import type { TurnSnapshot } from "./changes/collect.ts";
+
+export interface OutputsNeeds {
+  agents: Pick<Agents, "chats" | "lineMasker">;
+  projects: Pick<Projects, "git">;
+  terminals: Pick<Terminals, "folderOf">;
+}
+
+export interface Outputs extends Domain {
+  readonly participant: TurnParticipant;
+}
+
+export function createOutputs(host: Host, { agents, projects: { git }, terminals }: OutputsNeeds): Outputs {
+  const { clock, home, log } = host;
+  const { members } = zpAgent;
+  const changes = onFirstUse(async () =>
+    (await import("./changes/turn-changes.ts")).createTurnChanges({ agents, git, clock, home, log }),
+  );
+  const isOn = () => host.settings.isOn("agentCodeChanges");
+
+  const participant: TurnParticipant = {
+    name: "changes",
+    begin(turn): TurnHooks {
+      let before: TurnSnapshot | null = null;
+      let recorded = Promise.resolve();
+      return {
+        async beforeSend() {
+          if (isOn()) before = await (await changes.load()).snapshot(turn);
+          return undefined;
+        },
+        afterClosingRow({ closingRow }) {
+          if (closingRow && isOn())
+            recorded = changes.load().then(({ record }) => record(turn, closingRow.id, before));
+        },
+        inBackground: () => recorded,
+      };
+    },
+    chatDeleted: ({ chatId }) => changes.loaded?.forget(chatId),
+  };
+
+  function changeOperations(registry: PageRegistry): void {
+    registry.handle(members.turnChangesList, async (_, asked) =>
+      (await changes.load()).list(addressOf(asked)),
+    );
+    registry.handle(members.turnChangesRead, async (_, asked) =>
+      (await changes.load()).read(addressOf(asked), textOf(asked.metaId)),
+    );
+    registry.handle(members.turnChangesLines, async (_, asked) =>
+      (await changes.load()).lines(addressOf(asked), textOf(asked.metaId), asked),
+    );
+    registry.handle(members.fileSummary, async (_, target) => {
+      const { id = target, cwd } = fieldsOf(target);
+      const folder = terminals.folderOf(textOf(id)) || textOf(cwd);
+      if (!folder) return { ok: false, error: "That agent is gone." };
+      const { buildPreviewFileSummary } = await import("./file-summary.ts");
+      return buildPreviewFileSummary(git, folder, home).then(
+        (summary) => ({ ok: true as const, ...summary }),
+        refusal("Could not read that folder."),
+      );
+    });
+  }
+
+  function artifactOperations(registry: PageRegistry): void {
+    const pathOf = (payload: unknown) => textOf(fieldsOf(payload).path);
+    registry.handle(members.chatArtifacts, async (_, asked) => {
+      const { chatArtifacts } = await import("./artifacts/collection.ts");
+      return chatArtifacts({ chats: agents.chats, git, clock, home }, addressOf(asked)).catch(
+        refusal("Could not load artifacts."),
+      );
+    });
+    registry.handle(members.artifactsFolder, async (_, asked) =>
+      (await import("./artifacts/folder-view.ts")).listFolder(pathOf(asked), home),
+    );
+    registry.handle(members.artifactThumbnail, async (_, asked) =>
+      (await import("./artifacts/folder-view.ts")).thumbnail(pathOf(asked), host),
+    );
+  }
+
+  return {
+    participant,
+    operations(registry) {
+      changeOperations(registry);
+      artifactOperations(registry);
+    },
+  };
+}
+
+function refusal(otherwise: string): (error: unknown) => Refusal {
+  return (error) => ({ ok: false, error: (error instanceof Error && error.message) || otherwise });
+}
