@@ -6,6 +6,7 @@ import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { Shell } from "../../platform/desktop.ts";
 import { textOf } from "../../rules/loose-json.ts";
+import { pathSpellings } from "../../rules/projects/path-spellings.ts";
 
 const NO_PATH = { ok: false, error: "Path is required" } as const;
 
@@ -30,7 +31,7 @@ export function registerPathOperations(
     if (!written) return { ok: false };
     const absolute = (text: string) =>
       text.startsWith("~/") ? join(home, text.slice(2)) : resolve(base, text);
-    for (const spelling of [written, unescaped(written)]) {
+    for (const spelling of pathSpellings(written)) {
       const found = await statOf(absolute(spelling));
       if (found) return { ok: true, path: absolute(spelling), isDirectory: found.isDirectory() };
     }
@@ -66,14 +67,4 @@ async function openOrReveal(shell: PathParts["shell"], target: string) {
 
 function statOf(path: string) {
   return stat(path).catch(() => null);
-}
-
-/** A link's target has "%20" for a space. A lone "%" is part of the name. */
-function unescaped(text: string): string {
-  try {
-    const plain = decodeURIComponent(text.replaceAll(/%(?![\da-f]{2})/gi, "%25"));
-    return /\p{Cc}/u.test(plain) ? text : plain;
-  } catch {
-    return text;
-  }
 }

@@ -5,6 +5,7 @@ import type { Host } from "../../base/host.ts";
 import type { PageRegistry } from "../../base/page-registry.ts";
 import { type RunProgram, runProgram } from "../../base/run-program.ts";
 import type { NotificationSettings, PermissionStatus } from "../../contract/records/app.ts";
+import { zpAgent } from "../../contract/zp-agent.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import { zp } from "../../contract/zp-onboarding.ts";
 
@@ -142,6 +143,11 @@ export function createPermissions(host: Host, { backend, run = runProgram }: Per
     registry.handle(zp.members.openScreenRecording, openScreenRecording);
     // Each recording of a meeting starts a process of its own, which sees a new grant by itself.
     registry.handle(zpDash.members.openMeetingCaptureSettings, () => openPrivacySettings("screenRecording"));
+    registry.handle(zpAgent.members.previewAutomationSettings, async () =>
+      (await openPrivacySettings("automation"))
+        ? { ok: true }
+        : { ok: false, error: "The settings could not be opened." },
+    );
     registry.handle(zpDash.members.getNotificationSettings, () => readNotifications(false));
     registry.handle(zp.members.notificationSettings, () => readNotifications(false));
     registry.handle(zpDash.members.requestNotifications, () => readNotifications(true));
