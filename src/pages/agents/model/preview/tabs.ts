@@ -28,6 +28,8 @@ export interface PreviewTab {
   /** Its opener's word for the file's change, such as "added" or "deleted". */
   status?: string;
   missing?: boolean;
+  /** The PDF that was made of its file, and is shown in its place. */
+  pdfPath?: string;
   /** Its file has not been looked at yet. */
   isOpening?: boolean;
   /** The file is looked at when the tab is next shown. */

@@ -61,7 +61,10 @@ export async function openExternal({ url, path = "" }: PreviewTab): Promise<void
 }
 
 async function load(tab: PreviewTab, settings: OpenSettings, exists: boolean): Promise<void> {
-  const type = exists ? typeForFile(tab.path!) : "file";
+  const byName = typeForFile(tab.path!);
+  // The changes of a web page, and all that git knows of a deleted file, are lines of text.
+  const asLines = exists ? settings.preferDiff && byName === "browser" : settings.status === "deleted";
+  const type = asLines ? "source" : exists ? byName : "file";
   const kind = await loadKind(type);
   Object.assign(tab, { type, missing: !exists, error: "", isOpening: false });
   kind.open?.(tab, settings);

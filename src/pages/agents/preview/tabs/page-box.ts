@@ -25,9 +25,11 @@ export function createPageBox() {
 
 async function askForPage(tab: PreviewTab): Promise<void> {
   tab.partition ||= places.onScreen?.partition;
-  const { id, url, path = "", partition, retry: reload, navigate } = tab;
+  const { id, url, pdfPath, path = "", partition, retry: reload, navigate } = tab;
   const source =
-    tab.type === "pdf" ? ({ kind: "pdf", path } as const) : ({ kind: "browser", url, partition } as const);
+    tab.type === "pdf" || pdfPath
+      ? ({ kind: "pdf", path: pdfPath ?? path } as const)
+      : ({ kind: "browser", url, partition } as const);
   const request: NativeTab = { id, ...source, ...(reload && { reload }), ...(navigate && { navigate }) };
   Object.assign(tab, { retry: false, navigate: false, hasPage: true });
   const answer = await answerOf(window.zpAgent.previewShowNative(request));

@@ -1,0 +1,74 @@
+/** A Word file, page by page, with its own styles kept apart from the app's. */
+import { h } from "../../../design/elements.ts";
+import { DAMAGED_DOCUMENT } from "../../../rules/preview/file-kinds.ts";
+import { documentFitScale } from "../../../rules/preview/sizes.ts";
+import { sizeLabel } from "../../shared/formats.ts";
+import { answerOf } from "../../shared/main-answers.ts";
+import { flashNote } from "../model/notes.ts";
+import { previewColumn } from "../model/preview/column.ts";
+import { failure } from "../model/preview/controls.ts";
+import type { TabView } from "../model/preview/tabs.ts";
+import { fileKind, metaLine, type OpenFile, scrollArea } from "./file-tab.ts";
+
+const GUTTER = 16;
+/** They stand after the renderer's own rules, and so win over them. */
+const PAGE_RULES = `
+  :host { all: initial; display: block; contain: paint; min-width: min-content; color-scheme: light; user-select: text; }
+  .docx-wrapper { padding: ${GUTTER}px ${GUTTER}px 0; background: none; }
+  .docx-wrapper > section.docx { margin-bottom: ${GUTTER}px; box-shadow: 0 1px 4px rgb(0 0 0 / 35%); }
+  [role="link"] { cursor: pointer; }`;
+
+export const documentTab = fileKind({
+  draw(open) {
+    const { file } = open;
+    void pagesOf(open).then((view) => open.file === file && open.show(view));
+    return { body: { kind: "loading", title: "Drawing document", text: open.tab.label } };
+  },
+});
+
+async function pagesOf({ tab, file }: OpenFile): Promise<TabView> {
+  const { bytes, size } = file;
+  file.bytes = undefined;
+  const failed = (text: string) => ({ body: failure(tab, "Document could not be shown", text) });
+  const renderer = await import("docx-preview").catch(() => null);
+  if (!renderer) return failed("The Word reader could not be loaded. Restart Tamsel and try again.");
+  const [host, styles, pages] = [h("div"), h("div"), h("div")];
+  try {
+    // An embedded HTML part would be a page inside the page.
+    const options = { ignoreFonts: true, renderAltChunks: false, renderComments: false, useBase64URL: true };
+    await renderer.renderAsync(bytes, pages, styles, options);
+  } catch {
+    return failed(DAMAGED_DOCUMENT);
+  }
+  const root = host.attachShadow({ mode: "open" });
+  root.append(styles, pages, h("style", {}, PAGE_RULES));
+  for (const link of pages.querySelectorAll("a")) tameLink(link, root);
+
+  const area = scrollArea(tab.label, host);
+  let pageWidth = 0;
+  new ResizeObserver(() => {
+    pageWidth ||= Math.max(0, ...[...pages.querySelectorAll("section")].map((page) => page.offsetWidth));
+    if (pageWidth && area.clientWidth)
+      pages.style.zoom = String(documentFitScale(pageWidth + 2 * GUTTER, area.clientWidth));
+  }).observe(area);
+  return { body: area, meta: metaLine(sizeLabel(size), "Word") };
+}
+
+/** Every link loses its address, which would lead the whole window away. Bookmarks, web pages and mail still work. */
+function tameLink(link: HTMLAnchorElement, root: ShadowRoot): void {
+  const target = link.getAttribute("href")?.trim() ?? "";
+  link.removeAttribute("href");
+  if (!/^(?:#.|https?:|mailto:)/i.test(target)) return;
+  Object.assign(link, { role: "link", tabIndex: 0, title: target.startsWith("#") ? "" : target });
+  link.addEventListener("click", follow);
+  link.addEventListener("keydown", ({ key }) => key === "Enter" && follow());
+
+  async function follow(): Promise<void> {
+    if (target.startsWith("#")) root.getElementById(target.slice(1))?.scrollIntoView();
+    else if (/^http/i.test(target)) (await previewColumn()).openUrl(target);
+    else {
+      const answer = await answerOf(window.zpAgent.openUrl(target));
+      if (!answer.ok) flashNote(answer.error || "Could not open that link", "error");
+    }
+  }
+}
