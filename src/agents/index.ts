@@ -35,8 +35,8 @@ import { createUpkeep } from "./upkeep.ts";
 import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
 export { GROK_ENV } from "./catalog/index.ts";
-export type { AgentEvent, MusePlanUsage, SendOptions, TurnResult } from "./engine/index.ts";
 export { addressOf, CHAT_GONE, changesDir, sanitizeId, summarise } from "./chats/index.ts";
+export type { AgentEvent, MusePlanUsage, SendOptions, TurnResult } from "./engine/index.ts";
 export {
   type AgentShell,
   createAgentShell,
