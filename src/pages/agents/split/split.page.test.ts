@@ -6,7 +6,8 @@ import { removeChat } from "../model/chats/chat-changes.ts";
 import { messageBox } from "../model/chats/message-box.ts";
 import { paneForChat, paneSlots } from "../model/panes.ts";
 import { openInSplit } from "../model/split.ts";
-import { menuItems, openTabMenu, openTabs, pickFromMenu, strip, tab } from "../tabs/tabs.fixture.ts";
+import { all, menuItems, openTabMenu, openTabs, pickFromMenu, strip, tab } from "../tabs/tabs.fixture.ts";
+import { approval } from "../turns/approval/approval.fixture.ts";
 import { splitGrid } from "./grid.ts";
 
 /** The panes' chats in order, the focused one in capitals. */
@@ -58,6 +59,21 @@ test("with four chats at work, typing and Escape reach only the focused pane", a
     ["d"],
   );
   for (const id of "abc") bridge.turns.get(id)!.end("Done.");
+});
+
+test("a request in another pane takes neither the caret nor a key, and one click answers it for its own chat", async () => {
+  await openSplit("ab");
+  const turn = bridge.begin("a");
+  turn.save(approval());
+  const allow = () => all(".agent-approval button").find((button) => button.textContent === "Allow");
+  await until(allow);
+  await person.press("Enter");
+  await person.press("Escape");
+  assert.deepEqual([panes(), bridge.calls("chatApproval"), bridge.calls("chatStop")], ["aB", [], []]);
+  await person.click(allow()!);
+  await until(() => bridge.calls("chatApproval").length > 0);
+  assert.deepEqual([panes(), bridge.calls("chatApproval")[0]![0].chatId], ["Ab", "a"]);
+  turn.end("Done.");
 });
 
 test("closing a pane, the focused one too, leaves its tab and its draft", async () => {

@@ -121,6 +121,12 @@ test("a double click renames a tab, and neither news nor a tab key takes the fie
 
 test("a dragged order outlasts a restart, and a reopened tab goes to the end", async () => {
   await openTabs("abc");
+  // The open tab loses its dot, and the others move up.
+  await until(
+    () =>
+      !document.querySelector(".active.has-status") &&
+      one("#agentTabs").getAnimations({ subtree: true }).length === 0,
+  );
   const { left, top } = tab("a").getBoundingClientRect();
   await person.drag(tab("c"), { x: left + 4, y: top + 10 });
   await stripBecomes("cAb");
