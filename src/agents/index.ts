@@ -4,13 +4,15 @@ import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
+import type { Answer } from "../contract/answers.ts";
 import type { Push } from "../contract/operations.ts";
+import type { ChatRecord } from "../contract/records/chat.ts";
 import type { ChatEvent, ChatNews } from "../contract/records/chat-event.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import type { OpenOptions } from "../platform/desktop.ts";
 import { type Projects, STATE_EXCLUDES } from "../projects/index.ts";
 import { cliOf } from "../rules/agents/agent-clis.ts";
-import { buildCoderCommand, createAgentModels } from "./catalog/index.ts";
+import { type AgentModels, buildCoderCommand, createAgentModels } from "./catalog/index.ts";
 import {
   type ChatStore,
   type ChatWriter,
@@ -27,6 +29,7 @@ import {
   type Engine,
   type MemoryPressure,
   type Ownership,
+  readClaudeContextReport,
 } from "./engine/index.ts";
 import type { AgentShell } from "./launch/index.ts";
 import { type AgentLogins, accountFor, createLoginsFace, DEFAULT_ID, ProfileStore } from "./logins/index.ts";
@@ -34,13 +37,27 @@ import { type ChatEngine, createTurns, createUsedProjects, type TurnsApi } from 
 import { createUpkeep } from "./upkeep.ts";
 import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
-export { GROK_ENV } from "./catalog/index.ts";
-export { addressOf, CHAT_GONE, changesDir, sanitizeId, summarise } from "./chats/index.ts";
+export { buildReviewerArgv, CHEAP_MODEL, createAgentModels, GROK_ENV } from "./catalog/index.ts";
+export {
+  addressOf,
+  CHAT_GONE,
+  type Cut,
+  changesDir,
+  handoverTranscript,
+  sanitizeId,
+  stepText,
+  summarise,
+  turnsFrom,
+  type WorkStep,
+  withoutThread,
+} from "./chats/index.ts";
 export type { AgentEvent, MusePlanUsage, SendOptions, TurnResult } from "./engine/index.ts";
+export { contextWindowFor } from "./engine/index.ts";
 export {
   type AgentShell,
   createAgentShell,
   gitBashOf,
+  quoteLine,
   shellQuote,
   stripInheritedAgentSession,
   type Variables,
@@ -48,7 +65,7 @@ export {
 export type { AgentLogins } from "./logins/index.ts";
 export { isReadOnly, modesArgument } from "./modes/index.ts";
 export type { ChatAgent, Turn, TurnEnd, TurnHooks, TurnParticipant } from "./turns/index.ts";
-export { resumeLine } from "./turns/index.ts";
+export { isQuotaError, NOTE_PASS, resumeLine } from "./turns/index.ts";
 
 const NOT_SAVED = "A chat could not be saved. Its latest changes are still in memory.";
 /** How long a stopped agent has to end its turn by itself. */
@@ -66,6 +83,13 @@ export interface AgentsNeeds {
 export interface Agents extends Domain, TurnsApi, Pick<Engine, "museUsageOf"> {
   readonly chats: ChatStore;
   readonly logins: AgentLogins;
+  readonly models: Pick<AgentModels, "findChoice" | "cheapChoiceFor">;
+  /** Claude's own account of what fills the chat's thread. It costs no model call. */
+  readClaudeContext(
+    repoPath: string,
+    chat: ChatRecord,
+    signal: AbortSignal,
+  ): Promise<Answer<{ markdown: string }>>;
   /** Whoever starts an agent CLI hands it the child. */
   readonly ownership: Ownership;
   /** Tells the window and every listener. */
@@ -76,7 +100,10 @@ export interface Agents extends Domain, TurnsApi, Pick<Engine, "museUsageOf"> {
   memoryPressure(): MemoryPressure;
   running(): { agents: number };
   /** The line that starts that model's CLI in a terminal; empty for an id that names no model. */
-  coderCommand(choiceId: string, options: { agentName: string; fullPermissions: boolean }): string;
+  coderCommand(
+    choiceId: string,
+    options: { agentName: string; fullPermissions: boolean; memoryText?: string },
+  ): string;
   /** What puts a run of that CLI on a login; without an id, on the active one. */
   loginVariables(cli: string, loginId: string): Record<string, string>;
   /** On the user's PATH as far as it is known by now. Empty when there is none. */
@@ -215,6 +242,17 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
     ...turns.api,
     chats,
     logins: createLoginsFace({ shell, profiles, env, home }),
+    models,
+    readClaudeContext: (repoPath, chat, signal) =>
+      readClaudeContextReport(
+        { shell, clock, ownership },
+        {
+          choice: models.findChoice(chat.coderChoiceId),
+          sessionId: chat.sessionId,
+          signal,
+          ...turns.claudeContextPlace(repoPath, chat),
+        },
+      ),
     ownership,
     sendChatEvent,
     onChatEvent(listener) {

@@ -143,9 +143,9 @@ export const agentChats = {
   chatContextSummary: request<[payload: ChatAddress], Answer<ContextSummary>>(),
   chatCompactNow: request<[payload: ChatAddress], Answer<{ status: CompactStatus }>>(),
   readMemory: request<[payload: { repoPath: string }], Answer<ProjectMemory>>(),
-  /** Without a branch the project's own notes are changed. */
+  /** Without a branch the project's own notes are changed. A list's lines are added; only those in `removed` go. */
   writeMemory: request<
-    [payload: { repoPath: string; branchSlug?: string; updates: MemoryUpdates }],
+    [payload: { repoPath: string; branchSlug?: string; updates: MemoryUpdates; removed?: MemoryUpdates }],
     Answer<ProjectMemory>
   >(),
   graduateMemory: request<[payload: { repoPath: string; branchSlug: string }], Answer<ProjectMemory>>(),

@@ -9,10 +9,12 @@ import type { Domains } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
 import { createCloud } from "../cloud/index.ts";
+import { createContext } from "../context/index.ts";
 import { createDictation } from "../dictation/index.ts";
 import { createJobs } from "../jobs/index.ts";
 import { createKeepAwake } from "../keep-awake/index.ts";
 import { createMeetings } from "../meetings/index.ts";
+import { createMemory, type Memory } from "../memory/index.ts";
 import { createMemoryUsage } from "../memory-usage/index.ts";
 import { createNotifications } from "../notifications/index.ts";
 import { createOutputs } from "../outputs/index.ts";
@@ -79,7 +81,12 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const shell = createAgentShell(host);
   const projects = createProjects(host, { shell, flushProject: (path) => agents.chats.flushProject(path) });
   const agents = createAgents(host, { shell, projects, fetchModelList: cloud.fetchAgentModelCatalog });
-  const terminals = createTerminals(host, { agents, projects });
+  const terminals = createTerminals(host, {
+    agents,
+    projects,
+    memory: { openSession: (session) => memory.openSession(session) },
+    installCommands: (): string => tools.installCommands(),
+  });
   const usage = createUsage(host, { agents, shell });
   const preview = createPreview(host, {
     shell,
@@ -99,6 +106,8 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const keepAwake = createKeepAwake(host);
   const notifications = createNotifications(host, { agents, backend });
   cloud.setUsageSources({ backend: (route) => localGet(backend.backendRequest, route) });
+  const memory: Memory = createMemory(host, { agents, projects, backend });
+  const context = createContext(host, { agents });
   const memoryUsage = createMemoryUsage(host, { agents, backend });
   const jobs = createJobs(host, {
     agents,
@@ -108,7 +117,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     rememberProjects: usage.projects.remember,
   });
   const plans = createPlans(agents);
-  const tools = createTools(host, { commands: [jobs.command, plans.command] });
+  const tools = createTools(host, { commands: [memory.command, jobs.command, plans.command] });
   const projectChanges = createProjectChanges(host, {
     projects,
     agents,
@@ -148,6 +157,8 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     support,
     keepAwake,
     notifications,
+    memory,
+    context,
     memoryUsage,
     jobs,
     plans,

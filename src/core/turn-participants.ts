@@ -1,6 +1,8 @@
 import type { Agents, TurnParticipant } from "../agents/index.ts";
+import type { Context } from "../context/index.ts";
 import type { Jobs } from "../jobs/index.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
+import type { Memory } from "../memory/index.ts";
 import type { Notifications } from "../notifications/index.ts";
 import type { Outputs } from "../outputs/index.ts";
 import type { Plans } from "../plans/index.ts";
@@ -10,6 +12,8 @@ import type { Usage } from "../usage/index.ts";
 
 interface Takers {
   agents: Agents;
+  memory: Memory;
+  context: Context;
   keepAwake: KeepAwake;
   notifications: Notifications;
   usage: Usage;
@@ -33,8 +37,10 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     domains.tools.participant,
     domains.jobs.participant,
     domains.plans.participant,
+    domains.memory.participant,
     own.pickedChats,
     own.handover,
+    domains.context.participants.note,
     own.chatNotes,
     own.streamedWords,
     own.liveJoin,
@@ -44,6 +50,7 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     own.nextLogin,
     own.naming,
     domains.outputs.participant,
+    domains.context.participants.keeper,
     domains.keepAwake.participant,
     domains.notifications.participant,
     domains.usage.participant,

@@ -14,9 +14,9 @@ export { sessionVariables } from "./agent-workspace.ts";
 export { defaultProjectPath, workspaceProjectsRoot } from "./default-project.ts";
 export type { FolderUser } from "./folder-user.ts";
 export { type Git, isLink, withoutLineEnd } from "./git.ts";
-export { memoryBranchOf } from "./memory-branch.ts";
+export { isTracked, memoryBranchOf, UNTITLED_SLUG } from "./memory-branch.ts";
 export type { OwnFolders } from "./own-folders.ts";
-export { projectDir, STATE_EXCLUDES } from "./project-dir.ts";
+export { projectDir, STATE_EXCLUDES, unlinkedPath, unlinkedProjectDir } from "./project-dir.ts";
 export {
   checkProjectFolder,
   FOLDER_UNREADABLE,
@@ -26,6 +26,8 @@ export {
   realFolder,
   rewriteRootPath,
 } from "./project-folder.ts";
+export { sanitizeSlug } from "./worktrees/branch-names.ts";
+export { listWorktrees } from "./worktrees/git-worktrees.ts";
 export { getWorktreeStatus, PATHSPEC } from "./worktrees/working-tree.ts";
 export { planWorktreeRepair } from "./worktrees/worktree-links.ts";
 

@@ -1,12 +1,13 @@
 /** Which record of the project's memory a chat uses. It is asked for every turn, so it starts no git. */
 import { existsSync, readFileSync } from "node:fs";
-import { dirname, join, resolve } from "node:path";
+import { readFile } from "node:fs/promises";
+import { dirname, join, relative, resolve, sep } from "node:path";
 import type { ChatRecord } from "../contract/records/chat.ts";
 import { textOf } from "../rules/loose-json.ts";
 import { isFolder } from "./project-folder.ts";
 
 /** What a chat is filed under when it was made without a name and outside a branch. */
-const UNTITLED_SLUG = "untitled";
+export const UNTITLED_SLUG = "untitled";
 
 /** Its branch's or its row's. Chats in a plain folder keep their plans apart, each under its own id. */
 export function memoryBranchOf(chat: ChatRecord, folder: string): string {
@@ -17,6 +18,29 @@ export function memoryBranchOf(chat: ChatRecord, folder: string): string {
   return chat.worktreeId || checkout ? saved : chat.id;
 }
 
+/**
+ * Whether Git tracks the path or anything below it, as it does with all that came with a clone. The index holds every
+ * tracked path as text, so no git is started.
+ */
+export async function isTracked(path: string): Promise<boolean> {
+  const checkout = checkoutOf(resolve(path));
+  if (!checkout) return false;
+  try {
+    const name = Buffer.from(relative(checkout, path).replaceAll(sep, "/")).toString("latin1");
+    const index = await readFile(join(gitFolderOf(checkout), "index"), "latin1");
+    // Some disks take a name in any letter case.
+    return new RegExp(`${name.replaceAll(/[^\w/]/g, "\\$&")}[/\\0]`, "i").test(index);
+  } catch {
+    return false;
+  }
+}
+
+function gitFolderOf(checkout: string): string {
+  const marker = join(checkout, ".git");
+  const named = isFolder(marker) ? marker : /^gitdir: *(.*)/.exec(readFileSync(marker, "utf8"))?.[1];
+  return resolve(checkout, named ?? marker);
+}
+
 function checkoutOf(folder: string): string {
   const marker = join(folder, ".git");
   if (existsSync(isFolder(marker) ? join(marker, "HEAD") : marker)) return folder;
@@ -24,10 +48,8 @@ function checkoutOf(folder: string): string {
 }
 
 function headBranchOf(checkout: string): string {
-  const marker = join(checkout, ".git");
   try {
-    const gitFolder = isFolder(marker) ? marker : /^gitdir: *(.*)/.exec(readFileSync(marker, "utf8"))?.[1];
-    const head = readFileSync(resolve(checkout, gitFolder ?? marker, "HEAD"), "utf8");
+    const head = readFileSync(join(gitFolderOf(checkout), "HEAD"), "utf8");
     return /^ref: *refs\/heads\/(.*)/.exec(head)?.[1]?.trim() ?? "";
   } catch {
     return "";

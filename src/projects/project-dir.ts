@@ -1,5 +1,5 @@
 /** Each project keeps the app's state for it in one folder of its own, so that the state travels with the project. */
-import { existsSync, renameSync } from "node:fs";
+import { existsSync, lstatSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { messageOf } from "../base/page-registry.ts";
 import type { Log } from "../base/reporting.ts";
@@ -16,6 +16,20 @@ export const MANAGED_EXCLUDES = [".claude/settings.local.json"];
 /** Creates nothing and remembers nothing: ask at the moment of use, and a migration is seen at once. */
 export function projectDir(repoPath: string, ...segments: string[]): string {
   return join(repoPath, projectDirName(repoPath), ...segments);
+}
+
+/** The same for a path that is written to. Throws when any step of it is a link, which a clone may have brought. */
+export function unlinkedProjectDir(repoPath: string, ...segments: string[]): string {
+  return unlinkedPath(repoPath, projectDirName(repoPath), ...segments);
+}
+
+export function unlinkedPath(root: string, ...segments: string[]): string {
+  return segments.reduce((folder, segment) => {
+    const path = join(folder, segment);
+    if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink())
+      throw new Error(`${path} is a link, and Tamsel does not follow it.`);
+    return path;
+  }, root);
 }
 
 export function projectDirName(repoPath: string): string {

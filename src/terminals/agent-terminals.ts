@@ -1,7 +1,7 @@
 /** Agent CLIs that run in a terminal of their own, each in a prepared session and on a login. */
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
-import type { Agents } from "../agents/index.ts";
+import { type Agents, shellQuote } from "../agents/index.ts";
 import type { CancelTimer } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf, type PageRegistry } from "../base/page-registry.ts";
@@ -12,6 +12,7 @@ import type { AgentTerminal } from "../contract/records/terminals.ts";
 import { TERMINAL_WRITE_CHARS } from "../contract/terminal-input.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import type { NewTerminal } from "../contract/zp-agent-terminals.ts";
+import type { Memory } from "../memory/index.ts";
 import type { Projects } from "../projects/index.ts";
 import { textOf } from "../rules/loose-json.ts";
 import { SessionMonitor } from "../usage/index.ts";
@@ -27,6 +28,9 @@ const MOST_SPACE_ID_CHARS = 200;
 export interface AgentTerminalNeeds {
   projects: Pick<Projects, "prepareSession">;
   agents: Pick<Agents, "coderCommand" | "loginVariables">;
+  memory?: Pick<Memory, "openSession">;
+  /** Answers the folder of the agents' commands. */
+  installCommands?(): string;
 }
 
 type Facts = Omit<AgentTerminal, "id" | "status">;
@@ -40,7 +44,8 @@ interface Held {
   cancelLaunch?: CancelTimer;
 }
 
-export function createAgentTerminals(host: Host, { projects, agents }: AgentTerminalNeeds) {
+export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds) {
+  const { projects, agents } = needs;
   const terminals = new Map<string, Held>();
   const list = () => [...terminals.values()].map(({ summary }) => summary());
   const running = () => list().filter(({ status }) => status === "running");
@@ -64,9 +69,18 @@ export function createAgentTerminals(host: Host, { projects, agents }: AgentTerm
     const id = `terminal-${randomUUID()}`;
     const facts = factsOf(prepared, textOf(request.spaceId), host.clock.now());
     const summary = (): AgentTerminal => ({ id, status: session.status, ...facts });
-    const line = agents.coderCommand(prepared.coderChoiceId, prepared);
-    const login = agents.loginVariables(prepared.coderCli, textOf(request.accountId));
+    const loginId = textOf(request.accountId);
+    const login = agents.loginVariables(prepared.coderCli, loginId);
+    const memory = await needs.memory?.openSession({ ...prepared, id, loginId, login });
+    const command = agents.coderCommand(prepared.coderChoiceId, {
+      ...prepared,
+      memoryText: memory?.memoryText,
+    });
+    const line = command && withCommands(command);
     const monitor = monitorFor(prepared, login, { id, facts });
+    monitor.on("turn-end", () =>
+      memory?.turnEnded().catch((error) => host.errors.reportError("terminal-memory", error)),
+    );
     const session: TerminalSession = new TerminalSession(host, {
       cwd: prepared.cwd,
       cols: request.cols,
@@ -88,6 +102,15 @@ export function createAgentTerminals(host: Host, { projects, agents }: AgentTerm
     if (prepared.coderCli) monitor.start();
     if (line) held.cancelLaunch = host.clock.after(LAUNCH_DELAY_MS, () => session.write(`${line}\r`));
     return { ok: true, terminal: summary() };
+  }
+
+  /** The folder is named in the typed line, because a login shell may set its PATH anew. */
+  function withCommands(line: string): string {
+    const folder = needs.installCommands?.();
+    if (!folder) return line;
+    return host.os === "win32"
+      ? `$env:Path = '${folder.replaceAll("'", "''")};' + $env:Path; ${line}`
+      : `PATH=${shellQuote(folder)}:"$PATH" ${line}`;
   }
 
   /** A CLI keeps its logs in its login's folder. */

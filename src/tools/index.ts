@@ -19,6 +19,8 @@ const UNKNOWN_CALLER = "Tamsel does not know this chat. Send it a message in Tam
 export interface Tools extends Domain {
   readonly participant: TurnParticipant;
   has(commandName: string): boolean;
+  /** For an agent that runs outside a chat, and so has no socket. Answers the commands' folder. */
+  installCommands(): string;
 }
 
 export function createTools(host: Host, { commands }: { commands: readonly AgentCommand[] }): Tools {
@@ -68,6 +70,10 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
 
   return {
     has: (commandName) => commands.some(({ name }) => name === commandName),
+    installCommands() {
+      for (const command of commands) writeToolCommand(place, command);
+      return place.folder;
+    },
     participant: {
       name: "agent-commands",
       launch: ({ address, chat }) => ({

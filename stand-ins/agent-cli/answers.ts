@@ -96,6 +96,8 @@ function ownWords(prompt: string): string {
 
 /** A chat is named after the telling words of its first message. Other passes have nothing to say. */
 function passAnswer(prompt: string): string {
+  // Any words would be taken for the summary of the conversation.
+  if (prompt.startsWith("You keep the working notes")) return "";
   if (!prompt.startsWith("Name this")) return "NONE";
   const request = prompt.match(/^## You\s+(.*)/m)?.[1] ?? "";
   const words = (request.toLowerCase().match(/[\p{L}\d]+/gu) ?? []).filter((word) => !SMALL_WORDS.has(word));

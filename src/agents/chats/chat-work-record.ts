@@ -24,7 +24,11 @@ export function turnsFrom({ messages }: ChatRecord, fromIndex = 0): WorkStep[] {
       const files = editedPaths(message);
       return [{ role: "assistant", text: "", toolCalls: 1, ...(files.length > 0 && { files }) }];
     }
-    const text = clipped(oneLine(message.text), MAX_TURN_CHARS);
+    const text = stepText(message.text);
     return text ? [{ role: message.role, text, toolCalls: 0 }] : [];
   });
+}
+
+export function stepText(text: string): string {
+  return clipped(oneLine(text), MAX_TURN_CHARS);
 }

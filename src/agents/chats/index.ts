@@ -10,6 +10,7 @@ export { attachmentsOf } from "./chat-record.ts";
 export { withoutThread } from "./chat-threads.ts";
 export { oneLine, titleFrom } from "./chat-titles.ts";
 export { briefChat, exportChat, handoverTranscript } from "./chat-transcripts.ts";
+export { stepText, turnsFrom, type WorkStep } from "./chat-work-record.ts";
 export { summarise } from "./disk/chat-index-row.ts";
 export { changesDir, chatPath, sanitizeId } from "./disk/chat-paths.ts";
 export { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";

@@ -9,8 +9,9 @@ export type {
 } from "./agent-events.ts";
 export type { HeadlessAgent, SendOptions } from "./agent-headless.ts";
 export type { AgentOptions } from "./agent-options.ts";
+export { readClaudeContextReport } from "./claude/claude-context-report.ts";
 export { readClaudeEvent } from "./claude/claude-stream-reader.ts";
-export { codexSessionsRoot, readCodexContext } from "./codex/codex-log.ts";
+export { readCodexContext } from "./codex/codex-log.ts";
 export { createEngine, type Engine, type EngineOptions } from "./engine.ts";
 export { CLAUDE_CHAT_ENV, contextWindowFor } from "./engine-constants.ts";
 export type { MusePlanUsage } from "./muse/muse-plan-usage.ts";

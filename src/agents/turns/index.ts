@@ -1,10 +1,11 @@
 /** A chat's turns: one message from the send to its end, and what runs beside it. */
 
 import type { PageRegistry } from "../../base/page-registry.ts";
-import type { ChatAddress, ChatSendRequest, TurnOutcome } from "../../contract/records/chat.ts";
+import type { ChatAddress, ChatRecord, ChatSendRequest, TurnOutcome } from "../../contract/records/chat.ts";
 import type { Stopped } from "../../contract/zp-agent-chats.ts";
 import { chatScopes, type Redactor, redactor } from "../variables/index.ts";
-import type { TurnParticipant } from "./participant.ts";
+import { claudeContextPlace } from "./launch/run-env.ts";
+import type { ChatWork, TurnParticipant } from "./participant.ts";
 import { Participants } from "./participant-runner.ts";
 import { createLiveJoins } from "./participants/agent-live-join.ts";
 import { ownParticipants } from "./participants/index.ts";
@@ -25,10 +26,12 @@ import { registerTurnOperations } from "./turn-operations.ts";
 import type { TurnParts, TurnServices } from "./turn-services.ts";
 import { sendMessage } from "./turn-start.ts";
 
+export { isQuotaError } from "./agent-quota.ts";
 export { resumeLine } from "./agent-turn-log.ts";
 export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
 export { createUsedProjects } from "./launch/used-projects.ts";
 export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
+export { NOTE_PASS } from "./running/cheap-pass.ts";
 export type { Turn } from "./turn.ts";
 export type { TurnSwitch } from "./turn-services.ts";
 
@@ -43,6 +46,8 @@ export interface TurnsApi {
   lineMasker(address: ChatAddress): (text: string) => string;
   /** A turn runs, or work after one, or a job, a review or a background agent. */
   isWorking(chatId: string): boolean;
+  /** What the participants still run for the chat outside its turns. */
+  workOf(chatId: string): ChatWork[];
   /** Ends the processes that wait for the chat's next message. */
   releaseProcesses(address: ChatAddress): void;
   /** Ends all that runs for a chat which is about to be deleted. */
@@ -50,7 +55,7 @@ export interface TurnsApi {
   /** What is kept under a project's path, such as its variables, follows the folder. */
   moveRepoPath(from: string, to: string): void;
   cheapPass(pass: CheapPass): Promise<PassResult>;
-  /** Masks the chat's secrets. */
+  /** Masks the chat's secrets; without a chat id, the project's. */
   redactorFor(address: ChatAddress): Redactor;
   /** The variables that the user has set for the chat, without any login's. */
   userVariablesOf(address: ChatAddress): Record<string, string>;
@@ -81,6 +86,7 @@ export function createTurns(parts: TurnParts) {
     },
     isAnswering: (chatId) => runtimes.isAnswering(chatId),
     isWorking: (chatId) => isWorking(services, chatId),
+    workOf: (chatId) => participants.call("workOf", chatId),
     releaseProcesses(address) {
       runtimes.startedAhead.delete(address.chatId);
       releaseProcesses(services, address);
@@ -100,6 +106,7 @@ export function createTurns(parts: TurnParts) {
   return {
     api,
     registerOperations: (registry: PageRegistry) => registerTurnOperations(registry, services, liveJoins),
+    claudeContextPlace: (repoPath: string, chat: ChatRecord) => claudeContextPlace(services, repoPath, chat),
     summaryOf: createSummaries(services),
     activityOf: (chatId: string) => ({
       activeStartedAt: runtimes.runtimeOf(chatId)?.startedAt ?? 0,

@@ -222,7 +222,7 @@ test("a participant that fails in every hook costs the turn and the others nothi
       tabClosed: fail,
       stop: reject,
     },
-    ...{ chatCut: fail, chatDeleted: fail },
+    ...{ chatCut: fail, chatDeleted: fail, beforeHandover: reject },
   };
   const reached: string[] = [];
   const sound = inTurns((turn) => {

@@ -32,6 +32,8 @@ export interface TurnParticipant {
    * turn only switches it on (`context`, which comes first) and off (`turn.onDispose`).
    */
   launch?(launch: Launch): Awaitable<LaunchAdditions | undefined>;
+  /** A fresh thread is about to be handed the conversation. A note that is saved by now stands in for what it covers. */
+  beforeHandover?(turn: Turn): Promise<void>;
   /** Why a message needs a launch of its own, and so can't join the running turn. */
   refusesJoin?(address: ChatAddress, message: ReceivedMessage): NotJoined | undefined;
 

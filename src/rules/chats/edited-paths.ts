@@ -25,7 +25,7 @@ export function writtenPaths(row: ToolMessage): string[] {
 }
 
 /** A call's line is either its input as JSON, perhaps cut short, or a path with a line range and a remark. */
-export function editedPaths({ name = "", text }: ToolMessage): string[] {
+export function editedPaths({ name = "", text }: Pick<ToolMessage, "name" | "text">): string[] {
   if (!WRITING_TOOLS.includes(name.toLowerCase())) return [];
   const paths = /^[{[]/.test(text)
     ? [...text.matchAll(/"path"\s*:\s*("(?:[^"\\]|\\.)*")/g)].map(([, quoted = ""]) =>

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
-import { JsonlFollower } from "./jsonl-follower.ts";
+import { JsonlFollower } from "../../base/cli-logs/jsonl-follower.ts";
 import { SessionMonitor } from "./session-monitor.ts";
 
 const lines = (...records: object[]) => records.map((record) => `${JSON.stringify(record)}\n`).join("");

@@ -1,10 +1,10 @@
 /** Follows an agent that runs in a terminal. The app sees none of its traffic, so all is read from the CLI's own log. */
 import { EventEmitter } from "node:events";
 import { basename } from "node:path";
+import { findClaudeSession, findCodexRollout } from "../../base/cli-logs/session-logs.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
 import type { Environment } from "../../base/system.ts";
 import type { SessionUsage } from "../../contract/records/terminals.ts";
-import { findClaudeSession, findCodexRollout } from "./session-logs.ts";
 import { ClaudeUsageReader, CodexUsageReader, formatUsageBar } from "./session-usage.ts";
 
 const POLL_MS = 3000;

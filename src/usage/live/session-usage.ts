@@ -1,8 +1,9 @@
 /** Counts the tokens of an agent in a terminal from its own log. Prompts, answers and tool calls are never looked at. */
+
+import { JsonlFollower } from "../../base/cli-logs/jsonl-follower.ts";
 import type { SessionUsage } from "../../contract/records/terminals.ts";
 import { formatTokens } from "../../rules/chats/format-tokens.ts";
 import { fieldsOf, isFields, numberOf, recordsOf, textOf } from "../../rules/loose-json.ts";
-import { JsonlFollower } from "./jsonl-follower.ts";
 
 /** Codex repeats its running total, so the end of a long log is enough. */
 const TAIL_BYTES = 512 * 1024;

@@ -1,8 +1,8 @@
 /** What the logs of Codex and agy tell of a login. Only their ends are read: one can hold hundreds of megabytes. */
 import { open, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { isRolloutName, ROLLOUT_DEPTH } from "../../base/cli-logs/session-logs.ts";
 import { fieldsOf, parseJson } from "../../rules/loose-json.ts";
-import { isRolloutName, ROLLOUT_DEPTH } from "../live/session-logs.ts";
 import { parseCodexRateLimits } from "./reports.ts";
 import { EMAIL_RE, nothingBut, type Reading } from "./usage-window.ts";
 

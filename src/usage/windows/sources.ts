@@ -1,9 +1,9 @@
 /** Where the usage windows of each CLI come from. None of these causes a model call or opens a credential file. */
 import type { AgentLogins, Variables } from "../../agents/index.ts";
+import { codexSessionsDir } from "../../base/cli-logs/session-logs.ts";
 import type { Environment } from "../../base/system.ts";
 import type { AgentCli } from "../../rules/agents/agent-clis.ts";
 import type { Fields } from "../../rules/loose-json.ts";
-import { codexSessionsDir } from "../live/session-logs.ts";
 import { readAgyAccount, readCodexRateLimits } from "./cli-logs.ts";
 import { type Report, type RunParts, runCliUsage, runGrokBilling } from "./cli-runs.ts";
 import { museWindows, parseAgyUsage, parseClaudeUsage, parseGrokBilling } from "./reports.ts";

@@ -1,7 +1,7 @@
 /** What Home and the terminals read of a login and its sessions. */
 import assert from "node:assert/strict";
 import { given } from "../../../src/agents/agents.fixture.ts";
-import { findClaudeSession } from "../../../src/usage/live/session-logs.ts";
+import { findClaudeSession } from "../../../src/base/cli-logs/session-logs.ts";
 import { ClaudeUsageReader } from "../../../src/usage/live/session-usage.ts";
 import { usageBeside } from "../../../src/usage/usage.fixture.ts";
 import { until } from "../../until.ts";

@@ -1,7 +1,7 @@
 /** What Home and the terminals read in Codex's own log. */
 import assert from "node:assert/strict";
 import { given } from "../../../src/agents/agents.fixture.ts";
-import { findCodexRollout } from "../../../src/usage/live/session-logs.ts";
+import { findCodexRollout } from "../../../src/base/cli-logs/session-logs.ts";
 import { CodexUsageReader } from "../../../src/usage/live/session-usage.ts";
 import { usageBeside } from "../../../src/usage/usage.fixture.ts";
 import { until } from "../../until.ts";

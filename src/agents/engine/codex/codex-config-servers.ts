@@ -1,9 +1,9 @@
 /** Which MCP servers a Codex run gets and loses, as overrides that hold for this run only. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { codexHome } from "../../../base/cli-logs/session-logs.ts";
 import type { Run } from "../setup/turn-argv.ts";
 import { browserServerFor, type McpServer, mcpServersFor } from "../setup/turn-mcp-servers.ts";
-import { codexHome } from "./codex-log.ts";
 
 type Login = Pick<Run, "env" | "home">;
 
@@ -110,7 +110,7 @@ function serverBlocks(login: Login): Map<string, string> {
 
 function readConfig(login: Login): string {
   try {
-    return readFileSync(join(codexHome(login), "config.toml"), "utf8");
+    return readFileSync(join(codexHome(login.env, login.home), "config.toml"), "utf8");
   } catch {
     return "";
   }

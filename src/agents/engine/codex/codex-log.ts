@@ -3,7 +3,6 @@ import { createReadStream } from "node:fs";
 import { open, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Clock } from "../../../base/clock.ts";
-import type { Environment } from "../../../base/system.ts";
 import { fieldsOf, numberOf, parseJson, textOf } from "../../../rules/loose-json.ts";
 import type { EventOf } from "../agent-events.ts";
 
@@ -15,15 +14,6 @@ const SEARCH_EVERY_MS = 2000;
 const USAGE_RECORD = "token_usage_record";
 const WINDOW_FIELD = "model_context_window";
 const LINE_FEED = 10;
-
-/** The folder of the login that a run with these variables is on. */
-export function codexHome({ env, home }: { env: Environment; home: string }): string {
-  return env.CODEX_HOME?.trim() || join(home, ".codex");
-}
-
-export function codexSessionsRoot(login: { env: Environment; home: string }): string {
-  return join(codexHome(login), "sessions");
-}
 
 /** Empty when there is none. Names hold their time, and the thread that is wanted is nearly always among the newest. */
 export async function findCodexLog(threadId: string, folder: string, depth = 0): Promise<string> {

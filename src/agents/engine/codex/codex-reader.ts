@@ -1,4 +1,6 @@
 /** The records of `codex exec`. A kept process's items are put into the same shape, and read here too. */
+
+import { codexSessionsDir } from "../../../base/cli-logs/session-logs.ts";
 import { fromCodexChanges } from "../../../rules/chats/agent-edit-diff.ts";
 import {
   type Fields,
@@ -15,7 +17,7 @@ import { UNNAMED_ERROR } from "../engine-constants.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type Folders, shortenPath, toolDetail } from "../tool-detail.ts";
 import type { StreamReader } from "../turn/turn-reader.ts";
-import { codexSessionsRoot, watchCodexUsage } from "./codex-log.ts";
+import { watchCodexUsage } from "./codex-log.ts";
 
 export interface CodexOptions extends Folders {
   maskSecrets?: MaskSecrets;
@@ -35,7 +37,7 @@ export function codexReader(setup: TurnSetup): StreamReader {
     follow: ({ sessionId: threadId, emit: onUsage }) =>
       watchCodexUsage({
         clock: services.clock,
-        sessionsRoot: codexSessionsRoot({ env: setup.env(), home }),
+        sessionsRoot: codexSessionsDir(setup.env(), home),
         threadId,
         onUsage,
       }),

@@ -4,6 +4,7 @@ import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../contrac
 import { cliOf, keepsProcess } from "../../../rules/agents/agent-clis.ts";
 import { isReadOnly } from "../../modes/index.ts";
 import { needsHandover } from "../participants/turn-preamble.ts";
+import { NOTE_PASS } from "../running/cheap-pass.ts";
 import type { TurnServices } from "../turn-services.ts";
 import { whyFolderIsUnusable } from "./run-env.ts";
 import { chatTurnLaunch } from "./turn-agent.ts";
@@ -69,9 +70,10 @@ function notNow({ runtimes }: TurnServices, chatId: string): string {
   return runtimes.isAnswering(chatId) ? "busy" : "";
 }
 
-function notThisChat({ chats }: TurnServices, saved: ChatRecord, asked: ChatRecord): string {
+function notThisChat({ chats, passes }: TurnServices, saved: ChatRecord, asked: ChatRecord): string {
   // Only a send moves a chat to another thread.
   if (chats.currentKey(saved) !== chats.currentKey(asked)) return "thread-change";
   if (!keepsProcess(cliOf(asked.coderChoiceId))) return "not-warm";
+  if (passes.isRunning(saved.id, NOTE_PASS)) return "note-writing";
   return needsHandover(asked) ? "handover" : "";
 }

@@ -7,6 +7,7 @@ import { isFolder, memoryBranchOf, sessionVariables } from "../../../projects/in
 import { cliOf } from "../../../rules/agents/agent-clis.ts";
 import { textOf } from "../../../rules/loose-json.ts";
 import type { Variables } from "../../launch/index.ts";
+import { isReadOnly } from "../../modes/index.ts";
 import type { TurnServices } from "../turn-services.ts";
 
 /**
@@ -42,6 +43,15 @@ export function chatFolder({ folders }: TurnServices, repoPath: string, { cwd }:
 export function passFolder(services: TurnServices, repoPath: string, chat: ChatRecord): string {
   const isUsed = services.usedProjects.covers(repoPath, { readOnly: true });
   return isUsed ? chatFolder(services, repoPath, chat) : services.shell.home;
+}
+
+/** Claude finds a thread only from the folder that it ran in. There it takes the project's settings only as a turn would. */
+export function claudeContextPlace(services: TurnServices, repoPath: string, chat: ChatRecord) {
+  return {
+    cwd: chatFolder(services, repoPath, chat),
+    env: chatRunEnv(services, repoPath, chat),
+    projectSettings: !isReadOnly(chat.mode) && services.usedProjects.covers(repoPath, { readOnly: false }),
+  };
 }
 
 /** Empty when the chat can run. One that was put into a worktree must never quietly edit the project's own folder. */

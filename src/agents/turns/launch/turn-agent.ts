@@ -53,5 +53,9 @@ export async function chatTurnLaunch(
     // The agent works until it is done or asks. Only Stop ends it.
     timeoutMs: 0,
   };
+  // The app's commands mask the values of these in what an agent asks them to store.
+  const masked = Object.entries(options.env ?? {}).filter(([, value = ""]) => secrets.includes(value));
+  if (masked.length > 0)
+    options.env = { ...options.env, TAMSEL_MASKED_VARIABLES: masked.map(([name]) => name).join(",") };
   return { options, secrets };
 }

@@ -1,4 +1,5 @@
-import { codexSessionsRoot, readCodexContext } from "../../engine/index.ts";
+import { codexSessionsDir } from "../../../base/cli-logs/session-logs.ts";
+import { readCodexContext } from "../../engine/index.ts";
 import type { TurnParticipant } from "../participant.ts";
 import type { TurnServices } from "../turn-services.ts";
 
@@ -13,10 +14,11 @@ export function codexContext({ chats, profiles, shell }: TurnServices): TurnPart
         return chat && chats.currentKey(chat) === threadKey ? chat.sessionId : "";
       }
       return {
-        async inBackground() {
+        // Whoever comes later in the list finds the size.
+        async afterTurn() {
           const thread = threadId();
           const env = shell.runEnv(profiles.envFor(cli, settings.loginId));
-          const sessionsRoot = codexSessionsRoot({ env, home: shell.home });
+          const sessionsRoot = codexSessionsDir(env, shell.home);
           const read = await readCodexContext(thread, { sessionsRoot });
           const figures =
             read && threadId() === thread && chats.setContext(address, { ...read, measured: true });

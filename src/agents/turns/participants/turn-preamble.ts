@@ -2,7 +2,7 @@
 import type { ChatRecord } from "../../../contract/records/chat.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import { cliOf } from "../../../rules/agents/agent-clis.ts";
-import { handoverNote } from "../../../rules/chats/handover-note.ts";
+import { HANDOVER_CHARS, noteOf } from "../../../rules/chats/handover-note.ts";
 import { briefChat, type ChatStore, chatPath, handoverTranscript, notesTurn } from "../../chats/index.ts";
 import type { TurnSettings } from "../launch/chat-agent.ts";
 import type { TurnParticipant } from "../participant.ts";
@@ -10,7 +10,6 @@ import type { TurnServices } from "../turn-services.ts";
 
 type Thread = Pick<TurnSettings, "choiceId" | "loginId">;
 
-const HANDOVER_CHARS = 24_000;
 const NOW = "---\n\nNow:\n";
 
 export function pickedChats({ chats }: TurnServices): TurnParticipant {
@@ -24,13 +23,17 @@ export function pickedChats({ chats }: TurnServices): TurnParticipant {
  * A thread that has never seen the conversation is given it, until a turn on that thread goes through. One that the
  * chat comes back to is given what was said while it was parked.
  */
-export function handover({ chats }: TurnServices): TurnParticipant {
+export function handover({ chats, participants }: TurnServices): TurnParticipant {
   return {
     name: "handover",
-    begin({ address, chat, threadKey, settings }) {
+    begin(turn) {
+      const { address, chat, threadKey, settings } = turn;
       if (!needsHandover(chat)) return { context: () => catchUpText(chat, settings) };
       return {
-        context: () => handoverText(chat),
+        async context() {
+          await participants.together("beforeHandover", turn);
+          return handoverText({ ...(chats.readChat(address) ?? chat), messages: chat.messages });
+        },
         afterClosingRow({ result }) {
           const now = chats.readChat(address);
           // When the user has switched agents meanwhile, the flags are the next agent's.
@@ -117,10 +120,4 @@ function missedBy({ choiceId, loginId }: Thread, messages: ChatMessage[]): ChatM
     if (!missed) heard = at + 1;
   }
   return missed ? messages.slice(heard) : [];
-}
-
-/** A note that covers more messages than the chat has would tell of some that are gone. */
-function noteOf(chat: ChatRecord): { text: string; through: number } | null {
-  const note = handoverNote(chat);
-  return note.text && note.through <= chat.messages.length ? note : null;
 }

@@ -43,6 +43,7 @@ export function buildProjectsSection(): HTMLElement {
   const buttons = headingButtons();
   buttons.id = "agentSpacesActions";
   buttons.firstElementChild!.id = "agentLayoutBtn";
+  part(buttons, ".agent-memory-btn").id = "agentMemoryBtn";
   buttons.lastElementChild!.id = "agentNewSpaceBtn";
   return h(
     "section",
@@ -118,6 +119,12 @@ function headingButtons(): HTMLElement {
     "div",
     { class: "agent-pane-actions" },
     rowButton("agent-layout-btn", "sidebar", () => preferLists(!tree.prefersLists)),
+    labelButton(
+      rowButton("agent-memory-btn", "bookmark", async () =>
+        (await import("../../dialogs/shared-memory.ts")).openMemoryModal(),
+      ),
+      "Shared memory",
+    ),
     labelButton(
       rowButton("agent-new-project", "plus", () => openProjectModal()),
       "New project",

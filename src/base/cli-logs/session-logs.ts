@@ -2,9 +2,9 @@
 import { readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
-import type { Environment } from "../../base/system.ts";
-import { codeOf, readJsonFile } from "../../base/whole-file.ts";
 import { fieldsOf, numberOf, parseJson, textOf } from "../../rules/loose-json.ts";
+import type { Environment } from "../system.ts";
+import { codeOf, readJsonFile } from "../whole-file.ts";
 import { readBytes } from "./jsonl-follower.ts";
 
 /** Codex files its logs by year, month and day. Its older releases put them at the top. */
@@ -28,8 +28,10 @@ const claudeDir = (env: Environment) => env.CLAUDE_CONFIG_DIR?.trim() || join(ho
 export const claudeSessionsDir = (env: Environment) => join(claudeDir(env), "sessions");
 export const claudeProjectsDir = (env: Environment) => join(claudeDir(env), "projects");
 export const claudeProjectSlug = (folder: string) => folder.replaceAll(/[^a-zA-Z0-9]/g, "-");
-export const codexSessionsDir = (env: Environment) =>
-  join(env.CODEX_HOME?.trim() || join(homeOf(env), ".codex"), "sessions");
+/** The folder of the login that a run with these variables is on. */
+export const codexHome = (env: Environment, home = homeOf(env)) =>
+  env.CODEX_HOME?.trim() || join(home, ".codex");
+export const codexSessionsDir = (env: Environment, home?: string) => join(codexHome(env, home), "sessions");
 export const isRolloutName = (name: string) => name.startsWith("rollout-") && name.endsWith(".jsonl");
 
 /** The Claude that was started last in a folder and still runs. Its status file outlives it. */

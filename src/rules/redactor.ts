@@ -2,7 +2,7 @@
  * Masks secret values in what a chat shows and saves. An agent can always read its variables, so this is a safety
  * net for a value that is echoed, not a wall: one that comes back encoded is not caught.
  */
-import { REDACTED_MARK } from "../../rules/chats/redacted-mark.ts";
+import { REDACTED_MARK } from "./chats/redacted-mark.ts";
 
 export const MASK = REDACTED_MARK;
 /** Shorter values occur inside ordinary words, and masking them would riddle a chat with bullets. */

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { seededRandom } from "../../../test/random.ts";
+import { seededRandom } from "../../test/random.ts";
 import { MASK, redactor } from "./redactor.ts";
 
 test("every occurrence is masked as it is written, the longer secret whole, a short one not at all", () => {

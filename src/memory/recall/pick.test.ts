@@ -1,0 +1,67 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { MemoryEntry } from "../store/lesson.ts";
+import { isAboutAny, pick, search } from "./pick.ts";
+
+const entry = (id: string, text: string, more = {}) =>
+  ({ id, text, why: "", area: "", files: [], ...more }) as unknown as MemoryEntry;
+
+const POOL = [
+  entry("pin", "Answer in English", { pinned: true }),
+  entry("oauth", "The OAuth login fails in worktrees"),
+  entry("fonts", "Fonts load lazily", { files: ["src/fonts/"] }),
+  entry("login", "The login page has no title"),
+];
+
+test("by words a message gets the lessons that share enough of it", () => {
+  const cases = {
+    login: "pin",
+    "auth worktree": "pin oauth",
+    "why does the auth login fail?": "pin oauth",
+    "auth login fail beside many other unrelated longer words today": "pin",
+    "what is this for?": "pin",
+  };
+  for (const [text, ids] of Object.entries(cases))
+    assert.equal(
+      pick(POOL, { text })
+        .map(({ entry }) => entry.id)
+        .join(" "),
+      ids,
+      text,
+    );
+  assert.equal(pick(POOL, { text: "hi" }, { files: ["/shop/src/fonts/a.css"] })[1]?.reason, "file");
+  assert.deepEqual(
+    search(POOL, { text: "login title" }, 5).map(({ id }) => id),
+    ["login", "oauth"],
+  );
+});
+
+test("by meaning a close lesson goes alone, and a fairly close one only with shared words", () => {
+  const vectors = new Map(
+    Object.entries({ fonts: 0.75, oauth: 0.65, login: 0.55 }).map(([id, cosine]) => [
+      id,
+      Float32Array.of(cosine),
+    ]),
+  );
+  const reasons = (text: string) =>
+    pick(POOL.slice(1), { text, vectors, vector: Float32Array.of(1) }).map(
+      ({ entry, reason }) => `${entry.id} ${reason}`,
+    );
+  assert.deepEqual(reasons("login"), ["oauth meaning+words", "fonts meaning"]);
+  assert.deepEqual(reasons("typeface"), ["fonts meaning"]);
+});
+
+test("a lesson's file matches by its tail, at a folder's boundary", () => {
+  const cases: [string, string, boolean][] = [
+    ["src/**", "/shop/src/a.ts", true],
+    ["src/", "src", true],
+    ["src/", "lib/src", false],
+    ["src/*.md", "src/a.md", false],
+    ["./docs/guide.md", "C:\\shop\\docs\\guide.md", true],
+    ["docs/guide.md", "guide.md", true],
+    ["docs/guide.md", "other/guide.md", false],
+    ["guide.md", "my-guide.md", false],
+  ];
+  for (const [own, touched, matches] of cases)
+    assert.equal(isAboutAny([touched])({ files: [own] }), matches, `${own} ${touched}`);
+});

@@ -1,0 +1,50 @@
+/** Keeps the lessons in force few and true: those about vanished files are doubted, and unused ones are archived. */
+import { existsSync } from "node:fs";
+import { isAbsolute, join, relative } from "node:path";
+import { isInside, realFolder } from "../../projects/index.ts";
+import type { MemoryEntry } from "./lesson.ts";
+import { lessonsDb, selectEntries, setMeta, setRowStatus } from "./lessons-table.ts";
+import type { MemoryPlace } from "./place.ts";
+
+export const ACTIVE_CAP = 150;
+const AGE_OUT_MS = 30 * 24 * 60 * 60 * 1000;
+
+/** A lesson's file may lie in any of the project's `worktrees`. */
+export async function upkeep(place: MemoryPlace, worktrees: string[], now: number): Promise<void> {
+  const folders = [place.repoPath, ...worktrees];
+  const roots = [...new Set([...folders, ...(await Promise.all(folders.map(realFolder)))])].filter(Boolean);
+  const isGone = (file: string) => !/[*?]/.test(file) && !fileExists(file, roots);
+
+  return lessonsDb.change(place, undefined, (db) => {
+    const staying: MemoryEntry[] = [];
+    for (const entry of selectEntries(db, "status = 'active' ORDER BY rowid DESC")) {
+      const { id, files, pinned, createdAt } = entry;
+      if (files.length > 0 && files.every(isGone))
+        setRowStatus(db, id, "needs_check", `files no longer exist: ${files.join(", ")}`, now);
+      else if (!pinned && now - Math.max(lastNeeded(entry), createdAt) > AGE_OUT_MS)
+        setRowStatus(db, id, "archived", "not used or confirmed in 30 days", now);
+      else staying.push(entry);
+    }
+    const surplus = staying
+      .filter(({ pinned }) => !pinned)
+      .sort((a, b) => weight(a) - weight(b) || lastNeeded(a) - lastNeeded(b))
+      .slice(0, Math.max(0, staying.length - ACTIVE_CAP));
+    for (const { id } of surplus) setRowStatus(db, id, "archived", `over the ${ACTIVE_CAP}-entry cap`, now);
+    setMeta(db, "upkeep_at", String(now));
+  });
+}
+
+const weight = ({ uses, confirmations }: MemoryEntry) => uses + confirmations;
+const lastNeeded = ({ usedAt, confirmedAt }: MemoryEntry) => Math.max(usedAt, confirmedAt);
+
+function fileExists(file: string, roots: string[]): boolean {
+  if (isAbsolute(file))
+    return (
+      existsSync(file) ||
+      roots.some((root) => isInside(file, root) && fileExists(relative(root, file), roots))
+    );
+  const parts = file.split(/[/\\]/).filter(Boolean);
+  // A file that was made in a worktree is also looked for where a merge has put it.
+  const merged = parts[0] === ".worktrees" && parts.length > 2 ? [parts.slice(2)] : [];
+  return [parts, ...merged].some((path) => roots.some((root) => existsSync(join(root, ...path))));
+}
