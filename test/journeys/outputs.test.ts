@@ -26,8 +26,8 @@ test("a turn's edits lead from their card to the diff, and what it made opens fr
         [
           {
             edit: join(folder, "cart.ts"),
-            old: "price40 = 40;",
-            new: 'price40 = total("net"); // With tax.',
+            old: "export const price40 = 40;",
+            new: 'export const price40 = total("net"); // With tax.',
           },
           { write: join(folder, "sums.csv"), content: TABLE },
           { until: "seen" },

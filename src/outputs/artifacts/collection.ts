@@ -28,7 +28,7 @@ export async function chatArtifacts(
   address: ChatAddress,
 ): Promise<Answer<{ items: ArtifactItem[]; complete: boolean; cwd: string }>> {
   const { chats, clock, home } = needs;
-  const chat = await chats.loadChat(address);
+  const chat = await chatWithFolder(chats, address);
   if (!chat) return CHAT_GONE;
   const { cwd } = chat;
   const windows = turnWindows(chat.messages, clock.now());
@@ -107,6 +107,12 @@ async function chatsMeanwhile(
   const rows = (await chats.listChats(repoPath))
     .filter(({ id, createdAt, updatedAt }) => id !== chatId && updatedAt >= from && createdAt <= to)
     .slice(0, MAX_OTHER_CHATS);
-  const others = await Promise.all(rows.map(({ id }) => chats.loadChat({ repoPath, chatId: id })));
+  const others = await Promise.all(rows.map(({ id }) => chatWithFolder(chats, { repoPath, chatId: id })));
   return others.filter((chat) => chat !== null);
+}
+
+/** A chat without a folder of its own works in its project's. */
+async function chatWithFolder(chats: Needs["chats"], address: ChatAddress): Promise<ChatRecord | null> {
+  const chat = await chats.loadChat(address);
+  return chat && { ...chat, cwd: chat.cwd || address.repoPath };
 }

@@ -74,10 +74,10 @@ test("what can't be shown ends in a sentence", async (t) => {
     [put("large.md", Buffer.alloc(8 * 1024 * 1024 + 1)), /This 9 MB file is over the 8 MB preview limit/],
     [put("cut.xlsx", WORKBOOK.subarray(0, 3000)), /not a valid Excel workbook/],
     [put("locked.xlsx", Buffer.from("d0cf11e0a1b11ae100", "hex")), /password-protected/],
-    [put("bomb.xlsx", claiming(bomb, SHEET, 2 ** 31)), /workbook is too large to preview once unpacked/],
+    [put("bomb.xlsx", claiming(bomb, SHEET, 2 ** 30)), /workbook is too large to preview once unpacked/],
     [put("lying.xlsx", claiming(bomb, SHEET, 100)), /workbook is damaged/],
     [put("cut.docx", LETTER.subarray(0, 3000)), /could not be read as a Word document/],
-    [put("bomb.docx", claiming(LETTER, "word/document.xml", 2 ** 31)), /document is too large/],
+    [put("bomb.docx", claiming(LETTER, "word/document.xml", 2 ** 30)), /document is too large/],
   ];
   for (const [path, error] of cases) {
     const answer = await read(path);

@@ -27,7 +27,7 @@ export function writtenPaths(row: ToolMessage): string[] {
 /** A call's line is either its input as JSON, perhaps cut short, or a path with a line range and a remark. */
 export function editedPaths({ name = "", text }: Pick<ToolMessage, "name" | "text">): string[] {
   if (!WRITING_TOOLS.includes(name.toLowerCase())) return [];
-  const paths = /^[{[]/.test(text)
+  const paths = /^(?:\[\s*)?\{\s*"/.test(text)
     ? [...text.matchAll(/"path"\s*:\s*("(?:[^"\\]|\\.)*")/g)].map(([, quoted = ""]) =>
         textOf(parseJson(quoted)),
       )

@@ -13,9 +13,11 @@ import { readStoredJson, writeStoredJson } from "../../shared/page-store.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { previewColumn } from "../model/preview/column.ts";
 import { emptyState } from "../model/preview/controls.ts";
+import { workFolder } from "../model/projects/place-on-screen.ts";
 import { changeNote, countsNode } from "../turns/changes/file-marks.ts";
 import { iconButton, onPress, setLabel } from "../turns/icon-button.ts";
 import { type ChangedFile, changedFile } from "./changed-file.ts";
+import { openFolderChanges } from "./folder-changes.ts";
 
 const TAB_ID = "turn-changes";
 const LOOK_KEY = "tamsel.turnDiff";
@@ -203,6 +205,15 @@ export function createChangesTab() {
       ),
     );
     if (turns.length > 1) items.push("-", item(ALL, "All turns", "Every turn of this chat, oldest first"));
+    const cwd = workFolder()?.cwd;
+    const sub = "Everything not yet committed, whoever changed it";
+    if (cwd)
+      items.push("-", {
+        label: "Changed files in this folder",
+        sub,
+        icon: "folder",
+        act: () => openFolderChanges(cwd),
+      });
     menu.toggle(picker, () => menu.open({ anchor: picker, items, keyboard: event.detail === 0 }));
   }
 

@@ -1,0 +1,155 @@
+import { assertAccessible } from "../../../../test/pages/accessibility.ts";
+import { closing, tool } from "../../../../test/pages/agents/records.ts";
+import { bridge, setTheme } from "../../../../test/pages/agents/view.ts";
+import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
+import type { ArtifactItem } from "../../../contract/records/outputs.ts";
+import { fromCodexChanges } from "../../../rules/chats/agent-edit-diff.ts";
+import { switches } from "../../shared/switches.ts";
+import { redraw } from "../model/redraw.ts";
+import { click, goTo, SHOP, strip } from "../preview/column.fixture.ts";
+import { find, openChangedShop, texts, turnFile } from "./outputs.fixture.ts";
+
+const picked = () => find(".agent-diff-bar > button")?.textContent;
+
+test("an edit shows its first changed lines, the card lists code before notes, and the switch hides both", async () => {
+  const edit = fromCodexChanges([
+    { path: `${SHOP.path}/src/new.ts`, kind: "add", diff: "let a = 1;\n".repeat(30) },
+    { path: "/etc/a/b/c.txt", kind: "update", diff: "@@ -10,2 +12,2 @@\n same\n-old\n+new" },
+  ])!;
+  await openChangedShop(
+    [[turnFile("README.md"), turnFile("src/new.ts", { status: "added" })]],
+    [tool("Edit", "src/new.ts", { edit })],
+  );
+  await person.click(find(".agent-turn summary"));
+  await until(() => texts(".agent-edit-card .agent-line").length === 12);
+  assert.deepEqual(texts(".agent-edit-card .agent-change-note"), [
+    "18 more lines. Open in the preview to see all.",
+  ]);
+  assert.deepEqual(texts(".agent-edit-card option"), ["src/new.ts", "a/b/c.txt"]);
+  await person.click(find(".agent-changes-toggle"));
+  assert.deepEqual(texts(".agent-changes-files > button"), ["src/new.tsNew+1-1", "README.md+1-1"]);
+  await picture("cards");
+  await assertAccessible("the view");
+  find(".agent-edit-card select").focus();
+  await person.press("ArrowDown");
+  assert.deepEqual(texts(".agent-edit-card .agent-line-number"), ["12", "11", "13"]);
+
+  switches.agentCodeChanges = false;
+  redraw.all();
+  await until(
+    () => !find(".agent-edit-card").checkVisibility() && !find(".agent-changes-card").checkVisibility(),
+  );
+});
+
+test("the Changes tab reveals lines while the file is unchanged, follows new turns until one is picked, and follows the chat", async () => {
+  const turns = [
+    [turnFile("src/cart.ts"), turnFile("lock.json", { added: 200 }), turnFile("logo.png", { binary: true })],
+  ];
+  await openChangedShop(turns);
+  bridge.answer("turnChangesLines", ({ from, to }) =>
+    from > 70
+      ? { ok: true, from, lines: Array.from({ length: to - from + 1 }, (_, at) => `line(${from + at});`) }
+      : { ok: false, moved: true },
+  );
+  await click("Open diff");
+  await until(() => texts(".agent-diff-gap").join() === "99 unchanged lines,7 unchanged lines");
+  assert.match(texts(".agent-diff-body")[1]!, /^Large change: 201 lines/);
+  await click("7 unchanged lines");
+  await click("99 unchanged lines");
+  assert.deepEqual(
+    [texts(".agent-diff-gap"), texts(".agent-diff-body .agent-line")[0]],
+    [["79 unchanged lines"], "80 line(80);"],
+  );
+  await click("79 unchanged lines");
+  assert.equal(find(".agent-diff-gap").dataset.tip, "This file has changed since this turn");
+  await click("Split");
+  assert.equal(texts(".agent-diff-pair")[21], "101-return net;101+return net * (1 + tax); // With tax.");
+  setTheme("light");
+  await picture("changes-split");
+  await assertAccessible("the view");
+
+  function endTurn(): void {
+    turns.push([turnFile("later.ts")]);
+    const changes = { source: "git" as const, added: 1, removed: 1, count: 1, files: [] };
+    bridge.tell("shop", {
+      kind: "message-update",
+      message: closing({ id: `turn-${turns.length}`, changes }),
+    });
+  }
+  endTurn();
+  await until(() => picked() === "Turn 2 (latest)");
+  await click("Turn 2 (latest)");
+  await person.click(find(".t-menu [role=menuitemradio]"));
+  await until(() => !find(".t-menu"));
+  endTurn();
+  await until(() => picked() === "Turn 2");
+
+  await goTo("blog");
+  await until(() => texts(".agent-diff-list .t-empty__title")[0] === "No changes yet");
+});
+
+test("Artifacts marks what is new, opens an answer in a tab and a folder in place, and keeps no answer in the page's store", async () => {
+  const at = Date.now() - 3_570_000;
+  const source = "# Prices\n\nAll prices now hold the tax.";
+  const items: ArtifactItem[] = [
+    {
+      id: "answer:turn-1",
+      kind: "answer",
+      group: "answers",
+      icon: "answer",
+      name: "Prices",
+      type: "Saved answer",
+      at,
+      source,
+      messageId: "turn-1",
+      userId: "ask-1",
+      savedAt: at,
+    },
+    {
+      id: "file:r",
+      kind: "file",
+      group: "documents",
+      icon: "pdf",
+      name: "report.pdf",
+      type: "PDF",
+      at,
+      path: "/report.pdf",
+      where: "docs",
+      size: 9,
+      userId: "",
+    },
+    {
+      id: "folder:g",
+      kind: "folder",
+      group: "folders",
+      icon: "folder",
+      name: "gallery",
+      type: "5 files",
+      at,
+      path: "/gallery",
+      where: "",
+    },
+  ];
+  await openChangedShop([[turnFile("a.ts")]]);
+  bridge.answer("chatArtifacts", () => ({ ok: true, items, complete: true, cwd: SHOP.path }));
+  bridge.answer("artifactsFolder", () => ({ ok: false, error: "That folder is gone." }));
+  bridge.answer("artifactThumbnail", () => "");
+  bridge.tell("shop", { kind: "turn-end", ok: true });
+  await until(() => find(".has-unseen-artifacts"));
+  await click("Artifacts: new or updated items");
+  await until(() => texts(".agent-artifact").length === 3 && !find(".has-unseen-artifacts"));
+  assert.equal(texts(".agent-artifact")[1], "report.pdfdocs  ·  PDF1h");
+  assert.ok(!JSON.stringify({ ...localStorage }).includes("hold the tax"));
+  await picture("artifacts");
+  await assertAccessible("the view");
+
+  await click("Open folder gallery");
+  await until(() => texts(".agent-artifacts-line")[0] === "That folder is gone.Try again");
+  await click("Back to Artifacts");
+  await click("Grid");
+  await picture("artifacts-grid");
+  await click("Open Prices");
+  assert.equal(strip(), "Artifacts [Prices]");
+  await click("Show in chat");
+  await until(() => find(".agent-turn").getAnimations().length > 0);
+});

@@ -1,0 +1,108 @@
+import { assertAccessible } from "../../../../test/pages/accessibility.ts";
+import { bridge, setTheme, toastText } from "../../../../test/pages/agents/view.ts";
+import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
+import { find, texts } from "../outputs/outputs.fixture.ts";
+import { click, openShop, press, strip } from "../preview/column.fixture.ts";
+import { openFile } from "./viewers.fixture.ts";
+
+const isInSight = (node: Element) =>
+  node.getBoundingClientRect().top > 0 && node.getBoundingClientRect().bottom < innerHeight;
+
+test("a file opens at the asked line however long it is, keeps its place, and a deleted one shows what it was", async () => {
+  await openShop();
+  await openFile("long.ts", { content: "const a = 1;\n".repeat(30_000) }, { line: 25_000 });
+  await until(() => isInSight(find(".agent-line.is-target")));
+  assert.equal(find(".agent-line.is-target").textContent, "25000const a = 1;");
+
+  const diff =
+    "diff --git a/q.sql b/q.sql\n--- a/q.sql\n+++ /dev/null\n@@ -1,2 +0,0 @@\n--- note\n-select 1;\n";
+  await openFile("q.sql", { missing: true, content: "", diff }, { status: "deleted" });
+  assert.deepEqual(texts(".agent-viewer .agent-line"), ["1--- note", "2-select 1;"]);
+  await picture("deleted-file");
+  await click("Deleted file");
+  assert.deepEqual(texts(".agent-viewer .agent-line-code"), ["-- note", "select 1;"]);
+  await click("long.ts");
+  await until(() => isInSight(find(".agent-line.is-target")));
+});
+
+test("a Markdown edit never replaces a newer file unasked, and a file that is not UTF-8 is not edited", async () => {
+  await openShop();
+  const file = await openFile("notes.md", { content: "# Notes\r\nSee [more](docs/more.md).\r\n" });
+  assert.equal(find(".agent-viewer a").dataset.agentHref, "/files/docs/more.md");
+  bridge.answer("previewSaveMarkdown", ({ force, text }) => {
+    if (!force) return { ok: false, code: "changed", error: "Changed." };
+    Object.assign(file, { content: text, mtimeMs: 2 });
+    return { ok: true, size: 10, mtimeMs: 2 };
+  });
+  await click("Edit");
+  await until(() => document.activeElement === find(".agent-editor textarea"));
+  await person.type("Mine\n");
+  await until(() => find(".agent-editor article").textContent.includes("Mine"));
+  await press("Escape");
+  await click("Keep editing");
+  await click("Save");
+  assert.match(find(".agent-editor-status").textContent, /^This file changed on disk/);
+  await picture("markdown-editor");
+  await assertAccessible("the view");
+  await click("Save anyway");
+  await until(() => !find(".agent-editor") && find(".agent-viewer").textContent.includes("Mine"));
+  assert.equal(file.content, "# Notes\r\nSee [more](docs/more.md).\r\nMine\r\n");
+
+  Object.assign(file, { notUtf8: true, mtimeMs: 3 });
+  await click("Edit");
+  assert.match(toastText(), /not in UTF-8/);
+  assert.equal(find(".agent-editor"), null);
+});
+
+test("a long table draws only the rows in sight, and its cells and rows are edited with the keys", async () => {
+  await openShop({}, 720);
+  const rows = Array.from({ length: 5000 }, (_, at) => `${at},"city ${at}"\n`);
+  await openFile("cities.csv", { content: `id,\nshort\n${rows.join("")}` });
+  assert.deepEqual(texts(".agent-grid thead th"), ["#", "id", "Column 2"]);
+  find(".agent-viewer").scrollTop = 1e6;
+  await until(() => texts(".agent-grid td").at(-1) === "city 4999");
+  assert.ok(texts(".agent-grid tr").length < 60);
+
+  bridge.answer("previewSaveCsv", () => ({ ok: true, size: 10, mtimeMs: 2 }));
+  await click("Edit");
+  await person.click(find('td[data-row="0"][data-column="1"]'));
+  await person.type("undone");
+  await press("Escape");
+  await person.click(find('td[data-row="1"][data-column="1"]'));
+  await person.type("Bern");
+  await press("Tab");
+  await person.type("7");
+  setTheme("light");
+  await picture("csv-editor");
+  await assertAccessible("the view");
+  await click("Delete row 5");
+  await click("Add row");
+  await person.type("last");
+  await press("Control+s");
+  await until(() => !find(".agent-editor"));
+  assert.equal(
+    bridge.calls("previewSaveCsv")[0]![0].text,
+    `id,\nshort\n0,Bern\n7,"city 1"\n${rows.slice(3).join("")}last,\n`,
+  );
+  assert.equal(strip(), "[cities.csv]");
+});
+
+test("a large picture opens fitted, and a step back to the fit follows the column again", async () => {
+  await openShop();
+  const svg =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="1000"><circle cx="800" cy="500" r="400" fill="teal"/></svg>';
+  await openFile("plan.svg", { bytes: new TextEncoder().encode(svg) });
+  const [image, area, label] = [
+    find(".agent-viewer img"),
+    find(".agent-viewer"),
+    find('[aria-label="Fit to panel"]'),
+  ];
+  await until(() => image.offsetWidth === area.clientWidth - 48);
+  await picture("image");
+  await click("Zoom in");
+  assert.deepEqual([label.ariaPressed, area.scrollLeft > 0], ["false", true]);
+  await click("Zoom out");
+  assert.equal(label.ariaPressed, "true");
+  await person.click(image, { count: 2 });
+  assert.deepEqual([label.textContent, image.offsetWidth], ["100%", 1600]);
+});
