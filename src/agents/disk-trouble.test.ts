@@ -52,6 +52,15 @@ for (const [trouble, code, sentence] of [
     assert.deepEqual(rowsOf(onDisk(troubled)).slice(0, 3), ["user: Go", "text: Done.", "meta"]);
   });
 
+test("an answer that the disk doesn't take is not called saved", async (t) => {
+  const { app, disk, troubled } = await twoProjects(t);
+  disk.refuses = () => "ENOSPC";
+  const answer = await app.zp.chatSavedAnswer({ ...troubled, action: "save", id: "m", text: "Kept" });
+  disk.refuses = () => "";
+  assert.match(answer.ok ? "saved" : answer.error, /The disk is full/);
+  assert.deepEqual((await app.open(troubled)).savedAnswers, []);
+});
+
 test("a message that the disk doesn't take is refused, and leaves no trace in the chat", async (t) => {
   const { app, disk, troubled } = await twoProjects(t);
   disk.refuses = () => "ENOSPC";

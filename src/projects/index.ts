@@ -13,7 +13,7 @@ import { registerWorktreeOperations } from "./worktrees/worktree-operations.ts";
 export { sessionVariables } from "./agent-workspace.ts";
 export { defaultProjectPath, workspaceProjectsRoot } from "./default-project.ts";
 export type { FolderUser } from "./folder-user.ts";
-export { type Git, isLink, withoutLineEnd } from "./git.ts";
+export type { Git } from "./git.ts";
 export { isTracked, memoryBranchOf, UNTITLED_SLUG } from "./memory-branch.ts";
 export type { OwnFolders } from "./own-folders.ts";
 export { projectDir, STATE_EXCLUDES, unlinkedPath, unlinkedProjectDir } from "./project-dir.ts";

@@ -55,10 +55,10 @@ test("a turn's edits lead from their card to the diff, and what it made opens fr
   await savePicture(page, "outputs-changes");
 
   async function openArtifact(name: string): Promise<void> {
-    await visitor.use("#agentArtifacts");
+    await visitor.use("#agentArtifactsBtn");
     await visitor.use(artifact(name));
   }
-  await visitor.sees("#agentArtifacts.has-unseen-artifacts");
+  await visitor.sees("#agentArtifactsBtn.has-dot");
   await openArtifact("sales.xlsx");
   await visitor.reads(".agent-grid td[colspan='3']", "Sales & hours");
   await visitor.readsAll(".agent-sheet-tabs button", ["Sales", "Notes"]);

@@ -89,13 +89,17 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     return { ok: true, hasNotes: notes.trim() !== "" };
   });
 
-  registry.handle(members.chatSavedAnswer, (_, payload) => {
+  registry.handle(members.chatSavedAnswer, async (_, payload) => {
     const chat = chats.readChat(addressOf(payload));
     if (!chat) return CHAT_GONE;
     const before = chat.savedAnswers ?? [];
     const answer = nextSavedAnswers(before, payload, clock.now());
-    if (answer.ok && answer.savedAnswers !== before) quietly(payload, { savedAnswers: answer.savedAnswers });
-    return answer;
+    if (!answer.ok || answer.savedAnswers === before) return answer;
+    if (!quietly(payload, { savedAnswers: answer.savedAnswers })) return CHAT_GONE;
+    const failure = await chats.flushOrRefuse(addressOf(payload));
+    if (!failure) return answer;
+    quietly(payload, { savedAnswers: before });
+    return { ok: false, error: whyNotSaved(failure) };
   });
 
   registry.handle(members.chatProperties, async (_, payload) => {

@@ -3,13 +3,14 @@ import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { type Agents, CHAT_GONE, changesDir, sanitizeId, type Turn } from "../../agents/index.ts";
 import { within } from "../../base/clock.ts";
+import { isLink } from "../../base/links.ts";
 import { writeWhole } from "../../base/whole-file.ts";
 import type { Answer } from "../../contract/answers.ts";
 import type { ChatAddress } from "../../contract/records/chat.ts";
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
 import type { ChangedTurn, TurnChanges, TurnFile } from "../../contract/records/outputs.ts";
 import type { RecordedFile, TurnChangesRecord } from "../../contract/records/turn-changes.ts";
-import { isInside, isLink } from "../../projects/index.ts";
+import { isInside } from "../../projects/index.ts";
 import { opensTurn } from "../../rules/chats/turns.ts";
 import { fieldsOf, listOf, numberOf, parseJson, recordsOf, textOf } from "../../rules/loose-json.ts";
 import {
@@ -67,9 +68,8 @@ export function createTurnChanges(needs: Needs) {
     const found = await collect(needs, { folder: folderOf(turn), before, toolRows, mask });
     if (!found) return;
     outside.set(address.chatId, rememberOutside(outside.get(address.chatId) ?? [], found.outside));
-    const file = await recordFile(address, closingId);
     if (!chats.readChat(address)) return;
-    writeWhole(file, JSON.stringify(found.record));
+    writeWhole(recordFile(address, closingId), JSON.stringify(found.record));
     turn.rows.patch(closingId, { changes: found.summary });
   }
 
@@ -127,19 +127,18 @@ function listTurns(messages: ChatMessage[]): ChangedTurn[] {
   return turns.reverse();
 }
 
-/** Rejects when a link is on the way: one that came with a clone could lead anywhere. */
-async function recordFile(address: ChatAddress, metaId: string): Promise<string> {
+/** Throws when a link is on the way: one that came with a clone could lead anywhere. */
+function recordFile(address: ChatAddress, metaId: string): string {
   const folder = changesDir(address);
   const file = join(folder, `${sanitizeId(metaId)}.json`);
-  const links = await Promise.all([file, folder, dirname(folder), dirname(dirname(folder))].map(isLink));
-  if (links.includes(true)) throw new Error("The chat's folder is a link.");
+  if ([file, folder, dirname(folder), dirname(dirname(folder))].some(isLink))
+    throw new Error("The chat's folder is a link.");
   return file;
 }
 
 async function readRecord(address: ChatAddress, metaId: string): Promise<TurnChangesRecord | null> {
-  const text = await recordFile(address, metaId)
-    .then((file) => readFile(file, "utf8"))
-    .catch(() => "");
+  const read = async () => readFile(recordFile(address, metaId), "utf8");
+  const text = await read().catch(() => "");
   const { source, folder, files } = fieldsOf(parseJson(text));
   if (!Array.isArray(files)) return null;
   const checked = recordsOf(files).map(

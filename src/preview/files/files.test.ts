@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { randomBytes } from "node:crypto";
 import {
   chmodSync,
   lstatSync,
@@ -40,6 +41,10 @@ function claiming(zip: Buffer, name: string, size: number): Buffer {
   return copy;
 }
 
+/** The packed part is large enough for its claim to be believed. */
+const swollen = (zip: Buffer, name: string) =>
+  claiming(withPart(zip, name, randomBytes(400_000)), name, 300_000_000);
+
 function filesFor(t: TestContext) {
   const folder = scratchFolder(t);
   const shell = createAgentShell();
@@ -74,10 +79,10 @@ test("what can't be shown ends in a sentence", async (t) => {
     [put("large.md", Buffer.alloc(8 * 1024 * 1024 + 1)), /This 9 MB file is over the 8 MB preview limit/],
     [put("cut.xlsx", WORKBOOK.subarray(0, 3000)), /not a valid Excel workbook/],
     [put("locked.xlsx", Buffer.from("d0cf11e0a1b11ae100", "hex")), /password-protected/],
-    [put("bomb.xlsx", claiming(bomb, SHEET, 2 ** 30)), /workbook is too large to preview once unpacked/],
+    [put("bomb.xlsx", swollen(WORKBOOK, SHEET)), /workbook is too large to preview once unpacked/],
     [put("lying.xlsx", claiming(bomb, SHEET, 100)), /workbook is damaged/],
     [put("cut.docx", LETTER.subarray(0, 3000)), /could not be read as a Word document/],
-    [put("bomb.docx", claiming(LETTER, "word/document.xml", 2 ** 30)), /document is too large/],
+    [put("bomb.docx", swollen(LETTER, "word/document.xml")), /document is too large/],
   ];
   for (const [path, error] of cases) {
     const answer = await read(path);

@@ -135,9 +135,9 @@ test("Artifacts marks what is new, opens an answer in a tab and a folder in plac
   bridge.answer("artifactsFolder", () => ({ ok: false, error: "That folder is gone." }));
   bridge.answer("artifactThumbnail", () => "");
   bridge.tell("shop", { kind: "turn-end", ok: true });
-  await until(() => find(".has-unseen-artifacts"));
+  await until(() => find("#agentArtifactsBtn.has-dot"));
   await click("Artifacts: new or updated items");
-  await until(() => texts(".agent-artifact").length === 3 && !find(".has-unseen-artifacts"));
+  await until(() => texts(".agent-artifact").length === 3 && !find("#agentArtifactsBtn.has-dot"));
   assert.equal(texts(".agent-artifact")[1], "report.pdfdocs  ·  PDF1h");
   assert.ok(!JSON.stringify({ ...localStorage }).includes("hold the tax"));
   await picture("artifacts");

@@ -1,14 +1,9 @@
 /** The Changes and Artifacts tabs. Each shows the chat on screen, and its code is read when it is first needed. */
-import "./button.css";
-import { h } from "../../../design/elements.ts";
-import { iconElement } from "../../../design/icons.ts";
 import { switches } from "../../shared/switches.ts";
-import { describe } from "../model/controls.ts";
-import { element } from "../model/frame.ts";
 import { ownState } from "../model/own-state.ts";
 import { state } from "../model/state.ts";
 import type { ViewPart } from "../model/view-part.ts";
-import { ARTIFACTS, artifactMarks, forgetSeen } from "./artifacts/seen.ts";
+import { forgetSeen } from "./artifacts/seen.ts";
 
 /** Looking for new artifacts searches the chat's folder, so it waits until the user has stayed in the chat. */
 const UNSEEN_CHECK_MS = 1500;
@@ -39,33 +34,15 @@ export const changesTab: ViewPart = {
 };
 
 export const artifactsTab: ViewPart = {
-  slot: "bar",
-  build: () => [
-    h(
-      "button",
-      {
-        id: "agentArtifacts",
-        type: "button",
-        class: "t-icon-btn t-icon-btn--sm",
-        click: () => openArtifacts(state.activeChatId!),
-      },
-      iconElement("layers"),
-    ),
-  ],
   hears: {
     "artifacts-asked": ({ chatId, highlightId }) => void openArtifacts(chatId, highlightId),
     "answers-saved": ({ chatId }) => refreshArtifacts(chatId),
     "turn-end": ({ chatId }) => refreshArtifacts(chatId),
     "places-deleted": ({ chatIds }) => forgetSeen((_, chatId) => chatIds.includes(chatId)),
   },
-  follows: ["lists", ARTIFACTS],
+  follows: ["lists"],
   draw() {
     const chatId = state.activeChatId;
-    const button = element("agentArtifacts")!;
-    const hasUnseen = artifactMarks.unseen.has(chatId ?? "");
-    button.hidden = !chatId;
-    button.classList.toggle("has-unseen-artifacts", hasUnseen);
-    describe(button, hasUnseen ? "Artifacts: new or updated items" : "Artifacts");
     if (chatId === tabs.followedChatId) return;
     tabs.followedChatId = chatId;
     if (chatId) refreshArtifacts(chatId);
@@ -78,7 +55,7 @@ async function artifacts() {
   return tabs.artifacts;
 }
 
-async function openArtifacts(chatId: string, highlightId = ""): Promise<void> {
+async function openArtifacts(chatId: string, highlightId: string): Promise<void> {
   await (await artifacts()).open(chatId, highlightId);
 }
 

@@ -2,10 +2,13 @@
 import "./tool-column.css";
 import { h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
+import { hasUnseenArtifacts } from "../model/artifact-marks.ts";
 import { copyWholeChat } from "../model/chats/fork-and-copy.ts";
 import { addressOf, findChat } from "../model/chats/listed-chats.ts";
 import { activeSpace } from "../model/chats/selection.ts";
+import { describe } from "../model/controls.ts";
 import type { Pane } from "../model/panes.ts";
+import { announce } from "../model/view-events.ts";
 import type { PanePart } from "../model/view-part.ts";
 import { closeStalePanel, refreshSidePanel, toggleSidePanel } from "./side-panel.ts";
 
@@ -14,6 +17,7 @@ interface Tool {
   icon: IconName;
   label: string;
   spoken?: string;
+  labelWithDot?: string;
   /** It is offered with no chat on screen too. */
   needsNoChat?: true;
   /** For a tool without a panel. */
@@ -25,6 +29,14 @@ interface Tool {
 
 const CHAT_TOOLS: Tool[] = [
   { id: "agentCopyChatBtn", icon: "copy", label: "Copy the whole chat", run: copyWholeChat },
+  {
+    id: "agentArtifactsBtn",
+    icon: "layers",
+    label: "Artifacts",
+    labelWithDot: "Artifacts: new or updated items",
+    hasDot: hasUnseenArtifacts,
+    run: (chatId) => announce({ kind: "artifacts-asked", chatId, highlightId: "" }),
+  },
   {
     id: "agentPropsBtn",
     icon: "info",
@@ -103,9 +115,10 @@ function renderChatTools(pane: Pane): void {
   const { chatId } = pane;
   pane.part("agentChatTools").hidden = !pane.isFocused || !activeSpace()?.path;
   pane.part("agentChatToolsLine").hidden = !chatId;
-  for (const { id, needsNoChat, hasDot } of TOOLS) {
+  for (const { id, label, labelWithDot, needsNoChat, hasDot } of TOOLS) {
     pane.part(id).hidden = !chatId && !needsNoChat;
-    pane.part(id).classList.toggle("has-dot", hasDot?.(chatId ?? "") === true);
+    const isDotted = pane.part(id).classList.toggle("has-dot", hasDot?.(chatId ?? "") === true);
+    if (labelWithDot) describe(pane.part(id), isDotted ? labelWithDot : label);
   }
   closeStalePanel();
 }

@@ -39,7 +39,7 @@ export function csvEditor({ tab, file }: OpenFile, table: DelimitedTable, change
       } else if (active?.row === row && active.column === column) {
         cell.replaceChildren(box);
         queueMicrotask(() => active && box.focus({ preventScroll: true }));
-      }
+      } else if (row < 0 && !cell.textContent) cell.append(h("i", {}, `Column ${column + 1}`));
     },
   });
   grid.element.classList.add("is-editable");

@@ -9,7 +9,7 @@ const ROW_HEIGHT = 30;
 const OVERSCAN = 12;
 /** Columns take their widths from the first rows, so that they stand still while the table scrolls. */
 const SAMPLE_ROWS = 200;
-const COLUMN = { least: 72, most: 360, perLetter: 7.4, padding: 24 };
+const COLUMN = { least: 84, most: 360, perLetter: 7.4, padding: 24 };
 
 export interface GridData {
   label: string;

@@ -3,11 +3,12 @@ import { h } from "../../../../design/elements.ts";
 import { segmented } from "../../../../design/segmented.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { readStored, writeStored } from "../../../shared/page-store.ts";
+import { hasUnseenArtifacts } from "../../model/artifact-marks.ts";
 import { addressOf } from "../../model/chats/listed-chats.ts";
 import { previewColumn } from "../../model/preview/column.ts";
 import { openInTab } from "./actions.ts";
 import { type Actions, type ArtifactsView, bodyOf, headOf } from "./drawing.ts";
-import { artifactMarks, recordArtifactContents, versionOf } from "./seen.ts";
+import { recordArtifactContents, versionOf } from "./seen.ts";
 
 const TAB_ID = "artifacts";
 const LAYOUT_KEY = "tamsel-artifacts-layout";
@@ -75,7 +76,7 @@ export function createArtifacts() {
   /** The tab has come in front with items that arrived behind another one, and now they are seen. */
   function render(): Node {
     const address = view && addressOf(view.chatId);
-    if (address && view?.status === "ready" && !view.folder && artifactMarks.unseen.has(view.chatId))
+    if (address && view?.status === "ready" && !view.folder && hasUnseenArtifacts(view.chatId))
       recordArtifactContents(address, view.items, true);
     return node;
   }

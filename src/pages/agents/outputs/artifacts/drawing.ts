@@ -106,12 +106,7 @@ function rowOf(
       click: open,
       keydown: (event: KeyboardEvent) => isGrid || moveFocus(event),
     },
-    h(
-      "span",
-      { class: "agent-artifact-words" },
-      h("b", {}, item.name),
-      h("span", {}, place + item.type + size),
-    ),
+    item.name,
   );
   const label = isInChat(item) ? "Show in chat" : here("Show in Finder");
   const action = iconButton(isInChat(item) ? "arrow-up" : "folder-open", label);
@@ -137,7 +132,7 @@ function rowOf(
     "div",
     { class: "agent-artifact", contextmenu: openMenu },
     tileOf(item, isGrid, actions),
-    main,
+    h("div", { class: "agent-artifact-words" }, main, h("span", {}, place + item.type + size)),
     age,
     action,
   );

@@ -3,14 +3,10 @@ import type { ChatAddress } from "../../../../contract/records/chat.ts";
 import type { ArtifactItem } from "../../../../contract/records/outputs.ts";
 import { fieldsOf, listOf, parseJson, textOf } from "../../../../rules/loose-json.ts";
 import { readStoredJson, writeStored, writeStoredJson } from "../../../shared/page-store.ts";
+import { markUnseenArtifacts } from "../../model/artifact-marks.ts";
 import { findChat } from "../../model/chats/listed-chats.ts";
-import { ownState } from "../../model/own-state.ts";
-import { redraw } from "../../model/redraw.ts";
 
-export const ARTIFACTS = Symbol("artifacts");
 const SEEN_PREFIX = "tamsel-artifacts-seen:";
-
-export const artifactMarks = ownState(() => ({ unseen: new Set<string>() }));
 
 export function recordArtifactContents(
   { repoPath, chatId }: ChatAddress,
@@ -26,8 +22,7 @@ export function recordArtifactContents(
     forgetSeen((project, other) => project === repoPath && other !== chatId && !findChat(other));
     writeStoredJson(key, { ...seen, ...Object.fromEntries(fresh) });
   }
-  artifactMarks.unseen[fresh.length > 0 && !isVisible ? "add" : "delete"](chatId);
-  redraw.topic(ARTIFACTS);
+  markUnseenArtifacts(chatId, fresh.length > 0 && !isVisible);
 }
 
 export function forgetSeen(isGone: (repoPath: string, chatId: string) => boolean): void {
