@@ -1,5 +1,5 @@
 /** Builds one element. Text always goes in as text. */
-type Props = Record<string, string | number | boolean | ((event: never) => void) | null | undefined>;
+export type Props = Record<string, string | number | boolean | ((event: never) => void) | null | undefined>;
 type Child = Node | string | null | undefined | false;
 
 export function h<Tag extends keyof HTMLElementTagNameMap>(

@@ -1,4 +1,5 @@
 /** What pages ask of the desktop itself: the clipboard, files, and links for the user's own browser. */
+
 import { join } from "node:path";
 import type { Domain } from "../../base/domain.ts";
 import type { Host } from "../../base/host.ts";
@@ -7,6 +8,7 @@ import { zp } from "../../contract/zp-onboarding.ts";
 import type { Terminals } from "../../terminals/index.ts";
 import { registerClipboardOperations } from "./clipboard-operations.ts";
 import { createFinderReturnFocus } from "./finder-return-focus.ts";
+import { linkQrCode } from "./link-qr.ts";
 import { openUrl } from "./open-url.ts";
 import { registerPathOperations } from "./path-operations.ts";
 
@@ -22,8 +24,9 @@ export function createDesktopOperations(
   return {
     operations(registry) {
       registerClipboardOperations(registry, { clipboard, fontFolder: join(app.resourcesPath, "fonts") });
-      registerPathOperations(registry, { home, shell: files, terminalFolder: terminals.folderOf });
+      registerPathOperations(registry, { home, clock, shell: files, terminalFolder: terminals.folderOf });
       registry.handle(zpAgent.members.openUrl, (_sender, url) => openUrl(shell, url));
+      registry.handle(zpAgent.members.linkQr, (_sender, url) => linkQrCode(url));
       registry.handle(zp.members.openUrl, (_sender, url) => openUrl(shell, url));
     },
     quitSteps: { release: { "Finder watch": finder.stop } },

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { pathToFileURL } from "node:url";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -13,14 +13,20 @@ function open(t: TestContext) {
   mkdirSync(cwd);
   for (const name of ["a b.md", "c d.md", "c%20d.md"]) writeFileSync(join(cwd, name), "");
   const revealed: string[] = [];
+  const clock = { time: 0, now: () => clock.time };
   const shell = {
     openPath: () => Promise.reject(new Error("No app opens it.")),
     reveal: async (path: string) => void revealed.push(path),
   };
   const { request } = callsFrom("dashboard", (registry) =>
-    registerPathOperations(registry, { home, shell, terminalFolder: (id) => (id === "at-home" ? home : "") }),
+    registerPathOperations(registry, {
+      home,
+      clock,
+      shell,
+      terminalFolder: (id) => (id === "at-home" ? home : ""),
+    }),
   );
-  return { cwd, revealed, request };
+  return { home, cwd, clock, revealed, request };
 }
 
 test("a printed path is found from the chat's folder, a terminal's, or home", async (t) => {
@@ -51,4 +57,51 @@ test("a file that no app opens is shown in the file manager, and a missing one i
     { ok: false, revealed: false, error: "No app opens it." },
   ]);
   assert.deepEqual(revealed, [file]);
+});
+
+test("a loose name is looked for in the folders an answer named, then under the chat's, and never guessed", async (t) => {
+  const { home, cwd, clock, request } = open(t);
+  const make = (path: string) => {
+    mkdirSync(dirname(join(home, path)), { recursive: true });
+    writeFileSync(join(home, path), "");
+  };
+  const find = async (path: string, more = {}) => {
+    const answer = (await request("zpAgent.resolvePath", { cwd, path, ...more })) as {
+      ok: boolean;
+      path: string;
+    };
+    return answer.ok ? answer.path.slice(home.length + 1) : undefined;
+  };
+  const shot = "shop/Shot 9.41.07\u202fPM.png";
+  const inShop =
+    "app/docs/guide.md site/web/docs/guide.md x/guide.md a/twin.md b/twin.md a/chart.png node_modules/p/dep.js .git/hook.sh a/.env.local .tamsel/proof/done.png";
+  for (const path of [
+    ...inShop.split(" ").map((name) => `shop/${name}`),
+    shot,
+    "out/chart.png",
+    "secret.txt",
+    "Music/song.mp3",
+  ])
+    make(path);
+
+  const cases: [string, string | undefined, object?][] = [
+    ["Shot 9.41.07 PM.png", shot],
+    ["docs/guide.md", "shop/app/docs/guide.md"],
+    ["./guide.md", "shop/x/guide.md"],
+    ["twin.md", undefined],
+    ["done.png", "shop/.tamsel/proof/done.png"],
+    ["dep.js", undefined],
+    ["hook.sh", undefined],
+    [".env.local", undefined],
+    ["chart.png", "out/chart.png", { dirs: ["~/out"] }],
+    ["chart.png", "shop/a/chart.png", { dirs: [...Array(8).fill("/nowhere"), "~/out"] }],
+    ["../../secret.txt", undefined, { dirs: ["~/shop/a"] }],
+    ["song.mp3", undefined, { cwd: home }],
+  ];
+  for (const [path, found, more] of cases) assert.equal(await find(path, more), found, path);
+
+  make("shop/a/late.md");
+  assert.equal(await find("late.md"), undefined, "one walk serves for a while");
+  clock.time += 10_000;
+  assert.equal(await find("late.md"), "shop/a/late.md");
 });

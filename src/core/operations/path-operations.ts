@@ -1,17 +1,21 @@
 /** Finds the file that a printed path means, and hands a file to the desktop. */
+
 import { stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import type { Clock } from "../../base/clock.ts";
 import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { Shell } from "../../platform/desktop.ts";
-import { textOf } from "../../rules/loose-json.ts";
+import { listOf, textOf } from "../../rules/loose-json.ts";
 import { pathSpellings } from "../../rules/projects/path-spellings.ts";
+import { FileSearch } from "./file-search.ts";
 
 const NO_PATH = { ok: false, error: "Path is required" } as const;
 
 export interface PathParts {
   home: string;
+  clock: Pick<Clock, "now">;
   shell: Pick<Shell, "openPath" | "reveal">;
   /** Empty for an id that names no terminal. */
   terminalFolder(id: string): string;
@@ -19,21 +23,33 @@ export interface PathParts {
 
 export function registerPathOperations(
   registry: PageRegistry,
-  { home, shell, terminalFolder }: PathParts,
+  { home, clock, shell, terminalFolder }: PathParts,
 ): void {
   const { members } = zpAgent;
+  const search = new FileSearch(home, clock);
 
-  registry.handle(members.resolvePath, async (_, { id, cwd, path }) => {
-    const base = terminalFolder(textOf(id)) || textOf(cwd) || home;
+  registry.handle(members.resolvePath, async (_, { id, cwd, path, dirs }) => {
+    const base = terminalFolder(textOf(id)) || textOf(cwd);
     const written = textOf(path)
       .trim()
       .replaceAll(/^["']|["']$/g, "");
     if (!written) return { ok: false };
     const absolute = (text: string) =>
-      text.startsWith("~/") ? join(home, text.slice(2)) : resolve(base, text);
-    for (const spelling of pathSpellings(written)) {
+      text.startsWith("~/") ? join(home, text.slice(2)) : resolve(base || home, text);
+    const spellings = pathSpellings(written);
+    for (const spelling of spellings) {
       const found = await statOf(absolute(spelling));
       if (found) return { ok: true, path: absolute(spelling), isDirectory: found.isDirectory() };
+    }
+    const searches = [
+      (name: string) => search.inNamedFolders(listOf(dirs), name),
+      (name: string) => search.under(base, name),
+    ];
+    for (const find of searches) {
+      for (const spelling of spellings) {
+        const found = await find(spelling);
+        if (found) return { ok: true, path: found, isDirectory: false, searched: true };
+      }
     }
     return { ok: false, path: absolute(written) };
   });

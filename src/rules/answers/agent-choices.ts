@@ -41,6 +41,19 @@ export function parseChoices(source: string): ChoiceOption[] | null {
 
 /** For a text that is read and not clicked: each choices fence becomes a numbered list. */
 export function rewriteChoices(text: string): string {
+  return replaceChoices(text, (options) => options.map(listLine));
+}
+
+export function withoutChoices(text: string): string {
+  return replaceChoices(text, () => []);
+}
+
+export function hasChoices(text: string): boolean {
+  return withoutChoices(text) !== rewriteChoices(text);
+}
+
+/** Blank lines are squeezed only around a fence that was replaced, so that code stays as it was written. */
+function replaceChoices(text: string, replace: (options: ChoiceOption[]) => string[]): string {
   if (!/```\s*choices/i.test(text)) return text;
   const lines = text.split("\n");
   const written: string[] = [];
@@ -50,13 +63,14 @@ export function rewriteChoices(text: string): string {
     let end = fence ? at + 1 : at;
     while (fence && end < lines.length && fenceAfter(fence, lines[end]!)) end++;
     const options = OPENER.test(first) ? parseChoices(lines.slice(at + 1, end).join("\n")) : null;
-    written.push(...(options?.map(listLine) ?? lines.slice(at, end + 1)));
+    if (options) {
+      while (written.at(-1) === "" && written.at(-2) === "") written.pop();
+      written.push(...replace(options));
+      while (lines[end + 1] === "" && (written.at(-1) === "" || lines[end + 2] === "")) end++;
+    } else written.push(lines.slice(at, end + 1).join("\n"));
     at = end;
   }
-  return written
-    .join("\n")
-    .replaceAll(/\n{3,}/g, "\n\n")
-    .trim();
+  return written.join("\n").trim();
 }
 
 function listLine({ title, detail, recommended }: ChoiceOption, index: number): string {

@@ -1,21 +1,25 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
-import { turnsOf } from "../../../rules/chats/turns.ts";
+import { lastPassed } from "../../../rules/chats/landmarks.ts";
+import { type Turn, turnsOf } from "../../../rules/chats/turns.ts";
 import { loaded } from "../model/chats/loaded-chats.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
 import type { Pane } from "../model/panes.ts";
+import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";
 import { KeptRows, placeRows } from "../turns/kept-rows.ts";
+import { settleMessageEditor } from "../turns/replies/message-edit.ts";
+import { offerReplies } from "../turns/replies/reply-buttons.ts";
 import { fitQuestionPreviews } from "../turns/rows/long-question.ts";
 import { alsoToldRows } from "./also-told.ts";
 import { showChatSkeleton } from "./chat-skeleton.ts";
 import { contextPickerRows } from "./context-picker.ts";
 import { paintFirstRun, renderEmptyState } from "./empty/empty-state.ts";
-import { drawTurns, skipOffScreenTurns } from "./kept-turns.ts";
+import { drawTurns, firstId, outdated, skipOffScreenTurns } from "./kept-turns.ts";
 import { loadOlderAtTop, olderHistorySlot } from "./older-history.ts";
 import { viewOf } from "./pane-view.ts";
 import { duringWorkBlock, renderQueue } from "./queue-rows.ts";
 import { planScrolling } from "./scrolling/draw-scrolling.ts";
-import { rememberReadingSpot } from "./scrolling/reading-spots.ts";
+import { readingSpotFor, rememberReadingSpot } from "./scrolling/reading-spots.ts";
 import { noticeScroll } from "./scrolling/scroll-follow.ts";
 import { dropHold } from "./scrolling/scroll-holds.ts";
 import { setFollowing } from "./scrolling/scroll-position.ts";
@@ -30,16 +34,17 @@ export function renderChat(pane: Pane, { live = false } = {}): void {
   if (pane.shownChatId !== chat?.id) rememberReadingSpot(pane);
   if (chat && !state.startFailure) drawChat(pane, chat, live && pane.shownChatId === chat.id);
   else drawNoChat(pane);
+  settleMessageEditor(pane);
 }
 
 function drawChat(pane: Pane, chat: OpenedChat, keep: boolean): void {
   const view = viewOf(pane);
   const turns = turnsOf(chat.messages);
-  const drawn = new Set(keep ? view.turnDom : []);
+  const drawn = new Set(keep ? view.turnDom : outdated(pane.shownChatId === chat.id ? view.turnDom : []));
   const top = view.turnDom[0]?.host;
   const scroll = planScrolling(pane, chat, turns);
 
-  view.turnDom = drawTurns(turns, chat, [...drawn]);
+  view.turnDom = drawTurns(turns, chat, [...drawn], () => turnBeingRead(pane, chat, turns));
   const redrawn = view.turnDom.filter((entry) => !drawn.has(entry));
   for (const { host, nodes } of redrawn) placeRows(host, withFoldingWork(view, host, nodes));
   skipOffScreenTurns(redrawn);
@@ -58,13 +63,32 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean): void {
   paintLiveReply(view);
   renderQueue(pane);
   paintFirstRun(pane, chat);
-  fitQuestionPreviews(redrawn.map(({ host }) => host));
+  offerReplies(view.column, chat);
+  fitQuestionPreviews(
+    redrawn.map(({ host }) => host),
+    view.scroller.clientHeight,
+  );
 
   scroll();
   pane.shownChatId = chat.id;
   // Older messages are loaded only when the top of the list has changed: a page that failed would otherwise be asked
   // for again at each event of a running turn.
   if (view.turnDom[0]?.host !== top) loadOlderAtTop(pane);
+  if (view.turnDom.some(({ due }) => due)) redraw.chatLive(chat.id);
+}
+
+/** The index of the turn at which the view stands, or is about to open. */
+function turnBeingRead(pane: Pane, chat: OpenedChat, turns: Turn[]): number {
+  const { turnDom, scroller, following } = viewOf(pane);
+  let id: string | undefined;
+  if (pane.shownChatId !== chat.id) id = readingSpotFor(chat)?.fromId;
+  else if (!following && turnDom.length) {
+    const edge = scroller.getBoundingClientRect().top;
+    const passed = lastPassed(turnDom.length, (at) => turnDom[at]!.host.getBoundingClientRect().top <= edge);
+    id = firstId(turnDom[Math.max(0, passed)]!.turn);
+  }
+  const index = turns.findIndex((turn) => firstId(turn) === id);
+  return index < 0 ? turns.length - 1 : index;
 }
 
 function drawNoChat(pane: Pane): void {

@@ -87,7 +87,7 @@ export async function atRest(): Promise<void> {
   await until(() => {
     const live = running.streamingByChat.get(state.activeChatId ?? "");
     const wordsWait = live && live.revealed < liveTail(live).trim().length;
-    const reading = olderHistory.loading.size > 0;
+    const reading = olderHistory.loading.size > 0 || view.turnDom.some(({ due }) => due);
     return !(wordsWait || reading || view.glide || view.turnFold || document.getAnimations().some(moves));
   }, "the conversation is at rest");
   await frame();

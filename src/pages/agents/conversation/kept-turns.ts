@@ -1,18 +1,41 @@
 /** A chat's messages are replaced when they change, never edited, so a turn of the same objects looks the same. */
+
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
 import type { Turn } from "../../../rules/chats/turns.ts";
+import { TURN_ID_PREFIX } from "../model/frame.ts";
 import { running } from "../model/live/running.ts";
 import { KeptRows, sameItems } from "../turns/kept-rows.ts";
 import { renderTurn } from "../turns/render-turn.ts";
 import { endsInError } from "../turns/rows/error-row.ts";
 import type { DrawnTurn } from "./pane-view.ts";
 
+/** A chat of no more turns than this is drawn whole. */
+const DRAWN_WHOLE = 30;
+
+/** Of a longer one, so many turns around the one being read are drawn at once, and so many more in each frame. */
+const AROUND = 6;
+const EACH_FRAME = 2;
+
+/** For a draw that keeps no row. In a long chat, the old ones stand until their turn is drawn again. */
+export function outdated(drawn: DrawnTurn[]): DrawnTurn[] {
+  return drawn.length > DRAWN_WHOLE
+    ? drawn.map((entry) => ({ ...entry, due: true, rows: new KeptRows() }))
+    : [];
+}
+
 /** Draws the turns that are not in `drawn` as they are now. One that changed still keeps the rows that did not. */
-export function drawTurns(turns: Turn[], chat: OpenedChat, drawn: DrawnTurn[]): DrawnTurn[] {
+export function drawTurns(
+  turns: Turn[],
+  chat: OpenedChat,
+  drawn: DrawnTurn[],
+  readAt: () => number,
+): DrawnTurn[] {
   const live = running.streamingByChat.get(chat.id);
   const idle = !live && !running.answering.has(chat.id);
   const earlier = new Map(drawn.map((entry) => [firstId(entry.turn), entry]));
+
+  const later = putOff(turns, earlier, readAt);
 
   return turns.map((turn) => {
     const newest = turn === turns.at(-1);
@@ -21,7 +44,9 @@ export function drawTurns(turns: Turn[], chat: OpenedChat, drawn: DrawnTurn[]): 
     const failed = endsInError(chat, turn.items.at(-1));
     const kept = earlier.get(firstId(turn));
     earlier.delete(firstId(turn));
-    const asBefore = !runs && !kept?.running && kept?.waiting === waiting && kept.failed === failed;
+    if (later.has(turn)) return kept ?? roomFor(turn);
+    const asBefore =
+      !runs && !kept?.due && !kept?.running && kept?.waiting === waiting && kept.failed === failed;
     if (asBefore && sameTurn(kept.turn, turn)) return kept;
 
     const host = kept?.host ?? h("div", { class: "agent-turn" });
@@ -29,6 +54,36 @@ export function drawTurns(turns: Turn[], chat: OpenedChat, drawn: DrawnTurn[]): 
     const nodes = renderTurn(turn, { chat, rows, running: runs, waiting, live: runs ? live : undefined });
     return { turn, running: runs, waiting, failed, host, nodes, rows };
   });
+}
+
+/** The turns that this draw leaves to a later one. The newest is never among them: it may be running. */
+function putOff(turns: Turn[], earlier: Map<string | undefined, DrawnTurn>, readAt: () => number): Set<Turn> {
+  const due = [...turns.entries()].slice(0, -1).filter(([, turn]) => {
+    const kept = earlier.get(firstId(turn));
+    return !kept || kept.due;
+  });
+  if (turns.length <= DRAWN_WHOLE || !due.length) return new Set();
+  const centre = readAt();
+  const away = ([index]: [number, Turn]) => Math.abs(index - centre);
+  const far = due.filter((entry) => away(entry) > AROUND).sort((one, other) => away(one) - away(other));
+  return new Set(far.slice(EACH_FRAME).map(([, turn]) => turn));
+}
+
+/** Its one row is known as the question's, so a reader who jumps here is kept at the question when that is drawn. */
+function roomFor(turn: Turn): DrawnTurn {
+  const id = firstId(turn);
+  const nodes = [h("div", { class: "agent-turn-later", id: TURN_ID_PREFIX + id, "data-row-key": id })];
+  const host = h("div", { class: "agent-turn" });
+  return {
+    turn,
+    due: true,
+    running: false,
+    waiting: false,
+    failed: false,
+    host,
+    nodes,
+    rows: new KeptRows(),
+  };
 }
 
 /**
@@ -46,7 +101,7 @@ export function skipOffScreenTurns(redrawn: DrawnTurn[]): void {
   );
 }
 
-function firstId({ user, items, meta }: Turn): string | undefined {
+export function firstId({ user, items, meta }: Turn): string | undefined {
   return (user ?? items[0] ?? meta)?.id;
 }
 

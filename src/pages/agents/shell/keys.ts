@@ -39,6 +39,7 @@ import {
 } from "../preview/keys.ts";
 import { canEndPeek, endPeek, isSidebarKey, toggleSidebar } from "../sidebar/layout/focus-mode.ts";
 import { isNavigationKey, navigateByKey, openTabForKey, tabForKey } from "../tabs/navigation.ts";
+import { choiceButtonForKey } from "../turns/replies/reply-buttons.ts";
 
 interface KeyRow {
   key(event: KeyboardEvent): boolean;
@@ -67,6 +68,11 @@ const KEYS: KeyRow[] = [
   { key: isReopenTabKey, when: focusIsInColumn, run: reopenColumnTab },
   { key: command("l"), when: hasAddressField, run: goToAddressField },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStepBack(canStopByKey()), run: stepBack },
+  {
+    key: (event) => /^[1-9]$/.test(event.key) && plain(event.key)(event),
+    when: (event) => noDialog() && !cursorIsTaken() && choiceButtonForKey(event) !== undefined,
+    run: (event) => choiceButtonForKey(event)?.click(),
+  },
   { key: typesText, when: () => noDialog() && !cursorIsTaken(), run: focusComposer, leavesKey: true },
   { key: command("l"), when: noDialog, run: goToComposer },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStopByKey(), run: stopOrSteer },

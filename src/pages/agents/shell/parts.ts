@@ -16,6 +16,7 @@ import { sendNotices } from "../composer/send-notices.ts";
 import { suggestedReplies } from "../composer/suggestions.ts";
 import { conversation } from "../conversation/conversation.ts";
 import { firstWelcome } from "../conversation/empty/welcome.ts";
+import { landmarks } from "../conversation/landmarks/landmarks.ts";
 import { queuedMessages } from "../conversation/queue-rows.ts";
 import { chatScrolling } from "../conversation/scrolling/chat-scrolling.ts";
 import { workingTicker } from "../conversation/streaming/working-line.ts";
@@ -73,6 +74,7 @@ export const PANE_PARTS: PanePart[] = [
   // The conversation is drawn after the composer, whose height decides how much room it has to scroll in.
   conversation,
   chatScrolling,
+  landmarks,
   firstWelcome,
   copyOnSelect,
   toolColumn,

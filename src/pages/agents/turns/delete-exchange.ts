@@ -8,7 +8,7 @@ export function deleteExchange(message: UserMessage, chat: { id: string }): void
   if (chat.id !== state.activeChatId || refuseWhileAnswering(chat.id, "delete")) return;
   const remove = () => {
     // A turn may have begun while the question was open.
-    if (!refuseWhileAnswering(chat.id, "delete")) void shortenChat("chatDeleteExchange", chat.id, message.id);
+    if (!refuseWhileAnswering(chat.id, "delete")) void shortenChat("delete", chat.id, message.id);
   };
   dialog.open({
     kind: "alert",

@@ -6,7 +6,7 @@ import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../model/live/liv
 import { isBeingAnswered } from "./approval/approval-answer.ts";
 import { approvalNode } from "./approval/approval-node.ts";
 import { replyRiseIn } from "./entrances.ts";
-import { renderMarkdown } from "./markdown/blocks.ts";
+import { renderAnswer } from "./markdown/blocks.ts";
 import { closingLine } from "./rows/closing-line.ts";
 import { contextCard } from "./rows/context-card.ts";
 import { errorRow, errorRowSources } from "./rows/error-row.ts";
@@ -65,8 +65,8 @@ function kindOf({ kind }: AgentMessage): MessageKind<AgentMessage> {
   return MESSAGE_KINDS[Object.hasOwn(MESSAGE_KINDS, kind) ? kind : "text"];
 }
 
-function answerNode(message: ShownMessage): HTMLElement {
-  const block = h("div", { class: "agent-msg-text" }, renderMarkdown(message.text));
+function answerNode(message: ShownMessage, chat: OpenedChat): HTMLElement {
+  const block = h("div", { class: "agent-msg-text" }, renderAnswer(message.text, chat.cwd));
   fadeSavedWords(block, message[STREAM_FADE]);
   replyRiseIn(block, message[REPLY_ARRIVAL]);
   return block;

@@ -1,9 +1,11 @@
+import type { Attachment } from "../../../contract/records/chat-message.ts";
 import { REDACTED_MARK } from "../../../rules/chats/redacted-mark.ts";
 import { isReport, type Turn } from "../../../rules/chats/turns.ts";
 import { activeSpace } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
 import { paragraphs, plainMessage } from "../model/sending/composer-message.ts";
 import { runTurns } from "../model/sending/run-turns.ts";
+import type { ComposerMessage } from "../model/sending/unsent.ts";
 import { composerSettings } from "../model/settings/composer-settings.ts";
 import { state } from "../model/state.ts";
 import { refuseWhileAnswering, shortenChat } from "./shorten-chat.ts";
@@ -19,13 +21,24 @@ export async function retryTurn({ user }: Pick<Turn, "user">, chat: { id: string
   const { text, attachments = [] } = user;
   // The app's own report must never go out as the user's words.
   if (isReport(user) || (!text.trim() && !attachments.length)) return flashNote(NOTHING_TO_SEND, "error");
-  if (text.includes(REDACTED_MARK)) return flashNote(SECRET_MASKED, "error");
+  if (refuseMasked(text)) return;
 
   // Before the wait, after which the composer may show another chat.
-  const message = {
+  const message = askAgain(text, attachments);
+  if (await shortenChat("retry", chat.id, user.id)) await runTurns(space, chat, message);
+}
+
+/** Returns whether a secret in the text was masked, and then tells the user. */
+export function refuseMasked(text: string): boolean {
+  const isMasked = text.includes(REDACTED_MARK);
+  if (isMasked) flashNote(SECRET_MASKED, "error");
+  return isMasked;
+}
+
+export function askAgain(text: string, attachments: readonly Attachment[] = []): ComposerMessage {
+  return {
     ...plainMessage(text, composerSettings()),
     body: paragraphs(attachments.map(({ path }) => path).join("\n"), text),
     attachments: [...attachments],
   };
-  if (await shortenChat("chatRewind", chat.id, user.id)) await runTurns(space, chat, message);
 }

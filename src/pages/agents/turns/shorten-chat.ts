@@ -1,4 +1,4 @@
-/** What deleting an exchange and retrying a turn have in common: both take messages out of a chat that is at rest. */
+/** What deleting, retrying and editing have in common: all take messages out of a chat that is at rest. */
 import { answerOf } from "../../shared/main-answers.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { loadChat } from "../model/chats/chat-loading.ts";
@@ -6,29 +6,29 @@ import { addressOf } from "../model/chats/listed-chats.ts";
 import { flashNote } from "../model/notes.ts";
 import { isAnswering } from "../model/sending/send-state.ts";
 
-const FAILURES = {
-  chatDeleteExchange: "Could not delete that message.",
-  chatRewind: "Could not retry that answer.",
-};
+const ACTIONS = {
+  delete: { operation: "chatDeleteExchange", failure: "Could not delete that message." },
+  retry: { operation: "chatRewind", failure: "Could not retry that answer." },
+  edit: { operation: "chatRewind", failure: "Could not edit that message." },
+} as const;
+
+type Action = keyof typeof ACTIONS;
 
 /** Returns whether the chat is answering, and then tells the user why they can't do that now. */
-export function refuseWhileAnswering(chatId: string, action: "delete" | "retry"): boolean {
+export function refuseWhileAnswering(chatId: string, action: Action): boolean {
   if (!isAnswering(chatId)) return false;
   flashNote(`That agent is still answering. Stop it first, then ${action}.`, "error");
   return true;
 }
 
 /** Returns whether the messages are gone. A failure is told. */
-export async function shortenChat(
-  operation: keyof typeof FAILURES,
-  chatId: string,
-  messageId: string,
-): Promise<boolean> {
+export async function shortenChat(action: Action, chatId: string, messageId: string): Promise<boolean> {
   const address = addressOf(chatId);
   if (!address) return false;
+  const { operation, failure } = ACTIONS[action];
   const answer = await answerOf(window.zpAgent[operation]({ ...address, messageId }));
   if (!answer.ok) {
-    flashNote(answer.error || FAILURES[operation], "error");
+    flashNote(answer.error || failure, "error");
     return false;
   }
   // Read again: the chat in the answer is not cut into pages, and doesn't say that older messages exist.

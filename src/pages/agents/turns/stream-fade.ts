@@ -62,7 +62,7 @@ function wrapFades(block: HTMLElement, length: number, runs: Run[], now: number)
   const spans: HTMLElement[] = [];
   for (const { text, start } of texts) {
     // Code would need an animation for each of its tokens, which costs more than drawing it.
-    if (text.parentElement?.closest("svg, button, .agent-md-code")) continue;
+    if (text.parentElement?.closest("svg, button, .agent-md-code, [data-source], [aria-busy]")) continue;
     for (const run of runs.toReversed()) {
       const from = Math.max(0, run.from - start);
       const to = Math.min(text.length, run.to - start);

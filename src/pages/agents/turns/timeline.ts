@@ -4,7 +4,7 @@ import { isAgentText } from "../../../rules/chats/turn-answer.ts";
 import { type LiveTurn, liveTail } from "../model/live/live-turn.ts";
 import { replyRiseIn } from "./entrances.ts";
 import { placeRows } from "./kept-rows.ts";
-import { renderMarkdown } from "./markdown/blocks.ts";
+import { renderAnswer } from "./markdown/blocks.ts";
 import { messageRow, type TurnDrawing } from "./message-row.ts";
 
 type Mark = LiveTurn["marks"][number];
@@ -37,7 +37,8 @@ export function timelineRows(parts: readonly ChatMessage[], drawing: TurnDrawing
     if (!live || !mark || mark.at <= position) return;
     const words = live.text.slice(position, mark.at).trim();
     position = mark.at;
-    if (words) add(rows.keep(`words:${mark.id}`, [words], () => streamedNote(words, live, mark)));
+    if (words)
+      add(rows.keep(`words:${mark.id}`, [words], () => streamedNote(words, drawing.chat.cwd, live, mark)));
   }
 
   for (const part of parts) {
@@ -54,8 +55,8 @@ export function timelineRows(parts: readonly ChatMessage[], drawing: TurnDrawing
   return timeline;
 }
 
-function streamedNote(words: string, live: LiveTurn, mark: Mark): HTMLElement {
-  const note = h("div", { class: "agent-msg-text agent-note" }, renderMarkdown(words));
+function streamedNote(words: string, cwd: string, live: LiveTurn, mark: Mark): HTMLElement {
+  const note = h("div", { class: "agent-msg-text agent-note" }, renderAnswer(words, cwd));
   replyRiseIn(note, live.arrivals.get(mark.id));
   return note;
 }

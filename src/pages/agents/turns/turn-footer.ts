@@ -1,8 +1,10 @@
 import type { OpenedChat } from "../../../contract/records/chat.ts";
-import { rewriteChoices } from "../../../rules/answers/agent-choices.ts";
+import { hasChoices } from "../../../rules/answers/agent-choices.ts";
 import { answerTextOf } from "../../../rules/chats/turn-answer.ts";
 import type { Turn } from "../../../rules/chats/turns.ts";
+import { forkChat } from "../model/chats/fork-and-copy.ts";
 import { copyButton } from "./copy-button.ts";
+import { iconButton, onPress } from "./icon-button.ts";
 import { closingLine } from "./rows/closing-line.ts";
 import { saveAnswerControls } from "./save-answer.ts";
 
@@ -19,7 +21,15 @@ export function appendTurnFooter(host: HTMLElement, turn: Turn, chat: OpenedChat
   if (!text) return;
   const answer = { id: meta.id, text, model: meta.model?.label ?? "", userId: user?.id ?? "", at: meta.at };
   host.append(
-    copyButton("Copy this answer", () => rewriteChoices(text)),
+    // An answer with options is a question, and its buttons are what to do with it.
+    ...(hasChoices(text) ? [] : [copyButton("Copy this answer", () => text)]),
     ...saveAnswerControls(chat, answer),
+    forkAnswerButton(chat.id),
   );
+}
+
+function forkAnswerButton(chatId: string): HTMLElement {
+  const button = iconButton("branch", "Fork this chat into a new agent");
+  onPress(button, () => forkChat(chatId));
+  return button;
 }

@@ -1,4 +1,5 @@
 /** Where the view goes in one draw of a chat: noted before the rows are replaced, carried out after. */
+
 import type { OpenedChat } from "../../../../contract/records/chat.ts";
 import type { Turn } from "../../../../rules/chats/turns.ts";
 import type { ReadingSpot } from "../../model/chats/loaded-chats.ts";
@@ -6,6 +7,7 @@ import { TURN_ID_PREFIX } from "../../model/frame.ts";
 import { ownState } from "../../model/own-state.ts";
 import type { Pane } from "../../model/panes.ts";
 import { unfolded } from "../../turns/render-turn.ts";
+import { isEditingIn } from "../../turns/replies/message-edit.ts";
 import type { PaneView } from "../pane-view.ts";
 import { viewOf } from "../pane-view.ts";
 import { glideChatToBottom, stopGlide } from "./glide.ts";
@@ -51,7 +53,7 @@ export function planScrolling(pane: Pane, chat: OpenedChat, turns: Turn[]): () =
     const spot = forced ? undefined : readingSpotFor(chat);
     return () => openAt(view, chat.id, spot);
   }
-  if (forced) setFollowing(view, true);
+  if (forced || isEditingIn(chat.id)) setFollowing(view, forced);
   const before = measure(view, turns);
   return () => carryOn(view, chat.id, before);
 }

@@ -75,7 +75,7 @@ function noticeResize(view: PaneView): boolean {
   if (size === view.scrollSize) return false;
   view.scrollSize = size;
   view.selfScrollTop = view.scroller.scrollTop;
-  fitQuestionPreviews([view.column]);
+  fitQuestionPreviews([view.column], view.scroller.clientHeight);
   if (view.following) pinChatToBottom(view);
   return true;
 }

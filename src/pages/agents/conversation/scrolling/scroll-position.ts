@@ -1,10 +1,14 @@
 /** Every move of a conversation's view that is not the reader's own goes through here. */
+import { reducedMotion } from "../../../../design/motion.ts";
 import type { PaneView } from "../pane-view.ts";
 
 const BACK_AT_BOTTOM_PX = 8;
 
 /** A conversation that overflows by no more than this has no end to be away from. */
 const FITS_PX = 40;
+
+/** How far under the top edge a jump puts its question. */
+const JUMP_OFFSET = 16;
 
 export function endOf(scroller: HTMLElement): number {
   return Math.max(0, scroller.scrollHeight - scroller.clientHeight);
@@ -45,4 +49,14 @@ export function moveView(view: PaneView, top: number): void {
 export function holdRowAt(view: PaneView, row: Element, top: number): void {
   const moved = row.getBoundingClientRect().top - top;
   moveView(view, view.scroller.scrollTop + moved);
+}
+
+/** The user asked for it, so it counts as their own scroll. */
+export function jumpToQuestion(view: PaneView, row: Element): void {
+  const { scroller } = view;
+  const by = row.getBoundingClientRect().top - scroller.getBoundingClientRect().top - JUMP_OFFSET;
+  // Turns that are yet to be drawn would move the goal while the view is on its way.
+  const atOnce = reducedMotion() || view.turnDom.some(({ due }) => due);
+  if (by < distanceToEnd(scroller)) setFollowing(view, false);
+  scroller.scrollBy({ top: by, behavior: atOnce ? "instant" : "smooth" });
 }

@@ -1,17 +1,19 @@
 import { h } from "../../../../design/elements.ts";
+import { chatBodyOf } from "../../model/chats/selection.ts";
 import { revealMore } from "../../model/live/live-text-rules.ts";
 import { type LiveTurn, liveTail } from "../../model/live/live-turn.ts";
 import type { Pane } from "../../model/panes.ts";
 import { replyRiseIn } from "../../turns/entrances.ts";
 import { GrowingMarkdown } from "../../turns/markdown/growing-markdown.ts";
 import { closeOpenMarks } from "../../turns/markdown/open-marks.ts";
+import { offerChoices } from "../../turns/replies/reply-buttons.ts";
 import { fadeNewWords, settleFades } from "../../turns/stream-fade.ts";
 import type { LiveNote } from "../pane-view.ts";
 import { viewOf } from "../pane-view.ts";
 
 export function createLiveNote(pane: Pane, live: LiveTurn): LiveNote {
   const node = h("div", { class: "agent-msg-text agent-note is-newest", id: "agentStreamingText" });
-  const markdown = new GrowingMarkdown(node);
+  const markdown = new GrowingMarkdown(node, chatBodyOf(live.chatId)?.cwd ?? "");
   let shown = "";
   return { node, live, paint };
 
@@ -30,6 +32,8 @@ export function createLiveNote(pane: Pane, live: LiveTurn): LiveNote {
     settleFades(node);
     markdown.draw(closeOpenMarks(text));
     shown = text;
+    const chat = chatBodyOf(live.chatId);
+    if (chat) offerChoices(node, chat);
 
     // A fade repaints its pane in every frame, which holds up keys, and four of those cost the frame rate.
     const isWatched = pane.isFocused && performance.now() >= viewOf(pane).typingUntil;

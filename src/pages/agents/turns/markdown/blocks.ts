@@ -4,13 +4,16 @@
  * An answer that still arrives is patched in place: a node stays while its tag and attributes do. So no handler in this
  * folder may remember the text or a neighbouring node. It reads them from the page when it is called.
  */
+
 import { h } from "../../../../design/elements.ts";
 import { sanitizeText } from "../../../../rules/answers/agent-output.ts";
+import { readSourceBlock } from "../../../../rules/answers/sources.ts";
 import { isTableStart } from "../../../../rules/answers/table-cells.ts";
 import { lightenText } from "../heavy-text.ts";
 import { type Block, type DrawNested, endOfRun, plainBlock } from "./block.ts";
 import { codeIn, colourCode } from "./code-block.ts";
 import { isUnfinishedData, readFence } from "./fences.ts";
+import { filePlaces, linkFileNames } from "./file-links.ts";
 import { inlineMarkdown } from "./inline.ts";
 import {
   isBlank,
@@ -26,6 +29,7 @@ import {
 import { readList } from "./lists.ts";
 import { readQuote } from "./quotes.ts";
 import { riskBox } from "./risk-box.ts";
+import { sourcesRow } from "./sources-row.ts";
 import { readTable } from "./tables.ts";
 
 /** Beyond these limits text is shown as it was typed, so that no answer can stall the page. No real one comes near. */
@@ -51,6 +55,25 @@ export function renderMarkdown(text: string, streaming = false): DocumentFragmen
   return blocks;
 }
 
+/** What an agent said in a chat that works in `cwd`: with its sources in one line, and links to the files it names. */
+export function renderAnswer(written: string, cwd: string): DocumentFragment {
+  const text = sanitizeText(written, { streaming: false });
+  const { body, sources } = liftSources(text);
+  const nodes = [...readBlocks(body, false).map(({ node }) => node), ...sources];
+  linkFileNames(nodes, filePlaces(cwd, text));
+  const answer = document.createDocumentFragment();
+  for (const node of nodes) answer.append(node);
+  for (const pre of codeIn(answer)) colourCode(pre);
+  return answer;
+}
+
+/** `sources` is the row, or nothing. */
+export function liftSources(text: string): { body: string; sources: HTMLElement[] } {
+  const block = text.length <= MOST_CHARACTERS ? readSourceBlock(text) : null;
+  const row = block && sourcesRow(block.sources);
+  return block && row ? { body: block.body, sources: [row] } : { body: text, sources: [] };
+}
+
 /** The blocks of a text that has been cleaned, with their code not coloured yet. */
 export function readBlocks(text: string, streaming: boolean): PlacedBlock[] {
   const formatted = formattedLength(text);
@@ -58,7 +81,7 @@ export function readBlocks(text: string, streaming: boolean): PlacedBlock[] {
   const blocks = scanBlocks(lines, 0, streaming);
   if (formatted < text.length)
     blocks.push({ node: plainBlock(text.slice(formatted)), start: lines.length - 1 });
-  for (const { node } of blocks) lightenText(node);
+  for (const { node } of blocks) if (!node.dataset.source) lightenText(node);
   return blocks;
 }
 
@@ -75,7 +98,7 @@ function scanBlocks(lines: string[], depth: number, streaming = false): PlacedBl
   const blocks: PlacedBlock[] = [];
   for (let start = endOfRun(lines, 0, isBlank); start < lines.length; ) {
     if (streaming && isUnfinishedData(lines, start)) break;
-    const { node, end } = readBlock(lines, start, drawNested);
+    const { node, end } = readBlock(lines, start, drawNested, streaming);
     blocks.push({ node, start });
     start = endOfRun(lines, end, isBlank);
   }
@@ -89,9 +112,9 @@ function fragmentOf(blocks: PlacedBlock[]): DocumentFragment {
 }
 
 /** The order settles a line that could open two kinds of block. */
-function readBlock(lines: string[], at: number, drawNested: DrawNested): Block {
+function readBlock(lines: string[], at: number, drawNested: DrawNested, streaming: boolean): Block {
   const line = lines[at]!;
-  if (isFence(line)) return readFence(lines, at);
+  if (isFence(line)) return readFence(lines, at, streaming);
   if (isTableStart(lines, at)) return readTable(lines, at);
   if (isRule(line)) return { node: h("hr"), end: at + 1 };
   if (isQuote(line)) return readQuote(lines, at, drawNested);

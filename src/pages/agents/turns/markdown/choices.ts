@@ -1,17 +1,29 @@
-import { h } from "../../../../design/elements.ts";
-import { parseChoices } from "../../../../rules/answers/agent-choices.ts";
+import { h, type Props } from "../../../../design/elements.ts";
+import { type ChoiceOption, parseChoices } from "../../../../rules/answers/agent-choices.ts";
 
-/** The replies an agent offers, numbered so that the user can answer with one. */
+/** The replies an agent offers, as a numbered list. A conversation turns them into buttons (`replies/`). */
 export function choicesNode(data: string): HTMLElement | null {
-  const options = parseChoices(data);
-  if (!options) return null;
-  const items = options.map(({ title, detail, recommended }) =>
+  const rows = parseChoices(data)?.map((option, index) => choiceRow("li", option, index));
+  return rows ? h("div", { class: "agent-choices", "data-source": data }, h("ol", {}, ...rows)) : null;
+}
+
+export function choiceRow(
+  tag: "li" | "button",
+  option: ChoiceOption,
+  index: number,
+  props: Props = {},
+): HTMLElement {
+  const { title, detail, recommended } = option;
+  return h(
+    tag,
+    { class: "agent-choice", ...props },
+    h("span", { class: "agent-choice-number", "aria-hidden": "true" }, String(index + 1)),
     h(
-      "li",
-      {},
+      "span",
+      { class: "agent-choice-words" },
       h("strong", {}, title),
-      `${recommended ? " (recommended)" : ""}${detail && `: ${detail}`}` || null,
+      recommended && h("span", { class: "t-badge t-badge--accent" }, "Recommended"),
+      detail ? h("span", { class: "agent-choice-detail" }, detail) : null,
     ),
   );
-  return h("ol", { class: "agent-choices" }, ...items);
 }

@@ -1,27 +1,67 @@
 import { fenceAfter } from "../../../../rules/answers/code-fences.ts";
+import { looksLikePath } from "../../../../rules/answers/file-names.ts";
+import { diagramDrawingNode } from "../drawings/diagram-placeholder.ts";
 import { type Block, endOfRun } from "./block.ts";
 import { choicesNode } from "./choices.ts";
 import { codeBlockNode } from "./code-block.ts";
-import type { DrawFence } from "./lazy-fence.ts";
+import { pathBlock } from "./file-links.ts";
+import { type DrawFence, lazyFence } from "./lazy-fence.ts";
 import { indentOf, isFence, outdent } from "./line-kinds.ts";
 
-/**
- * The fences that hold the data for something other than code, by their word in lower case. One whose drawing is large
- * loads on first use: `["chart", lazyFence("chart", async () => (await import("./chart.ts")).chartNode)]`.
- */
-const FENCES = new Map<string, DrawFence>([["choices", choicesNode]]);
-
-export function readFence(lines: string[], at: number): Block {
-  const { language, body, end } = scanFence(lines, at);
-  const code = body.join("\n");
-  return { node: FENCES.get(language.toLowerCase())?.(code) ?? codeBlockNode(code, language), end };
+interface Fence {
+  draw: DrawFence;
+  /** What stands for it until it is closed, when that is not its code. */
+  open?(data: string, streaming: boolean): HTMLElement | null;
 }
 
-/** Half of the data behind a drawing is nothing to show, so such a fence waits until it is closed. */
+const chart = lazyFence("chart", async () => (await import("../drawings/chart-card.ts")).chartBlockNode);
+const diagram = lazyFence(
+  "diagram",
+  async () => (await import("../drawings/diagram-card.ts")).diagramBlockNode,
+);
+
+/**
+ * The fences that hold the data for something other than code, by their word in lower case. A drawing that changes by
+ * itself has its data in `data-source`, and an answer that still arrives then leaves its inside alone.
+ */
+const FENCES = new Map<string, Fence>([
+  ["choices", { draw: choicesNode, open: choicesNode }],
+  [
+    "chart",
+    {
+      draw: chart,
+      open() {
+        chart.prepare();
+        return null;
+      },
+    },
+  ],
+  [
+    "diagram",
+    {
+      draw: diagram,
+      open(data, streaming) {
+        diagram.prepare();
+        return streaming ? diagramDrawingNode(data) : null;
+      },
+    },
+  ],
+]);
+
+export function readFence(lines: string[], at: number, streaming: boolean): Block {
+  const { language, body, closed, end } = scanFence(lines, at);
+  const code = body.join("\n");
+  const fence = FENCES.get(language.toLowerCase());
+  const drawn = closed ? fence?.draw(code) : fence?.open?.(code, streaming);
+  const isPath = closed && body.length === 1 && looksLikePath(code);
+  return { node: drawn ?? (isPath ? pathBlock(code.trim()) : codeBlockNode(code, language)), end };
+}
+
+/** Half a list of replies is nothing to choose from, so it waits until it is closed. */
 export function isUnfinishedData(lines: string[], at: number): boolean {
   if (!isFence(lines[at]!)) return false;
   const { language, closed } = scanFence(lines, at);
-  return !closed && FENCES.has(language.toLowerCase());
+  return !closed && language.toLowerCase() === "choices";
 }
 
 /** The block that the line at `at` opens. One that is never closed runs to the end. */

@@ -20,7 +20,7 @@ test("however a text is cut into pieces, each drawing is what a whole rendering 
   for (const text of TEXTS) {
     for (const size of text === LONG_ANSWER ? [7, 83] : [1, 7, 18]) {
       const host = h("div");
-      const markdown = new GrowingMarkdown(host);
+      const markdown = new GrowingMarkdown(host, "");
       for (let end = size; end < text.length + size; end += size) {
         const part = text.slice(0, end);
         markdown.draw(part);
@@ -37,7 +37,7 @@ test("however a text is cut into pieces, each drawing is what a whole rendering 
 
 test("finished blocks and finished rows of code are not drawn again, until the text begins otherwise", () => {
   const host = h("div");
-  const markdown = new GrowingMarkdown(host);
+  const markdown = new GrowingMarkdown(host, "");
   const text = "First.\n\n1. Then:\n   ```js\n   let a = 1;\n   let b";
   markdown.draw(text);
   // A node that was built again and compared would lose the mark.

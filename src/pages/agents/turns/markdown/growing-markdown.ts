@@ -1,34 +1,39 @@
 import { sanitizeText } from "../../../../rules/answers/agent-output.ts";
-import { type PlacedBlock, readBlocks } from "./blocks.ts";
+import { liftSources, type PlacedBlock, readBlocks } from "./blocks.ts";
 import { type CodeLine, codeIn, codeLines, codeRow, isCode, sameLine } from "./code-block.ts";
+import { filePlaces, linkFileNames } from "./file-links.ts";
 
 /** Where a block ends is decided by no more than this many lines of the next: a table shows by its second. */
 const DECIDING_LINES = 2;
 
 /**
- * A text that is still arriving, drawn as `renderMarkdown` would. Finished blocks are read once, and only the nodes
+ * A text that is still arriving, drawn as `renderAnswer` would. Finished blocks are read once, and only the nodes
  * that differ are changed, so a selection or a sideways scroll in it lasts.
  */
 export class GrowingMarkdown {
   readonly #host: HTMLElement;
+  readonly #cwd: string;
   /** The beginning of the text that can't change its look any more, and how many blocks it made. */
   #prefix = "";
   #stable = 0;
   readonly #drawnCode = new WeakMap<HTMLElement, CodeLine[]>();
 
-  constructor(host: HTMLElement) {
+  constructor(host: HTMLElement, cwd: string) {
+    this.#cwd = cwd;
     this.#host = host;
   }
 
   draw(written: string): void {
-    const text = sanitizeText(written, { streaming: true });
+    const whole = sanitizeText(written, { streaming: true });
+    const { body: text, sources } = liftSources(whole);
     if (!text.startsWith(this.#prefix)) {
       this.#prefix = "";
       this.#stable = 0;
     }
     const rest = text.slice(this.#prefix.length);
     const blocks = readBlocks(rest, true);
-    const nodes = blocks.map(({ node }) => node);
+    const nodes = [...blocks.map(({ node }) => node), ...sources];
+    linkFileNames(nodes, filePlaces(this.#cwd, whole));
     this.#patch(this.#host, nodes, this.#stable);
     this.#settle(rest.split("\n"), blocks);
   }
@@ -58,7 +63,7 @@ export class GrowingMarkdown {
     if (old instanceof Text && fresh instanceof Text) rewrite(old, fresh.data);
     else if (!old.cloneNode().isEqualNode(fresh.cloneNode())) old.replaceWith(this.#coloured(fresh));
     else if (isCode(old)) this.#drawCode(old, fresh.textContent ?? "");
-    else this.#patch(old, [...fresh.childNodes], 0);
+    else if (!(old instanceof HTMLElement && old.dataset.source)) this.#patch(old, [...fresh.childNodes], 0);
   }
 
   #coloured(fresh: Node): Node {

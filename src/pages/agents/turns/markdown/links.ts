@@ -1,6 +1,8 @@
 /** A link's target is never an address that the page could follow: it is kept as data, and opened in the preview column. */
+import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
 import { menu } from "../../../../design/menu.ts";
+import { withoutLines } from "../../../../rules/answers/file-names.ts";
 import { copyText } from "../../../shared/clipboard.ts";
 import { flashNote } from "../../model/notes.ts";
 import { previewColumn } from "../../model/preview/column.ts";
@@ -20,6 +22,7 @@ export function answerLink(target: string, label: Node | string): HTMLElement {
       role: "link",
       tabindex: "0",
       "data-agent-href": target,
+      "data-local-path": !openableAddress(target) && localPath(target),
       "data-tip": target,
       click: follow,
       keydown: followOnEnter,
@@ -47,17 +50,17 @@ function openableAddress(target: string): string {
 
 /** Without its line reference, such as ":12-40". Empty for a target that has a scheme or a host, or is an anchor. */
 function localPath(target: string): string {
-  const path = target.trim().replace(/:\d+(?:[-:]\d+)?$/, "");
+  const path = withoutLines(target);
   return /^(?:[a-z][a-z\d+.-]+:|[/\\]{2}|#)/i.test(path) ? "" : path;
 }
 
 async function follow(event: Event): Promise<void> {
   event.preventDefault();
-  const target = linkOf(event).dataset.agentHref ?? "";
+  const { agentHref: target = "", file } = linkOf(event).dataset;
   const address = openableAddress(target);
   if (/^mailto:/i.test(address)) await openAddress(address);
   else if (address) (await previewColumn()).openUrl(address);
-  else await (await previewColumn()).openPath(localPath(target));
+  else await (await previewColumn()).openPath(file ?? localPath(target));
 }
 
 function followOnEnter(event: KeyboardEvent): void {
@@ -77,6 +80,12 @@ function openLinkMenu(event: MouseEvent): void {
     keyboard,
     items: [
       { label: "Copy link", icon: "copy", analyticsId: "chat_link_copy", act: () => copyLink(url) },
+      {
+        label: "Show QR code for phone",
+        icon: "phone",
+        analyticsId: "chat_link_qr",
+        act: () => showLinkQr(url),
+      },
       "-",
       {
         label: "Open in default browser",
@@ -100,4 +109,25 @@ async function openAddress(url: string): Promise<void> {
 async function copyLink(url: string): Promise<void> {
   if (await copyText(url)) flashNote("Link copied.");
   else flashNote("The link could not be copied.", "error");
+}
+
+async function showLinkQr(address: string): Promise<void> {
+  const answer = await window.zpAgent.linkQr(address).catch(() => null);
+  if (!answer?.ok) return flashNote(answer?.error || "The QR code could not be made.", "error");
+  const { url, qr } = answer;
+  dialog.open({
+    kind: "alert",
+    title: "Open on your phone",
+    text: "Point your phone camera at the code, then tap the link it shows.",
+    body: h(
+      "figure",
+      { class: "agent-link-qr" },
+      h("img", { src: qr, alt: "QR code of the link" }),
+      h("figcaption", { "data-tip": url }, url),
+    ),
+    buttons: [
+      { label: "Copy link", analyticsId: "chat_link_qr_copy", act: () => copyLink(url).then(() => false) },
+      { label: "Done", analyticsId: "chat_link_qr_done", primary: true, default: true, cancel: true },
+    ],
+  });
 }

@@ -35,7 +35,7 @@ function tableBoxNode(table: PipeTable): HTMLElement {
   return framedBlock(title, [copyButton("Copy table", tabSeparated)], tableNode(table));
 }
 
-function tableNode(table: PipeTable): HTMLElement {
+export function tableNode(table: PipeTable): HTMLElement {
   const aligns = columnAligns(table);
   const rowNode = (tag: "th" | "td", row: string[]) => {
     const cells = table.header.map((_, column) => row[column] ?? "");

@@ -3,14 +3,21 @@ import type { UserMessage } from "../../../../contract/records/chat-message.ts";
 import { copyButton } from "../copy-button.ts";
 import { deleteExchange } from "../delete-exchange.ts";
 import { iconButton, onPress } from "../icon-button.ts";
+import { startMessageEdit } from "../replies/message-edit.ts";
 
 /** The buttons on the hover line under one of the user's own messages. */
 export function userMessageButtons(message: UserMessage, chat: OpenedChat): HTMLElement[] {
   return [
     ...(message.text ? [copyButton("Copy this message", () => message.text)] : []),
     // What was added while the agent worked has no answer of its own.
-    ...(message.joined ? [] : [deleteExchangeButton(message, chat.id)]),
+    ...(message.joined ? [] : [editButton(message, chat.id), deleteExchangeButton(message, chat.id)]),
   ];
+}
+
+function editButton(message: UserMessage, chatId: string): HTMLElement {
+  const button = iconButton("pencil", "Edit and send again");
+  onPress(button, () => startMessageEdit(message, chatId, button));
+  return button;
 }
 
 function deleteExchangeButton(message: UserMessage, chatId: string): HTMLElement {

@@ -3,6 +3,7 @@ import type { Attachment, UserMessage } from "../../../../contract/records/chat-
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { TURN_ID_PREFIX } from "../../model/frame.ts";
+import { bubbleOrEditor, startMessageEdit } from "../replies/message-edit.ts";
 import { questionText } from "./long-question.ts";
 import { userMessageButtons } from "./message-buttons.ts";
 
@@ -21,10 +22,14 @@ export function userRow(message: UserMessage, chat: OpenedChat): HTMLElement {
     attachments.length > 0 && h("div", { class: "agent-msg-files" }, ...attachments.map(attachedFile)),
     ...(text ? questionText(text, `${chat.id}:${id}`) : []),
   );
+  bubble.addEventListener("dblclick", ({ target }) => {
+    const onControl = (target as Element).closest("button, .agent-msg-files");
+    if (!message.joined && !onControl) startMessageEdit(message, chat.id, bubble);
+  });
   return h(
     "div",
     { class: "agent-msg-user-row", id: TURN_ID_PREFIX + id },
-    bubble,
+    bubbleOrEditor(bubble, message, chat.id),
     message.joined && remark("steer", "Added while working", JOINED_TIP),
     message.notesSent && remark("note", "Your notes went with this message"),
     h(

@@ -1,0 +1,97 @@
+/** Finds a file that an answer names loosely: by its bare name, or from a folder that it doesn't say. */
+import { readdir, stat } from "node:fs/promises";
+import { basename, dirname, isAbsolute, join, normalize, sep } from "node:path";
+import type { Clock } from "../../base/clock.ts";
+import { isInside } from "../../projects/index.ts";
+
+const SEARCH_SKIP = new Set("node_modules dist build release venv __pycache__ target vendor Pods".split(" "));
+const OWN_FOLDERS = [".tamsel", ".quenbar"];
+const SEARCH_CACHE_MS = 10_000;
+const SEARCH_MAX_FILES = 40_000;
+const NAMED_FOLDERS_MAX = 8;
+
+/** Opening one of these makes macOS ask the user for access in the app's name. */
+const PRIVATE_AT_HOME = ["Library", "Music", "Movies", "Pictures"];
+const MEDIA_LIBRARY = /\.(?:photos|photo|music|tv|imovie|ap)library$/i;
+
+/** The paths under a folder, by the name of their file. */
+type Files = Map<string, string[]>;
+
+export class FileSearch {
+  readonly #home: string;
+  readonly #clock: Pick<Clock, "now">;
+  readonly #walks = new Map<string, { at: number; files: Promise<Files> }>();
+
+  constructor(home: string, clock: Pick<Clock, "now">) {
+    this.#home = home;
+    this.#clock = clock;
+  }
+
+  /** These folders may lie anywhere, so they are only looked into, and a name can't climb out of them. */
+  async inNamedFolders(folders: readonly unknown[], name: string): Promise<string | undefined> {
+    if (!isRelative(name)) return undefined;
+    for (const written of folders.slice(0, NAMED_FOLDERS_MAX)) {
+      if (typeof written !== "string" || isRelative(written)) continue;
+      const folder = written.startsWith("~/") ? join(this.#home, written.slice(2)) : written;
+      const path = join(folder, name);
+      if (isInside(path, folder) && (await stat(path).catch(() => null))?.isFile()) return path;
+    }
+    return undefined;
+  }
+
+  /** A path that ends as written beats one that only shares the name, and then the shallower wins. Equals are no answer. */
+  async under(base: string, written: string): Promise<string | undefined> {
+    if (!base || !isRelative(written)) return undefined;
+    const wanted = normalize(written);
+    const named = (await this.#filesUnder(base)).get(basename(wanted)) ?? [];
+    const exact = named.filter((path) => path.endsWith(sep + wanted));
+    const depth = (path: string) => path.split(sep).length;
+    const [best, next] = (exact.length ? exact : named).toSorted((one, other) => depth(one) - depth(other));
+    return best && next && depth(best) === depth(next) ? undefined : best;
+  }
+
+  /** The names of one answer are asked for together, and share one walk. */
+  #filesUnder(base: string): Promise<Files> {
+    const now = this.#clock.now();
+    for (const [folder, { at }] of this.#walks) if (now - at >= SEARCH_CACHE_MS) this.#walks.delete(folder);
+    const walk = this.#walks.get(base) ?? { at: now, files: this.#walk(base) };
+    this.#walks.set(base, walk);
+    return walk.files;
+  }
+
+  async #walk(base: string): Promise<Files> {
+    const files: Files = new Map();
+    const folders = [base];
+    let count = 0;
+    for (let folder = folders.pop(); folder; folder = folders.pop()) {
+      const own: string[] = [];
+      for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+        const { name } = entry;
+        const path = join(folder, name);
+        if (entry.isDirectory() && OWN_FOLDERS.includes(name)) own.push(path);
+        else if (name.startsWith(".")) continue;
+        else if (entry.isDirectory() && !this.#isSkipped(path)) folders.push(path);
+        else if (entry.isFile()) {
+          const named = files.get(name) ?? [];
+          named.push(path);
+          files.set(name, named);
+          if (++count === SEARCH_MAX_FILES) return files;
+        }
+      }
+      // These are read next, so that the app's own files are found before a large project reaches the limit.
+      folders.push(...own);
+    }
+    return files;
+  }
+
+  #isSkipped(folder: string): boolean {
+    const name = basename(folder);
+    const isPrivate =
+      MEDIA_LIBRARY.test(name) || (dirname(folder) === this.#home && PRIVATE_AT_HOME.includes(name));
+    return isPrivate || SEARCH_SKIP.has(name);
+  }
+}
+
+function isRelative(path: string): boolean {
+  return !isAbsolute(path) && !path.startsWith("~/");
+}

@@ -1,0 +1,30 @@
+import { activeSpace, chatRecordOf } from "../chats/selection.ts";
+import { flashNote } from "../notes.ts";
+import { composerSettings } from "../settings/composer-settings.ts";
+import { state } from "../state.ts";
+import { announce } from "../view-events.ts";
+import { plainMessage } from "./composer-message.ts";
+import { canJoinLive, joinRunning } from "./join-turn.ts";
+import { enqueue } from "./queue.ts";
+import { runTurns } from "./run-turns.ts";
+import { isAnswering } from "./send-state.ts";
+
+/**
+ * Sends the words of a button, and leaves what is half typed in the composer alone. The chat shows `text` and the agent
+ * reads `body`. Returns whether it was sent or queued.
+ */
+export async function sendQuickReply(chatId: string, text: string, body = text): Promise<boolean> {
+  const [space, chat] = [activeSpace(), chatRecordOf(chatId)];
+  if (!space || !chat || chatId !== state.activeChatId) {
+    flashNote("Open the chat to reply.", "error");
+    return false;
+  }
+  const message = { ...plainMessage(text, composerSettings()), body, suggested: true };
+  if (!isAnswering(chatId)) await runTurns(space, chat, message);
+  else {
+    enqueue(chatId, message);
+    announce({ kind: "message-placed", chatId });
+    if (canJoinLive(chat)) void joinRunning(space, chat, message);
+  }
+  return true;
+}

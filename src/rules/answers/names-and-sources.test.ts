@@ -1,0 +1,88 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import { hasChoices, rewriteChoices, withoutChoices } from "./agent-choices.ts";
+import { foldersNamedIn, looksLikePath, plainNamesIn } from "./file-names.ts";
+import { asksYesOrNo } from "./quick-replies.ts";
+import { readSourceBlock } from "./sources.ts";
+
+test("a file's name is told from symbols, versions and addresses", () => {
+  const texts = [
+    "a.ts:12-40",
+    "src/app",
+    "MAX_SIZE",
+    "run()",
+    "1.29",
+    "src/",
+    "src/.../a.ts",
+    "--flag",
+    "a b.md",
+  ];
+  assert.deepEqual(texts.filter(looksLikePath), ["a.ts:12-40", "src/app"]);
+  const sentence = "See cart.test.ts, (~/x/b.md) v1.29, ada@shop.com and https://x.org/a.html or ../c.py.";
+  assert.deepEqual(
+    plainNamesIn(sentence).map(({ name }) => name),
+    ["cart.test.ts", "~/x/b.md", "../c.py"],
+  );
+});
+
+test("an answer names at most eight folders", () => {
+  assert.deepEqual(foldersNamedIn("In `/tmp/out/`, ~/Desktop/a.png, /tmp, https://x.org/a/b and /tmp/out."), [
+    "/tmp/out",
+    "~/Desktop",
+  ]);
+  assert.equal(foldersNamedIn([..."abcdefghi"].map((name) => `/tmp/${name}`).join(" ")).length, 8);
+});
+
+test("only a list of sources that ends the answer is lifted", () => {
+  const cases: [string, string[] | undefined][] = [
+    [
+      "**Sources:**\n- [**Docs**](https://a.org/x_(y)).\n- www.b.org:8080/z\n- https://a.org/x_(y",
+      ["web Docs", "web b.org:8080", "web a.org"],
+    ],
+    [
+      "## Sources\n1. `src/cart.py:12`, the total\n2. [](<my docs/a.pdf>)\n3. src/cart.py:12",
+      ["code cart.py", "doc a.pdf"],
+    ],
+    ["Source: mailto:ada@shop.com", ["web ada@shop.com"]],
+    ["Sources:\n- https://bank.com@evil.org/\n- [half", ["web evil.org"]],
+    ["Sources:\n- https://a.org\n-", ["web a.org"]],
+    ["Sources:\n- hearsay\n- https://a.org", undefined],
+    ["## Sources\n- https://a.org\n\nMore words.", undefined],
+    ["## Source maps\n- dist/a.js.map", undefined],
+    ["Sources say https://a.org", undefined],
+    ["```\nSources:\n- https://a.org", undefined],
+    ["Sources:", undefined],
+  ];
+  for (const [ending, chips] of cases) {
+    const block = readSourceBlock(`Body\n${ending}`);
+    assert.deepEqual(
+      block?.sources.map(({ kind, text }) => `${kind} ${text}`),
+      chips,
+      ending,
+    );
+    assert.equal(block?.body, chips && "Body");
+  }
+});
+
+test("rewriting options leaves code as it was written", () => {
+  const code = "```py\na\n\n\n\nb\n```";
+  const text = `${code}\n\n\n\`\`\`choices\n["__init__.py"]\n\`\`\`\n\n\nEnd`;
+  assert.equal(rewriteChoices(text), `${code}\n\n1. __init__.py\n\nEnd`);
+  assert.equal(withoutChoices(text), `${code}\n\nEnd`);
+  assert.deepEqual([text, "```choices\n[1]\n```", '````md\n```choices\n["a"]\n```\n````'].map(hasChoices), [
+    true,
+    false,
+    false,
+  ]);
+});
+
+test("only a closing question that a yes answers counts", () => {
+  const asked = [
+    "Done. So, shall I go ahead?",
+    "Should I use A or B?",
+    "What would you like?",
+    "Shall I? Fine.",
+    "Island next?",
+  ];
+  assert.deepEqual(asked.filter(asksYesOrNo), [asked[0]]);
+});

@@ -1,0 +1,95 @@
+/** Text is measured by arithmetic and never by a font, so a drawing is the same in every theme and on every computer. */
+import type { Step, Table } from "./diagram-spec.ts";
+
+export type Point = [x: number, y: number];
+export type Extent = [left: number, top: number, right: number, bottom: number];
+export type Anchor = "start" | "middle" | "end";
+
+export interface Size {
+  w: number;
+  h: number;
+}
+
+export interface Box extends Size {
+  x: number;
+  y: number;
+}
+
+export const TITLE_SIZE = 15;
+export const SUB_SIZE = 13;
+export const LABEL_SIZE = 12.5;
+export const TABLE_HEAD = 40;
+export const TABLE_ROW = 30;
+export const BOX_MARGIN = 16;
+
+/** That of a monospaced font, which one theme uses for everything. No other font is wider on average. */
+const LETTER_WIDTH = 0.62;
+const BOX_MIN = 150;
+const BOX_MAX = 300;
+const PILL_MAX = 280;
+const TABLE_MIN = 200;
+
+export function measure(text: string, size: number): number {
+  return text.length * size * LETTER_WIDTH;
+}
+
+/** A word that is wider than `width` stands alone on its line. */
+export function wrap(text: string, width: number, size: number): string[] {
+  const lines: string[] = [];
+  for (const word of text.match(/\S+/g) ?? []) {
+    const joined = `${lines.at(-1)} ${word}`;
+    if (lines.length && measure(joined, size) <= width) lines[lines.length - 1] = joined;
+    else lines.push(word);
+  }
+  return lines;
+}
+
+export function textExtent([x, y]: Point, text: string, size: number, anchor: Anchor): Extent {
+  const width = measure(text, size);
+  const left = x - width * { start: 0, middle: 0.5, end: 1 }[anchor];
+  return [left, y - 0.78 * size, left + width, y + 0.24 * size];
+}
+
+/** A box's words in lines, and how tall they stand. */
+export function textBlock({ title, sub }: Pick<Step, "title" | "sub">, width: number) {
+  const titles = wrap(title, width, TITLE_SIZE);
+  const subs = wrap(sub, width, SUB_SIZE);
+  return { titles, subs, height: 20 * titles.length + (subs.length ? 3 + 17 * subs.length : 0) };
+}
+
+function pillMargin(height: number): number {
+  return Math.max(18, height / 2 - 6);
+}
+
+export function sizeNode(step: Step): Size {
+  if (step.kind === "question") return sizePill(step);
+  const widest = Math.max(measure(step.title, TITLE_SIZE), measure(step.sub, SUB_SIZE));
+  const w = Math.min(BOX_MAX, Math.max(BOX_MIN, Math.ceil(widest + 2 * BOX_MARGIN)));
+  return { w, h: Math.max(48, textBlock(step, w - 2 * BOX_MARGIN).height + 26) };
+}
+
+function sizePill(step: Step): Size {
+  const oneLine = measure(step.title, TITLE_SIZE) + 44;
+  if (oneLine <= PILL_MAX && !step.sub) return { w: Math.max(BOX_MIN, Math.ceil(oneLine)), h: 48 };
+  // A taller pill has rounder ends, which leave less room for a line.
+  let h = 68;
+  for (let round = 0; round < 4; round++)
+    h = Math.max(68, textBlock(step, pillTextWidth(PILL_MAX, h)).height + 30);
+  return { w: PILL_MAX, h };
+}
+
+/** The margins stop growing at some height, or a pill of many words would have no room left for them. */
+export function pillTextWidth(width: number, height: number): number {
+  return width - 2 * Math.min(pillMargin(height), 60);
+}
+
+/** `nameAt` is where the names of the fields begin, behind their keys. */
+export function tableSize({ title, fields }: Table): Size & { nameAt: number; widest: number } {
+  const keys = Math.max(0, ...fields.map((field) => field.keys.length));
+  const nameAt = keys ? 20 + 32 * keys : 16;
+  const rows = fields.map(
+    ({ name, type }) => nameAt + measure(name, 13) + (type ? 24 + measure(type, 12) : 0) + 14,
+  );
+  const widest = Math.ceil(Math.max(32 + measure(title, TITLE_SIZE), ...rows));
+  return { w: Math.max(TABLE_MIN, widest), h: TABLE_HEAD + TABLE_ROW * fields.length, nameAt, widest };
+}
