@@ -119,17 +119,23 @@ test("Escape shuts an open tool row without stopping the turn, and a selection d
   assert.deepEqual([head.ariaExpanded, bridge.calls("chatStop")], ["false", []]);
 });
 
-test("a long message is clipped to the pane and opens in place; a short one has no button", async () => {
-  const chatId = await openWith([user("Short"), user("line\n".repeat(200))]);
+test("a long message is clipped to the pane, and opens in place where that fits and else in the preview", async () => {
+  await openWith([user("Short"), user("line\n".repeat(200))]);
   const [none, more] = all(".agent-question-more");
   assert.deepEqual([none!.hidden, more!.hidden], [true, false]);
   assert.ok(all(".agent-msg-user")[1]!.offsetHeight < paneView().scroller.clientHeight);
 
+  const lines = all(".agent-question")[1]!.offsetHeight / 22 + 1;
   await person.click(more!);
+  await until(() => document.querySelector(".agent-full-question")?.textContent === "line\n".repeat(200));
+
+  const chatId = await openWith([user("line\n".repeat(lines))]);
+  assert.deepEqual(texts(".agent-question-more"), ["View more"]);
+  await person.click(all(".agent-question-more")[0]!);
   redraw.chat(chatId);
   await frame();
-  assert.equal(texts(".agent-question-more")[1], "View less");
-  assert.equal(all(".agent-question")[1]!.offsetHeight, 200 * 22);
+  assert.deepEqual(texts(".agent-question-more"), ["View less"]);
+  assert.equal(all(".agent-question")[0]!.offsetHeight, lines * 22);
 });
 
 test("markup is text wherever it comes from", async () => {

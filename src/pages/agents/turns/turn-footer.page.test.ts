@@ -33,15 +33,15 @@ test("Copy takes the whole answer of a turn, and a turn without one has no butto
   await openWith([
     ...[user("Look"), tool("Read", "a.ts"), closing()],
     ...exchange("Build", "Started."),
-    ...[user("The job ended", { origin: "job" }), said('Ship?\n```choices\n["Yes", "No"]\n```'), closing()],
+    ...[user("The job ended", { origin: "job" }), said("Shipped."), closing()],
   ]);
   assert.deepEqual(
     all(".agent-turn-footer").map((footer) => footer.querySelectorAll("button").length),
-    [0, 2],
+    [0, 3],
   );
   await person.click(labelled("Copy this answer")[0]!);
   await person.click(labelled("Copy this message")[1]!);
-  assert.deepEqual(bridge.calls("copyText").flat(), ["Started.\n\nShip?\n1. Yes\n2. No", "Build"]);
+  assert.deepEqual(bridge.calls("copyText").flat(), ["Started.\n\nShipped.", "Build"]);
 });
 
 timedTest("Copy says how it went on the button itself", async (turn) => {

@@ -43,7 +43,7 @@ drawsAs("fences", [
   ["```py\n    ```\n```\na", "pre:py(    ```)p(a)"],
   [
     '```Choices\n[{"title":"A","detail":"b","recommended":true},"C"]\n```',
-    "ol(li(strong(A) (recommended): b)li(strong(C)))",
+    "ol(li(1strong(A)Recommendedb)li(2strong(C)))",
   ],
   ["```choices\nnone\n```", "pre:choices(none)"],
   ["~~~\na\n~~~", "p(~~~\na\n~~~)"],

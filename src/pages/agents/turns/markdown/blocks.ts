@@ -56,10 +56,10 @@ export function renderMarkdown(text: string, streaming = false): DocumentFragmen
 }
 
 /** What an agent said in a chat that works in `cwd`: with its sources in one line, and links to the files it names. */
-export function renderAnswer(written: string, cwd: string): DocumentFragment {
-  const text = sanitizeText(written, { streaming: false });
+export function renderAnswer(written: string, cwd: string, streaming = false): DocumentFragment {
+  const text = sanitizeText(written, { streaming });
   const { body, sources } = liftSources(text);
-  const nodes = [...readBlocks(body, false).map(({ node }) => node), ...sources];
+  const nodes = [...readBlocks(body, streaming).map(({ node }) => node), ...sources];
   linkFileNames(nodes, filePlaces(cwd, text));
   const answer = document.createDocumentFragment();
   for (const node of nodes) answer.append(node);

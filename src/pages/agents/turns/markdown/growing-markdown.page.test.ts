@@ -1,10 +1,13 @@
 import { assert, test } from "../../../../../test/pages/harness.ts";
 import { h } from "../../../../design/elements.ts";
-import { renderMarkdown } from "./blocks.ts";
+import { renderAnswer, renderMarkdown } from "./blocks.ts";
 import { GrowingMarkdown } from "./growing-markdown.ts";
 import { LONG_ANSWER } from "./samples.fixture.ts";
 
+Object.assign(window, { zpAgent: { resolvePath: async () => ({ ok: false }) } });
+
 const TEXTS = [
+  "See a.ts and `b.json`.\n\nOne\n\nTwo\n\nSources:\n\n- [A](https://a.org)\n- c.md\n- d.md\n\nNo list after all",
   LONG_ANSWER,
   "Intro:\n\n- one\n\n  more of one\n\n- two\n\n10. ten\n\n11. eleven\n\n2 apples\n\n-5 is no item\n\n---\n\n**Risks:**\n\n- one\n\nEnd 👩‍👩‍👧.",
   "````md\n```js\na\n\nb\n```\n````\n\nAfter",
@@ -26,11 +29,11 @@ test("however a text is cut into pieces, each drawing is what a whole rendering 
         markdown.draw(part);
         assert.equal(
           host.innerHTML,
-          h("div", {}, renderMarkdown(part, true)).innerHTML,
+          h("div", {}, renderAnswer(part, "", true)).innerHTML,
           JSON.stringify(part),
         );
       }
-      assert.equal(host.innerHTML, h("div", {}, renderMarkdown(text)).innerHTML, "as it is saved:");
+      assert.equal(host.innerHTML, h("div", {}, renderAnswer(text, "")).innerHTML, "as it is saved:");
     }
   }
 });
@@ -52,5 +55,5 @@ test("finished blocks and finished rows of code are not drawn again, until the t
 test("offered replies show only once they are all there", () => {
   const open = 'Which?\n```choices\n["Yes", "N';
   assert.equal(renderMarkdown(open, true).textContent, "Which?");
-  assert.equal(renderMarkdown(`${open}o"]\n\`\`\``, true).textContent, "Which?YesNo");
+  assert.equal(renderMarkdown(`${open}o"]\n\`\`\``, true).textContent, "Which?1Yes2No");
 });

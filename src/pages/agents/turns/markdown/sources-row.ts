@@ -24,7 +24,7 @@ export function sourcesRow(sources: Source[]): HTMLElement | null {
   paint(rows.open.has(key));
   return h(
     "div",
-    { class: "agent-sources", "data-source": key },
+    { class: "agent-sources", "data-source": JSON.stringify(sources) },
     label,
     ...chips,
     chips.length > SOURCES_SHOWN && button,

@@ -1,0 +1,118 @@
+import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
+import { exchange } from "../../../../../test/pages/agents/records.ts";
+import { bridge, paneView, setTheme } from "../../../../../test/pages/agents/view.ts";
+import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
+import { SAMPLE_DIAGRAMS } from "../../../../rules/diagrams/diagrams.fixture.ts";
+import { all, ask, atRest, inEveryFrame, openWith, texts } from "../../conversation/conversation.fixture.ts";
+import { redraw } from "../../model/redraw.ts";
+import { fenced, SAMPLE_CHARTS } from "./drawings.fixture.ts";
+
+const CHART = fenced("chart", SAMPLE_CHARTS[0]);
+const DIAGRAM = fenced("diagram", SAMPLE_DIAGRAMS[0]);
+const labelled = (label: string) => document.querySelector<HTMLElement>(`[aria-label="${label}"]`)!;
+
+test("a streamed chart keeps its canvas to the end, and the same chart in an earlier answer keeps its own", async () => {
+  await person.resize(1200, 1000);
+  const chatId = await openWith(exchange("Numbers?", CHART));
+  await until(() => all("canvas").length === 1);
+  const turn = await ask(chatId);
+  turn.stream(CHART);
+  await until(() => all("canvas").length === 2);
+  await atRest();
+  const canvases = all("canvas");
+
+  const seen = await inEveryFrame(
+    () =>
+      all("canvas")
+        .map((canvas) => canvases.indexOf(canvas))
+        .join(),
+    async () => {
+      turn.stream("\n\nMore words.");
+      await atRest();
+      turn.end(`${CHART}\n\nMore words.`);
+      await atRest();
+      redraw.chat(chatId);
+    },
+  );
+  assert.deepEqual([...new Set(seen)], ["0,1"]);
+});
+
+test("a chart shows its numbers, follows the theme and is copied as a picture", async () => {
+  const chatId = await openWith(exchange("Numbers?", CHART));
+  await until(() => all("canvas").length);
+  const canvas = all("canvas")[0] as HTMLCanvasElement;
+  const dark = canvas.toDataURL();
+  setTheme("light");
+  await until(() => canvas.toDataURL() !== dark);
+  await assertAccessible("a chart");
+
+  await person.click(labelled("Show the numbers as a table"));
+  redraw.chat(chatId);
+  await frame();
+  assert.deepEqual(texts("tbody tr:first-child td"), ["Q1", "$1,200", "$800"]);
+  assert.equal(canvas.checkVisibility(), false);
+
+  await person.click(labelled("Copy chart as image"));
+  await until(() => labelled("Could not copy the chart. Try again."));
+  const picture = await createImageBitmap(new Blob([bridge.calls("copyImage")[0]![0].slice()]));
+  assert.deepEqual([picture.width, picture.height], [canvas.width, canvas.height]);
+});
+
+test("a diagram arrives behind a placeholder, is drawn once, and its viewer keeps the keys from the chat", async () => {
+  await person.resize(1200, 800);
+  const turn = await ask(await openWith([]));
+  const cut = DIAGRAM.indexOf('"title":"Valid');
+  turn.stream(DIAGRAM.slice(0, cut));
+  await until(() => texts(".agent-drawing[aria-busy] .t-code__head")[0] === "LoginDrawing… 2 steps");
+  turn.stream(DIAGRAM.slice(cut));
+  await until(() => all(".agent-diagram > svg").length);
+  const drawing = all(".agent-diagram > svg")[0] as unknown as SVGSVGElement;
+  turn.stream("\n\nThat is all.");
+  await atRest();
+  assert.ok(drawing.isConnected);
+
+  await person.click(all(".agent-diagram")[0]!);
+  const scale = () => document.querySelector(".agent-diagram-tools output")?.textContent;
+  await until(scale);
+  await assertAccessible("the diagram viewer");
+  const scales = [];
+  for (const key of "1======") scales.push(await person.press(key).then(scale));
+  assert.deepEqual(scales, ["100%", "125%", "156%", "195%", "244%", "305%", "381%"]);
+  await person.press("=");
+  assert.ok(labelled("Zoom in").matches(":disabled"));
+
+  const area = document.querySelector(".agent-diagram-area")!;
+  await person.wheel(area, { x: 9000 });
+  const strip = () =>
+    area.firstElementChild!.getBoundingClientRect().right - area.getBoundingClientRect().left;
+  await until(() => Math.round(strip()) === 80);
+
+  bridge.answer("copyImage", () => ({ ok: true }));
+  await person.click(document.querySelector('.agent-diagram-tools [aria-label="Copy diagram as image"]')!);
+  await until(() => labelled("Copied. Paste it with Ctrl+V."));
+  const picture = await createImageBitmap(new Blob([bridge.calls("copyImage")[0]![0].slice()]));
+  assert.equal(picture.width, 2 * drawing.viewBox.baseVal.width);
+
+  await person.press("Escape");
+  await until(() => !scale());
+  assert.deepEqual([document.activeElement?.ariaLabel, bridge.calls("chatStop")], ["Open diagram", []]);
+});
+
+test("a fence that is broken or never closed is code, and markup in a drawing is text", async () => {
+  const evil = '<img src=x onerror="window.ran=1"></text><script>window.ran=1</script>';
+  const fences = [
+    fenced("chart", { labels: ["a"], data: ["1"] }),
+    fenced("diagram", { nodes: [] }),
+    fenced("chart", { title: evil, labels: [evil], data: [1] }),
+    fenced("diagram", { title: evil, nodes: [{ id: "a", title: evil }] }),
+    DIAGRAM.slice(0, -3),
+  ];
+  await openWith(exchange("Draw", fences.join("\n\n")));
+  await until(() => !all("[data-waiting-fence]").length);
+  labelled("Show the numbers as a table").click();
+  assert.deepEqual(
+    all(".agent-md-frame").map((card) => card.matches(".agent-drawing")),
+    [false, false, true, true, false],
+  );
+  assert.deepEqual([paneView().column.querySelector("img, script"), "ran" in window], [null, false]);
+});
