@@ -1,4 +1,5 @@
 /** A long chat in the whole Agents view, on the scripted bridge. Every time includes the layout it causes. */
+
 import type { ChatMessage } from "../../src/contract/records/chat-message.ts";
 import {
   ask,
@@ -6,15 +7,17 @@ import {
   exchanges,
   openWith,
   RICH_ANSWER,
+  scrollTo,
 } from "../../src/pages/agents/conversation/conversation.fixture.ts";
 import { loadChat } from "../../src/pages/agents/model/chats/chat-loading.ts";
 import { loaded } from "../../src/pages/agents/model/chats/loaded-chats.ts";
 import { openChat } from "../../src/pages/agents/model/chats/open-chat.ts";
 import { redraw } from "../../src/pages/agents/model/redraw.ts";
 import { openInSplit } from "../../src/pages/agents/model/split.ts";
+import { fenced, SAMPLE_CHARTS } from "../../src/pages/agents/turns/drawings/drawings.fixture.ts";
 import { chatRecord, closing, said, tool, user } from "../pages/agents/records.ts";
 import { bridge, paneView } from "../pages/agents/view.ts";
-import { frame, person, record, test } from "../pages/harness.ts";
+import { frame, person, record, test, until } from "../pages/harness.ts";
 import { ms, percentile } from "./figures.ts";
 
 const MEGABYTE = 1 << 20;
@@ -105,6 +108,74 @@ test("a switch between chats that are held", async () => {
     measured: String(read),
     against: "limit 0",
     holds: !read,
+  });
+});
+
+test("the way through a chat of 2,000 messages", async () => {
+  await person.resize(1200, 700);
+  const long = chatRecord({ messages: longChat() });
+  const shortId = await openWith(exchanges(1), [long]);
+  await openChat(long.id);
+  loaded.chatById.set(long.id, structuredClone(long));
+  redraw.chat(long.id);
+  await atRest();
+
+  await scrollTo(2000);
+  const started = performance.now();
+  for (let frames = 0; frames < 240; frames++) {
+    paneView().scroller.scrollTop += 40;
+    await frame();
+  }
+  const rate = 240 / ((performance.now() - started) / 1000);
+  record({
+    what: "Frames a second, scrolling 2,000 messages with rail and pinned question",
+    measured: rate.toFixed(1),
+    against: "60",
+    holds: rate > 57,
+  });
+
+  const openings: number[] = [];
+  for (let round = 0; round < 5; round++) {
+    await openChat(shortId);
+    await frame();
+    openings.push(await timed(() => openChat(long.id)));
+  }
+  recordTimes("Reopening a chat of 2,000 messages far up", openings, 260);
+});
+
+test("hostile fences", async () => {
+  const id = (index: number) => `n${index % 40}`;
+  const densest = {
+    nodes: Array.from({ length: 40 }, (_, index) => ({ id: id(index), title: "word ".repeat(16) })),
+    edges: Array.from({ length: 80 }, (_, index) => ({
+      from: id(index < 40 ? index : 0),
+      to: id(index + 1),
+      label: "x".repeat(40),
+    })),
+  };
+  const answers = [
+    fenced("diagram", densest),
+    fenced("chart", { type: "scatter", data: Array.from({ length: 5000 }, (_, x) => [x, x % 97]) }),
+    `${fenced("chart", SAMPLE_CHARTS[0])}\n`.repeat(300),
+    ...["chart", "diagram", "choices"].map((word) => `\`\`\`${word}\n${"{".repeat(150_000)}\n\`\`\``),
+    `Sources:\n${"- a/b.ts\n".repeat(15_000)}`,
+  ];
+  const times: number[] = [];
+  for (const answer of answers) {
+    const turn = await ask(await openWith([]));
+    const started = performance.now();
+    turn.end(answer);
+    await frame();
+    await until(() => !document.querySelector("[data-waiting-fence]"));
+    for (let frames = 0; frames < 3; frames++) await frame();
+    times.push(performance.now() - started);
+  }
+  const slowest = Math.max(...times);
+  record({
+    what: "An answer of hostile fences",
+    measured: ms(slowest),
+    against: `limit 2 s; the slowest of ${times.map(ms).join(", ")}`,
+    holds: slowest < 2000,
   });
 });
 

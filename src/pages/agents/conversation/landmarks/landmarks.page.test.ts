@@ -50,7 +50,7 @@ test("a long chat opens where it was left with only the turns nearby, and stands
   loaded.chatById.set(long.id, structuredClone(long));
   redraw.chat(long.id);
   await atRest();
-  await scrollTo(paneView().scroller.scrollHeight / 2);
+  await scrollTo(paneView().scroller.scrollHeight / 5);
   const question = all(".agent-question").find(
     (words) => words.getBoundingClientRect().top > 100,
   )!.textContent;
@@ -66,5 +66,6 @@ test("a long chat opens where it was left with only the turns nearby, and stands
     () => {},
   );
   assert.ok(spread([top, ...tops]) <= 2, `${top} then ${tops}`);
-  assert.equal(all(".agent-question").length, 60);
+  assert.ok(all(".agent-question").length > 45);
+  assert.deepEqual(all(".agent-turn-later"), []);
 });

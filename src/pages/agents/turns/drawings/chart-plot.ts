@@ -76,6 +76,7 @@ function install(): void {
 class ChartPlot extends HTMLElement {
   readonly #parts: PlotParts;
   #drawn: Drawn | undefined;
+  #leftAt: CSSNumberish | null = null;
   readonly #sizes = new ResizeObserver(() => (this.#drawn || isInWindow(this)) && this.paint());
   /** A long chat may hold a hundred charts, of which only those that come near are drawn. */
   readonly #sight = new IntersectionObserver((seen) => seen.at(-1)!.isIntersecting && this.paint(), {
@@ -95,6 +96,7 @@ class ChartPlot extends HTMLElement {
   }
 
   disconnectedCallback(): void {
+    this.#leftAt = document.timeline.currentTime;
     this.#sizes.disconnect();
     this.#sight.disconnect();
   }
@@ -133,11 +135,14 @@ class ChartPlot extends HTMLElement {
 
   #takeOver(): void {
     if (this.#drawn) return;
-    const left = drawnCharts
-      .values()
-      .find(({ plot }) => !plot.isConnected && plot.#parts.source === this.#parts.source);
+    const free = [...drawnCharts].filter(
+      ({ plot }) => !plot.isConnected && plot.#parts.source === this.#parts.source,
+    );
+    // One that left in this very frame is the card that this one replaces.
+    const replaced = free.find(({ plot }) => plot.#leftAt === document.timeline.currentTime);
+    const left = replaced ?? free[0];
     if (!left) return;
-    if (left.plot.hidden) this.#parts.showNumbers();
+    if (replaced?.plot.hidden) this.#parts.showNumbers();
     left.plot.#drawn = undefined;
     left.plot = this;
     this.#drawn = left;

@@ -41,7 +41,7 @@ export function openDiagramViewer(title: string, drawing: SVGSVGElement): void {
     readout,
     zoomIn,
     textButton("Fit", "Fit the whole diagram", () => view.fit()),
-    textButton("100%", "Real size", () => view.zoomTo(1)),
+    textButton("100%", "Real size, 100%", () => view.zoomTo(1)),
     h("hr"),
     diagramCopyButton(drawing),
     pressed("x", "Close", () => dialog.close()),
