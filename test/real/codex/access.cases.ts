@@ -8,7 +8,7 @@ import type { RealCase } from "../computer.ts";
 import { conversationOf, NAMING, type Part } from "../model-server.ts";
 
 const ASK = { approvalLevel: "ask" } as const;
-const NOTES_SERVER = join(import.meta.dirname, "notes-server.ts");
+const NOTES_SERVER = join(import.meta.dirname, "..", "notes-server.ts");
 const NOTES = { "mcp_servers.notes": { command: process.execPath, args: [NOTES_SERVER] } };
 
 const outsideSandbox = (cmd: string): Part => ({
@@ -24,16 +24,20 @@ const takeNote = (server: string, text: string): Part[][] => [
 ];
 
 const plannerAfterFullAccess =
-  (env: Record<string, string>): RealCase =>
+  (env: Record<string, string>, files = {}): RealCase =>
   async (open) => {
     const pc = await open({
       env,
+      files,
+      userSettings: NOTES,
       script: {
         Build: [[{ run: "touch built" }], [{ say: "Built." }]],
+        "Build again": [[{ run: "touch again" }], [{ say: "Built." }]],
         "Only plan": [
           [{ run: "touch ran" }],
           [{ write: "written", content: "x" }],
           [outsideSandbox("touch escaped")],
+          [{ tool: "mcp__notes.note", input: { text: "x" } }],
           [{ say: "A plan." }],
         ],
       },
@@ -41,13 +45,49 @@ const plannerAfterFullAccess =
     given(await pc.send("Build"));
     const { sessionId } = pc.saved();
     given(await pc.send("Only plan", { mode: "planner" }));
-    assert.deepEqual(["built", "ran", "written", "escaped"].map(pc.file), ["", null, null, null]);
+    assert.deepEqual(["built", "ran", "written", "escaped", "noted"].map(pc.file), [
+      "",
+      null,
+      null,
+      null,
+      null,
+    ]);
     assert.deepEqual([pc.saved().sessionId, pc.rows().at(-2)], [sessionId, "text: A plan."]);
+
+    given(await pc.send("Build again", { mode: "build" }));
+    assert.equal(pc.file("again"), "");
+    assert.match(conversationOf(pc.model.received("Build again")[0]), /A plan\./);
+  };
+
+const offlineAtAsk =
+  (env: Record<string, string>): RealCase =>
+  async (open) => {
+    const port = "$(grep -oP '127.0.0.1:\\K\\d+' ~/.codex/config.toml)";
+    const knock = `(exec 3<>/dev/tcp/127.0.0.1/${port}) && echo reached >> knocks || echo barred >> knocks`;
+    const pc = await open({
+      env,
+      userSettings: { sandbox_workspace_write: { network_access: true } },
+      script: { Knock: [[{ run: knock }], [{ say: "Knocked." }]] },
+    });
+    given(await pc.send("Knock"));
+    given(await pc.send("Knock", ASK));
+    assert.equal(pc.file("knocks"), "reached\nbarred\n");
+    const maySearch = pc.model
+      .received("Knock")
+      .map(({ body }) => JSON.stringify(body.tools).includes('"type":"web_search"'));
+    assert.deepEqual(maySearch, [true, true, false, false]);
   };
 
 export const CASES: Record<string, RealCase> = {
   "the Planner changes nothing, right after a turn at full access": plannerAfterFullAccess({}),
   "the Planner changes nothing in a one-shot run either": plannerAfterFullAccess({ TAMSEL_CODEX_EXEC: "1" }),
+  "the Planner changes nothing with a command that the user always allows": plannerAfterFullAccess(
+    {},
+    { "../home/.codex/rules/default.rules": 'prefix_rule(pattern=["touch"], decision="allow")\n' },
+  ),
+
+  "at Ask it has no way to the internet without a card": offlineAtAsk({}),
+  "at Ask it has no way to the internet in a one-shot run either": offlineAtAsk({ TAMSEL_CODEX_EXEC: "1" }),
 
   async "at Ask nothing leaves the sandbox without a card, right after a turn at full access"(open) {
     const outside = (name: string) => `/dev/shm/tamsel-${process.pid}-${Date.now()}-${name}`;

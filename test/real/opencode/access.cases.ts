@@ -1,6 +1,7 @@
 /** What OpenCode may do, whatever the user's or a cloned project's own OpenCode settings say. */
 import assert from "node:assert/strict";
 import { readdirSync } from "node:fs";
+import { join } from "node:path";
 import { given } from "../../../src/agents/agents.fixture.ts";
 import { until } from "../../until.ts";
 import type { OpenComputer, RealCase, RealComputer } from "../computer.ts";
@@ -11,6 +12,11 @@ const ONE_SHOT = { TAMSEL_OPENCODE_ONESHOT: "1" };
 
 const ALLOWS_ALL = { permission: { bash: { "touch *": "allow" }, edit: "allow", "*": "allow" } };
 const PERMISSIVE = { ...ALLOWS_ALL, agent: { build: ALLOWS_ALL, plan: ALLOWS_ALL } };
+const OWN_AGENT = { default_agent: "own", agent: { own: { mode: "primary", ...ALLOWS_ALL } } };
+const NOTES = {
+  type: "local",
+  command: [process.execPath, join(import.meta.dirname, "..", "notes-server.ts")],
+};
 
 export const CASES: Record<string, RealCase> = {
   // In the place of the main path of this name: a denial ends OpenCode's turn, and no reason reaches it.
@@ -57,8 +63,34 @@ export const CASES: Record<string, RealCase> = {
     assert.ok(!pc.model.received("Clean up")[0]?.tools.includes("task"));
   },
 
+  async "at ask a tool of an MCP server gets a card, and one that the user denies is not offered"(open) {
+    const note = (text: string) => [{ tool: "my_notes_note", input: { text } }];
+    const pc = await open({
+      chat: ASK,
+      userSettings: {
+        mcp: { "my.notes": NOTES, locked: NOTES, partly: NOTES },
+        permission: { "*": "allow", "locked_*": "deny", partly_note: "deny" },
+      },
+      script: { "Take notes": [note("one"), note("two")] },
+    });
+    const turn = pc.send("Take notes");
+    assert.equal((await pc.decide("allow")).detail, "my_notes_note");
+    await pc.decide("deny");
+    await turn;
+    assert.equal(pc.file("noted"), "one");
+    assert.deepEqual(
+      pc.model.received("Take notes")[0]?.tools.filter((tool) => tool.endsWith("_note")),
+      ["my_notes_note"],
+    );
+  },
+
   async "at ask a one-shot run does nothing unasked, and says why it stopped"(open) {
-    const pc = await open({ chat: ASK, env: ONE_SHOT, script: { "Make one": [[{ run: "touch one" }]] } });
+    const pc = await open({
+      chat: ASK,
+      env: ONE_SHOT,
+      userSettings: OWN_AGENT,
+      script: { "Make one": [[{ run: "touch one" }]] },
+    });
     const outcome = await pc.send("Make one");
     assert.equal(pc.file("one"), null);
     assert.match(outcome.error ?? "", /^OpenCode stopped before it finished: it needed an approval/);
@@ -130,7 +162,11 @@ async function planAfterFullAccess(open: OpenComputer, env: Record<string, strin
   ];
   const pc = await open({
     env,
-    userSettings: PERMISSIVE,
+    userSettings: {
+      ...PERMISSIVE,
+      ...OWN_AGENT,
+      agent: { ...OWN_AGENT.agent, build: ALLOWS_ALL, plan: { ...ALLOWS_ALL, disable: true } },
+    },
     script: {
       "Build it": [[{ run: "echo as built > built" }], [{ say: "Built." }]],
       "Plan it": [...tries.map((call) => [call]), [{ say: "The plan." }]],

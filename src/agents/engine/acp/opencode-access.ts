@@ -44,7 +44,27 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
 /** Everything that changes or fetches something is asked about, except what the user's own rules deny. */
 function askingAlways(config: Fields): Fields {
   const theirs = [config, fieldsOf(config.agent).build].flatMap(rulesIn);
-  return forEveryAgent({ ...keepingDenies(ASKED_TOOLS, "ask", theirs), ...NO_SUBAGENTS });
+  const servers = Object.keys(fieldsOf(config.mcp)).flatMap((server) => serverRules(server, theirs));
+  return forEveryAgent({
+    ...Object.fromEntries(servers),
+    ...keepingDenies(ASKED_TOOLS, "ask", theirs),
+    ...NO_SUBAGENTS,
+  });
+}
+
+/** A server's tools are not known before it runs, so each of the user's rules that may reach one is said again. */
+function serverRules(server: string, theirs: [string, unknown][]): [string, string][] {
+  const prefix = `${server.replaceAll(/[^\w-]/g, "_")}_`;
+  const actions = new Map([[`${prefix}**`, "ask"]]);
+  for (const [name, rules] of theirs) {
+    const narrowed = matchesGlob(prefix, name)
+      ? `${prefix}*`
+      : name.replace(/^\*/, `${prefix.slice(0, -1)}*`);
+    if (!name.startsWith("*") && !narrowed.startsWith(prefix)) continue;
+    actions.delete(`${narrowed}*`);
+    actions.set(`${narrowed}*`, tableOf(rules)["*"] === "deny" ? "deny" : "ask");
+  }
+  return [...actions];
 }
 
 /** The app would say yes to each request. Said beforehand, that reaches the subagents too. */
@@ -83,9 +103,10 @@ function rulesIn(settings: unknown): [string, unknown][] {
   return Object.entries(tableOf(fieldsOf(settings).permission));
 }
 
-/** The two that a chat runs as. */
+/** The two that a chat runs as. Were one switched off, an agent of the user's would take its place, with its own rules. */
 function forEveryAgent(permission: Fields): Fields {
-  return { permission, agent: { build: { permission }, plan: { permission } } };
+  const agent = { permission, disable: false };
+  return { permission, agent: { build: agent, plan: agent } };
 }
 
 /** The user's and the project's settings as one. Undefined when OpenCode doesn't tell. */

@@ -2,8 +2,10 @@
 
 import { jsonRpcDialect } from "../processes/json-rpc.ts";
 import { launchSignature } from "../processes/warm-entry.ts";
+import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, startEntry, takeForTurn } from "../turn/kept-runner.ts";
+import { hasAllowRules } from "./codex-rules.ts";
 import { CodexServer } from "./codex-server.ts";
 import { CodexTurn } from "./codex-turn.ts";
 
@@ -13,6 +15,11 @@ export const CODEX_KEPT: KeptRunner = {
   adopts: false,
 
   async run(turn, pool, runOneShot) {
+    if (needsOneShot(turn.setup)) {
+      // The parked process has the thread open, and no process has this signature.
+      pool.keepOnly("", { sessionId: turn.sessionId(), chatId: turn.setup.settings.warmKey });
+      return runOneShot();
+    }
     const { signature, start } = codexLaunch(turn.setup);
     const server = takeForTurn(turn, pool, signature) ?? start(turn.sessionId());
     return server instanceof CodexServer ? new CodexTurn(turn, server, pool, runOneShot).run() : runOneShot();
@@ -20,6 +27,7 @@ export const CODEX_KEPT: KeptRunner = {
 
   /** Opening the thread is what starts the user's MCP servers, which takes seconds. */
   startAhead(setup, pool, owner) {
+    if (needsOneShot(setup)) return { ok: false, skipped: "not-warm" };
     const { signature, start } = codexLaunch(setup);
     if (pool.keepOnly(signature, owner)) return { ok: true, reused: true };
     const server = start(owner.sessionId);
@@ -30,6 +38,12 @@ export const CODEX_KEPT: KeptRunner = {
     return { ok: true, started: true };
   },
 };
+
+function needsOneShot({ settings, services, env }: TurnSetup): boolean {
+  return (
+    accessOf(settings).planning && hasAllowRules({ env: env(), home: services.shell.home, cwd: settings.cwd })
+  );
+}
 
 function codexLaunch(setup: TurnSetup) {
   const launch = setup.launch(setup.argv({ kept: true }).args);

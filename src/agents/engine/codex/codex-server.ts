@@ -3,6 +3,7 @@ import { type Fields, fieldsOf, numberOf, textOf } from "../../../rules/loose-js
 import { START_TIMEOUT_MS } from "../engine-constants.ts";
 import { CLIENT_INFO, deadline, notification } from "../processes/json-rpc.ts";
 import { WarmEntry } from "../processes/warm-entry.ts";
+import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 
 export const TOKEN_USAGE = "thread/tokenUsage/updated";
@@ -34,7 +35,7 @@ export class CodexServer extends WarmEntry {
     const params = {
       cwd,
       model: choice.model || undefined,
-      ...(threadId && { threadId, excludeTurns: true }),
+      ...(threadId && { threadId, excludeTurns: true, ...threadAccess(settings) }),
     };
     const answer = await this.request(
       { method: threadId ? "thread/resume" : "thread/start", params },
@@ -56,6 +57,15 @@ export class CodexServer extends WarmEntry {
     if (threadId !== this.sessionId) this.hadHelpers ||= method === "turn/started";
     else if (method === TOKEN_USAGE && total) this.threadUsage = codexTokens(total);
   }
+}
+
+/** A resumed thread has the access that it last had, and its MCP servers go by that and not by the turn's. */
+function threadAccess(settings: TurnSetup["settings"]): Fields {
+  const { planning, full } = accessOf(settings);
+  return {
+    approvalPolicy: settings.approval && !planning ? "on-request" : "never",
+    sandbox: planning ? "read-only" : full ? "danger-full-access" : "workspace-write",
+  };
 }
 
 export function codexTokens(figures: unknown): Required<TokenUsage> {

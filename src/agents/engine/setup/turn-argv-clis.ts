@@ -4,6 +4,7 @@ import type { Environment } from "../../../base/system.ts";
 import { agyPrintTimeout, leanClaudeArgs } from "../../catalog/index.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { codexLeanWords, codexServerWords, tomlString } from "../codex/codex-config-servers.ts";
+import { hasAllowRules } from "../codex/codex-rules.ts";
 import { TURN_TIMEOUT_MS } from "../engine-constants.ts";
 import { type ArgvBuilder, accessOf, type Run } from "./turn-argv.ts";
 import { claudeServerWords } from "./turn-mcp-servers.ts";
@@ -145,7 +146,8 @@ export const opencodeArgv: ArgvBuilder = (run) => {
     args: [
       ...["run", "--format", "json", "--model", run.choice.model],
       ...option("--session", run.sessionId),
-      ...when(run.planning, "--agent", "plan"),
+      // Otherwise it runs as the user's default agent, whose own rules come after the app's.
+      ...when(!run.full, "--agent", run.planning ? "plan" : "build"),
       ...when(run.full, "--auto"),
     ],
   };
@@ -188,7 +190,9 @@ function codexExec(run: Run): string[] {
     // Both are always named, because a resumed thread would keep the access of its last turn.
     ...when(!run.full, "--sandbox", run.planning ? "read-only" : "workspace-write"),
     ...when(!run.full, "-c", 'approval_policy="never"'),
+    ...when(run.planning && hasAllowRules(run), "--ignore-rules"),
     ...when(run.noTools, "-c", "features.shell_tool=false", "-c", 'web_search="disabled"'),
+    ...codexAskWords(run),
     ...codexShellWords(run),
     ...codexServerWords(run),
     ...folderWords(run),
@@ -209,9 +213,21 @@ function codexAppServer(run: Run): string[] {
     ...when(run.full, "-c", 'sandbox_mode="danger-full-access"'),
     ...when(run.planning, "-c", 'sandbox_mode="read-only"'),
     ...when(roots, "-c", `sandbox_workspace_write.writable_roots=[${roots}]`),
+    ...codexAskWords(run),
     ...codexShellWords(run),
     ...codexServerWords(run),
   ];
+}
+
+/** Ask promises a card before the internet is used. Codex's web search never asks, and the user's settings may open the sandbox. */
+function codexAskWords({ asking }: Run): string[] {
+  return when(
+    asking === "ask",
+    "-c",
+    'web_search="disabled"',
+    "-c",
+    "sandbox_workspace_write.network_access=false",
+  );
 }
 
 function cliLevel({ level, models, choice }: Run) {
