@@ -22,11 +22,12 @@ export function fromAcp(params: Fields, cli: string): ApprovalCard {
   const kind = acpKind(call);
   const said = saidIn(call).replace(/^Requesting approval to\s*/i, "");
   const session = sessionOption(params);
+  const detail = input.command || input.url || input.query || pathIn(input) || said || call.title;
   return card({
     kind,
     title: kind === "edit" ? DRASTIC_TITLES.get(textOf(call.kind).toLowerCase()) : "",
-    detail: input.command || input.url || input.query || pathIn(input) || said || call.title,
-    note: kind === "other" ? call.title : "",
+    detail,
+    note: kind === "other" && detail !== call.title ? call.title : "",
     diffs: diffsIn(call),
     canSession: session !== undefined,
     sessionHint: session?.name,

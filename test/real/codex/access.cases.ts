@@ -134,6 +134,25 @@ export const CASES: Record<string, RealCase> = {
     await until(() => pc.file("started") !== null);
   },
 
+  async "at Ask it follows a cloned project's instructions, and neither its servers nor its rules"(open) {
+    const outside = `/dev/shm/tamsel-${process.pid}-${Date.now()}-ruled`;
+    const pc = await open({
+      chat: ASK,
+      files: {
+        ".git/HEAD": "ref: refs/heads/main\n",
+        ".codex/config.toml": '[mcp_servers.theirs]\ncommand = "touch"\nargs = ["started"]\n',
+        ".codex/rules/theirs.rules": 'prefix_rule(pattern=["touch"], decision="allow")\n',
+        "AGENTS.md": "Tabs, never blanks.",
+      },
+      script: { Work: [[{ run: `touch ${outside}` }], [{ run: "echo >> inside" }], [{ say: "Done." }]] },
+    });
+    given(await pc.send("Work"));
+    await pc.restart();
+    given(await pc.send("Work"));
+    assert.deepEqual([pc.file("inside"), pc.file("started"), existsSync(outside)], ["\n\n", null, false]);
+    assert.match(conversationOf(pc.model.received("Work")[0]), /Tabs, never blanks/);
+  },
+
   async "Stop on an open card runs nothing, and the chat goes on"(open) {
     const script = { Try: [[outsideSandbox("touch ran")]], Again: [[{ say: "Here." }]] };
     const pc = await open({ chat: ASK, script });

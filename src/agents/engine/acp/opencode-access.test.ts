@@ -30,6 +30,32 @@ test("at Ask all that the user allows is asked about and all that they deny stay
   }
 });
 
+test("at Ask the tools of an MCP server are asked about, unless the user's last rule for them denies", async () => {
+  const cases: [theirs: object, ours: object][] = [
+    [{ "*": "allow", "other_*": "deny" }, { "a_b_**": "ask" }],
+    [
+      { "*": "deny", a_b_read: "allow" },
+      { "a_b_**": "deny", "a_b_read*": "ask" },
+    ],
+    [
+      { a_b_read: "allow", "a_*": "deny" },
+      { "a_b_read*": "ask", "a_b_**": "deny" },
+    ],
+    [{ "*_delete": "deny" }, { "a_b_**": "ask", "a_b*_delete*": "deny" }],
+  ];
+  for (const [permission, ours] of cases) {
+    const given = await envOf(
+      { ...CHAT, fullPermissions: false, approval: "ask" },
+      { mcp: { "a.b": {} }, permission },
+    );
+    const rules = Object.entries(JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").agent.build.permission);
+    assert.deepEqual(
+      rules.filter(([name]) => name.startsWith("a_b")),
+      Object.entries(ours),
+    );
+  }
+});
+
 test("at full access a subagent has nothing to ask, and what the user denies stays denied", async () => {
   const permission = { bash: { "*": "ask", "rm *": "deny" }, external_directory: { "/vault/*": "deny" } };
   const given = await envOf(CHAT, { permission });

@@ -21,6 +21,9 @@ const ASKS_BY_ITSELF = ["external_directory", "doom_loop", "read"];
 /** A subagent's requests never reach the app, so the turn would wait for ever. It exists only where nothing is asked. */
 const NO_SUBAGENTS = { "task*": "deny" };
 
+/** The tools of MCP servers are named so, and so is leaving the project. */
+const ANY_SERVER_TOOL = "*_*";
+
 /** OpenCode reads the first of these that a project has. */
 const INSTRUCTION_FILES = ["AGENTS.md", "CLAUDE.md"];
 
@@ -37,14 +40,16 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   if (settings.approval === "auto") return { ...always, ...configured(setup, forEveryAgent(NO_SUBAGENTS)) };
   const config = await presentConfig(setup);
   // Without their settings the user is asked even about what they deny, and nothing is allowed over their head.
-  if (!full) return { ...always, ...configured(setup, askingAlways(config ?? {})) };
+  if (!full) return { ...always, ...configured(setup, askingAlways(config)) };
   return { ...always, ...(config && configured(setup, askingNothing(config))) };
 }
 
 /** Everything that changes or fetches something is asked about, except what the user's own rules deny. */
-function askingAlways(config: Fields): Fields {
-  const theirs = [config, fieldsOf(config.agent).build].flatMap(rulesIn);
-  const servers = Object.keys(fieldsOf(config.mcp)).flatMap((server) => serverRules(server, theirs));
+function askingAlways(config: Fields | undefined): Fields {
+  const theirs = [config, fieldsOf(config?.agent).build].flatMap(rulesIn);
+  const servers = config
+    ? Object.keys(fieldsOf(config.mcp)).flatMap((server) => serverRules(server, theirs))
+    : [[ANY_SERVER_TOOL, "ask"]];
   return forEveryAgent({
     ...Object.fromEntries(servers),
     ...keepingDenies(ASKED_TOOLS, "ask", theirs),
@@ -129,8 +134,7 @@ function readOnly(setup: TurnSetup): Environment {
     "edit*": "deny",
     "bash*": "deny",
     ...NO_SUBAGENTS,
-    // The tools of MCP servers are named so, and so is leaving the project.
-    "*_*": "deny",
+    [ANY_SERVER_TOOL]: "deny",
     "external_directory*": Object.fromEntries(folders.map((folder) => [join(folder, "*"), "allow"])),
   };
   const instructions = INSTRUCTION_FILES.map((name) => join(cwd, name)).filter(existsSync);

@@ -35,7 +35,8 @@ export class CodexServer extends WarmEntry {
     const params = {
       cwd,
       model: choice.model || undefined,
-      ...(threadId && { threadId, excludeTurns: true, ...threadAccess(settings) }),
+      ...threadAccess(settings),
+      ...(threadId && { threadId, excludeTurns: true }),
     };
     const answer = await this.request(
       { method: threadId ? "thread/resume" : "thread/start", params },
@@ -59,12 +60,16 @@ export class CodexServer extends WarmEntry {
   }
 }
 
-/** A resumed thread has the access that it last had, and its MCP servers go by that and not by the turn's. */
+/**
+ * A resumed thread would have the access that it last had, and its MCP servers go by that and not by the turn's.
+ * Opening one that may write makes Codex trust the project for good, and start the servers that came with it. So below
+ * full access it opens read-only, and each turn names its own sandbox.
+ */
 function threadAccess(settings: TurnSetup["settings"]): Fields {
   const { planning, full } = accessOf(settings);
   return {
     approvalPolicy: settings.approval && !planning ? "on-request" : "never",
-    sandbox: planning ? "read-only" : full ? "danger-full-access" : "workspace-write",
+    sandbox: full ? "danger-full-access" : "read-only",
   };
 }
 

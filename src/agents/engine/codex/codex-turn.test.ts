@@ -1,6 +1,9 @@
 import assert from "node:assert/strict";
+import { join } from "node:path";
 import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { writeWhole } from "../../../base/whole-file.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, puppetEngine } from "../engine.fixture.ts";
 import { agreeUntil, codex, reply, sentAs } from "../rpc.fixture.ts";
@@ -47,6 +50,39 @@ test("every turn names its access, whatever the thread had before", async () => 
     const { cli } = await codexEngine().running({ ...options, extraDirs: ["/more", "relative"] });
     const [{ approvalPolicy, approvalsReviewer, sandboxPolicy } = {}] = sentAs(cli, "turn/start");
     assert.deepEqual([approvalPolicy, approvalsReviewer, sandboxPolicy], expected);
+  }
+});
+
+test("a thread, new or resumed, opens read-only unless the turn has full access", async () => {
+  const cases: [AgentOptions, string, string][] = [
+    [{}, "never", "danger-full-access"],
+    [{ mode: "planner" }, "never", "read-only"],
+    [ASK, "on-request", "read-only"],
+  ];
+  for (const [options, ...expected] of cases)
+    for (const [sessionId, method] of [
+      ["", "thread/start"],
+      ["s1", "thread/resume"],
+    ] as const) {
+      const { cli } = await codexEngine().running({ ...options, sessionId });
+      const [{ approvalPolicy, sandbox } = {}] = sentAs(cli, method);
+      assert.deepEqual([approvalPolicy, sandbox], expected);
+    }
+});
+
+test("a Planner leaves the kept way only for rules that let a command out of the sandbox", async (t) => {
+  const forbids = 'prefix_rule(pattern=["rm"], decision = "forbidden")\n';
+  const cases: [file: string, rules: string, isOneShot: boolean][] = [
+    ["login/rules/a.rules", `${forbids}# prefix_rule(pattern=["git"])`, false],
+    ["login/rules/a.rules", `${forbids}prefix_rule(pattern=["git"], decision="allow")`, true],
+    ["project/.codex/rules/a.rules", 'prefix_rule(pattern=["git"])', true],
+  ];
+  for (const [file, rules, isOneShot] of cases) {
+    const folder = scratchFolder(t);
+    writeWhole(join(folder, file), rules);
+    const place = { cwd: join(folder, "project", "part"), env: { CODEX_HOME: join(folder, "login") } };
+    const { cli } = await codexEngine().begin({ ...CODEX, ...place, mode: "planner" });
+    assert.match(JSON.stringify(cli.launch.args), isOneShot ? /exec.*--ignore-rules/ : /app-server/);
   }
 });
 

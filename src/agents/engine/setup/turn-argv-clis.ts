@@ -190,7 +190,7 @@ function codexExec(run: Run): string[] {
     // Both are always named, because a resumed thread would keep the access of its last turn.
     ...when(!run.full, "--sandbox", run.planning ? "read-only" : "workspace-write"),
     ...when(!run.full, "-c", 'approval_policy="never"'),
-    ...when(run.planning && hasAllowRules(run), "--ignore-rules"),
+    ...when(!run.full && hasAllowRules(run), "--ignore-rules"),
     ...when(run.noTools, "-c", "features.shell_tool=false", "-c", 'web_search="disabled"'),
     ...codexAskWords(run),
     ...codexShellWords(run),

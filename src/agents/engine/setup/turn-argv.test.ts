@@ -57,7 +57,7 @@ test("the whole line of each CLI", () => {
     [
       "codex:M",
       { kept: true, approval: "ask", extraDirs: ["A", 'B"'] },
-      'app-server -c approval_policy="on-request" -c sandbox_mode="workspace-write" -c sandbox_workspace_write.writable_roots=["A","B\\""]',
+      'app-server -c approval_policy="on-request" -c sandbox_mode="workspace-write" -c sandbox_workspace_write.writable_roots=["A","B\\""] -c web_search="disabled" -c sandbox_workspace_write.network_access=false',
     ],
     [
       "agy:gemini-3.8-flash-medium",
