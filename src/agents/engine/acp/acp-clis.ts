@@ -35,9 +35,9 @@ export interface AcpCli extends AcpOpening {
 }
 
 export function acpAccess({ settings }: TurnSetup, cli: AcpCli): AcpAccess {
-  const { planning, full } = accessOf(settings);
+  const { planning, full, asking } = accessOf(settings);
   const rules = cli.sessionMeta ? standingPrompt(settings.mode, full, settings.modePaths) : "";
-  return { planning, full, level: (!planning && settings.approval) || "", rules };
+  return { planning, full, level: asking ?? "", rules };
 }
 
 export const GROK: AcpCli = {
@@ -54,7 +54,7 @@ export const GROK: AcpCli = {
     autoMode: level === "auto",
     ...(rules && { rules }),
   }),
-  settings: (setup) => ({ model: setup.choice.model, effort: effortOf(setup), modeId: "" }),
+  settings: (setup) => ({ model: setup.choice.model, effort: setup.effort ?? "", modeId: "" }),
   configure: configureGrok,
   records: grokRecords,
   reader: grokReader,
@@ -67,7 +67,7 @@ export const KIMI: AcpCli = {
   reopen: "session/resume",
   settings: (setup, { planning, level }) => ({
     model: setup.choice.alias || setup.choice.model,
-    effort: effortOf(setup),
+    effort: setup.effort ?? "",
     // At full access it asks and the app says yes. The mode is named even then, or a session that planned would go on so.
     modeId: planning ? "plan" : level === "auto" ? "yolo" : "default",
   }),
@@ -102,7 +102,7 @@ export const CURSOR: AcpCli = {
   modelList: "cursor/list_available_models",
   settings: (setup, { planning }) => ({
     // The app's own passes ask every CLI for a low effort, which this model need not have.
-    model: modelFor(setup.choice, setup.settings.lean ? effortOf(setup) : setup.settings.effort),
+    model: modelFor(setup.choice, setup.settings.lean ? (setup.effort ?? "") : setup.settings.effort),
     effort: "",
     modeId: planning ? "plan" : "agent",
   }),
@@ -111,7 +111,3 @@ export const CURSOR: AcpCli = {
   records: opencodeRecords,
   reader: opencodeReader,
 };
-
-function effortOf({ services, choice, settings }: TurnSetup): string {
-  return services.models.effortLevelsFor(choice.id).find((level) => level === settings.effort?.trim()) ?? "";
-}

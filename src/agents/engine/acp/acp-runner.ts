@@ -3,7 +3,7 @@ import { messageOf } from "../../../base/page-registry.ts";
 import type { TurnResult } from "../agent-events.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { launchSignature } from "../processes/warm-entry.ts";
-import { type KeptRunner, takeForTurn } from "../turn/kept-runner.ts";
+import { type KeptRunner, ownerOf, takeForTurn } from "../turn/kept-runner.ts";
 import type { RunOneShot } from "../turn/kept-turn.ts";
 import type { Turn } from "../turn/turn.ts";
 import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn/turn-result.ts";
@@ -39,7 +39,7 @@ async function run(
     ...(cli.oneShotSwitch && { runOneShot }),
   };
   const runOn = (server: AcpServer) => new AcpTurn(turn, server, pool, plan).run();
-  const owner = { sessionId: turn.sessionId(), chatId: settings.warmKey };
+  const owner = ownerOf(turn);
   if (turn.adopt) {
     const reporting = pool.takeAdoptable(owner);
     return reporting instanceof AcpServer ? runOn(reporting) : NOTHING_TO_ADOPT;

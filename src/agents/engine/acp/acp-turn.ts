@@ -1,6 +1,7 @@
 /** One turn on a process that speaks the Agent Client Protocol: open its session if it has none, set it up, and prompt. */
 import { denyEndsTurn } from "../../../rules/approvals/approval-acp.ts";
 import { type Fields, fieldsOf, textOf } from "../../../rules/loose-json.ts";
+import { INTERRUPT_GRACE_MS } from "../engine-constants.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { withStanding } from "../setup/standing-prompt.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
@@ -18,9 +19,6 @@ import { unapprovedMessage } from "./acp-readers.ts";
 import { type AcpRecords, acpStartsTurn, grokUpdateIn, sessionUpdateIn } from "./acp-records.ts";
 import { type AcpAccess, AcpRefusal, type AcpServer } from "./acp-server.ts";
 import type { SessionSettings } from "./acp-settings.ts";
-
-/** How long Stop waits for the CLI to confirm. */
-const CANCEL_GRACE_MS = 3000;
 
 const LOST_SESSION = /session\b.*\b(not found|does not exist)|(unknown|no such) session|^resource not found/i;
 
@@ -112,7 +110,7 @@ export class AcpTurn extends KeptTurn {
 
   protected terminate(): void {
     const { process } = this.#server;
-    if (this.#started && this.#server.cancel()) this.after(CANCEL_GRACE_MS, () => process.kill());
+    if (this.#started && this.#server.cancel()) this.after(INTERRUPT_GRACE_MS, () => process.kill());
     else process.kill();
   }
 

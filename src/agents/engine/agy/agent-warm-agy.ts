@@ -7,7 +7,7 @@ import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { ONE_WAY } from "../processes/line-protocol.ts";
 import { launchSignature, WarmEntry } from "../processes/warm-entry.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import { type KeptRunner, startEntry } from "../turn/kept-runner.ts";
+import { type KeptRunner, ownerOf, startEntry } from "../turn/kept-runner.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
 import type { Turn } from "../turn/turn.ts";
 import { cutEnding, type Ending, interruptedEnding, naturalEnding } from "../turn/turn-result.ts";
@@ -23,7 +23,7 @@ export const AGY_KEPT: KeptRunner = {
   adopts: false,
 
   async run(turn, pool, runOneShot) {
-    const owner = { sessionId: turn.sessionId(), chatId: turn.setup.settings.warmKey };
+    const owner = ownerOf(turn);
     const parked = pool.take(agySignature(turn.setup), owner);
     const entry = parked ?? startAgy(turn.setup, owner.sessionId);
     if (!(entry instanceof AgyEntry)) return runOneShot();

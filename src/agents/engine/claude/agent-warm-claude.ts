@@ -4,7 +4,7 @@ import type { TurnResult } from "../agent-events.ts";
 import type { Owner, WarmClaudePool } from "../processes/kept-process-pool.ts";
 import { launchSignature, type WarmEntry } from "../processes/warm-entry.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import { type KeptRunner, type StartAhead, startEntry, takeForTurn } from "../turn/kept-runner.ts";
+import { type KeptRunner, ownerOf, type StartAhead, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import type { Turn } from "../turn/turn.ts";
 import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn/turn-result.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
@@ -19,7 +19,7 @@ export const CLAUDE_KEPT: KeptRunner = {
 
 async function sendWarm(turn: Turn, pool: WarmClaudePool): Promise<TurnResult> {
   const { setup } = turn;
-  const owner = { sessionId: turn.sessionId(), chatId: setup.settings.warmKey };
+  const owner = ownerOf(turn);
   if (turn.adopt) {
     const reporting = pool.takeAdoptable(owner);
     if (reporting) return new ClaudeKeptTurn(turn, reporting, pool).run();

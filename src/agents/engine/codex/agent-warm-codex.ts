@@ -4,7 +4,7 @@ import { jsonRpcDialect } from "../processes/json-rpc.ts";
 import { launchSignature } from "../processes/warm-entry.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import { type KeptRunner, startEntry, takeForTurn } from "../turn/kept-runner.ts";
+import { type KeptRunner, ownerOf, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import { hasAllowRules } from "./codex-rules.ts";
 import { CodexServer } from "./codex-server.ts";
 import { CodexTurn } from "./codex-turn.ts";
@@ -17,7 +17,7 @@ export const CODEX_KEPT: KeptRunner = {
   async run(turn, pool, runOneShot) {
     if (needsOneShot(turn.setup)) {
       // The parked process has the thread open, and no process has this signature.
-      pool.keepOnly("", { sessionId: turn.sessionId(), chatId: turn.setup.settings.warmKey });
+      pool.keepOnly("", ownerOf(turn));
       return runOneShot();
     }
     const { signature, start } = codexLaunch(turn.setup);

@@ -66,9 +66,9 @@ export class CodexServer extends WarmEntry {
  * full access it opens read-only, and each turn names its own sandbox.
  */
 function threadAccess(settings: TurnSetup["settings"]): Fields {
-  const { planning, full } = accessOf(settings);
+  const { asking, full } = accessOf(settings);
   return {
-    approvalPolicy: settings.approval && !planning ? "on-request" : "never",
+    approvalPolicy: asking ? "on-request" : "never",
     sandbox: full ? "danger-full-access" : "read-only",
   };
 }

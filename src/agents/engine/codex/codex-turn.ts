@@ -77,8 +77,8 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   }
 
   onRequest(request: Fields): boolean {
-    const { approval, maskSecrets } = this.turn.setup.settings;
-    if (!approval || accessOf(this.turn.setup.settings).planning) return false;
+    const { maskSecrets } = this.turn.setup.settings;
+    if (!accessOf(this.turn.setup.settings).asking) return false;
     const method = textOf(request.method);
     const params = fieldsOf(request.params);
     const changes = this.#changes.get(params.itemId) ?? [];
@@ -197,16 +197,15 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
 
 /** Every turn names all of these, because a thread keeps what its last turn had, whatever the command line says. */
 function codexTurnSettings({ settings, choice, effort, services: { models } }: TurnSetup): Fields {
-  const { fast = false, ultrafast, approval, cwd, extraDirs = [] } = settings;
-  const { planning, full } = accessOf(settings);
+  const { fast = false, ultrafast, cwd, extraDirs = [] } = settings;
+  const { planning, full, asking } = accessOf(settings);
   const workspace = { type: "workspaceWrite", writableRoots: [cwd, ...extraDirs].filter(isAbsolute) };
-  const asks = approval && !planning;
   return {
     model: choice.model,
     effort,
     serviceTier: models.codexServiceTier(choice.id, fast, ultrafast),
-    approvalPolicy: asks ? "on-request" : "never",
-    ...(asks && { approvalsReviewer: approval === "auto" ? "auto_review" : "user" }),
+    approvalPolicy: asking ? "on-request" : "never",
+    ...(asking && { approvalsReviewer: asking === "auto" ? "auto_review" : "user" }),
     sandboxPolicy: planning ? { type: "readOnly" } : full ? { type: "dangerFullAccess" } : workspace,
   };
 }

@@ -33,7 +33,7 @@ export class MuseServer extends WarmEntry {
     this.send(notification("initialized"));
 
     // Without a level nobody would answer, and the flags of the process set the limit.
-    const mode = settings.approval && !accessOf(settings).planning ? "promptUnmatched" : "allowAll";
+    const mode = accessOf(settings).asking ? "promptUnmatched" : "allowAll";
     const fresh = { workspaceRoot: settings.cwd, approvalMode: mode, modelId: choice.model };
     const answer = await (sessionId
       ? this.command("session/resume", { sessionId, excludeItems: true }, left())

@@ -124,8 +124,7 @@ class MuseTurn extends KeptTurn {
   #ask(params: Fields): boolean {
     const { settings } = this.turn.setup;
     const { approvalId, currentRequirementId } = params;
-    const asks = settings.approval && !accessOf(settings).planning;
-    if (this.over || !asks || !approvalId || !currentRequirementId) return false;
+    if (this.over || !accessOf(settings).asking || !approvalId || !currentRequirementId) return false;
     if (this.#asks.has(approvalId)) return true;
     this.#asks.ask(approvalId, {
       card: fromMuse(fieldsOf(settings.maskSecrets(params))),

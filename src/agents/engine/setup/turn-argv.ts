@@ -29,8 +29,15 @@ export interface TurnArgv {
   promptFile?: string;
 }
 
+interface Access {
+  planning: boolean;
+  full: boolean;
+  /** Below full access, whether the CLI asks the user or decides by itself. */
+  asking?: "ask" | "auto";
+}
+
 /** What a CLI's words are made from: the options, and what follows from them in the same way for every CLI. */
-export interface Run extends ArgvOptions {
+export interface Run extends ArgvOptions, Access {
   choice: ModelChoice;
   models: Catalog;
   home: string;
@@ -39,10 +46,6 @@ export interface Run extends ArgvOptions {
   sessionId: string;
   /** The effort, when the model has that level. Without one the CLI stays at its own. */
   level?: EffortLevel;
-  planning: boolean;
-  full: boolean;
-  /** Below full access, whether the CLI asks the user or decides by itself. */
-  asking?: "ask" | "auto";
   standing: string;
   extraDirs: string[];
 }
@@ -55,8 +58,7 @@ export function buildTurnArgv(
   { choice, models, home }: Pick<Run, "choice" | "models" | "home">,
   options: ArgvOptions,
 ): TurnArgv {
-  const { planning, full } = accessOf(options);
-  const mayAsk = !planning && !full && !options.lean;
+  const { planning, full, asking } = accessOf(options);
   // A chat in a worktree runs elsewhere than its project's map, and a read-only CLI refuses paths outside its folders.
   const stateDir = planning ? options.modePaths?.stateDir : "";
   return build({
@@ -69,8 +71,7 @@ export function buildTurnArgv(
     level: levelOf(models, choice, options.effort),
     planning,
     full,
-    asking:
-      mayAsk && (options.approval === "ask" || options.approval === "auto") ? options.approval : undefined,
+    asking,
     standing: standingPrompt(options.mode, full, options.modePaths),
     extraDirs: [...new Set([...(options.extraDirs ?? []), stateDir ?? ""])].filter(isFolderWord),
   });
@@ -81,12 +82,15 @@ export function levelOf(models: Catalog, choice: ModelChoice, effort = ""): Effo
 }
 
 /** A read-only run never gets full access: a CLI's bypass of approvals overrides its read-only switch. */
-export function accessOf({ mode, readOnly, fullPermissions }: AgentOptions): {
-  planning: boolean;
-  full: boolean;
-} {
+export function accessOf({ mode, readOnly, fullPermissions, lean, approval }: AgentOptions): Access {
   const planning = isReadOnly(mode) || Boolean(readOnly);
-  return { planning, full: Boolean(fullPermissions) && !planning };
+  const full = Boolean(fullPermissions) && !planning;
+  const mayAsk = !planning && !full && !lean;
+  return {
+    planning,
+    full,
+    asking: mayAsk && (approval === "ask" || approval === "auto") ? approval : undefined,
+  };
 }
 
 /** A chat's file may have come with a cloned repository, and a word that begins with a dash would be read as a flag. */

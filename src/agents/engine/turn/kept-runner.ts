@@ -24,9 +24,13 @@ export type StartAhead =
   | { ok: true; reused: true; started?: undefined }
   | { ok: false; skipped: "not-warm" | "no-chat" | "busy" | "unknown-model" | "start-failed" };
 
+export function ownerOf(turn: Turn): Owner {
+  return { sessionId: turn.sessionId(), chatId: turn.setup.settings.warmKey };
+}
+
 /** The chat's parked process. The user is told when background agents hold it under earlier settings. */
 export function takeForTurn(turn: Turn, pool: WarmClaudePool, signature: string): WarmEntry | undefined {
-  const parked = pool.take(signature, { sessionId: turn.sessionId(), chatId: turn.setup.settings.warmKey });
+  const parked = pool.take(signature, ownerOf(turn));
   if (parked && parked.signature !== signature) turn.emit({ kind: "note", text: HELD_SETTINGS_NOTE });
   return parked;
 }
