@@ -4,15 +4,18 @@
  */
 import { globSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { codexHome } from "../../../base/cli-logs/session-logs.ts";
 import type { Environment } from "../../../base/system.ts";
-import { codexHome } from "./codex-log.ts";
 
 /** A rule without a decision allows. */
 const RESTRICTS = /decision\s*=\s*["'](forbidden|prompt)["']/;
 
 /** Among the login's rules, or those of the project that `cwd` lies in. */
 export function hasAllowRules({ cwd, ...login }: { env: Environment; home: string; cwd?: string }): boolean {
-  const folders = [codexHome(login), ...upFrom(cwd ?? login.home).map((folder) => join(folder, ".codex"))];
+  const folders = [
+    codexHome(login.env, login.home),
+    ...upFrom(cwd ?? login.home).map((folder) => join(folder, ".codex")),
+  ];
   return folders.some((folder) =>
     globSync("rules/*.rules", { cwd: folder }).some((file) => allows(join(folder, file))),
   );
