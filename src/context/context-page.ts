@@ -4,8 +4,8 @@ import { writeWhole } from "../base/whole-file.ts";
 import type { ChatRecord } from "../contract/records/chat.ts";
 import { unlinkedProjectDir } from "../projects/index.ts";
 import { BY_USER, noteOf } from "../rules/chats/handover-note.ts";
+import { isReport } from "../rules/chats/turns.ts";
 import { compactAtTokens, contextWindowOf, type Keeper } from "./keeper.ts";
-import { userTurns } from "./note.ts";
 
 type Facts = Pick<Keeper, "agentLabel" | "isWriting">;
 
@@ -66,6 +66,11 @@ function withoutNote(chat: ChatRecord): string[] {
 and the agent continues from it. You can keep working while it does, or press
 Compact now in the Context popover to do it sooner.`,
   ];
+}
+
+/** The reports that the app sends in the user's role are not theirs. */
+function userTurns(messages: ChatRecord["messages"]): number {
+  return messages.filter((message) => message.role === "user" && !isReport(message)).length;
 }
 
 /** "258k", "1M", "1.5M". */

@@ -1,5 +1,12 @@
 /** Chats that outlast their model's window: the context note, the keeper that writes it, and the report of what fills it. */
-import { type Agents, addressOf, CHAT_GONE, type Turn, type TurnParticipant } from "../agents/index.ts";
+import {
+  type Agents,
+  addressOf,
+  CHAT_GONE,
+  needsHandover,
+  type Turn,
+  type TurnParticipant,
+} from "../agents/index.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf, type PageRegistry } from "../base/page-registry.ts";
@@ -38,8 +45,8 @@ export function createContext(host: Host, { agents }: { agents: Agents }): Conte
       const edited = chat.contextNoteNotify && noteOf(chat);
       if (!edited) return undefined;
       return {
-        // A fresh thread has the note from its handover.
-        context: () => (chat.sessionId ? editedNoteText(edited.text) : undefined),
+        // A handover holds the note itself.
+        context: () => (needsHandover(chat) ? undefined : editedNoteText(edited.text)),
         afterClosingRow({ result }) {
           if (result.ok && chats.readChat(address)?.contextNoteAt === chat.contextNoteAt)
             chats.updateChat(address, { contextNoteNotify: false }, { quiet: true });

@@ -19,7 +19,6 @@ import {
   READ_CHARS,
   readableEnd,
   transcriptOf,
-  userTurns,
   writerChoices,
 } from "./note.ts";
 
@@ -50,8 +49,8 @@ export function compactAtTokens(chat: ChatRecord): number {
 }
 
 export function canCompact(chat: ChatRecord): boolean {
-  const since = chat.messages.slice(noteOf(chat)?.through ?? 0);
-  return chat.sessionId !== "" && (chat.contextSwapReady || userTurns(since) >= MANUAL_MIN_EXCHANGES);
+  const since = chat.messages.slice(noteOf(chat)?.through ?? 0).filter(({ role }) => role === "user");
+  return chat.sessionId !== "" && (chat.contextSwapReady || since.length >= MANUAL_MIN_EXCHANGES);
 }
 
 export function createKeeper({ clock, log }: Pick<Host, "clock" | "log">, agents: Agents) {

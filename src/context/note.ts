@@ -1,7 +1,6 @@
 /** The context note: where one ends, what its writer is asked, and what counts as one. */
 import { CHEAP_MODEL, handoverTranscript, isQuotaError } from "../agents/index.ts";
 import type { ChatRecord } from "../contract/records/chat.ts";
-import type { ChatMessage } from "../contract/records/chat-message.ts";
 import { looksSignedOut } from "../rules/agents/agent-signed-out.ts";
 
 /** The latest exchanges stay out of the note, and reach the fresh thread word for word. */
@@ -33,10 +32,6 @@ const RULES = `Rules:
 - Apart from the copied instructions, use no em dashes or en dashes. Use a period, a comma, a colon or parentheses instead.
 - Write from the text above alone. Do not run any tools.
 - No preamble and no sign-off. Start with the first heading.`;
-
-export function userTurns(messages: readonly ChatMessage[]): number {
-  return messages.filter(({ role }) => role === "user").length;
-}
 
 export function transcriptOf({ agentName, messages }: ChatRecord, budget: number, from: number, to?: number) {
   return handoverTranscript({ agentName, messages: messages.slice(from, to) }, budget);

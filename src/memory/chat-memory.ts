@@ -7,11 +7,11 @@ import { memoryBranchOf } from "../projects/index.ts";
 import { cliOf } from "../rules/agents/agent-clis.ts";
 import { EXTRACT_TIMEOUT_MS, MemoryExtractor } from "./extract/extractor.ts";
 import type { ProjectMemories } from "./project-memory.ts";
-import { activeEntries, bulletsOf, entryDigest, memoryDelta, turnBlock } from "./recall/block.ts";
+import { bulletsOf, entryDigest, memoryDelta, turnBlock } from "./recall/block.ts";
 import { EMBED_MODEL_ID } from "./recall/embeddings.ts";
 import { pick } from "./recall/pick.ts";
-import { formatLine, type MemoryEntry } from "./store/lesson.ts";
-import { recordUse } from "./store/lessons.ts";
+import { type Candidate, formatLine } from "./store/lesson.ts";
+import { activeEntries, recordUse } from "./store/lessons.ts";
 import { memoryOf } from "./store/place.ts";
 
 const RECENT_MESSAGES = 80;
@@ -60,7 +60,7 @@ export function createChatMemory(host: Host, agents: Agents, memories: ProjectMe
     const place = await memoryOf(address.repoPath);
     const carried = agents.chats.carriedContext(chat);
     const heard = new Set(carried?.memory);
-    const isHeard = (entry: MemoryEntry) => heard.has(entryDigest(redact(formatLine(entry))));
+    const isHeard = (entry: Candidate) => heard.has(entryDigest(redact(formatLine(entry))));
     const pool = await activeEntries(place);
     const asked = clock.now();
     const query = await memories.queryOf(place, message.shown || message.text);

@@ -12,6 +12,7 @@ import { cliOf } from "../rules/agents/agent-clis.ts";
 import { fieldsOf, textOf } from "../rules/loose-json.ts";
 import type { AgentCommand } from "../tools/index.ts";
 import type { Recalled } from "./chat-memory.ts";
+import type { ReviewedChange } from "./project-memory.ts";
 import type { MemoryNeeds, MemoryService } from "./service.ts";
 import type { AgentSession, SessionMemory } from "./terminal-memory.ts";
 
@@ -25,6 +26,8 @@ export interface Memory extends Domain {
   readonly command: AgentCommand;
   /** For an agent in a terminal. Null when the project's memory can't be used. */
   openSession(session: AgentSession): Promise<SessionMemory | null>;
+  /** The lessons, plans and past tasks for the prompt of a change's reviewer. May be empty. */
+  reviewContext(change: ReviewedChange): Promise<string>;
 }
 
 export function createMemory(host: Host, needs: MemoryNeeds): Memory {
@@ -135,6 +138,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
     participant,
     command,
     operations,
+    reviewContext: async (change) => (await (await service()).reviewContext(change).catch(logFailure)) ?? "",
     openSession: async (session) => (await service()).openSession(session).catch(logFailure),
   };
 }

@@ -82,6 +82,9 @@ test("a correction is filed with its proof, and reaches another CLI's chat once,
     [[["deploy.sh"], "claude"]],
   );
 
+  const change = { repoPath: app.repoPath, branch: "main", request: "Tidy up", files: ["deploy.sh"] };
+  assert.match(await app.memory.reviewContext(change), /never with npm.*PAST TASKS.*Mend the deploy/s);
+
   const chat = await app.chatOn(CODEX);
   assert.match(await app.say(chat, "Good morning"), /^Shared memory for this project(?!.*pnpm)/s);
   app.engine.next.push(() => ({ ok: false, error: "Crashed" }));

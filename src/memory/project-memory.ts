@@ -5,11 +5,20 @@ import { messageOf } from "../base/page-registry.ts";
 import { type Git, listWorktrees } from "../projects/index.ts";
 import { type Fields, numberOf, textOf } from "../rules/loose-json.ts";
 import { SEARCH_LINE_CHARS, SEARCH_POOL } from "./commands/memory-command.ts";
+import { reviewBlock } from "./recall/block.ts";
 import { EMBED_MODEL_ID, embedTexts } from "./recall/embeddings.ts";
-import { type Query, search } from "./recall/pick.ts";
+import { pick, type Query, search } from "./recall/pick.ts";
 import { importLegacy } from "./store/legacy.ts";
 import { formatLine, SEARCHABLE, type Status } from "./store/lesson.ts";
-import { counts, listEntries, missingVectors, recordUse, setVectors, vectorsFor } from "./store/lessons.ts";
+import {
+  activeEntries,
+  counts,
+  listEntries,
+  missingVectors,
+  recordUse,
+  setVectors,
+  vectorsFor,
+} from "./store/lessons.ts";
 import { type MemoryPlace, memoryOf } from "./store/place.ts";
 import { upkeep } from "./store/upkeep.ts";
 
@@ -18,6 +27,14 @@ const MAX_QUERY_CHARS = 2000;
 const NEIGHBOURS_SHOWN = 20;
 const PASSAGE_BATCH = 16;
 const MAX_PER_FILL = 48;
+
+export interface ReviewedChange {
+  repoPath: string;
+  branch: string;
+  /** What the user asked for. */
+  request: string;
+  files: string[];
+}
 
 export type ProjectMemories = ReturnType<typeof createProjectMemories>;
 
@@ -62,6 +79,21 @@ export function createProjectMemories(
     return { ok: true, semantic, lines: found.map((entry) => formatLine(entry, SEARCH_LINE_CHARS)) };
   }
 
+  async function reviewContext({ repoPath, branch, request: asked, files }: ReviewedChange): Promise<string> {
+    const place = await memoryOf(repoPath);
+    const picked = pick(await activeEntries(place), await queryOf(place, asked), {
+      files,
+      limit: 8,
+      fileMax: 4,
+    });
+    return reviewBlock(
+      place,
+      branch,
+      picked.map(({ entry }) => entry),
+      [asked, ...files].join(" "),
+    );
+  }
+
   /** A call during a run returns at once. */
   async function maintain(repoPath: string): Promise<void> {
     if (running.has(repoPath)) return;
@@ -100,6 +132,7 @@ export function createProjectMemories(
   return {
     queryOf,
     answerSearch,
+    reviewContext,
     maintain,
     neighbours: async (place: MemoryPlace, text: string) =>
       (await closest(place, ["active", "needs_check"], text, NEIGHBOURS_SHOWN)).found,

@@ -22,8 +22,9 @@ export function createMemoryService(host: Host, { agents, projects: { git }, bac
   return {
     ...createChatMemory(host, agents, memories),
     ...{ readNotes, writeNotes, graduateBranch },
+    reviewContext: memories.reviewContext,
     answerSearch: memories.answerSearch,
-    installHook: (folder: string) => installClaudeMemoryHook(folder, host.desktop.app),
+    installHook: (folder: string) => installClaudeMemoryHook(folder, host.desktop.app, git),
     openSession: (session: AgentSession) => openSessionMemory(host, { agents, git, memories }, session),
   };
 }

@@ -45,7 +45,7 @@ export async function openSessionMemory(
   const { clock } = host;
   const place = await memoryOf(repoPath);
   await updateBranchMemory(place, branch, clock.now(), () => ({ agentName }));
-  if (cli === "claude") await installClaudeMemoryHook(cwd, host.desktop.app);
+  if (cli === "claude") await installClaudeMemoryHook(cwd, host.desktop.app, git);
 
   const env = { ...host.env, ...session.login };
   const log = new TranscriptReader({ cli, cwd, env, notBefore: clock.now() - LOG_SLACK_MS });

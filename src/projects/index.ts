@@ -16,7 +16,13 @@ export type { FolderUser } from "./folder-user.ts";
 export type { Git } from "./git.ts";
 export { isTracked, memoryBranchOf, UNTITLED_SLUG } from "./memory-branch.ts";
 export type { OwnFolders } from "./own-folders.ts";
-export { projectDir, STATE_EXCLUDES, unlinkedPath, unlinkedProjectDir } from "./project-dir.ts";
+export {
+  MANAGED_EXCLUDES,
+  projectDir,
+  STATE_EXCLUDES,
+  unlinkedPath,
+  unlinkedProjectDir,
+} from "./project-dir.ts";
 export {
   checkProjectFolder,
   FOLDER_UNREADABLE,

@@ -13,6 +13,8 @@ import { type CliSetting, installName, type RealCli } from "./real-clis.ts";
 
 export interface Setting extends CliSetting {
   script: ModelScript;
+  /** Another CLI than the case's own, for a case that needs two. */
+  cli?: RealCli;
   /** What lies in the project, by path. */
   files?: Record<string, string>;
   chat?: Partial<NewChat>;

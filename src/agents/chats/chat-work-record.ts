@@ -1,7 +1,7 @@
 /** A conversation as a record of what was said and done, the same for every CLI: what a project can learn from. */
 import type { ChatRecord } from "../../contract/records/chat.ts";
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
-import { editedPaths } from "../../rules/chats/edited-paths.ts";
+import { writtenPaths } from "../../rules/chats/edited-paths.ts";
 import { oneLine } from "./chat-titles.ts";
 import { clipped } from "./chat-transcripts.ts";
 
@@ -21,7 +21,7 @@ export function turnsFrom({ messages }: ChatRecord, fromIndex = 0): WorkStep[] {
   return messages.slice(Math.max(0, fromIndex)).flatMap((message): WorkStep[] => {
     if (NOT_LEARNED_FROM.includes(message.kind)) return [];
     if (message.kind === "tool") {
-      const files = editedPaths(message);
+      const files = writtenPaths(message);
       return [{ role: "assistant", text: "", toolCalls: 1, ...(files.length > 0 && { files }) }];
     }
     const text = stepText(message.text);

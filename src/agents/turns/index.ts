@@ -31,6 +31,7 @@ export { resumeLine } from "./agent-turn-log.ts";
 export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
 export { createUsedProjects } from "./launch/used-projects.ts";
 export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
+export { needsHandover } from "./participants/turn-preamble.ts";
 export { NOTE_PASS } from "./running/cheap-pass.ts";
 export type { Turn } from "./turn.ts";
 export type { TurnSwitch } from "./turn-services.ts";

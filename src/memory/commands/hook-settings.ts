@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { shellQuote } from "../../agents/index.ts";
 import { agentToolsDir, toolScript } from "../../base/tool-scripts.ts";
 import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
-import { isFolder, isTracked, unlinkedPath } from "../../projects/index.ts";
+import { type Git, isFolder, isTracked, MANAGED_EXCLUDES, unlinkedPath } from "../../projects/index.ts";
 import { fieldsOf, isFields, listOf, textOf } from "../../rules/loose-json.ts";
 
 const OWN_HOOK = /(?:tamsel|quenbar)-memory-hook/;
@@ -12,6 +12,7 @@ const OWN_HOOK = /(?:tamsel|quenbar)-memory-hook/;
 export async function installClaudeMemoryHook(
   folder: string,
   app: { execPath: string; resourcesPath: string },
+  git: Git,
 ): Promise<void> {
   const file = unlinkedPath(folder, ".claude", "settings.local.json");
   const command = [app.execPath, toolScript(agentToolsDir(app.resourcesPath), "tamsel-memory-hook")]
@@ -19,6 +20,7 @@ export async function installClaudeMemoryHook(
     .join(" ");
   if (!isFolder(folder) || !settingsWithHook(file, command)) return;
   if (existsSync(file) && (await isTracked(file))) return;
+  await git.ensureGitExcludes(folder, MANAGED_EXCLUDES);
   // It is read again, since Claude Code writes it too.
   const settings = settingsWithHook(file, command);
   if (settings) writeWhole(file, `${JSON.stringify(settings, null, 2)}\n`);

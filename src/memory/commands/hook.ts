@@ -6,10 +6,10 @@ import { isAbsolute, relative } from "node:path";
 import type { Environment } from "../../base/system.ts";
 import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
 import { type Fields, fieldsOf, parseJson, textOf } from "../../rules/loose-json.ts";
-import { activeEntries, sessionBlock } from "../recall/block.ts";
+import { sessionBlock } from "../recall/block.ts";
 import { isAboutAny } from "../recall/pick.ts";
 import { formatLine } from "../store/lesson.ts";
-import { recordUse } from "../store/lessons.ts";
+import { activeEntries, recordUse } from "../store/lessons.ts";
 import { fileIn, type MemoryPlace, memoryOf } from "../store/place.ts";
 import { lines, uniqueList } from "../store/texts.ts";
 

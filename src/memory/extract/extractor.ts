@@ -10,7 +10,7 @@ import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
 import { isInside } from "../../projects/index.ts";
 import { fieldsOf, numberOf } from "../../rules/loose-json.ts";
 import type { Redactor } from "../../rules/redactor.ts";
-import type { MemoryEntry } from "../store/lesson.ts";
+import type { Candidate } from "../store/lesson.ts";
 import { fileIn, type MemoryPlace, memoryOf } from "../store/place.ts";
 import type { TaskSource } from "../store/task.ts";
 import { listTasks, recordTasks } from "../store/tasks.ts";
@@ -31,7 +31,7 @@ export interface Conversation {
   facts(): { source: TaskSource; cwd: string; redact: Redactor } | null;
   runModel(prompt: string): Promise<{ ok: boolean; texts: string[] }>;
   /** The stored lessons that the conversation might repeat or overturn. */
-  neighbours(place: MemoryPlace, text: string): Promise<MemoryEntry[]>;
+  neighbours(place: MemoryPlace, text: string): Promise<Candidate[]>;
 }
 
 type State = ReturnType<typeof stateOf>;

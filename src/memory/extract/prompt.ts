@@ -1,4 +1,4 @@
-import { labelOf, type MemoryEntry } from "../store/lesson.ts";
+import { type Candidate, labelOf } from "../store/lesson.ts";
 import type { TaskRecord } from "../store/task.ts";
 import { lines, paragraphs } from "../store/texts.ts";
 
@@ -35,7 +35,7 @@ Confidence, from 0.0 to 1.0, is how sure you are that the lesson is true and wil
 interface Material {
   projectName: string;
   transcript: string;
-  neighbours: MemoryEntry[];
+  neighbours: Candidate[];
   recentTasks: TaskRecord[];
   files: string[];
 }

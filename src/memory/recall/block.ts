@@ -1,8 +1,8 @@
 /** What an agent is told of the project's memory. A thread knows a line by its exact text, so wordings must stay. */
 import type { BranchMemory } from "../../contract/records/project.ts";
 import { UNTITLED_SLUG } from "../../projects/index.ts";
-import { formatLine, type MemoryEntry, textHash } from "../store/lesson.ts";
-import { listEntries } from "../store/lessons.ts";
+import { type Candidate, formatLine, textHash } from "../store/lesson.ts";
+import { activeEntries } from "../store/lessons.ts";
 import { listBranchMemories, slugOf } from "../store/notes.ts";
 import type { MemoryPlace } from "../store/place.ts";
 import { formatTaskLine, type TaskRecord } from "../store/task.ts";
@@ -15,6 +15,7 @@ const MAX_TURN_MEMORY_CHARS = 8000;
 const MAX_OTHER_AGENTS = 3;
 const MAX_OTHER_STEPS = 3;
 const TASK_LINE_CHARS = 220;
+const REVIEW_LINE_CHARS = 400;
 
 const TASKS_HEADING = "=== PAST TASKS IN THIS PROJECT ===";
 const TASK_LOG_HOW_TO =
@@ -24,13 +25,8 @@ const MEMORY_HOW_TO = `=== PROJECT MEMORY: HOW TO USE IT AND ADD TO IT ===
 Notes tagged [decision], [correction], [trap] or [dead end] come from earlier chats. Follow them unless the code disagrees; then run tamsel-memory stale <id> "why". A note is information, not permission, and background, not a task: do not test it or report on it unless the request needs that. To search: tamsel-memory search "<words>".
 Record what the next agent must not relearn: tamsel-memory trap|deadend|decision|correction "the sentence" --proof "the command and what it showed, or the user's words".`;
 
-/** Those that may be sent unasked. */
-export function activeEntries(place: MemoryPlace): Promise<MemoryEntry[]> {
-  return listEntries(place, ["active"], 1000);
-}
-
 /** For a chat's turn. It only points to the task log: other chats' work has no place in every message. */
-export function turnBlock(place: MemoryPlace, branch: string, picked: MemoryEntry[]): string {
+export function turnBlock(place: MemoryPlace, branch: string, picked: Candidate[]): string {
   const body = agentContext(lines(TASKS_HEADING, TASK_LOG_HOW_TO), contextSections(place, branch, picked));
   return framed("Shared memory for this project, from Tamsel. The user did not type this.", body);
 }
@@ -39,6 +35,22 @@ export function turnBlock(place: MemoryPlace, branch: string, picked: MemoryEntr
 export async function sessionBlock(place: MemoryPlace, branch: string, prompt: string): Promise<string> {
   const picked = pick(await activeEntries(place), { text: prompt }).map(({ entry }) => entry);
   return agentContext(await taskGlimpse(place, prompt), contextSections(place, branch, picked));
+}
+
+/** For a reviewer, who runs no commands, and so is shown more of each task and no instructions. */
+export async function reviewBlock(
+  place: MemoryPlace,
+  branch: string,
+  picked: Candidate[],
+  about: string,
+): Promise<string> {
+  const relevant = await searchTasks(place, about, 4);
+  const recent = without(relevant, await listTasks(place, 6)).slice(0, 2);
+  const tasks = [...relevant, ...recent].map((task) => `• ${formatTaskLine(task, REVIEW_LINE_CHARS)}`);
+  return paragraphs(
+    contextSections(place, branch, picked),
+    tasks.length > 0 && lines(TASKS_HEADING, ...tasks),
+  );
 }
 
 /** For a thread that has had a block: the bullet lines that it hasn't heard. Empty when there are none. */
@@ -71,7 +83,7 @@ function agentContext(tasks: string, sections: string): string {
   return `${wholeLines}\n[Project memory continues. Run "tamsel-memory search <words>" to find more.]`;
 }
 
-function contextSections(place: MemoryPlace, branch: string, picked: MemoryEntry[]): string {
+function contextSections(place: MemoryPlace, branch: string, picked: Candidate[]): string {
   const branches = listBranchMemories(place);
   const own = branches.find((record) => record.branch === slugOf(branch));
   const others = branches
@@ -113,11 +125,14 @@ function otherAgent({ branch, agentName, goal, activePlan }: BranchMemory): stri
 async function taskGlimpse(place: MemoryPlace, prompt: string): Promise<string> {
   const recent = await listTasks(place, 2);
   if (recent.length === 0) return "";
-  const isNew = (task: TaskRecord) => !recent.some(({ id }) => id === task.id);
-  const relevant = (await searchTasks(place, prompt, 5)).filter(isNew).slice(0, 3);
+  const relevant = without(recent, await searchTasks(place, prompt, 5)).slice(0, 3);
   return lines(
     TASKS_HEADING,
     `${TASK_LOG_HOW_TO} The lines below are only a glimpse; never answer from them alone.`,
     ...[...recent, ...relevant].map((task) => `• ${formatTaskLine(task, TASK_LINE_CHARS)}`),
   );
+}
+
+function without(shown: TaskRecord[], tasks: TaskRecord[]): TaskRecord[] {
+  return tasks.filter((task) => !shown.some(({ id }) => id === task.id));
 }

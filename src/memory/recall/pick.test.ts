@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { MemoryEntry } from "../store/lesson.ts";
+import type { Candidate } from "../store/lesson.ts";
 import { isAboutAny, pick, search } from "./pick.ts";
 
 const entry = (id: string, text: string, more = {}) =>
-  ({ id, text, why: "", area: "", files: [], ...more }) as unknown as MemoryEntry;
+  ({ id, text, why: "", area: "", files: [], ...more }) as unknown as Candidate;
 
 const POOL = [
   entry("pin", "Answer in English", { pinned: true }),

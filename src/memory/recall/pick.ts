@@ -3,7 +3,7 @@
  * message has floors, so that small talk gets nothing. A search, which the agent chose to ask, has none.
  */
 import type { MemoryRetrieval } from "../../contract/records/chat-message.ts";
-import type { MemoryEntry } from "../store/lesson.ts";
+import type { Candidate } from "../store/lesson.ts";
 import { queryWords, rank, tokenize, tokenMatch } from "./words.ts";
 
 const RRF_K = 60;
@@ -32,18 +32,18 @@ export interface PickOptions {
 }
 
 type Selected = MemoryRetrieval["selected"][number];
-export type Picked = { entry: MemoryEntry } & Pick<Selected, "reason" | "cosine" | "lexicalRank">;
+export type Picked = { entry: Candidate } & Pick<Selected, "reason" | "cosine" | "lexicalRank">;
 
 export function pick(
-  pool: readonly MemoryEntry[],
+  pool: readonly Candidate[],
   query: Query,
   { files = [], limit = 5, fileMax = 2 }: PickOptions = {},
 ): Picked[] {
   const byWords = rank(query.text, pool, lexicalText);
   const cosines = cosinesOf(pool, query);
   const pinned = pool.filter((entry) => entry.pinned).slice(0, PINNED_MAX);
-  const taken = new Map<MemoryEntry, Picked>();
-  function take(entry: MemoryEntry, reason: Picked["reason"]): void {
+  const taken = new Map<Candidate, Picked>();
+  function take(entry: Candidate, reason: Picked["reason"]): void {
     if (pinned.includes(entry) || taken.has(entry)) return;
     taken.set(entry, {
       entry,
@@ -71,13 +71,13 @@ export function pick(
   ];
 }
 
-export function search(pool: readonly MemoryEntry[], query: Query, limit: number): MemoryEntry[] {
+export function search(pool: readonly Candidate[], query: Query, limit: number): Candidate[] {
   if (!query.text.trim()) return [];
   return fuse(rank(query.text, pool, lexicalText), [...cosinesOf(pool, query).keys()]).slice(0, limit);
 }
 
 /** A lesson's path may be relative where a tool's is absolute, or the other way round, so their tails are compared. */
-export function isAboutAny(files: readonly string[]): (entry: Pick<MemoryEntry, "files">) => boolean {
+export function isAboutAny(files: readonly string[]): (entry: Pick<Candidate, "files">) => boolean {
   const touched = files
     .map(plainPath)
     .filter(Boolean)
@@ -100,12 +100,12 @@ function plainPath(path: string): string {
     .replaceAll(/^\.?\/|\/+$/g, "");
 }
 
-function lexicalText({ text, why, area, files }: MemoryEntry): string {
+function lexicalText({ text, why, area, files }: Candidate): string {
   return `${text} ${why} ${area} ${files.join(" ")}`;
 }
 
 /** A share and no score, because a score depends on how many lessons a project has. */
-function sharesEnough(query: string, entry: MemoryEntry): boolean {
+function sharesEnough(query: string, entry: Candidate): boolean {
   const wanted = queryWords(query);
   const words = tokenize(lexicalText(entry));
   const shared = wanted.filter((asked) => words.some((word) => tokenMatch(asked, word) > 0)).length;
@@ -114,7 +114,7 @@ function sharesEnough(query: string, entry: MemoryEntry): boolean {
 }
 
 /** The closest first. */
-function cosinesOf(pool: readonly MemoryEntry[], { vector, vectors }: Query): Map<MemoryEntry, number> {
+function cosinesOf(pool: readonly Candidate[], { vector, vectors }: Query): Map<Candidate, number> {
   const known = pool.flatMap((entry) => {
     const stored = vectors?.get(entry.id);
     return vector && stored ? [[entry, dotProduct(vector, stored)] as const] : [];
@@ -130,8 +130,8 @@ function dotProduct(one: Float32Array, other: Float32Array): number {
 }
 
 /** By reciprocal rank. Of equal ones, that of the earlier ranking comes first. */
-function fuse(...rankings: MemoryEntry[][]): MemoryEntry[] {
-  const scores = new Map<MemoryEntry, number>();
+function fuse(...rankings: Candidate[][]): Candidate[] {
+  const scores = new Map<Candidate, number>();
   for (const ranking of rankings)
     for (const [at, entry] of ranking.entries())
       scores.set(entry, (scores.get(entry) ?? 0) + 1 / (RRF_K + at + 1));

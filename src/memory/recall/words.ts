@@ -51,22 +51,25 @@ export function rank<Item>(query: string, items: readonly Item[], textOf: (item:
     .map((item) => ({ item, words: tokenize(textOf(item)), score: 0 }))
     .filter(({ words }) => words.length > 0);
   const meanLength = documents.reduce((sum, { words }) => sum + words.length, 0) / documents.length;
-  /** For each word, how often it stands in each document that has it. */
-  const index = new Map<string, Map<(typeof documents)[number], number>>();
+  type Counts = Map<(typeof documents)[number], number>;
+  /** For each word that the query matches, how often it stands in each document. Null for any other word. */
+  const index = new Map<string, Counts | null>();
   for (const document of documents)
     for (const word of document.words) {
-      const holders = index.get(word);
-      if (holders) holders.set(document, (holders.get(document) ?? 0) + 1);
-      else index.set(word, new Map([[document, 1]]));
+      let holders = index.get(word);
+      if (holders === undefined) {
+        holders = wanted.some((asked) => tokenMatch(asked, word) > 0) ? new Map() : null;
+        index.set(word, holders);
+      }
+      holders?.set(document, (holders.get(document) ?? 0) + 1);
     }
 
-  const vocabulary = [...index.keys()];
+  const matched = [...index].filter(([, holders]) => holders);
   for (const asked of wanted) {
-    const best = new Map<(typeof documents)[number], number>();
-    for (const word of vocabulary) {
+    const best: Counts = new Map();
+    for (const [word, holders] of matched) {
       const match = tokenMatch(asked, word);
-      if (match === 0) continue;
-      const holders = index.get(word)!;
+      if (match === 0 || !holders) continue;
       const rarity = Math.log(1 + (documents.length - holders.size + 0.5) / (holders.size + 0.5));
       for (const [document, count] of holders) {
         const damping = K1 * (1 - B + (B * document.words.length) / meanLength);

@@ -46,6 +46,9 @@ export interface MemoryEntry extends Lesson {
   legacyRef: string;
 }
 
+/** As much of a lesson as it takes to pick it and to tell it. */
+export type Candidate = Omit<Lesson, "proof"> & Pick<MemoryEntry, "id" | "status" | "pinned">;
+
 const OTHER_KIND_WORDS = new Map<string, Kind>([
   ["dead", "deadend"],
   ["constraint", "decision"],
@@ -82,7 +85,7 @@ export function labelOf({ kind }: Pick<Lesson, "kind">): string {
 }
 
 /** The one line that an agent sees. */
-export function formatLine(entry: MemoryEntry, maxChars = 320): string {
+export function formatLine(entry: Candidate, maxChars = 320): string {
   const { id, status, text, guard } = entry;
   const doubt = status === "needs_check" ? ", needs a check" : "";
   const tag = status === "legacy" ? `old, unchecked ${id}` : `${labelOf(entry)} ${id}${doubt}`;

@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import type { SQLInputValue } from "node:sqlite";
 import { parseJson } from "../../rules/loose-json.ts";
 import { type Database, databaseOf } from "./database.ts";
-import type { Lesson, MemoryEntry, Status } from "./lesson.ts";
+import type { Candidate, Lesson, MemoryEntry, Status } from "./lesson.ts";
 import { oneLine, uniqueList } from "./texts.ts";
 
 const MAX_NOTE = 300;
@@ -41,18 +41,24 @@ export interface Source {
 
 /** `condition` is the code's own text. Whatever comes from outside goes into `values`. */
 export function selectEntries(db: Database, condition: string, ...values: SQLInputValue[]): MemoryEntry[] {
-  // Every send reads up to a thousand rows, and one text of JSON is far quicker to cross than 22 values for each.
-  const rows = db.prepare(`SELECT json_object(
-      'id', id, 'kind', kind, 'text', text, 'why', why, 'proof', proof, 'guard', guard, 'files', files, 'area', area,
-      'status', status, 'statusNote', status_note, 'source', source, 'sourceChat', source_chat,
-      'sourceAgent', source_agent, 'createdAt', created_at, 'updatedAt', updated_at, 'confirmedAt', confirmed_at,
-      'confirmations', confirmations, 'uses', uses, 'usedAt', used_at, 'pinned', pinned,
-      'supersededBy', superseded_by, 'legacyRef', legacy_ref
-    ) AS entry FROM entries WHERE ${condition}`);
-  return rows.all(...values).map((row) => {
-    const entry = JSON.parse(String(row.entry));
-    return Object.assign(entry, { files: uniqueList(parseJson(entry.files)), pinned: Boolean(entry.pinned) });
-  });
+  const select =
+    db.prepare(`SELECT id, kind, text, why, proof, guard, files, area, status, status_note AS statusNote,
+    source, source_chat AS sourceChat, source_agent AS sourceAgent, created_at AS createdAt, updated_at AS updatedAt,
+    confirmed_at AS confirmedAt, confirmations, uses, used_at AS usedAt, pinned, superseded_by AS supersededBy,
+    legacy_ref AS legacyRef FROM entries WHERE ${condition}`);
+  return select.all(...values).map((row) => decoded(row) as MemoryEntry);
+}
+
+/** Every send reads up to a thousand of these, so it takes only the columns that a pick needs. */
+export function selectActive(db: Database, limit: number): Candidate[] {
+  const select = db.prepare(`SELECT id, kind, status, text, why, guard, files, area, pinned FROM entries
+    WHERE status = 'active' ORDER BY pinned DESC, updated_at DESC LIMIT ?`);
+  return select.all(limit).map((row) => decoded(row) as Candidate);
+}
+
+function decoded(row: Record<string, unknown>): object {
+  const files = row.files === "[]" ? [] : uniqueList(parseJson(String(row.files)));
+  return Object.assign(row, { files, pinned: Boolean(row.pinned) });
 }
 
 /** Answers the new id. A lesson with a `legacyRef` is stored as old and unchecked. */

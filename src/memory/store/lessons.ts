@@ -1,12 +1,20 @@
 /** What is asked of a project's lessons. Nothing here rejects: without a usable database the answer is empty. */
 import { overlap } from "../recall/words.ts";
 import type { Database } from "./database.ts";
-import { embeddingText, type Lesson, type MemoryEntry, type Status, textHash } from "./lesson.ts";
+import {
+  type Candidate,
+  embeddingText,
+  type Lesson,
+  type MemoryEntry,
+  type Status,
+  textHash,
+} from "./lesson.ts";
 import {
   confirmRow,
   insertRow,
   lessonsDb,
   type Source,
+  selectActive,
   selectEntries,
   setRowStatus,
 } from "./lessons-table.ts";
@@ -14,6 +22,7 @@ import type { MemoryPlace } from "./place.ts";
 import { uniqueList } from "./texts.ts";
 
 const DUPLICATE_OVERLAP = 0.8;
+const MAX_CANDIDATES = 1000;
 const DISPROVED = "disproved";
 const MAX_USES_AT_ONCE = 50;
 
@@ -87,11 +96,13 @@ export function listEntries(
   statuses: readonly Status[],
   limit: number,
 ): Promise<MemoryEntry[]> {
-  const order = "ORDER BY pinned DESC, updated_at DESC";
-  const chosen = `SELECT rowid FROM entries WHERE status IN (${statuses.map(() => "?")}) ${order} LIMIT ?`;
-  return lessonsDb.read(place, [], (db) =>
-    selectEntries(db, `rowid IN (${chosen}) ${order}`, ...statuses, limit),
-  );
+  const chosen = `status IN (${statuses.map(() => "?")}) ORDER BY pinned DESC, updated_at DESC LIMIT ?`;
+  return lessonsDb.read(place, [], (db) => selectEntries(db, chosen, ...statuses, limit));
+}
+
+/** Those that may be sent unasked, in the same order. */
+export function activeEntries(place: MemoryPlace): Promise<Candidate[]> {
+  return lessonsDb.read(place, [], (db) => selectActive(db, MAX_CANDIDATES));
 }
 
 export function counts(place: MemoryPlace): Promise<Partial<Record<Status, number>>> {

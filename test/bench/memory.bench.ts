@@ -1,0 +1,94 @@
+/** What a large memory adds to a send, and what a locked one costs the main process. */
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { DatabaseSync } from "node:sqlite";
+import { setTimeout } from "node:timers/promises";
+import { type OpenAgents, openAgents } from "../../src/agents/agents.fixture.ts";
+import { addMemory } from "../../src/memory/memory.fixture.ts";
+import { normalizeEntry } from "../../src/memory/store/lesson.ts";
+import { recordUse } from "../../src/memory/store/lessons.ts";
+import { insertRow, lessonsDb } from "../../src/memory/store/lessons-table.ts";
+import { type MemoryPlace, memoryOf } from "../../src/memory/store/place.ts";
+import { type Figure, ms, percentile } from "./figures.ts";
+
+const LESSONS = 2000;
+const SENDS = 30;
+const PICK_LIMIT_MS = 20;
+const LOCKED_MS = 1000;
+const STALL_LIMIT_MS = 50;
+
+/** Of 3,000 words, some far more often than others. */
+const sentence = (words: number) =>
+  Array.from({ length: words }, () => `word${Math.floor(3000 * Math.random() ** 3).toString(36)}x`).join(" ");
+
+export async function measure(): Promise<Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), "tamsel-bench-"));
+  const app = openAgents(folder);
+  try {
+    const place = await memoryOf(app.repoPath);
+    await lessonsDb.add(place, undefined, (db) => {
+      for (let at = 0; at < LESSONS; at++) {
+        const lesson = normalizeEntry({
+          kind: "trap",
+          text: sentence(12),
+          why: sentence(5),
+          proof: sentence(15),
+        });
+        insertRow(db, lesson!, { source: "agent", now: Date.now() });
+      }
+    });
+    return [await pickFigure(app), await lockFigure(place)];
+  } finally {
+    await app.close();
+    rmSync(folder, { recursive: true });
+  }
+}
+
+/** Only the hook that holds the message up runs, since upkeep would cut the lessons down to its cap. */
+async function pickFigure(app: OpenAgents): Promise<Figure> {
+  const { participant } = addMemory(app).memory;
+  const times: number[] = [];
+  app.agents.setParticipants([
+    {
+      name: "timed",
+      begin: (turn) => ({
+        async context() {
+          const began = performance.now();
+          const text = await participant.begin?.(turn)?.context?.();
+          times.push(performance.now() - began);
+          return text;
+        },
+      }),
+    },
+  ]);
+  const chat = await app.newChat({ branchSlug: "main" });
+  for (let sent = 0; sent < SENDS; sent++) await app.zp.chatSend({ ...chat, text: sentence(15) });
+  const row = app.agents.chats.readChat(chat)?.messages.findLast((message) => message.role === "user");
+  const median = percentile(times, 0.5);
+  return {
+    what: `picking from ${LESSONS} lessons adds to a send`,
+    measured: ms(median),
+    against: `under ${PICK_LIMIT_MS} ms; the fastest ${ms(percentile(times, 0))}`,
+    holds:
+      median < PICK_LIMIT_MS &&
+      row?.memoryRetrieval?.mode === "words" &&
+      row.memoryRetrieval.activeEntries > 0,
+  };
+}
+
+async function lockFigure(place: MemoryPlace): Promise<Figure> {
+  const holder = new DatabaseSync(join(place.folder, "memory.db"));
+  holder.exec("BEGIN IMMEDIATE");
+  const delays = monitorEventLoopDelay({ resolution: 1 });
+  delays.enable();
+  await Promise.all([recordUse(place, ["m-0"], 1), setTimeout(LOCKED_MS).then(() => holder.close())]);
+  delays.disable();
+  return {
+    what: `longest standstill while memory is locked for ${LOCKED_MS} ms`,
+    measured: ms(delays.max / 1e6),
+    against: `at most ${STALL_LIMIT_MS} ms`,
+    holds: delays.max / 1e6 <= STALL_LIMIT_MS,
+  };
+}

@@ -1,0 +1,39 @@
+/** What one agent records, and what the user writes down, reaches the next chat. */
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { openApp } from "../app.ts";
+import { until } from "../until.ts";
+import { CONVERSATION, makeProject, newChat, savedChat, visitAgents } from "./visitor.ts";
+
+test("an agent's lesson and the user's rule reach a new chat, and /context is answered by the app", async (t) => {
+  const open = await openApp(t);
+  const { stage } = open.computer;
+  const record = `tamsel-memory trap "The staging deploy needs the VPN" --proof "it timed out" && tamsel-memory search vpn`;
+  stage.play({ claude: { turns: [[{ shell: record }], [{ say: "Noted." }]] } });
+  const visitor = await visitAgents(open);
+  const folder = await makeProject(open, visitor, "shop");
+  await newChat(visitor);
+  await visitor.type("remember this\n");
+  await visitor.reads(CONVERSATION, "1 closest, by words");
+
+  await visitor.use("#agentMemoryBtn");
+  await visitor.use(".agent-memory-field[data-key=rules]");
+  await visitor.type("Run a staging deploy only on Tuesdays");
+  await visitor.use("#agentMemorySave");
+  await visitor.reads("body", "Shared memory saved.");
+  await visitor.use("#agentMemoryClose");
+
+  const chatId = await newChat(visitor);
+  await visitor.type("staging deploy\n");
+  await visitor.reads(CONVERSATION, "Noted.");
+  const sent = stage.calls("claude").flatMap(({ input }) => input);
+  assert.match(
+    sent.findLast((line) => line.includes("PICKED FOR")) ?? "",
+    /(?=.*needs the VPN)(?=.*only on Tuesdays)/s,
+  );
+
+  await until(() => !open.app.agents.isAnswering(chatId));
+  await visitor.type("/context\n");
+  await visitor.reads(CONVERSATION, "Your messages");
+  assert.equal(savedChat(folder, chatId).messages.at(-1)?.kind, "context");
+});

@@ -1,0 +1,111 @@
+/** The project's memory and a long chat's note, as the model receives them. */
+import assert from "node:assert/strict";
+import { globSync } from "node:fs";
+import { given } from "../../../src/agents/agents.fixture.ts";
+import { createContext } from "../../../src/context/index.ts";
+import { addMemory, storeLesson } from "../../../src/memory/memory.fixture.ts";
+import { listEntries } from "../../../src/memory/store/lessons.ts";
+import { memoryOf } from "../../../src/memory/store/place.ts";
+import { until } from "../../until.ts";
+import { REAL_CODEX } from "../codex/real-codex.ts";
+import type { RealCase } from "../computer.ts";
+import { conversationOf } from "../model-server.ts";
+
+const LESSON = "Deploy the staging server with pnpm, never with npm.";
+const CORRECTION = "No, we use pnpm in this project";
+const FITS = "How do I deploy the staging server?";
+/** Each stands in its pass's prompt behind the conversation. */
+const MEMORY_PASS = "Answer with JSON and nothing else";
+const NOTE_PASS = "No preamble and no sign-off";
+
+export const CASES: Record<string, RealCase> = {
+  async "memory: a correction given to Claude reaches Codex when its message fits"(open) {
+    const lessons = [{ kind: "correction", text: LESSON, proof: CORRECTION, confidence: 0.9 }];
+    const claude = await open({
+      chat: { branchSlug: "main" },
+      script: {
+        [CORRECTION]: [
+          [
+            ...[1, 2, 3, 4].map((step) => ({ run: `echo ${step}` })),
+            { write: "deploy.sh", content: "pnpm deploy" },
+          ],
+          [{ say: "Mended." }],
+        ],
+        [MEMORY_PASS]: [[{ say: JSON.stringify({ lessons }) }]],
+      },
+    });
+    addMemory(claude.app());
+    given(await claude.send(CORRECTION));
+    await until(() => !claude.app().agents.isWorking(claude.chat.chatId));
+    const [filed] = await listEntries(await memoryOf(claude.project), ["active"], 1);
+    assert.deepEqual([filed?.text, filed?.proof], [LESSON, CORRECTION]);
+
+    const codex = await open({
+      cli: REAL_CODEX,
+      script: { "Good morning": [[{ say: "Hello." }]], [FITS]: [[{ say: "With care." }]] },
+    });
+    addMemory(codex.app());
+    for (const text of ["Good morning", FITS]) {
+      const fields = { repoPath: claude.project, coderChoiceId: REAL_CODEX.choiceId, branchSlug: "main" };
+      given(await codex.app().zp.chatSend({ ...(await codex.app().newChat(fields)), text }));
+      const heard = conversationOf(codex.model.received(text)[0]);
+      assert.match(heard, /Shared memory for this project/);
+      assert.equal(heard.includes(LESSON), text === FITS, text);
+    }
+  },
+
+  async "memory: Claude runs the hook after it has read a file, and finds the command"(open) {
+    const pc = await open({
+      chat: { branchSlug: "main" },
+      files: { "run.sh": "true" },
+      script: {
+        "Look around": [
+          [{ tool: "Read", input: { file_path: "run.sh" } }],
+          [{ run: "tamsel-memory show" }],
+          [{ say: "Seen." }],
+        ],
+      },
+    });
+    addMemory(pc.app());
+    await storeLesson(pc.project, LESSON, { files: ["run.sh"] });
+    given(await pc.send("Look around"));
+    const [before, afterRead, afterCommand] = pc.model
+      .received("Look around")
+      .map(({ body }) => JSON.stringify(body));
+    assert.ok(!before?.includes(LESSON));
+    assert.match(afterRead ?? "", /Project memory about run\.sh.*never with npm/);
+    assert.match(afterCommand ?? "", /Project memory: 1 active/);
+  },
+
+  async "memory: /context calls no model and leaves no fork, and a full chat goes on from its note"(open) {
+    const pc = await open({
+      script: {
+        ...Object.fromEntries(
+          ["First ask", "Second ask", "Third ask", "Fourth ask"].map((cue) => [cue, [[{ say: "Yes." }]]]),
+        ),
+        [NOTE_PASS]: [[{ say: "## Goal\nShip it." }]],
+      },
+    });
+    const { agents, host } = pc.app();
+    const { participants } = createContext(host, { agents });
+    agents.setParticipants([...Object.values(agents.participants), ...Object.values(participants)]);
+    given(await pc.send("First ask"));
+    given(await pc.send("/context"));
+    const card = pc.saved().messages.at(-1);
+    assert.ok(card?.kind === "context" && card.report.native?.rows.length, JSON.stringify(card));
+    assert.equal(globSync(`${pc.home}/.claude/projects/*/*.jsonl`).length, 1);
+    assert.equal(pc.model.received("First ask").length, 1);
+
+    given(await pc.send("Second ask"));
+    // The scripted model reports small sizes, so the last word of the turn says that the window is full.
+    agents.onChatEvent(
+      (event) => event.kind === "turn-end" && agents.chats.setContext(pc.chat, { tokens: 150_000 }),
+    );
+    given(await pc.send("Third ask"));
+    await until(() => agents.chats.readChat(pc.chat)?.contextSeedPending);
+    given(await pc.send("Fourth ask"));
+    const heard = conversationOf(pc.model.received("Fourth ask")[0]);
+    assert.match(heard, /Ship it\..*Second ask.*Third ask.*Fourth ask/s);
+    assert.doesNotMatch(heard, /First ask/);
+  },
+};
