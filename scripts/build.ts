@@ -6,6 +6,7 @@ import { existsSync, globSync, readdirSync, readFileSync, statSync, writeFileSyn
 import { basename, dirname, join } from "node:path";
 import { type BuildOptions, build as bundle, context, type Plugin } from "esbuild";
 import { agentToolsDir, TOOL_SCRIPT_SUFFIX, TOOL_SOURCE_SUFFIX } from "../src/base/tool-scripts.ts";
+import { OWN_PLUGINS_FOLDER } from "../src/skills/skill-folders.ts";
 import { CHUNK_NAMES, useBuild, writeOutput } from "./build-output.ts";
 import { sheetsInScripts, startInOneChunk } from "./build-pages.ts";
 
@@ -106,6 +107,19 @@ const fonts: BuildOptions = {
   loader: { ".woff2": "copy", "": "copy" },
 };
 
+/** The app's own skills, laid out as plugins. */
+function skillPlugins(): BuildOptions {
+  const folder = join(SOURCE, "skills", "plugins");
+  const files = globSync(["*/skills/*/*.md", "*/.claude-plugin/*.json"], { cwd: folder });
+  return {
+    ...shared,
+    entryPoints: files.map((file) => join(folder, file)),
+    outbase: folder,
+    outdir: join(BUILD, OWN_PLUGINS_FOLDER),
+    loader: { ".md": "copy", ".json": "copy" },
+  };
+}
+
 const pageFiles: BuildOptions = {
   ...shared,
   // The browser reads a page's code anew at every start. One letter beyond ASCII doubles its size in memory.
@@ -135,6 +149,7 @@ function everything(): BuildOptions[] {
     toolScripts(SOURCE, BUILD),
     hostFiles,
     fonts,
+    skillPlugins(),
     ...pages.map((folder) => page(join(SOURCE, folder), join(BUILD, folder))),
     ...hostScripts,
     ...bridges.map((file) => script("bridge", file, "bridges")),

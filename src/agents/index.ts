@@ -37,12 +37,13 @@ import { type ChatEngine, createTurns, createUsedProjects, type TurnsApi } from 
 import { createUpkeep } from "./upkeep.ts";
 import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
-export { buildReviewerArgv, CHEAP_MODEL, createAgentModels, GROK_ENV } from "./catalog/index.ts";
+export { buildReviewerArgv, CHEAP_MODEL, CLAUDE_LIST_QUESTION, createAgentModels, GROK_ENV } from "./catalog/index.ts";
 export {
   addressOf,
   CHAT_GONE,
   type Cut,
   changesDir,
+  chatsDir,
   handoverTranscript,
   sanitizeId,
   stepText,
@@ -51,7 +52,7 @@ export {
   type WorkStep,
   withoutThread,
 } from "./chats/index.ts";
-export type { AgentEvent, MusePlanUsage, SendOptions, TurnResult } from "./engine/index.ts";
+export type { AgentEvent, ImageBlock, MusePlanUsage, SendOptions, TurnResult } from "./engine/index.ts";
 export { contextWindowFor } from "./engine/index.ts";
 export {
   type AgentShell,

@@ -20,6 +20,8 @@ export const agentFiles = {
   stageDroppedPath: request<[payload: { path: string }], Answer<{ path: string }>>(),
   pickFile: request<[options: FileDialog], Cancelable<{ path: string; paths: string[] }>>(),
   captureScreenshot: request<[], Cancelable<{ path: string }>>(),
+  /** Where a page can load a picture that lies on disk. */
+  pictureAddress: request<[payload: { path: string }], Answer<{ url: string }>>(),
   copyImage: request<[png: Uint8Array], Answer>(),
   /** `data` is the font file in base64. */
   diagramFonts: request<[], { family: string; weight: string; data: string }[]>(),

@@ -3,6 +3,7 @@
  * two need each other, the earlier one is handed a function.
  */
 import { createAgentShell, createAgents } from "../agents/index.ts";
+import { createAttachments } from "../attachments/index.ts";
 import { createBackend, localGet } from "../backend/index.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
 import type { Domains } from "../base/domain.ts";
@@ -24,6 +25,8 @@ import { createPreview } from "../preview/index.ts";
 import { createProjectChanges } from "../project-changes/index.ts";
 import { createProjects } from "../projects/index.ts";
 import { createReports } from "../reports/index.ts";
+import { createSkills } from "../skills/index.ts";
+import { createSuggestions } from "../suggestions/index.ts";
 import { createSupport } from "../support/index.ts";
 import { createTerminals } from "../terminals/index.ts";
 import { createTools } from "../tools/index.ts";
@@ -117,7 +120,10 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     rememberProjects: usage.projects.remember,
   });
   const plans = createPlans(agents);
-  const tools = createTools(host, { commands: [memory.command, jobs.command, plans.command] });
+  const attachments = createAttachments(host, { agents });
+  const skills = createSkills(host, { agents, shell });
+  const suggestions = createSuggestions(host, { agents, listProjects: usage.projects.list });
+  const tools = createTools(host, { commands: [memory.command, jobs.command, plans.command, skills.command] });
   const projectChanges = createProjectChanges(host, {
     projects,
     agents,
@@ -162,6 +168,9 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     memoryUsage,
     jobs,
     plans,
+    attachments,
+    skills,
+    suggestions,
     tools,
     projectChanges,
     settings,

@@ -1,12 +1,15 @@
 import type { Agents, TurnParticipant } from "../agents/index.ts";
 import type { Context } from "../context/index.ts";
 import type { Jobs } from "../jobs/index.ts";
+import type { Attachments } from "../attachments/index.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
 import type { Memory } from "../memory/index.ts";
 import type { Notifications } from "../notifications/index.ts";
 import type { Outputs } from "../outputs/index.ts";
 import type { Plans } from "../plans/index.ts";
 import type { ProjectChanges } from "../project-changes/index.ts";
+import type { Skills } from "../skills/index.ts";
+import type { Suggestions } from "../suggestions/index.ts";
 import type { Tools } from "../tools/index.ts";
 import type { Usage } from "../usage/index.ts";
 
@@ -20,6 +23,9 @@ interface Takers {
   jobs: Jobs;
   plans: Plans;
   outputs: Outputs;
+  attachments: Attachments;
+  skills: Skills;
+  suggestions: Suggestions;
   tools: Tools;
   projectChanges: ProjectChanges;
 }
@@ -38,10 +44,14 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     domains.jobs.participant,
     domains.plans.participant,
     domains.memory.participant,
+    domains.skills.participants.guides,
     own.pickedChats,
     own.handover,
     domains.context.participants.note,
     own.chatNotes,
+    // Its text is the last before the user's words.
+    domains.skills.participants.namedSkills,
+    domains.attachments.participant,
     own.streamedWords,
     own.liveJoin,
     own.approvalRows,
@@ -51,6 +61,8 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     own.naming,
     domains.outputs.participant,
     domains.context.participants.keeper,
+    own.sideAnswers,
+    domains.suggestions.participant,
     domains.keepAwake.participant,
     domains.notifications.participant,
     domains.usage.participant,

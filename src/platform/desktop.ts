@@ -19,6 +19,7 @@ export interface Desktop {
   readonly power: Power;
   readonly sound: Sound;
   readonly clipboard: Clipboard;
+  readonly pictures: Pictures;
   readonly shell: Shell;
   readonly dialog: Dialogs;
   readonly menu: Menus;
@@ -415,6 +416,14 @@ export interface Clipboard {
   writeText(text: string): Promise<void>;
   /** Puts a PNG picture alone on the clipboard. Returns false, and changes nothing, when it holds no picture. */
   writeImage(png: Uint8Array): Promise<boolean>;
+}
+
+export interface Pictures {
+  /** The picture in another format, and no longer than `maxEdge` on either side. Rejects when it can't be decoded. */
+  redraw(
+    picture: Uint8Array,
+    as: { maxEdge: number; type: "image/png" | "image/jpeg"; quality: number },
+  ): Promise<Uint8Array>;
 }
 
 export interface Shell {

@@ -1,3 +1,4 @@
+import { CLAUDE_LIST_QUESTION } from "../../src/agents/catalog/claude/claude-answers.ts";
 import { serveAccountCommand } from "../agent-cli/accounts.ts";
 import { helpText } from "../agent-cli/claude-flags.ts";
 import { ClaudeSession } from "../agent-cli/claude-session.ts";
@@ -6,11 +7,17 @@ import { begin, playScenario, scenarioPart } from "../frame.ts";
 
 await serveAccountCommand("claude");
 
-// The app asks for the help and the usage at moments of its own, so those are not among the calls that a test counts.
+// The app asks for the help, the usage and the lists at moments of its own, so those are not among the calls that a test counts.
 const wantsUsage = process.argv[3] === "/usage";
 const wantsHelp = process.argv[2] === "--help";
-const words = wantsHelp || wantsUsage ? [] : begin({ variables: ["ANTHROPIC_API_KEY", "CLAUDE_CONFIG_DIR"] });
+const wantsLists =
+  process.argv.slice(2).join() === CLAUDE_LIST_QUESTION.args.join() && !Array.isArray(scenarioPart());
+const words =
+  wantsHelp || wantsUsage || wantsLists
+    ? []
+    : begin({ variables: ["ANTHROPIC_API_KEY", "CLAUDE_CONFIG_DIR"] });
 if (wantsHelp) console.log(helpText());
+else if (wantsLists) console.error("This is a stand-in for Claude Code. It lists no models and no skills.");
 else if (wantsUsage) tellUsage();
 else if (words.includes("--version")) console.log("2.1.0 (Claude Code)");
 else if (words.includes("stream-json") && !Array.isArray(scenarioPart())) await serve().catch(fail);

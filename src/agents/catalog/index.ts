@@ -16,6 +16,7 @@ export {
   supportsAuto,
 } from "./auto-model.ts";
 export { CHEAP_MODEL, type ModelRow } from "./built-in-models.ts";
+export { CLAUDE_LIST_QUESTION } from "./claude/claude-answers.ts";
 export { createClaudeCheck } from "./claude/claude-check.ts";
 export { createAdminListSync } from "./lists/admin-list.ts";
 export { fileCache } from "./lists/list-rules.ts";

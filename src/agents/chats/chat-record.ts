@@ -1,6 +1,12 @@
 /** What a chat holds when it is new, and what an older or hand-written file is taken to hold. */
 import { randomInt } from "node:crypto";
-import type { ChatRecord, ChatTotals, NewChat, ToldContext } from "../../contract/records/chat.ts";
+import type {
+  ChatRecord,
+  ChatTotals,
+  NewChat,
+  SideAnswer,
+  ToldContext,
+} from "../../contract/records/chat.ts";
 import type { Attachment } from "../../contract/records/chat-message.ts";
 import { normalizeLevel } from "../../rules/approvals/agent-approvals.ts";
 import { NEW_CHAT } from "../../rules/chats/agent-chat-name.ts";
@@ -94,6 +100,7 @@ export function revivedChat(stored: unknown): ChatRecord | null {
     ...withDefaults({ ...newChat({}, 0), ...Object.fromEntries(later) }, stored),
     ...worktreeFields(stored),
     ...("sentContext" in stored && { sentContext: toldContexts(fieldsOf(stored.sentContext)) }),
+    ...("sideAnswers" in stored && { sideAnswers: recordsOf(stored.sideAnswers).map(sideAnswerOf) }),
     extraDirs: listOf(stored.extraDirs).map(textOf),
     contextChatIds: listOf(stored.contextChatIds).map(textOf),
     threads: Object.fromEntries(threads),
@@ -119,6 +126,13 @@ export function attachmentsOf(list: unknown): Attachment[] {
   return recordsOf(list)
     .map(({ path, name }) => ({ path: textOf(path), name: textOf(name) }))
     .filter(({ path }) => path);
+}
+
+function sideAnswerOf(stored: Fields): SideAnswer {
+  return withDefaults(
+    { id: "", question: "", answer: "", turnId: "", model: "", at: 0, answeredAt: 0 },
+    stored,
+  );
 }
 
 export function randomLetters(count: number): string {

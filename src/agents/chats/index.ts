@@ -12,7 +12,7 @@ export { oneLine, titleFrom } from "./chat-titles.ts";
 export { briefChat, exportChat, handoverTranscript } from "./chat-transcripts.ts";
 export { stepText, turnsFrom, type WorkStep } from "./chat-work-record.ts";
 export { summarise } from "./disk/chat-index-row.ts";
-export { changesDir, chatPath, sanitizeId } from "./disk/chat-paths.ts";
+export { changesDir, chatPath, chatsDir, sanitizeId } from "./disk/chat-paths.ts";
 export { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
 export { whyNotSaved } from "./disk/save-failures.ts";
 export { registerExportOperations } from "./export-operations.ts";

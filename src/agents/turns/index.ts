@@ -4,7 +4,7 @@ import type { PageRegistry } from "../../base/page-registry.ts";
 import type { ChatAddress, ChatRecord, ChatSendRequest, TurnOutcome } from "../../contract/records/chat.ts";
 import type { Stopped } from "../../contract/zp-agent-chats.ts";
 import { chatScopes, type Redactor, redactor } from "../variables/index.ts";
-import { claudeContextPlace } from "./launch/run-env.ts";
+import { chatFolder, claudeContextPlace } from "./launch/run-env.ts";
 import type { ChatWork, TurnParticipant } from "./participant.ts";
 import { Participants } from "./participant-runner.ts";
 import { createLiveJoins } from "./participants/agent-live-join.ts";
@@ -55,6 +55,10 @@ export interface TurnsApi {
   forgetDeletedChat(address: ChatAddress): void;
   /** What is kept under a project's path, such as its variables, follows the folder. */
   moveRepoPath(from: string, to: string): void;
+  /** Where the chat's agent works. */
+  folderOf(repoPath: string, chat: ChatRecord): string;
+  /** Whether the app may start a CLI there by itself, which would heed the project's own settings. */
+  mayStartIn(repoPath: string): boolean;
   cheapPass(pass: CheapPass): Promise<PassResult>;
   /** Masks the chat's secrets; without a chat id, the project's. */
   redactorFor(address: ChatAddress): Redactor;
@@ -97,6 +101,8 @@ export function createTurns(parts: TurnParts) {
       parts.variables.moveRepoPath(from, to);
       parts.usedProjects.move(from, to);
     },
+    folderOf: (repoPath, chat) => chatFolder(services, repoPath, chat),
+    mayStartIn: (repoPath) => parts.usedProjects.covers(repoPath, { readOnly: false }),
     cheapPass: (pass) => cheapPass(services, pass),
     redactorFor: (address) => redactor(parts.variables.secretValues(scopesOf(address))),
     userVariablesOf: (address) => parts.variables.resolve(scopesOf(address)),

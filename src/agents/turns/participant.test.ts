@@ -142,6 +142,7 @@ test("what a participant adds to a launch is the same when started ahead, masked
       extraDirs: ["/skills"],
     }),
     refusesJoin: (_, { text }) => (text.startsWith("/") ? "skill" : undefined),
+    imagesToJoin: (_, { text }) => (text.startsWith("/") ? "skill" : undefined),
   };
   const app = agentsFor(t, { participants: [connectors] });
   const chat = await app.newChat();
@@ -217,6 +218,7 @@ test("a participant that fails in every hook costs the turn and the others nothi
     ...{
       launch: reject,
       refusesJoin: fail,
+      imagesToJoin: fail,
       workOf: fail,
       processesOf: reject,
       tabClosed: fail,

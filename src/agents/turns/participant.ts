@@ -9,7 +9,7 @@ import type { ChatMessage } from "../../contract/records/chat-message.ts";
 import type { ChatProcesses } from "../../contract/records/chat-work.ts";
 import type { NotJoined, Stopped } from "../../contract/zp-agent-chats.ts";
 import type { Cut, MessageDraft, Usage } from "../chats/index.ts";
-import type { AgentEvent, AgentOptions, SendOptions, TurnResult } from "../engine/index.ts";
+import type { AgentEvent, AgentOptions, ImageBlock, SendOptions, TurnResult } from "../engine/index.ts";
 import type { Variables } from "../launch/index.ts";
 import type { ChatAgent, TurnSettings } from "./launch/chat-agent.ts";
 import type { ReceivedMessage } from "./received-message.ts";
@@ -36,6 +36,8 @@ export interface TurnParticipant {
   beforeHandover?(turn: Turn): Promise<void>;
   /** Why a message needs a launch of its own, and so can't join the running turn. */
   refusesJoin?(address: ChatAddress, message: ReceivedMessage): NotJoined | undefined;
+  /** The pictures of a message that is about to join the running turn. */
+  imagesToJoin?(cli: string, message: ReceivedMessage): Promise<ImageBlock[] | undefined>;
 
   /** What the participant still runs for a chat outside its turns. A closed tab waits for it, until `workEnded`. */
   workOf?(chatId: string): ChatWork | undefined;

@@ -125,8 +125,10 @@ function backupModel(
 
 function noteWhatWasTold({ chats }: TurnServices, { turn, hooks }: TurnRun): void {
   const { mode, full } = turn.settings;
-  const told = { mode, full, notesAt: 0, memory: [], runnerInstructionsStamp: "" };
-  chats.markContextSent(turn.address, turn.threadKey, Object.assign(told, ...hooks.call("told")));
+  const answers = hooks.call("told");
+  const told = Object.assign({ mode, full, notesAt: 0, runnerInstructionsStamp: "" }, ...answers);
+  const memory = answers.flatMap((answer) => answer.memory ?? []);
+  chats.markContextSent(turn.address, turn.threadKey, { ...told, memory });
 }
 
 function saySignedOut({ log }: TurnServices, { address, cli, rows }: Turn): string {

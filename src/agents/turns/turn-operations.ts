@@ -18,6 +18,7 @@ import {
   reopenChat,
   stopChat,
 } from "./running/agent-chat-processes.ts";
+import { registerSideAnswerOperations } from "./running/side-answers.ts";
 import type { TurnServices } from "./turn-services.ts";
 import { sendMessage } from "./turn-start.ts";
 
@@ -32,6 +33,7 @@ export function registerTurnOperations(
   const { chats, runtimes, log } = services;
   const { members } = zpAgent;
 
+  registerSideAnswerOperations(registry, services);
   registry.handle(members.chatSend, (_, request) => sendMessage(services, request, "user"));
   registry.handle(members.chatJoin, (_, request) => liveJoins.join(request));
   registry.handle(members.chatJoinCancel, (_, { chatId, id }) => liveJoins.cancel(chatId, id));

@@ -6,6 +6,7 @@ import type {
   Display,
   Listen,
   Os,
+  Pictures,
   Point,
   Power,
   PowerEvent,
@@ -63,6 +64,31 @@ export function createClipboard(service: () => Promise<Service>): Clipboard {
         await navigator.clipboard.write([new ClipboardItem({ "image/png": blob })]);
         return true;
       })()`)) as boolean;
+    },
+  };
+}
+
+export function createPictures(service: () => Promise<Service>): Pictures {
+  return {
+    async redraw(picture, as) {
+      const address = await (await service()).run(`(async ({ maxEdge, type, quality }) => {
+        const text = atob("${Buffer.from(picture).toString("base64")}");
+        const bytes = new Uint8Array(text.length);
+        for (let at = 0; at < text.length; at++) bytes[at] = text.charCodeAt(at);
+        const picture = await createImageBitmap(new Blob([bytes]));
+        const scale = Math.min(1, maxEdge / Math.max(picture.width, picture.height));
+        const canvas = document.createElement("canvas");
+        for (const side of ["width", "height"]) canvas[side] = Math.max(1, Math.round(picture[side] * scale));
+        const pen = canvas.getContext("2d", { willReadFrequently: true });
+        // What is see-through would turn black in a JPEG, and dark writing with it.
+        pen.fillStyle = type === "image/jpeg" ? "white" : "transparent";
+        pen.fillRect(0, 0, canvas.width, canvas.height);
+        pen.imageSmoothingQuality = "high";
+        pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
+        picture.close();
+        return canvas.toDataURL(type, quality);
+      })(${JSON.stringify(as)})`);
+      return Buffer.from(String(address).split(",")[1]!, "base64");
     },
   };
 }

@@ -18,7 +18,7 @@ import { itemsWithKeys, matchesKey } from "./accelerators.ts";
 import { createApp } from "./app.ts";
 import { createBrowserHost, type PageKind } from "./browser-host.ts";
 import type { BrowserOptions } from "./browser-process.ts";
-import { createClipboard, createPower, createScreen, createShell } from "./computer.ts";
+import { createClipboard, createPictures, createPower, createScreen, createShell } from "./computer.ts";
 import type { Session } from "./devtools.ts";
 import { createDialogs } from "./dialogs.ts";
 import { createOrigin } from "./origin.ts";
@@ -347,6 +347,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     power: { ...createPower(host.onServiceEvent.listen), ...around.power },
     sound: around.sound,
     clipboard,
+    pictures: createPictures(host.service),
     webViews: () => (webViews ??= loadWebViews()),
     shell,
     notifications: around.notifications,

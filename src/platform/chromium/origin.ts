@@ -26,6 +26,8 @@ const windowHtml = (
 const LARGEST_PART = 4 * 1024 * 1024;
 
 const TYPES: Record<string, string> = {
+  ".avif": "image/avif",
+  ".bmp": "image/bmp",
   ".css": "text/css",
   ".gif": "image/gif",
   ".html": "text/html",

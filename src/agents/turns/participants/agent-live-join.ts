@@ -5,6 +5,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { ChatWords } from "../../../contract/records/chat.ts";
 import type { NotJoined } from "../../../contract/zp-agent-chats.ts";
+import { cliOf } from "../../../rules/agents/agent-clis.ts";
 import { listOf, textOf } from "../../../rules/loose-json.ts";
 import { addressOf } from "../../chats/index.ts";
 import type { EventOf } from "../../engine/index.ts";
@@ -40,8 +41,12 @@ export function createLiveJoins(services: TurnServices) {
     const { id } = request;
     const message = receivedMessage(request);
     if (!message.text || !id) return { ok: false, reason: "empty" };
-    const live = running.get(chatId);
     const chat = chats.readChat(address);
+    // Before the turn is looked at, which may end during the wait.
+    const [images] = message.attachments.length
+      ? await participants.together("imagesToJoin", cliOf(chat?.coderChoiceId ?? ""), message)
+      : [];
+    const live = running.get(chatId);
     if (!live || !chat || runtimes.isClosed(chatId)) return { ok: false, reason: "no-turn" };
     if (live.waiting.has(id)) return { ok: true };
 
@@ -53,7 +58,7 @@ export function createLiveJoins(services: TurnServices) {
 
     // First, because an agent may report it read before it has answered here.
     live.waiting.set(id, message);
-    const answer = await live.agent.join({ text: JOIN_LEAD + message.text, id });
+    const answer = await live.agent.join({ text: JOIN_LEAD + message.text, id, ...(images && { images }) });
     if (answer.ok) log(`[agent-join] chat=${chatId} sent`);
     else live.waiting.delete(id);
     return answer;

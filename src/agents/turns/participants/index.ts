@@ -1,4 +1,5 @@
 import type { TurnParticipant } from "../participant.ts";
+import { sideAnswers } from "../running/side-answers.ts";
 import type { TurnServices } from "../turn-services.ts";
 import type { LiveJoins } from "./agent-live-join.ts";
 import { naming } from "./agent-naming.ts";
@@ -24,5 +25,6 @@ export function ownParticipants(services: TurnServices, liveJoin: LiveJoins) {
     codexContext: codexContext(services),
     nextLogin: nextLogin(services),
     naming: naming(services),
+    sideAnswers: sideAnswers(services),
   } satisfies Record<string, TurnParticipant>;
 }

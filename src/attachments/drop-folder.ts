@@ -1,0 +1,83 @@
+/**
+ * An agent takes a file only as a path, which its model writes out again. So what has no path gets one here, and what
+ * has a name that a model would misspell gets a plain second one.
+ */
+import { constants } from "node:fs";
+import {
+  chmod,
+  copyFile,
+  link,
+  lstat,
+  mkdir,
+  readdir,
+  realpath,
+  rm,
+  stat,
+  writeFile,
+} from "node:fs/promises";
+import { basename, join } from "node:path";
+import type { Clock } from "../base/clock.ts";
+
+const FOLDER_NAME = "tamsel-agent-drops";
+const KEEP_MS = 24 * 60 * 60 * 1000;
+
+export type DropFolder = ReturnType<typeof createDropFolder>;
+
+/** Its functions throw what the disk says. */
+export function createDropFolder(temporaryFolder: string, clock: Clock) {
+  let lastStamp = 0;
+
+  async function newPath(name: string): Promise<string> {
+    const folder = await ownFolder(temporaryFolder);
+    await sweep(folder, clock.now() - KEEP_MS);
+    // Two names in another script can have the same plain form.
+    lastStamp = Math.max(clock.now(), lastStamp + 1);
+    const plain = name
+      .replaceAll(/[^\w.-]/g, "-")
+      .slice(-60)
+      .replace(/^-+/, "");
+    return join(folder, `${lastStamp}-${plain || "drop.png"}`);
+  }
+
+  return {
+    newPath,
+
+    async save(name: string, bytes: Uint8Array): Promise<string> {
+      const path = await newPath(name);
+      await writeFile(path, bytes, { flag: "wx", mode: 0o600 });
+      return path;
+    },
+
+    /** A hard link where the disk allows one, so that an edit reaches the file itself. */
+    async stage(source: string): Promise<string> {
+      const file = await realpath(source);
+      if (!(await stat(file)).isFile()) throw new Error("That is not a file.");
+      const path = await newPath(basename(source));
+      await link(file, path).catch(() => copyFile(file, path, constants.COPYFILE_EXCL));
+      return path;
+    },
+  };
+}
+
+/** All users share the temporary folder, so the usual name may be somebody else's folder, or a link to one of ours. */
+async function ownFolder(temporaryFolder: string): Promise<string> {
+  const user = process.getuid?.();
+  for (const name of [FOLDER_NAME, `${FOLDER_NAME}-${user}`]) {
+    const folder = join(temporaryFolder, name);
+    await mkdir(folder, { recursive: true, mode: 0o700 }).catch(() => {});
+    const found = await lstat(folder);
+    if (!found.isDirectory() || (user !== undefined && found.uid !== user)) continue;
+    await chmod(folder, 0o700);
+    return folder;
+  }
+  throw new Error(`Tamsel has no folder of its own in ${temporaryFolder}.`);
+}
+
+/** Goes by the time in a name, since a link has the age of the file that it names. */
+async function sweep(folder: string, before: number): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
+    const path = join(folder, name);
+    const madeAt = /^\d+(?=-)/.exec(name)?.[0] ?? (await lstat(path).catch(() => null))?.mtimeMs;
+    if (Number(madeAt) < before) await rm(path).catch(() => {});
+  }
+}

@@ -1,0 +1,41 @@
+/** The skills and instruction files of all the user's agents, made known to whichever agent a chat has. */
+import type { AgentShell, Agents, TurnParticipant } from "../agents/index.ts";
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import { zpAgent } from "../contract/zp-agent.ts";
+import { textOf } from "../rules/loose-json.ts";
+import type { AgentCommand } from "../tools/index.ts";
+import { createCatalog } from "./catalog.ts";
+import { fetchClaudeCommands } from "./claude-list.ts";
+import { guides, namedSkills } from "./participants.ts";
+import { findSkills } from "./skill-folders.ts";
+
+export interface Skills extends Domain {
+  readonly command: AgentCommand;
+  readonly participants: Record<"guides" | "namedSkills", TurnParticipant>;
+}
+
+export function createSkills(host: Host, { agents, shell }: { agents: Agents; shell: AgentShell }): Skills {
+  const { home, clock, desktop } = host;
+  const quitting = new AbortController();
+  const catalog = createCatalog({
+    clock,
+    readFolders: (repoPath) => findSkills({ home, repoPath, resourcesPath: desktop.app.resourcesPath }),
+    mayAskClaude: (repoPath) => !repoPath || agents.mayStartIn(repoPath),
+    askClaude: (repoPath) => fetchClaudeCommands(shell, repoPath || home, quitting.signal),
+  });
+
+  return {
+    command: {
+      name: "tamsel-skills",
+      about: ["Written by Tamsel. Lets an agent read the skills of your other agents."],
+    },
+    participants: { guides: guides(host, agents, catalog), namedSkills: namedSkills(catalog) },
+    operations: (registry) =>
+      registry.handle(zpAgent.members.skillsList, (_, { repoPath }) => ({
+        ok: true,
+        skills: catalog.list(textOf(repoPath)),
+      })),
+    quitSteps: { release: { "Claude's list": () => quitting.abort() } },
+  };
+}
