@@ -33,6 +33,8 @@ export interface DialogOptions {
   /** A click beside it closes it, where it would otherwise only nudge it. */
   dismissible?: boolean;
   onOpen?: (api: DialogApi) => unknown;
+  /** Runs once, however it was closed. */
+  onClose?: () => unknown;
   container?: HTMLElement;
 }
 
@@ -67,6 +69,7 @@ function open(options: DialogOptions): DialogApi {
   const { el, scrim, actions } = build(options);
   const listening = new AbortController();
   const { signal } = listening;
+  signal.addEventListener("abort", () => options.onClose?.());
   const layer = claimLayer(el, scrim, listening, (event) => onKey(event, api, keyButtons));
   const buttons = [...actions.keys()];
   const api: DialogApi = { el, scrim, buttons, close: () => layer.close() };

@@ -142,7 +142,6 @@ test("what a participant adds to a launch is the same when started ahead, masked
       extraDirs: ["/skills"],
     }),
     refusesJoin: (_, { text }) => (text.startsWith("/") ? "skill" : undefined),
-    imagesToJoin: (_, { text }) => (text.startsWith("/") ? "skill" : undefined),
   };
   const app = agentsFor(t, { participants: [connectors] });
   const chat = await app.newChat();

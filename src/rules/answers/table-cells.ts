@@ -22,12 +22,17 @@ export function isTableDivider(line: string): boolean {
 }
 
 export function tableCells(line: string): string[] {
+  return writtenCells(line).map((cell) => cell.replaceAll("\\|", "|"));
+}
+
+/** An escaped pipe keeps its backslash. */
+export function writtenCells(line: string): string[] {
   return line
     .trim()
     .replace(/^\|/, "")
     .replace(/(?<=[^\\])\|$/, "")
     .split(/(?<!\\)\|/)
-    .map((cell) => cell.replaceAll("\\|", "|").trim());
+    .map((cell) => cell.trim());
 }
 
 export function cellAlign(spec: string): CellAlign {

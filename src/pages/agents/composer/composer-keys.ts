@@ -2,21 +2,31 @@
 
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { belongsToInputMethod, hasCommandKey } from "../model/key-presses.ts";
-import { focusedPane } from "../model/panes.ts";
+import { focusedPane, type Pane } from "../model/panes.ts";
 import { isAnswering, processesToStop, queueFor } from "../model/sending/send-state.ts";
 import { steerTo, stopAnswering } from "../model/sending/stop-answering.ts";
 import { activeRole } from "../model/settings/composer-settings.ts";
 import { setEffort } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
+import { composerEditKey } from "./editing/edit-keys.ts";
+import { stepPromptHistory } from "./editing/recall.ts";
 import { submitComposer } from "./submit-composer.ts";
+import { acceptSuggestion } from "./suggestions.ts";
 
-export function onComposerKey(event: KeyboardEvent): void {
+export function onComposerKey(pane: Pane, event: KeyboardEvent): void {
   if (belongsToInputMethod(event)) return;
-  if (event.key === "Enter" && !event.shiftKey) {
+  if (composerEditKey(pane, event) || fillsBox(pane, event)) event.preventDefault();
+  else if (event.key === "Enter" && !event.shiftKey) {
     event.preventDefault();
     submitComposer();
   } else if (event.key === "Tab" && event.shiftKey && !hasCommandKey(event)) stepEffort(event);
+}
+
+function fillsBox(pane: Pane, event: KeyboardEvent): boolean {
+  if (event.shiftKey || hasCommandKey(event)) return false;
+  if (event.key === "Tab") return acceptSuggestion(pane);
+  return /^Arrow(Up|Down)$/.test(event.key) && stepPromptHistory(pane, event.key === "ArrowUp" ? -1 : 1);
 }
 
 export function canStopByKey(): boolean {

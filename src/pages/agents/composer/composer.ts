@@ -1,6 +1,7 @@
 /** The message box and its frame. The controls in its bar are parts of their own. */
 
 import { h } from "../../../design/elements.ts";
+import { containsMarkdownTable } from "../../../rules/composer/tidy-tables.ts";
 import { messageBox, saveDraft } from "../model/chats/message-box.ts";
 import { awaitsFirstMessage } from "../model/chats/welcome-state.ts";
 import type { Pane } from "../model/panes.ts";
@@ -8,6 +9,8 @@ import { forgetNewChatChoices } from "../model/settings/new-chat-defaults.ts";
 import type { PanePart } from "../model/view-part.ts";
 import { bindComposerFocusReport, bindComposerFocusWindow } from "./composer-focus.ts";
 import { onComposerKey } from "./composer-keys.ts";
+import { bindClipboard } from "./editing/clipboard.ts";
+import { bindEditing } from "./editing/edit-keys.ts";
 import { bindStartAhead } from "./start-ahead.ts";
 import { submitComposer } from "./submit-composer.ts";
 
@@ -17,6 +20,7 @@ export const composer: PanePart = {
     h(
       "form",
       { id: "agentComposer", class: "t-composer agent-composer", hidden: true },
+      h("div", { id: "agentAttachments", class: "agent-tiles", hidden: true }),
       h("textarea", { id: "agentComposerInput", rows: 1, "aria-label": "Message", autocomplete: "off" }),
       // Shift+Tab steps the effort, and Tab would come to the conversation only after the whole sidebar.
       h(
@@ -39,14 +43,25 @@ export const composer: PanePart = {
   draw(pane) {
     pane.part("agentComposer").hidden = !pane.chatId && !awaitsFirstMessage(pane);
     pane.part("agentSkipToChat").hidden = !pane.chatId;
+    markTable(pane);
     if (pane.isFocused && pane.chatId) forgetNewChatChoices();
   },
 };
 
+/** A table's columns line up only in the code face. */
+function markTable(pane: Pane): void {
+  pane.part("agentComposer").classList.toggle("has-table", containsMarkdownTable(messageBox(pane).value));
+}
+
 function bindBox(pane: Pane): void {
   const box = messageBox(pane);
-  box.addEventListener("input", () => saveDraft(pane));
-  box.addEventListener("keydown", onComposerKey);
+  box.addEventListener("input", () => {
+    saveDraft(pane);
+    markTable(pane);
+  });
+  box.addEventListener("keydown", (event) => onComposerKey(pane, event));
+  bindEditing(pane);
+  bindClipboard(pane);
   bindStartAhead(box);
   bindComposerFocusReport(box);
   pane.part("agentSkipToChat").addEventListener("click", () => pane.part("agentChatScroll").focus());

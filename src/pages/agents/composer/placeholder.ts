@@ -1,5 +1,6 @@
 /** The grey words in the empty box say what a message sent now will do. */
 
+import { opensTurn } from "../../../rules/chats/turns.ts";
 import { switches } from "../../shared/switches.ts";
 import { messageBox } from "../model/chats/message-box.ts";
 import { chatBodyOf, chatRecordOf } from "../model/chats/selection.ts";
@@ -8,6 +9,7 @@ import type { Pane } from "../model/panes.ts";
 import { canJoinLive } from "../model/sending/join-turn.ts";
 import { isAnswering, isJobWaiting } from "../model/sending/send-state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
+import { composerSuggestion, withTabHint } from "./suggestions.ts";
 
 export function syncComposerPlaceholder(pane: Pane): void {
   const chatId = pane.chatId ?? "";
@@ -21,6 +23,7 @@ function whileAnswering(chatId: string): string {
   if (waitingApprovals(chatBodyOf(chatId)).length)
     return "Answer above, or type here to deny with your words";
   if (isJobWaiting(chatId)) return "A job is running. Send a message any time";
+  if (hasLivePlan(chatId)) return "Add a note or correct the agent";
   if (chat && canJoinLive(chat)) return "Add to what the agent is doing";
   return switches.agentSendNow ? "Steer the agent" : "Ask a question, or queue a message";
 }
@@ -31,5 +34,13 @@ function whileIdle(chatId: string): string {
   if (jobs.length) return "A server is up. Send a message, or press stop to end it";
   if (running.backgroundWaitByChat.has(chatId))
     return "The agent will continue on its own. Send a message any time";
-  return "Ask to make changes";
+  const suggestion = composerSuggestion(chatId);
+  return suggestion ? withTabHint(suggestion) : "Ask to make changes, or type / for skills";
+}
+
+function hasLivePlan(chatId: string): boolean {
+  const last = chatBodyOf(chatId)?.messages.findLast(
+    (row) => row.kind === "plan" || row.kind === "meta" || opensTurn(row),
+  );
+  return last?.kind === "plan" && last.plan?.state === "live";
 }

@@ -35,7 +35,7 @@ export const sendButton: PanePart = {
     messageBox(pane).addEventListener("input", () => syncSendButton(pane));
     pane.part("agentStopBtn").addEventListener("click", () => stopAnswering(pane.chatId ?? ""));
   },
-  follows: ["composer"],
+  follows: ["composer", "whole", "changed"],
   draw: syncSendButton,
 };
 

@@ -6,6 +6,7 @@ import { activeChatRecord, activeSpace } from "../model/chats/selection.ts";
 import { NO_CHAT, refuseWithoutAgent } from "../model/chats/start-chat.ts";
 import { ownState } from "../model/own-state.ts";
 import { focusedPane } from "../model/panes.ts";
+import { askAside, canAskAside, isPlainQuestion } from "../model/sending/ask-aside.ts";
 import { canJoinLive, joinRunning } from "../model/sending/join-turn.ts";
 import { outbox } from "../model/sending/outbox.ts";
 import { enqueue, findQueued, nextQueued } from "../model/sending/queue.ts";
@@ -47,8 +48,10 @@ export async function sendMessage({ note = "" } = {}): Promise<void> {
   announce({ kind: "message-placed", chatId: chat.id });
   if (!isAnswering(chat.id)) return;
   if (isJobWaiting(chat.id)) await sendPastJob(space, chat, message);
-  else if (canJoinLive(chat)) await joinRunning(space, chat, message);
+  else if (canJoinLive(chat))
+    await (canAskAside(message) && isPlainQuestion(message) ? askAside : joinRunning)(space, chat, message);
   else if (switches.agentSendNow) await steerTo(chat.id, message);
+  else if (canAskAside(message)) await askAside(space, chat, message);
 }
 
 async function chatToSendTo(space: ProjectSpace, pressedIn: string): Promise<string | undefined> {

@@ -2,7 +2,8 @@
 import type { ApprovalRow } from "../../../contract/records/chat-message.ts";
 import { getTheme, THEMES } from "../../../rules/looks/agent-appearance.ts";
 import { switches } from "../../shared/switches.ts";
-import { draftOf, forgetDraft, readComposer, replaceDraft } from "../model/chats/message-box.ts";
+import { editDraft, forgetEdits } from "../model/chats/draft-edits.ts";
+import { draftOf, forgetDraft, readComposer } from "../model/chats/message-box.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
 import { focusedPane } from "../model/panes.ts";
@@ -24,7 +25,7 @@ export function submitComposer(): void {
   const chat = chatBodyOf(state.activeChatId);
   const requests = waitingApprovals(chat);
   if (command) {
-    replaceDraft(state.activeChatId ?? "", { ...draft, text: "" });
+    editDraft(focusedPane(), { insert: "", range: [0, draft.text.length] });
     command();
   } else if (chat && text && requests.length) void denyWithWords(chat, requests, text);
   else void sendMessage();
@@ -42,11 +43,13 @@ async function denyWithWords(chat: { id: string }, requests: ApprovalRow[], word
   if (taken.includes(false) || text.trim() !== words) return;
   const saidItAll =
     requests.every(({ reasonReaches }) => reasonReaches) && !attachments.length && !pastes.length;
-  if (saidItAll) forgetDraft(chat.id);
-  else if (state.activeChatId === chat.id) await sendMessage();
+  if (saidItAll) {
+    forgetDraft(chat.id);
+    forgetEdits(chat.id);
+  } else if (state.activeChatId === chat.id) await sendMessage();
 }
 
-function commandIn(text: string): (() => void) | undefined {
+export function commandIn(text: string): (() => void) | undefined {
   if (MODEL_COMMAND.test(text)) return openModelList;
   if (MODE_COMMAND.test(text)) return () => switchMode(text.slice(1).toLowerCase());
   const theme = THEME_COMMAND.exec(text);

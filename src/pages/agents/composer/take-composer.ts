@@ -1,6 +1,8 @@
 /** Taking what the composer holds as a message. */
 
+import { forgetEdits } from "../model/chats/draft-edits.ts";
 import { forgetDraft, readComposer } from "../model/chats/message-box.ts";
+import { rememberPrompt } from "../model/chats/prompt-history.ts";
 import { focusedPane, type Pane } from "../model/panes.ts";
 import { composeMessage } from "../model/sending/composer-message.ts";
 import type { ComposerMessage } from "../model/sending/unsent.ts";
@@ -24,6 +26,8 @@ export function takeComposer(note = ""): ComposerMessage | undefined {
   message.suggested = wordsAlone && taken?.chatId === chatId && taken.text === message.text;
   suggestions.taken = null;
   suggestions.byChat.delete(chatId);
+  rememberPrompt(chatId, readComposer(focusedPane()).text);
   forgetDraft(chatId);
+  forgetEdits(chatId);
   return message;
 }

@@ -5,6 +5,7 @@ import { loaded } from "../model/chats/loaded-chats.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
 import type { Pane } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
+import { sideAnswersOf } from "../model/sending/ask-aside.ts";
 import { state } from "../model/state.ts";
 import { KeptRows, placeRows } from "../turns/kept-rows.ts";
 import { settleMessageEditor } from "../turns/replies/message-edit.ts";
@@ -24,6 +25,7 @@ import { noticeScroll } from "./scrolling/scroll-follow.ts";
 import { dropHold } from "./scrolling/scroll-holds.ts";
 import { setFollowing } from "./scrolling/scroll-position.ts";
 import { withFoldingWork } from "./scrolling/turn-fold.ts";
+import { sideAnswerRows } from "./side-answers.ts";
 import { liveRows, liveTurnToShow } from "./streaming/chat-bottom.ts";
 import { paintLiveReply } from "./streaming/live-streaming.ts";
 
@@ -51,13 +53,18 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean): void {
 
   const edges = new KeptRows(view.edgeRows);
   view.edgeRows = edges;
+  const asides = sideAnswersOf(chat);
   placeRows(view.column, [
     ...contextPickerRows(chat, edges),
     ...(chat.historyBefore
       ? [edges.keep("older", [chat.id], () => olderHistorySlot(chat.id))]
       : alsoToldRows(chat, edges)),
-    ...view.turnDom.map(({ host }) => host),
+    ...view.turnDom.flatMap(({ host, turn, running }) => [
+      host,
+      ...(running ? [] : sideAnswerRows(asides, turn, edges)),
+    ]),
     ...liveRows(pane, liveTurnToShow(chat.id, turns.at(-1)), edges),
+    ...sideAnswerRows(asides, view.turnDom.find(({ running }) => running)?.turn, edges),
     duringWorkBlock(view.column),
   ]);
   paintLiveReply(view);

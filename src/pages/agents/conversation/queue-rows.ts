@@ -20,6 +20,7 @@ const STOPS_THE_AGENT = "Stop the agent's current work and send this now";
 const STATUSES = {
   steering: { words: "Stopping the agent to send this", spins: true, tip: "Stopping the agent to send this" },
   joining: { words: "Sent", spins: true, tip: STOPS_THE_AGENT },
+  asking: { words: "Checking if this can be answered now", spins: true, tip: STOPS_THE_AGENT },
   held: { words: "Not sent yet", spins: false, tip: "Send this to the agent now" },
   waiting: { words: "Waits until the agent finishes", spins: false, tip: STOPS_THE_AGENT },
 };
@@ -73,6 +74,7 @@ function standingRows(block: HTMLElement): HTMLElement[] {
 function statusOf(chatId: string, message: ComposerMessage): Status {
   if (outbox.steering.has(chatId) && queueFor(chatId)[0] === message) return "steering";
   if (message.joining) return "joining";
+  if (message.asking) return "asking";
   return message.parked || queueIsHeld(chatId) ? "held" : "waiting";
 }
 

@@ -14,6 +14,7 @@ import { dialog } from "../../../design/dialog.ts";
 import { menu } from "../../../design/menu.ts";
 import { isReopenTabKey } from "../../../rules/preview/keys.ts";
 import { canStopByKey, stopOrSteer } from "../composer/composer-keys.ts";
+import { attachByKey, canAttach, isAttachKey } from "../composer/files/attachments.ts";
 import { modelMenu, stepBackInModelMenu } from "../composer/models/model-menu.ts";
 import { caretIsInBox, isPageKey, pageConversation } from "../conversation/scrolling/page-keys.ts";
 import { closeTab, reopenClosedTab } from "../model/chats/close-tabs.ts";
@@ -94,6 +95,7 @@ const KEYS: KeyRow[] = [
   { key: paneKey("ArrowLeft"), when: () => canSwitch() && isSplit(), run: () => stepPaneFocus(-1) },
   { key: paneKey("ArrowRight"), when: () => canSwitch() && isSplit(), run: () => stepPaneFocus(1) },
   { key: (event) => tabForKey(event) !== undefined, when: canSwitch, run: once(openTabForKey) },
+  { key: isAttachKey, when: canAttach, run: attachByKey },
   { key: isPageKey, when: caretIsInBox, run: pageConversation },
 ];
 

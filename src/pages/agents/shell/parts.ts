@@ -9,10 +9,12 @@ import { bell } from "../bell/bell.ts";
 import { composer } from "../composer/composer.ts";
 import { dictateButton } from "../composer/composer-dictation.ts";
 import { copyOnSelect } from "../composer/copy-on-select.ts";
+import { attachments } from "../composer/files/attachments.ts";
 import { approvalButton, modeButton } from "../composer/mode-controls.ts";
 import { modelChips } from "../composer/models/model-chips.ts";
 import { sendButton } from "../composer/send-button.ts";
 import { sendNotices } from "../composer/send-notices.ts";
+import { skillPicker } from "../composer/skills/slash.ts";
 import { suggestedReplies } from "../composer/suggestions.ts";
 import { conversation } from "../conversation/conversation.ts";
 import { firstWelcome } from "../conversation/empty/welcome.ts";
@@ -64,6 +66,8 @@ export const VIEW_PARTS: ViewPart[] = [
 export const PANE_PARTS: PanePart[] = [
   paneHead,
   composer,
+  attachments,
+  skillPicker,
   modelChips,
   modeButton,
   approvalButton,

@@ -38,12 +38,11 @@ const COMPOSER: Shortcut[] = [
     title: "Earlier or later prompt",
     description: "With the cursor in an empty box.",
     keys: ["↑", "/", "↓"],
-    waits: true,
   },
-  { title: "Accept the suggestion", keys: ["Tab"], waits: true },
-  { title: "Attach files", keys: ["⌘⇧U"], words: "upload attach files file explorer", waits: true },
-  { title: "Attach a screenshot", keys: ["⌘⇧S"], waits: true },
-  { title: "Attach a photo", keys: ["⌘⇧P"], waits: true },
+  { title: "Accept the suggestion", keys: ["Tab"] },
+  { title: "Attach files", keys: ["⌘⇧U"], words: "upload attach files file explorer" },
+  { title: "Attach a screenshot", keys: ["⌘⇧S"] },
+  { title: "Attach a photo", keys: ["⌘⇧P"] },
 ];
 
 const APP: Shortcut[] = [

@@ -8,9 +8,11 @@ import { redraw } from "../redraw.ts";
 import { forgetQueue } from "../sending/queue.ts";
 import { type ChatRow, state } from "../state.ts";
 import { refreshChats } from "./chat-list-loading.ts";
+import { forgetEdits } from "./draft-edits.ts";
 import { addressOf, findChat, patchChat } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
 import { forgetDraft } from "./message-box.ts";
+import { forgetPromptHistory } from "./prompt-history.ts";
 import { forgetClosedTab } from "./tab-memory.ts";
 
 export async function toggleBookmark(chat: ChatRow): Promise<void> {
@@ -64,6 +66,8 @@ async function change<Fields extends Partial<ChatRow>>(
 export function forgetChat(chatId: string): void {
   loaded.chatById.delete(chatId);
   forgetDraft(chatId);
+  forgetEdits(chatId);
+  forgetPromptHistory(chatId);
   forgetQueue(chatId);
   forgetClosedTab(chatId);
 }

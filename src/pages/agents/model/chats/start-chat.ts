@@ -16,6 +16,7 @@ import {
   runnableChoices,
 } from "../settings/model-choices.ts";
 import { type ChatRow, state } from "../state.ts";
+import { forgetEdits } from "./draft-edits.ts";
 import { loaded } from "./loaded-chats.ts";
 import { draftOf, forgetDraft, saveDraft, setDraft } from "./message-box.ts";
 import { openChat } from "./open-chat.ts";
@@ -41,6 +42,7 @@ export async function startChat(
   saveDraft(focusedPane());
   setDraft(chat.id, draftOf(NO_CHAT));
   forgetDraft(NO_CHAT);
+  forgetEdits(NO_CHAT);
   await openChat(chat.id);
   return chat;
 }

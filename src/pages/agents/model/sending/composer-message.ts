@@ -1,9 +1,8 @@
 /** How what the composer holds becomes one message. */
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
 import type { Attachment } from "../../../../contract/records/chat-message.ts";
+import { isAudioFile } from "../../../../rules/composer/attachment-kinds.ts";
 import type { ComposerMessage, Draft, HeldPaste } from "./unsent.ts";
-
-const AUDIO_FILE = /\.(mp3|wav|m4a|aac|ogg|flac|aiff?|caf|wma|opus)$/i;
 
 /** Words that were not typed in the box: a fixed reply, a correction, a retry. */
 export function plainMessage(text: string, settings: Partial<ComposerSettings>): ComposerMessage {
@@ -46,7 +45,7 @@ export function composeMessage(
 }
 
 export function hasAudio(attachments: readonly Attachment[]): boolean {
-  return attachments.some(({ path }) => AUDIO_FILE.test(path));
+  return attachments.some(({ path }) => isAudioFile(path));
 }
 
 export function paragraphs(...parts: string[]): string {

@@ -23,7 +23,7 @@ export function loadQueues(): void {
       .filter(isUnsent)
       .map(({ chatId, message }) => ({
         chatId,
-        message: { ...message, takingBack: false, parked: restarted || message.parked },
+        message: { ...message, takingBack: false, asking: false, parked: restarted || message.parked },
       }));
 
   outbox.queued = new Map();

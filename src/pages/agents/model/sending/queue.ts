@@ -1,5 +1,6 @@
 /** Each chat's messages that wait for its agent. */
 import { productEvent } from "../../../shared/product-events.ts";
+import { rememberComposer } from "../chats/draft-edits.ts";
 import { draftOf, focusComposer, readComposer, replaceDraft } from "../chats/message-box.ts";
 import { running } from "../live/running.ts";
 import { paneForChat } from "../panes.ts";
@@ -48,6 +49,7 @@ export function editQueued(chatId: string, message: ComposerMessage, intoChatId 
   if (!removeQueued(chatId, message)) return;
   const pane = paneForChat(intoChatId);
   const { text, attachments, pastes } = pane ? readComposer(pane) : draftOf(intoChatId);
+  if (pane) rememberComposer(pane);
   replaceDraft(intoChatId, {
     text: paragraphs(text.trim(), message.text),
     attachments: [...attachments, ...message.attachments],
@@ -94,11 +96,19 @@ export function forgetQueue(chatId: string): void {
   setQueue(chatId, []);
 }
 
+/** The message goes another way, so its side run is not needed. */
+export function stopAsking(message: ComposerMessage): void {
+  if (!message.asking) return;
+  message.asking = false;
+  window.zpAgent.chatSideCancel({ askId: message.id }).catch(() => {});
+}
+
 function without(chatId: string, id: string): ComposerMessage[] {
   return queueFor(chatId).filter((message) => message.id !== id);
 }
 
 function setQueue(chatId: string, messages: ComposerMessage[]): void {
+  for (const message of queueFor(chatId)) if (!messages.includes(message)) stopAsking(message);
   if (messages.length) outbox.queued.set(chatId, messages);
   else outbox.queued.delete(chatId);
   saveQueues();

@@ -7,7 +7,7 @@ import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { outbox } from "./outbox.ts";
 import { refreshChatProcesses } from "./process-poll.ts";
-import { findQueued, nextQueued, putFirst, unparkQueue } from "./queue.ts";
+import { findQueued, nextQueued, putFirst, stopAsking, unparkQueue } from "./queue.ts";
 import { runTurns } from "./run-turns.ts";
 import { endStopHold, isAnswering, processesToStop, queueFor } from "./send-state.ts";
 import type { ComposerMessage } from "./unsent.ts";
@@ -19,6 +19,7 @@ const STOP_HOLD_MS = 10_000;
 export async function steerTo(chatId: string, message: ComposerMessage): Promise<void> {
   const space = spaceOfChat(chatId);
   if (!space || outbox.steering.has(chatId) || !findQueued(chatId, message.id)) return;
+  stopAsking(message);
   unparkQueue(chatId);
   putFirst(chatId, message);
 

@@ -38,6 +38,8 @@ export interface ComposerMessage {
   /** Added to the running turn, and not read yet. */
   joining?: boolean;
   takingBack?: boolean;
+  /** A side run is finding out whether the conversation answers it. */
+  asking?: boolean;
   /** Left from an earlier run of the app, or perhaps in the chat already: it goes only when the user says so. */
   parked?: boolean;
 }

@@ -1,9 +1,10 @@
 import type { OpenedChat } from "../../../../contract/records/chat.ts";
-import type { Attachment, UserMessage } from "../../../../contract/records/chat-message.ts";
+import type { UserMessage } from "../../../../contract/records/chat-message.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { TURN_ID_PREFIX } from "../../model/frame.ts";
 import { bubbleOrEditor, startMessageEdit } from "../replies/message-edit.ts";
+import { attachmentTile } from "./attachment-tile.ts";
 import { questionText } from "./long-question.ts";
 import { userMessageButtons } from "./message-buttons.ts";
 
@@ -19,11 +20,12 @@ export function userRow(message: UserMessage, chat: OpenedChat): HTMLElement {
   const bubble = h(
     "div",
     { class: "agent-msg-user" },
-    attachments.length > 0 && h("div", { class: "agent-msg-files" }, ...attachments.map(attachedFile)),
+    attachments.length > 0 &&
+      h("div", { class: "agent-tiles" }, ...attachments.map((file) => attachmentTile(file))),
     ...(text ? questionText(text, `${chat.id}:${id}`) : []),
   );
   bubble.addEventListener("dblclick", ({ target }) => {
-    const onControl = (target as Element).closest("button, .agent-msg-files");
+    const onControl = (target as Element).closest("button, .agent-tiles");
     if (!message.joined && !onControl) startMessageEdit(message, chat.id, bubble);
   });
   return h(
@@ -50,15 +52,6 @@ function clockTime(at: number): string {
   const time = new Date(at);
   timeFormat ??= new Intl.DateTimeFormat(undefined, { hour: "numeric", minute: "2-digit" });
   return time.getTime() > 0 ? timeFormat.format(time) : "";
-}
-
-function attachedFile({ path, name }: Attachment): HTMLElement {
-  return h(
-    "span",
-    { class: "agent-msg-file", "data-tip": path },
-    iconElement("file", 14),
-    h("span", {}, name),
-  );
 }
 
 function remark(icon: IconName, words: string, tip?: string): HTMLElement {

@@ -1,0 +1,93 @@
+/** Undo, Select All and Backspace, over the words and the files as one message. */
+import {
+  beginTyping,
+  changeDraft,
+  editDraft,
+  endTyping,
+  rememberComposer,
+  stepThroughEdits,
+} from "../../model/chats/draft-edits.ts";
+import { messageBox, readComposer } from "../../model/chats/message-box.ts";
+import { commandHeld, hasCommandKey } from "../../model/key-presses.ts";
+import type { Pane } from "../../model/panes.ts";
+import { deleteTokenAtCaret } from "../files/held-pastes.ts";
+import { stopHistoryBrowsing } from "./recall.ts";
+import {
+  clearWholeComposer,
+  endWholeSelection,
+  NO_FILES,
+  selectWholeComposer,
+  wholeComposerSelected,
+} from "./whole-selection.ts";
+
+export function bindEditing(pane: Pane): void {
+  const box = messageBox(pane);
+  box.addEventListener("beforeinput", (event) => onBeforeInput(pane, event));
+  box.addEventListener("compositionstart", () => beginEdit(pane));
+  box.addEventListener("input", () => {
+    endTyping(pane);
+    stopHistoryBrowsing(pane);
+    const { text, pastes } = readComposer(pane);
+    if (pastes.some(({ token }) => !text.includes(token))) changeDraft(pane, {});
+  });
+  // A right click opens the field's menu, whose Copy and Cut are to take the files too.
+  box.addEventListener("mousedown", ({ button }) => button === 0 && endWholeSelection(pane));
+  box.addEventListener("blur", () => endWholeSelection(pane));
+}
+
+/** Returns whether it took the key. */
+export function composerEditKey(pane: Pane, event: KeyboardEvent): boolean {
+  if (event.key === "Backspace" || event.key === "Delete") return onDeleteKey(pane, event);
+  if (commandHeld(event) && !event.altKey) return onCommandKey(pane, event);
+  if (/^(Arrow.*|Home|End|Escape)$/.test(event.key)) endWholeSelection(pane);
+  return false;
+}
+
+function onCommandKey(pane: Pane, { key, shiftKey }: KeyboardEvent): boolean {
+  const letter = key.toLowerCase();
+  if (letter === "z" || letter === "y") stepThroughEdits(pane, shiftKey || letter === "y" ? "redo" : "undo");
+  else if (shiftKey) return false;
+  else if (letter === "a") selectWholeComposer(pane);
+  else if ((letter === "c" || letter === "x") && wholeComposerSelected(pane))
+    document.execCommand(letter === "c" ? "copy" : "cut");
+  else return false;
+  return true;
+}
+
+function onDeleteKey(pane: Pane, event: KeyboardEvent): boolean {
+  if (wholeComposerSelected(pane)) {
+    clearWholeComposer(pane);
+    return true;
+  }
+  const { selectionStart, selectionEnd } = messageBox(pane);
+  if (hasCommandKey(event) || selectionStart !== selectionEnd) return false;
+  if (deleteTokenAtCaret(pane, event.key === "Delete" ? selectionStart : selectionStart - 1)) return true;
+
+  const { attachments } = readComposer(pane);
+  // A key that is held down stops at the start of the box.
+  if (event.key === "Delete" || event.repeat || selectionStart > 0 || attachments.length === 0) return false;
+  editDraft(pane, { attachments: attachments.slice(0, -1) });
+  return true;
+}
+
+function onBeforeInput(pane: Pane, event: InputEvent): void {
+  const { inputType, isComposing } = event;
+  const { value, selectionStart, selectionEnd } = messageBox(pane);
+  // A composed word is one step, which began with the composition.
+  if (isComposing) return;
+  if (inputType.startsWith("history")) {
+    event.preventDefault();
+    stepThroughEdits(pane, inputType === "historyUndo" ? "undo" : "redo");
+  } else if (wholeComposerSelected(pane)) beginEdit(pane);
+  else if (inputType === "insertText") beginTyping(pane, "type");
+  else if (!inputType.startsWith("delete")) beginEdit(pane);
+  else if (inputType.endsWith("Forward") ? selectionStart < value.length : selectionEnd > 0)
+    beginTyping(pane, "delete");
+}
+
+/** What is written over a whole selection replaces the files too. */
+function beginEdit(pane: Pane): void {
+  if (wholeComposerSelected(pane)) editDraft(pane, NO_FILES);
+  else rememberComposer(pane);
+  endWholeSelection(pane);
+}

@@ -1,0 +1,105 @@
+/** Changes to a whole draft, and each chat's history of them. It takes the place of the text field's own undo. */
+import { ownState } from "../own-state.ts";
+import type { Pane } from "../panes.ts";
+import { redraw } from "../redraw.ts";
+import type { Draft } from "../sending/unsent.ts";
+import { messageBox, readComposer, setDraft } from "./message-box.ts";
+
+const MAX_STEPS = 100;
+const PAUSE_MS = 1000;
+
+/** A draft's lists are replaced and never changed, so steps share them. */
+interface Step extends Draft {
+  start: number;
+  end: number;
+}
+
+interface History {
+  undo: Step[];
+  redo: Step[];
+  /** The typing or deleting that a further key may carry on. */
+  run?: { kind: string; at: number; caret: number };
+}
+
+export interface DraftChange extends Partial<Omit<Draft, "text">> {
+  /** Takes the place of `range`, or else of the selection. */
+  insert?: string;
+  range?: [start: number, end: number];
+  /** Otherwise the caret goes after what was inserted. */
+  keepsCaret?: boolean;
+}
+
+const histories = ownState(() => ({ byChat: new Map<string, History>() }));
+
+/** One change that can be undone. It raises no input event, so it starts no agent ahead. */
+export function editDraft(pane: Pane, change: DraftChange): void {
+  rememberComposer(pane);
+  changeDraft(pane, change);
+}
+
+/** For a change that belongs to the step before it. A paste goes when its token does. */
+export function changeDraft(pane: Pane, { insert, range, keepsCaret, ...files }: DraftChange): void {
+  const box = messageBox(pane);
+  const [start, end] = range ?? [box.selectionStart, box.selectionEnd];
+  if (insert !== undefined) box.setRangeText(insert, start, end, keepsCaret ? "preserve" : "end");
+  const draft = { ...readComposer(pane), ...files };
+  setDraft(pane.chatId ?? "", {
+    ...draft,
+    pastes: draft.pastes.filter(({ token }) => draft.text.includes(token)),
+  });
+  redraw.composer();
+}
+
+export function rememberComposer(pane: Pane): void {
+  const history = historyOf(pane);
+  history.undo = [...history.undo, stepOf(pane)].slice(-MAX_STEPS);
+  history.redo = [];
+  history.run = undefined;
+}
+
+/** Before a key changes the box. Keys of one kind at one place are one step, until a pause. */
+export function beginTyping(pane: Pane, kind: "type" | "delete"): void {
+  const { selectionStart: start, selectionEnd: caret } = messageBox(pane);
+  const history = historyOf(pane);
+  const { run } = history;
+  const at = Date.now();
+  if (run?.kind !== kind || start !== caret || run.caret !== caret || at - run.at >= PAUSE_MS)
+    rememberComposer(pane);
+  history.run = { kind, at, caret };
+}
+
+/** After the key has changed the box. */
+export function endTyping(pane: Pane): void {
+  const { run } = historyOf(pane);
+  if (run) run.caret = messageBox(pane).selectionEnd;
+}
+
+export function stepThroughEdits(pane: Pane, way: "undo" | "redo"): void {
+  const history = historyOf(pane);
+  const step = history[way].pop();
+  if (!step) return;
+  history[way === "undo" ? "redo" : "undo"].push(stepOf(pane));
+  history.run = undefined;
+  const { start, end, ...draft } = step;
+  const box = messageBox(pane);
+  box.value = draft.text;
+  box.setSelectionRange(start, end);
+  setDraft(pane.chatId ?? "", draft);
+  redraw.composer();
+}
+
+/** Undo never brings back what was sent. */
+export function forgetEdits(chatId: string): void {
+  histories.byChat.delete(chatId);
+}
+
+function historyOf({ chatId }: Pane): History {
+  const history = histories.byChat.get(chatId ?? "") ?? { undo: [], redo: [] };
+  histories.byChat.set(chatId ?? "", history);
+  return history;
+}
+
+function stepOf(pane: Pane): Step {
+  const { selectionStart: start, selectionEnd: end } = messageBox(pane);
+  return { ...readComposer(pane), start, end };
+}

@@ -1,0 +1,35 @@
+/** The short text that stands in the message box for a long paste. */
+
+const PASTE_CHARS = 1200;
+const PASTE_LINES = 11;
+
+export const ANY_TOKEN = /\[Pasted text #\d+ [^[\]\n]+\]/g;
+
+export function isLongPaste(text: string): boolean {
+  return text.length >= PASTE_CHARS || pasteLineCount(text) >= PASTE_LINES;
+}
+
+/** Line breaks at the end add no lines. The text may be megabytes long, so it is not split. */
+export function pasteLineCount(text: string): number {
+  let end = text.length;
+  while (text[end - 1] === "\n") end--;
+  let lines = 1;
+  for (let at = text.indexOf("\n"); at >= 0 && at < end; at = text.indexOf("\n", at + 1)) lines++;
+  return lines;
+}
+
+/** Its number is above that of every token in `taken`. */
+export function newToken(text: string, taken: readonly string[]): string {
+  const lines = pasteLineCount(text);
+  const size = lines > 1 ? `+${lines} lines` : `${text.length} characters`;
+  return `[Pasted text #${Math.max(0, ...taken.map(tokenNumber)) + 1} ${size}]`;
+}
+
+export function tokenNumber(token: string): number {
+  return Number(/#(\d+)/.exec(token)?.[1] ?? 0);
+}
+
+/** What its file is called in a message: the beginning of its first line. */
+export function pasteName(text: string): string {
+  return `${/\S[^\r\n]{0,33}/.exec(text)?.[0].trimEnd() ?? "Pasted text"}.txt`;
+}
