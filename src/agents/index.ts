@@ -37,7 +37,13 @@ import { type ChatEngine, createTurns, createUsedProjects, type TurnsApi } from 
 import { createUpkeep } from "./upkeep.ts";
 import { EnvStore, registerVariableOperations } from "./variables/index.ts";
 
-export { buildReviewerArgv, CHEAP_MODEL, CLAUDE_LIST_QUESTION, createAgentModels, GROK_ENV } from "./catalog/index.ts";
+export {
+  buildReviewerArgv,
+  CHEAP_MODEL,
+  CLAUDE_LIST_QUESTION,
+  createAgentModels,
+  GROK_ENV,
+} from "./catalog/index.ts";
 export {
   addressOf,
   CHAT_GONE,

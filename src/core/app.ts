@@ -15,7 +15,7 @@ import { createDictation } from "../dictation/index.ts";
 import { createJobs } from "../jobs/index.ts";
 import { createKeepAwake } from "../keep-awake/index.ts";
 import { createMeetings } from "../meetings/index.ts";
-import { createMemory, type Memory } from "../memory/index.ts";
+import { createMemory, embedTexts, type Memory } from "../memory/index.ts";
 import { createMemoryUsage } from "../memory-usage/index.ts";
 import { createNotifications } from "../notifications/index.ts";
 import { createOutputs } from "../outputs/index.ts";
@@ -122,8 +122,14 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const plans = createPlans(agents);
   const attachments = createAttachments(host, { agents });
   const skills = createSkills(host, { agents, shell });
-  const suggestions = createSuggestions(host, { agents, listProjects: usage.projects.list });
-  const tools = createTools(host, { commands: [memory.command, jobs.command, plans.command, skills.command] });
+  const suggestions = createSuggestions(host, {
+    agents,
+    listProjects: usage.projects.list,
+    embed: (texts) => embedTexts(backend.backendRequest, texts, "passage", 2000),
+  });
+  const tools = createTools(host, {
+    commands: [memory.command, jobs.command, plans.command, skills.command],
+  });
   const projectChanges = createProjectChanges(host, {
     projects,
     agents,

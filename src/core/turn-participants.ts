@@ -1,7 +1,7 @@
 import type { Agents, TurnParticipant } from "../agents/index.ts";
+import type { Attachments } from "../attachments/index.ts";
 import type { Context } from "../context/index.ts";
 import type { Jobs } from "../jobs/index.ts";
-import type { Attachments } from "../attachments/index.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
 import type { Memory } from "../memory/index.ts";
 import type { Notifications } from "../notifications/index.ts";

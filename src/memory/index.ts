@@ -16,7 +16,7 @@ import type { ReviewedChange } from "./project-memory.ts";
 import type { MemoryNeeds, MemoryService } from "./service.ts";
 import type { AgentSession, SessionMemory } from "./terminal-memory.ts";
 
-export { embedTexts } from "./recall/embeddings.ts";
+export { EMBED_MODEL_ID, embedTexts } from "./recall/embeddings.ts";
 
 /** A message goes without memory after this. It leaves room for the message's vector. */
 const RECALL_LIMIT_MS = 2000;

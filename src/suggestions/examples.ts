@@ -2,6 +2,7 @@
 import { type CancelTimer, type Clock, within } from "../base/clock.ts";
 import type { ReportError } from "../base/reporting.ts";
 import { readJsonFile, setAside, writeWhole } from "../base/whole-file.ts";
+import { EMBED_MODEL_ID } from "../memory/index.ts";
 import { fieldsOf, listOf, numberOf, recordsOf, textOf } from "../rules/loose-json.ts";
 import { answerEnd, type ReplyPair } from "./reply-pairs.ts";
 import type { Habits } from "./suggestion-text.ts";
@@ -21,15 +22,13 @@ interface Example extends ReplyPair {
   model?: string;
 }
 
-export type Embed = (
-  texts: string[],
-) => Promise<{ ok: true; vectors: ArrayLike<number>[]; model: string } | { ok: false }>;
+export type Embed = (texts: string[]) => Promise<{ ok: true; vectors: ArrayLike<number>[] } | { ok: false }>;
 
 interface ExampleParts {
   file: string;
   clock: Clock;
   report: ReportError;
-  embed: Embed | undefined;
+  embed: Embed;
 }
 
 export class Examples {
@@ -115,14 +114,14 @@ export class Examples {
 
   async #ranked(answer: string): Promise<Example[] | null> {
     if (this.#examples.length === 0) return null;
-    const query = await this.#parts.embed?.([answer]);
-    if (!query?.ok) return null;
-    await this.#fillVectors(query.model);
+    const query = await this.#parts.embed([answer]);
+    if (!query.ok) return null;
+    await this.#fillVectors();
     const wanted = Array.from(query.vectors[0] ?? []);
     return this.#examples
       .flatMap((example) => {
         const bytes = Buffer.from(example.vector ?? "", "base64");
-        if (example.model !== query.model || bytes.length !== wanted.length * 4) return [];
+        if (example.model !== EMBED_MODEL_ID || bytes.length !== wanted.length * 4) return [];
         return {
           example,
           score: wanted.reduce((sum, value, at) => sum + value * bytes.readFloatLE(at * 4), 0),
@@ -132,15 +131,17 @@ export class Examples {
       .map(({ example }) => example);
   }
 
-  async #fillVectors(model: string): Promise<void> {
-    const missing = this.#examples.filter((example) => example.model !== model).slice(-EMBED_PER_PICK);
+  async #fillVectors(): Promise<void> {
+    const missing = this.#examples
+      .filter((example) => example.model !== EMBED_MODEL_ID)
+      .slice(-EMBED_PER_PICK);
     for (let from = 0; from < missing.length; from += EMBED_BATCH) {
       const batch = missing.slice(from, from + EMBED_BATCH);
-      const embedded = await this.#parts.embed?.(batch.map(({ answer }) => answer));
-      if (!embedded?.ok || embedded.model !== model) return;
+      const embedded = await this.#parts.embed(batch.map(({ answer }) => answer));
+      if (!embedded.ok) return;
       for (const [at, example] of batch.entries()) {
         example.vector = Buffer.from(Float32Array.from(embedded.vectors[at] ?? []).buffer).toString("base64");
-        example.model = model;
+        example.model = EMBED_MODEL_ID;
       }
       this.#saveSoon();
     }

@@ -16,8 +16,7 @@ interface SuggestionNeeds {
   agents: Pick<Agents, "chats" | "cheapPass" | "sendChatEvent">;
   /** All that the user has worked in. */
   listProjects(): Promise<string[]>;
-  /** Without it, the newest replies serve as examples. */
-  embed?: Embed;
+  embed: Embed;
 }
 
 export interface Suggestions extends Domain {

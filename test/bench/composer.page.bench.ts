@@ -1,8 +1,13 @@
 import { wait } from "../../src/design/motion.ts";
-import { box, fillComposer, PROJECT } from "../../src/pages/agents/composer/composer.fixture.ts";
+import {
+  box,
+  fillComposer,
+  openComposer,
+  PROJECT,
+} from "../../src/pages/agents/composer/composer.fixture.ts";
 import { focusComposer } from "../../src/pages/agents/model/chats/message-box.ts";
 import { chatRecord, exchange } from "../pages/agents/records.ts";
-import { openAgentsView } from "../pages/agents/view.ts";
+import { bridge, openAgentsView } from "../pages/agents/view.ts";
 import { assert, frame, person, record, test } from "../pages/harness.ts";
 import { ms, percentile } from "./figures.ts";
 
@@ -12,15 +17,27 @@ const TYPED =
 /** Fifteen keys a second: a very fast typist. */
 const KEY_GAP_MS = 65;
 const LIMIT_MS = 16;
+/** Up to here an answer seems immediate. */
+const PASTE_LIMIT_MS = 100;
 
 test("typing in a long draft while three chats stream", async () => {
   const history = Array.from({ length: 5 }, () =>
     exchange("Why?", "Because of **this** and `that`.\n\n".repeat(20)),
   );
   const chats = ["a", "b", "c"].map((id) => chatRecord({ id, messages: history.flat() }));
-  const { bridge } = await openAgentsView({ projects: [PROJECT], chats, open: "a" });
+  await openAgentsView({ projects: [PROJECT], chats, open: "a" });
   const paragraph = `${"The cart prices each of its rows apart. ".repeat(10)}\n\n`;
-  fillComposer({ text: paragraph.repeat(50).slice(0, DRAFT_CHARS), attachments: [], pastes: [] });
+  const pastes = Array.from({ length: 10 }, (_, at) => ({
+    token: `[Pasted text #${at + 1} +50 lines]`,
+    text: paragraph.repeat(25),
+    name: "Pasted text.txt",
+    path: `/agent-pastes/${at}`,
+  }));
+  const text = pastes
+    .map(({ token }) => `${token} ${paragraph.repeat(5)}`)
+    .join("")
+    .slice(0, DRAFT_CHARS);
+  fillComposer({ text, attachments: [], pastes });
   focusComposer();
 
   const turns = chats.map(({ id }) => bridge.begin(id));
@@ -40,10 +57,31 @@ test("typing in a long draft while three chats stream", async () => {
   assert.match(document.getElementById("agentChatMessages")!.textContent, /(some more words\s*){100}/);
   const slow = percentile(times, 0.95);
   record({
-    what: "A key in a 20,000-character draft, three chats streaming",
+    what: "A key in a 20,000-character draft with ten tokens, three chats streaming",
     measured: ms(slow),
     against: `at the 95th percentile, of ${LIMIT_MS} ms; median ${ms(percentile(times, 0.5))}`,
     holds: slow < LIMIT_MS,
+  });
+});
+
+test("pasting five megabytes", async () => {
+  await openComposer();
+  bridge.answer("savePastedText", () => ({ ok: true, path: "/agent-pastes/1", name: "Pasted text.txt" }));
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", "GET /cart 200 | 12 ms | the totals were worked out\n".repeat(103_000));
+  await frame();
+  const pastedAt = performance.now();
+  box().dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
+  await frame();
+  await wait(0);
+  const took = performance.now() - pastedAt;
+
+  assert.equal(box().value, "[Pasted text #1 +103000 lines] ");
+  record({
+    what: "A paste of 5 MB, until its token is drawn",
+    measured: ms(took),
+    against: `of ${PASTE_LIMIT_MS} ms`,
+    holds: took < PASTE_LIMIT_MS,
   });
 });
 

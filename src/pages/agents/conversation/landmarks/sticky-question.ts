@@ -124,7 +124,7 @@ function topOf(row: Element): number {
 /** Empty for a question that is open for correction. */
 function labelOf(row: Element): string {
   const words = row.querySelector(".agent-question")?.textContent.slice(0, 2000) ?? "";
-  return questionLabel(words, row.querySelector(".agent-msg-files")?.childElementCount ?? 0);
+  return questionLabel(words, row.querySelector(".agent-tiles")?.childElementCount ?? 0);
 }
 
 function animate(element: Element, frames: PropertyIndexedKeyframes, ms: number): Animation {

@@ -1,0 +1,49 @@
+/** From the composer to the agent: a dropped picture, another agent's skill, a question at the side, a suggestion. */
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { writeWhole } from "../../src/base/whole-file.ts";
+import { openApp } from "../app.ts";
+import { until } from "../until.ts";
+import { CONVERSATION, makeProject, newChat, savedChat, visitAgents } from "./visitor.ts";
+
+test("a picture and a skill reach the agent, and a question beside its turn is answered", async (t) => {
+  const open = await openApp(t);
+  const { stage, home } = open.computer;
+  const turn = [{ say: "Looking." }, { until: "asked" }, { shell: "tamsel-skills show charts" }];
+  stage.play({ claude: { turns: [turn], lean: [{ say: "the cart" }] } });
+  writeWhole(join(home, ".codex/skills/lint/SKILL.md"), "---\ndescription: Lints.\n---\n");
+  const visitor = await visitAgents(open);
+  const folder = await makeProject(open, visitor, "shop");
+  const chatId = await newChat(visitor);
+  const { page } = visitor;
+
+  const wide = `{ const c = Object.assign(document.createElement("canvas"), { width: 3000, height: 2000 }); c.toDataURL() }`;
+  const picture = join(home, "Bild\u202fä.png");
+  writeFileSync(picture, Buffer.from(String(await page.run(wide)).split(",")[1]!, "base64"));
+  await visitor.dropFiles({ x: 700, y: 300 }, [picture]);
+  await until(() => page.run(`document.querySelector("#agentAttachments img")?.naturalWidth === 3000`));
+  await visitor.type("/lin");
+  await visitor.reads(".agent-slash__name", "/lint");
+  await visitor.type("\nthis\n");
+  await visitor.reads(CONVERSATION, "Looking.");
+
+  const heard = stage
+    .calls("claude")
+    .flatMap(({ input }) => input)
+    .join("\n");
+  assert.match(heard, /- \/lint \(a Codex skill\): read .*\d+-Bild--\.png\\n\\n\/lint this/);
+  const sent = Buffer.from(/"data":"([^"]+)"/.exec(heard)![1]!, "base64");
+  assert.deepEqual([sent.readUInt32BE(16), sent.readUInt32BE(20)], [1568, 1045]);
+
+  await visitor.type("which part?\n");
+  await visitor.reads(".agent-side", "the cart");
+  await until(() => savedChat(folder, chatId).sideAnswers?.length === 1);
+  stage.release("asked");
+  await visitor.reads(CONVERSATION, "Skill tamsel-formats:charts, from Tamsel.");
+  await until(() =>
+    page.run(`document.getElementById("agentComposerInput").placeholder.startsWith("the cart")`),
+  );
+  await visitor.reads(".agent-side", "which part?");
+});

@@ -1,0 +1,49 @@
+/** What the composer hands to Claude: pictures, long pastes and skills. */
+import assert from "node:assert/strict";
+import { join } from "node:path";
+import { given } from "../../../src/agents/agents.fixture.ts";
+import { createAttachments } from "../../../src/attachments/index.ts";
+import { writeWhole } from "../../../src/base/whole-file.ts";
+import { createSkills } from "../../../src/skills/index.ts";
+import { until } from "../../until.ts";
+import type { RealCase } from "../computer.ts";
+import { conversationOf, type Part } from "../model-server.ts";
+
+const PIXEL =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==";
+
+export const CASES: Record<string, RealCase> = {
+  async "composer: the model gets a picture as an image, and the Planner reads a long paste"(open) {
+    const reads: Part[] = [];
+    const pc = await open({ script: { "Look at": [reads, [{ say: "Seen." }]] } });
+    const { host, agents, registry, zp } = pc.app();
+    const domain = createAttachments(host, { agents });
+    domain.operations?.(registry);
+    agents.setParticipants([domain.participant]);
+    const paste = given(await zp.savePastedText("the quince log"));
+    const picture = { path: join(pc.home, "a.png"), name: "a.png" };
+    writeWhole(picture.path, Buffer.from(PIXEL, "base64"));
+    reads.push({ tool: "Read", input: { file_path: paste.path } });
+
+    const message = { text: `Look at ${paste.path}`, attachments: [picture], settings: { mode: "planner" } };
+    given(await zp.chatSend({ ...pc.chat, ...message }));
+    const [first, second] = pc.model.received("Look at");
+    assert.match(JSON.stringify(first?.body.messages), /"type":"image".*iVBORw0KGgo/);
+    assert.match(conversationOf(second), /the quince log/);
+  },
+
+  async "composer: Claude lists its own skills, and is pointed at one of Codex's"(open) {
+    const pc = await open({ script: { "/lint it": [[{ say: "Linted." }]] } });
+    const { host, agents, shell, registry, zp } = pc.app();
+    writeWhole(join(pc.home, ".codex/skills/lint/SKILL.md"), "---\ndescription: Lints.\n---\n");
+    Object.assign(host.desktop, { app: { resourcesPath: pc.home } });
+    const domain = createSkills(host, { agents, shell });
+    domain.operations?.(registry);
+    agents.setParticipants(Object.values(domain.participants));
+
+    given(await pc.send("/lint it"));
+    assert.match(conversationOf(pc.model.received("/lint it")[0]), /- \/lint \(a Codex skill\): read /);
+    const listed = async () => given(await zp.skillsList({ repoPath: pc.project })).skills;
+    await until(async () => (await listed()).some(({ sources }) => sources.includes("claude")));
+  },
+};
