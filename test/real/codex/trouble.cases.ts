@@ -73,9 +73,11 @@ export const CASES: Record<string, RealCase> = {
   },
 
   async "a message added just before Stop comes back to the window, and never reaches the model"(open) {
-    const pc = await open({ script: { ...HELLO, Wait: [[{ say: "Waiting.", until: "never" }]] } });
+    // Codex breaks off its words for an added message, but not its wait for a command.
+    const wait = { tool: "exec_command", input: { cmd: FOR_GOOD, yield_time_ms: 30_000 } };
+    const pc = await open({ script: { ...HELLO, Wait: [[wait]] } });
     const turn = pc.send("Wait");
-    await until(() => pc.streamed() === "Waiting.");
+    await until(() => pc.file("pid"));
     given(await pc.app().zp.chatJoin({ ...pc.chat, id: "q-1", text: "And in blue" }));
     await pc.app().zp.chatStop(pc.chat);
     await turn;
