@@ -3,6 +3,7 @@ import { sanitizeId } from "../agents/index.ts";
 import { writeWhole } from "../base/whole-file.ts";
 import type { ChatRecord } from "../contract/records/chat.ts";
 import { unlinkedProjectDir } from "../projects/index.ts";
+import { roundTokens } from "../rules/chats/format-tokens.ts";
 import { BY_USER, noteOf } from "../rules/chats/handover-note.ts";
 import { isReport } from "../rules/chats/turns.ts";
 import { compactAtTokens, contextWindowOf, type Keeper } from "./keeper.ts";
@@ -71,10 +72,4 @@ Compact now in the Context popover to do it sooner.`,
 /** The reports that the app sends in the user's role are not theirs. */
 function userTurns(messages: ChatRecord["messages"]): number {
   return messages.filter((message) => message.role === "user" && !isReport(message)).length;
-}
-
-/** "258k", "1M", "1.5M". */
-function roundTokens(count: number): string {
-  if (count >= 1e6) return `${Number((count / 1e6).toFixed(1))}M`;
-  return count >= 1000 ? `${Math.round(count / 1000)}k` : String(count);
 }

@@ -2,10 +2,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
+import { savePicture } from "../pages/runner.ts";
 import { until } from "../until.ts";
 import { CONVERSATION, makeProject, newChat, savedChat, visitAgents } from "./visitor.ts";
 
-test("an agent's lesson and the user's rule reach a new chat, and /context is answered by the app", async (t) => {
+test("an agent's lesson and the user's rule reach a new chat, whose context can be read and given a note", async (t) => {
   const open = await openApp(t);
   const { stage } = open.computer;
   const record = `tamsel-memory trap "The staging deploy needs the VPN" --proof "it timed out" && tamsel-memory search vpn`;
@@ -36,4 +37,17 @@ test("an agent's lesson and the user's rule reach a new chat, and /context is an
   await visitor.type("/context\n");
   await visitor.reads(CONVERSATION, "Your messages");
   assert.equal(savedChat(folder, chatId).messages.at(-1)?.kind, "context");
+
+  await visitor.use("#agentContextMeter");
+  await visitor.choose("See the summary");
+  await visitor.reads(".agent-viewer-page", "No summary yet.");
+  await visitor.use(".agent-viewer-tools > button");
+  await visitor.sees(".agent-editor textarea:focus");
+  await visitor.type("Always use the staging database");
+  await savePicture(visitor.page, "context-note-editor");
+  await visitor.use(".agent-editor-foot button:last-child");
+  await visitor.reads(".agent-viewer-page", "Written by: you");
+  await visitor.reads(".agent-viewer-tools > button", "Edit");
+  await savePicture(visitor.page, "context-page");
+  assert.equal(savedChat(folder, chatId).contextNote, "Always use the staging database");
 });

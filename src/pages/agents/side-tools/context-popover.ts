@@ -1,5 +1,5 @@
 /** What fills a chat's context window, and the way to compact it now. */
-import { type Answer, NOT_AVAILABLE } from "../../../contract/answers.ts";
+import type { Answer } from "../../../contract/answers.ts";
 import type { ChatAddress } from "../../../contract/records/chat.ts";
 import type { ContextPart } from "../../../contract/records/chat-message.ts";
 import type { CompactStatus, ContextSummary } from "../../../contract/zp-agent-chats.ts";
@@ -10,9 +10,9 @@ import { roundTokens } from "../../../rules/chats/format-tokens.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { productEvent } from "../../shared/product-events.ts";
 import { addressOf, findChat } from "../model/chats/listed-chats.ts";
-import { chatRecordOf } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
 import { previewColumn } from "../model/preview/column.ts";
+import type { TabEditor } from "../model/preview/tabs.ts";
 import { FIGURES_UNREAD, iconLine, panelButton, panelHead, panelNote, repaint } from "./panel-parts.ts";
 import { openSidePanel } from "./side-panel.ts";
 
@@ -66,7 +66,6 @@ export async function prepareContextPopover(anchor: HTMLElement, chatId: string)
 
   function paint(): void {
     if (summary.ok) repaint(content, wholeSummary({ ...summary, writing: summary.writing || isCompacting }));
-    else if (summary.error === NOT_AVAILABLE.error) repaint(content, totalOnly(chatId));
     else repaint(content, [panelHead("Context"), iconLine("warning", summary.error || FIGURES_UNREAD)]);
   }
 
@@ -102,15 +101,6 @@ export async function prepareContextPopover(anchor: HTMLElement, chatId: string)
     });
     productEvent("usage_details_viewed", { report_kind: "context" });
   };
-}
-
-/** Where the main process offers no breakdown, the chat's own two figures are all there is, and nothing can be done. */
-function totalOnly(chatId: string): (Node | false)[] {
-  const { contextTokens: used = 0, contextWindow: window = 0 } = chatRecordOf(chatId) ?? {};
-  const figures = { used, window, rows: [], compactAt: 0, fresh: false };
-  if (!used || !window) return [head(figures), panelNote(NOT_MEASURED)];
-  const row = { label: "In use", chart: 1, tokens: used, exact: true };
-  return [head(figures), bar([row], figures), legendRow(row), freeRow(figures)];
 }
 
 type Row = (typeof ROWS)[ContextPart] & { tokens: number; exact: boolean };
@@ -196,5 +186,32 @@ async function openContextFile(address: ChatAddress): Promise<void> {
   const answer = await answerOf(window.zpAgent.chatContextFile(address));
   if (!answer.ok) return flashNote(answer.error || "The context page could not be opened.", "error");
   const title = findChat(address.chatId)?.title.trim();
-  await (await previewColumn()).openPath(answer.path, { label: title ? `Context: ${title}` : "Context" });
+  await (await previewColumn()).openPath(answer.path, {
+    label: title ? `Context: ${title}` : "Context",
+    editor: contextNoteEditor(address, answer.note !== ""),
+  });
+}
+
+function contextNoteEditor(address: ChatAddress, hasNote: boolean): TabEditor {
+  const labelFor = (note: boolean) => (note ? "Edit" : "Add notes");
+  const editor: TabEditor = {
+    label: labelFor(hasNote),
+    title: "Edit what the agent remembers",
+    hint: "What the agent remembers. Your changes reach it with your next message.",
+    placeholder:
+      'Rules, decisions and facts the agent should keep, for example "Always use the staging database".',
+    async load() {
+      const read = await answerOf(window.zpAgent.chatContextFile(address));
+      if (!read.ok) return { ok: false, error: read.error || "The notes could not be read." };
+      return { ok: true, text: read.note, save: (text) => save(text, read.noteThrough) };
+    },
+  };
+
+  async function save(text: string, basedOnThrough: number): Promise<Answer> {
+    const saved = await answerOf(window.zpAgent.chatContextNoteSave({ ...address, text, basedOnThrough }));
+    if (!saved.ok) return { ok: false, error: saved.error || "The notes could not be saved." };
+    editor.label = labelFor(saved.note);
+    return saved;
+  }
+  return editor;
 }

@@ -115,15 +115,13 @@ test("the properties show each model's share, and follow a turn's end", async ()
   await says("2 answers");
 });
 
-test("the meter follows the agent, and offers compacting only where the main process does", async () => {
+test("the meter follows the agent, and its popover offers compacting", async () => {
   await openTabs("a");
   bridge.tell("a", { kind: "context", tokens: 108_000, window: 200_000 });
   await until(() => one("#agentContextMeter").ariaLabel === "Context: 108k of 200k used");
+  bridge.answer("chatContextSummary", () => ({ ok: false, error: "That chat is gone." }));
   await openPanel("#agentContextMeter");
-  assert.deepEqual(
-    [panelText(), menu.element()!.querySelector("button")],
-    ["Context108k of 200k · 54%In use108kFree92k", null],
-  );
+  await says("That chat is gone.");
 
   const summary: ContextSummary = {
     window: 200_000,

@@ -1,4 +1,5 @@
 /** The frame around an editor: its keys, Cancel and Save, and what happens when the file has changed meanwhile. */
+import type { Answer } from "../../../contract/answers.ts";
 import type { PreviewEdit, PreviewSaveAnswer } from "../../../contract/records/preview.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { h, setText } from "../../../design/elements.ts";
@@ -21,7 +22,7 @@ export interface Editor {
   isDirty(): boolean;
   /** The whole file as it is to be saved. */
   text(): string;
-  save(edit: PreviewEdit): Promise<PreviewSaveAnswer>;
+  save(edit: PreviewEdit): Promise<PreviewSaveAnswer | Answer>;
 }
 
 /** The editor calls `changed` whenever the user has changed something. */

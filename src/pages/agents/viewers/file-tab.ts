@@ -89,9 +89,9 @@ export class OpenFile {
   }
 
   /** The editor gets the file as it is on disk by then. */
-  editButton(tip: string, start: () => void): HTMLElement {
+  editButton(tip: string, start: () => void, label = "Edit"): HTMLElement {
     const button = textButton(
-      "Edit",
+      label,
       async () => {
         if (!(await this.read()) || this.editor) return;
         if (this.file.missing) flashNote("That file no longer exists.", "error");

@@ -2,6 +2,8 @@
 import { h } from "../../../design/elements.ts";
 import { markdownFileLink } from "../../../rules/preview/links.ts";
 import { editableText, restoreEditedText } from "../../../rules/preview/text-form.ts";
+import { flashNote } from "../model/notes.ts";
+import type { TabEditor } from "../model/preview/tabs.ts";
 import { renderMarkdown } from "../turns/markdown/blocks.ts";
 import { startEditing } from "./editing.ts";
 import { fileKind, type OpenFile, scrollArea } from "./file-tab.ts";
@@ -16,7 +18,10 @@ export const markdownTab = fileKind({
   views: ({ diff }) => ({ preview: "Preview", source: "Source", ...(diff && { diff: "Changes" }) }),
   draw(open) {
     const { content = "", path } = open.file;
-    const tools = open.editButton(EDIT_TITLE, () => edit(open));
+    const { editor } = open.tab;
+    const tools = editor
+      ? open.editButton(editor.title, () => editSource(open, editor), editor.label)
+      : open.editButton(EDIT_TITLE, () => edit(open));
     if (open.view !== "preview") return { ...linesView(open), tools };
     return {
       body: scrollArea(open.tab.label, markdownNode(editableText(content), path)),
@@ -33,6 +38,22 @@ function markdownNode(text: string, path: string): HTMLElement {
     Object.assign(link.dataset, { agentHref: target, tip: target });
   }
   return page;
+}
+
+async function editSource(open: OpenFile, { title, hint, placeholder, load }: TabEditor): Promise<void> {
+  const source = await load();
+  if (!source.ok) return flashNote(source.error, "error");
+  startEditing(open, (changed) => {
+    const box = h("textarea", { "aria-label": title, placeholder, input: changed }, source.text);
+    return {
+      body: h("div", { class: "agent-editor-halves is-single" }, box),
+      hint,
+      focus: () => box.focus({ preventScroll: true }),
+      isDirty: () => box.value !== source.text,
+      text: () => box.value,
+      save: ({ text }) => source.save(text),
+    };
+  });
 }
 
 function edit(open: OpenFile): void {

@@ -1,4 +1,5 @@
 /** A tab of the preview column, and what a feature offers in order to draw a kind of them. */
+import type { Answer } from "../../../../contract/answers.ts";
 import type { PreviewFileKind } from "../../../../contract/records/preview.ts";
 import type { IconName } from "../../../../design/icons.ts";
 import type { AgentOwner } from "../../../../rules/preview/agent-strip.ts";
@@ -28,6 +29,7 @@ export interface PreviewTab {
   /** Its opener's word for the file's change, such as "added" or "deleted". */
   status?: string;
   missing?: boolean;
+  editor?: TabEditor | null;
   /** The PDF that was made of its file, and is shown in its place. */
   pdfPath?: string;
   /** Its file has not been looked at yet. */
@@ -64,6 +66,18 @@ export interface OpenSettings {
   status?: string;
   line?: number;
   preferDiff?: boolean;
+  editor?: TabEditor | null;
+}
+
+/** For a Markdown page that is made from something else. Its edit button edits that, and not the file. */
+export interface TabEditor {
+  /** Of the button, and read whenever the page has changed. */
+  label: string;
+  title: string;
+  hint: string;
+  placeholder: string;
+  /** The text as it is now, and the way to save a change of it. */
+  load(): Promise<Answer<{ text: string; save(text: string): Promise<Answer> }>>;
 }
 
 export interface TabKindRow {

@@ -61,6 +61,7 @@ export async function openExternal({ url, path = "" }: PreviewTab): Promise<void
 }
 
 async function load(tab: PreviewTab, settings: OpenSettings, exists: boolean): Promise<void> {
+  if (settings.editor) tab.editor = settings.editor;
   const byName = typeForFile(tab.path!);
   // The changes of a web page, and all that git knows of a deleted file, are lines of text.
   const asLines = exists ? settings.preferDiff && byName === "browser" : settings.status === "deleted";

@@ -3,7 +3,7 @@ import type { ClosedTabRecord } from "../../../../rules/preview/closed-tabs.ts";
 import { type Place, switchPlace } from "../../../../rules/projects/agent-place.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
-import type { PreviewTab } from "../../model/preview/tabs.ts";
+import type { PreviewTab, TabEditor } from "../../model/preview/tabs.ts";
 import { placeOnScreen } from "../../model/projects/place-on-screen.ts";
 import { column, setOpen, showColumn } from "../column-state.ts";
 
@@ -11,7 +11,7 @@ export interface PreviewPlaceState {
   /** In the strip's order, the pinned ones first. */
   tabs: PreviewTab[];
   activeId: string;
-  closedTabs: ClosedTabRecord[];
+  closedTabs: ClosedTabRecord<TabEditor>[];
   /** Of a place that is put away: whether the panel was open on it. */
   open: boolean;
 }
