@@ -1,6 +1,7 @@
 /** The jobs and background tasks of every project. A page names one only by an id that this list gave it. */
 import { renameSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { stripVTControlCharacters } from "node:util";
 import type { Clock } from "../base/clock.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import type { BackgroundTask, JobStatus } from "../contract/records/chat-work.ts";
@@ -91,7 +92,7 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
     stopEach: (tasks: IndexedJob[]) => tasks.filter(tryCancel).length,
     log(id: string): string {
       const { root, key } = find(id);
-      return redactorFor(placeOf(root))(tailJob(root, key));
+      return redactorFor(placeOf(root))(stripVTControlCharacters(tailJob(root, key)));
     },
     /** Takes ended rows off the list, and leaves their folders. */
     clearEnded(ids?: readonly string[]): number {

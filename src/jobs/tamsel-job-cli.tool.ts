@@ -1,5 +1,5 @@
 import { runJobCommand } from "./job-command.ts";
-import { runWorker } from "./worker/job-worker.ts";
+import { runWorker } from "./worker/run-job.ts";
 
 const { env, execPath } = process;
 const args = process.argv.slice(2);

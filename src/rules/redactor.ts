@@ -27,13 +27,16 @@ export interface StreamMasker {
 }
 
 /** Knows the values it was made from: make a new one when they may have changed. */
-export function redactor(values: readonly string[]): Redactor {
+export function redactor(
+  values: readonly string[],
+  { mask = MASK, minLength = MIN_REDACT_LENGTH } = {},
+): Redactor {
   // Longest first, so that a secret which holds another is masked whole.
   const secrets = [...new Set(values)]
-    .filter((value) => value.length >= MIN_REDACT_LENGTH)
+    .filter((value) => value.length >= minLength)
     .sort((a, b) => b.length - a.length);
 
-  const redact = (text: string) => secrets.reduce((masked, secret) => masked.replaceAll(secret, MASK), text);
+  const redact = (text: string) => secrets.reduce((masked, secret) => masked.replaceAll(secret, mask), text);
 
   function maskDeep(value: unknown, keep?: ReadonlySet<string>): unknown {
     if (typeof value === "string") return redact(value);

@@ -157,6 +157,7 @@ export class ScriptedBridge {
       return { ok: true, stopped: turn !== undefined };
     });
     this.answer("chatRunning", () => ({ ok: true, chatIds: [...this.turns.keys()] }));
+    this.answer("backgroundTasks", () => ({ ok: true, tasks: [], agents: [] }));
     this.answer("chatProcesses", ({ chatId }) => ({
       ok: true,
       busy: this.turns.has(chatId),

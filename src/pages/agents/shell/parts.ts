@@ -35,6 +35,7 @@ import { splitView } from "../split/split-view.ts";
 import { chatSwitcher } from "../switcher/switcher.ts";
 import { mouseNavigation } from "../tabs/navigation.ts";
 import { tabStrip } from "../tabs/strip.ts";
+import { tasksButton } from "../tasks/tasks-button.ts";
 import { approvalCards } from "../turns/approval/approval-node.ts";
 import { rowEntrances } from "../turns/entrances.ts";
 import { helperSteps } from "../turns/rows/helper-row.ts";
@@ -49,6 +50,7 @@ export const VIEW_PARTS: ViewPart[] = [
   radio,
   artifactsTab,
   changesTab,
+  tasksButton,
   bell,
   tabStrip,
   splitView,

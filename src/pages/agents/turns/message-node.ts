@@ -6,12 +6,18 @@ import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../model/live/liv
 import { isBeingAnswered } from "./approval/approval-answer.ts";
 import { approvalNode } from "./approval/approval-node.ts";
 import { replyRiseIn } from "./entrances.ts";
+
+
 import { renderAnswer } from "./markdown/blocks.ts";
+
+
+import { planCard } from "./plan/plan-card.ts";
+
+
 import { closingLine } from "./rows/closing-line.ts";
 import { contextCard } from "./rows/context-card.ts";
 import { errorRow, errorRowSources } from "./rows/error-row.ts";
 import { helperRow } from "./rows/helper-row.ts";
-import { planRow } from "./rows/plan-row.ts";
 import { thinkingRow } from "./rows/thinking-row.ts";
 import { toolRow } from "./rows/tool-row.ts";
 import { reportLine, userRow } from "./rows/user-row.ts";
@@ -39,8 +45,8 @@ const MESSAGE_KINDS: { [Kind in AgentMessage["kind"]]: MessageKind<Extract<Agent
     },
     error: { draw: errorRow, dependsOn: (message, { chat }) => errorRowSources(message, chat) },
     meta: { draw: closingLine },
-    plan: { draw: ({ plan }) => planRow(plan) },
     context: { draw: contextCard },
+    plan: { draw: (message, chat) => planCard({ message, tools: new Set() }, chat.id) },
     // These have no look of their own yet.
     review: { draw: answerNode },
     schedule: { draw: answerNode },

@@ -7,6 +7,8 @@ import { rowOrNotice } from "./damaged-row.ts";
 import { riseIn } from "./entrances.ts";
 import type { KeptRows } from "./kept-rows.ts";
 import { lookDependsOn, messageNode } from "./message-node.ts";
+import { planCard } from "./plan/plan-card.ts";
+import type { TurnPlan } from "./plan/plan-split.ts";
 
 /** What one turn is drawn with. */
 export interface TurnDrawing {
@@ -17,10 +19,15 @@ export interface TurnDrawing {
   live?: LiveTurn;
   /** The agent goes on when the work it left running reports back, so a last note doesn't mean that it stopped. */
   waiting?: boolean;
+  plan?: TurnPlan;
 }
 
 /** The row of a saved message: the one from the turn's last draw, unless the message changed. */
-export function messageRow(message: ChatMessage, { chat, rows, running }: TurnDrawing): HTMLElement {
+export function messageRow(message: ChatMessage, { chat, rows, running, plan }: TurnDrawing): HTMLElement {
+  if (message === plan?.message)
+    return rows.keep(message.id, [message, running, ...plan.tools], () =>
+      rowOrNotice(() => planCard(plan, chat.id, running)),
+    );
   const sources = [sourceOf(message), ...(guarded(() => lookDependsOn(message, { chat, running })) ?? [])];
   return rows.keep(message.id, sources, () => {
     const row = rowOrNotice(() => messageNode(message, chat));

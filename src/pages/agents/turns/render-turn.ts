@@ -10,6 +10,7 @@ import { ownState } from "../model/own-state.ts";
 import { changesCard } from "./changes/changes-card.ts";
 import { rowOrNotice } from "./damaged-row.ts";
 import { messageRow, sourceOf, type TurnDrawing } from "./message-row.ts";
+import { planOfTurn } from "./plan/plan-split.ts";
 import { timelineRows } from "./timeline.ts";
 import { appendTurnFooter } from "./turn-footer.ts";
 import { workFold } from "./work-fold.ts";
@@ -52,8 +53,9 @@ export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
   return [...rows, ...cards, footer];
 }
 
-function segmentRows(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
+function segmentRows(turn: Turn, given: TurnDrawing): HTMLElement[] {
   const parts = visibleTurnItems(turnInOrder(withoutPlanUpkeep(turn.items)));
+  const drawing = { ...given, plan: planOfTurn(parts) };
   if (drawing.running)
     return [...(turn.user ? [messageRow(turn.user, drawing)] : []), ...timelineRows(parts, drawing)];
 
@@ -86,7 +88,9 @@ function stretchRows(
   const unanswered = closesTurn && !answer.length;
   const notes = unanswered ? work.filter(isAgentText) : [];
   const lastNote = notes.findLast((note) => !isLeakedBlock(note));
-  const folded = work.filter((item) => item !== lastNote);
+  const card = work.find((item) => item === drawing.plan?.message);
+  const folded = work.filter((item) => item !== lastNote && item !== card);
+  const hasActivity = folded.some((item) => !drawing.plan?.tools.has(item));
   const notice = (words: string) => (drawing.waiting ? [] : [h("p", { class: "agent-turn-notice" }, words)]);
   const shownRow = (message: ChatMessage) => {
     const row = messageRow(message, drawing);
@@ -96,7 +100,8 @@ function stretchRows(
   };
 
   return [
-    ...(folded.length ? [activityRow(folded, (opener ?? parts[0])!.id, turn, drawing)] : []),
+    ...(hasActivity ? [activityRow(folded, (opener ?? parts[0])!.id, turn, drawing)] : []),
+    ...(card ? [messageRow(card, drawing)] : []),
     ...(lastNote ? [shownRow(lastNote), ...notice(LAST_NOTE_NOTICE)] : []),
     ...shown.map(shownRow),
     ...(notes.length && !lastNote ? notice(NO_ANSWER_NOTICE) : []),
@@ -107,11 +112,11 @@ function activityRow(
   work: ChatMessage[],
   openerId: string,
   { meta }: Turn,
-  { chat, rows }: TurnDrawing,
+  { chat, rows, plan }: TurnDrawing,
 ): HTMLElement {
   const key = `${chat.id}:work:${openerId}`;
   const openAtFirst = meta !== null && unfolded.closingIds.has(meta.id);
   return rows.keep(key, [openAtFirst, ...work.map(sourceOf)], () =>
-    workFold(work, chat, { key, openAtFirst }),
+    workFold(work, { chat, plan }, { key, openAtFirst }),
   );
 }

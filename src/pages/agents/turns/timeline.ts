@@ -43,6 +43,7 @@ export function timelineRows(parts: readonly ChatMessage[], drawing: TurnDrawing
 
   for (const part of parts) {
     addWordsBefore(marks.get(part.id));
+    if (drawing.plan?.tools.has(part)) continue;
     const row = messageRow(part, drawing);
     if (isAgentText(part)) row.classList.add("agent-note");
     if (part.kind === "tool" || part.kind === "agent") run.push(row);

@@ -1,14 +1,14 @@
-import type { OpenedChat } from "../../../contract/records/chat.ts";
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
 import { fold } from "./folds.ts";
 import { KeptRows } from "./kept-rows.ts";
+import type { TurnDrawing } from "./message-row.ts";
 import { timelineRows } from "./timeline.ts";
 
 /** A finished turn's work as one line, which opens on the timeline that was watched while it ran. */
 export function workFold(
   work: ChatMessage[],
-  chat: OpenedChat,
+  drawing: Pick<TurnDrawing, "chat" | "plan">,
   look: { key: string; openAtFirst: boolean },
 ): HTMLElement {
   const tools = work.filter(({ kind }) => kind === "tool").length;
@@ -18,6 +18,7 @@ export function workFold(
     ...look,
     className: "agent-turn-work",
     summary: [["Activity", ...counts].filter(Boolean).join(" · ")],
-    body: () => h("div", { class: "agent-fold-body" }, ...timelineRows(work, { chat, rows: new KeptRows() })),
+    body: () =>
+      h("div", { class: "agent-fold-body" }, ...timelineRows(work, { ...drawing, rows: new KeptRows() })),
   });
 }

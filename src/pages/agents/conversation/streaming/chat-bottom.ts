@@ -10,7 +10,7 @@ import { fold } from "../../turns/folds.ts";
 import type { KeptRows } from "../../turns/kept-rows.ts";
 import { viewOf } from "../pane-view.ts";
 import { createLiveNote } from "./live-note.ts";
-import { paintWorking, workingLine } from "./working-line.ts";
+import { idleLines, paintWorking, workingLine } from "./working-line.ts";
 
 /** None between the closing message and the turn's end, or the working line would go twice from under the answer. */
 export function liveTurnToShow(chatId: string, newest: Turn | undefined): LiveTurn | undefined {
@@ -22,7 +22,7 @@ export function liveRows(pane: Pane, live: LiveTurn | undefined, rows: KeptRows)
   const view = viewOf(pane);
   if (!live || !liveTail(live).trim()) view.liveNote = null;
   else if (view.liveNote?.live !== live) view.liveNote = createLiveNote(pane, live);
-  if (!live) return [];
+  if (!live) return running.answering.has(pane.chatId ?? "") ? [] : idleLines(pane.chatId ?? "", rows);
 
   const thought = live.thinking ? rows.keep("thought:live", [live], () => liveThought(live)) : undefined;
   if (thought) paintLiveThought(thought, live);

@@ -10,7 +10,7 @@ import { noticeScroll } from "../scrolling/scroll-follow.ts";
 import { pinChatToBottom } from "../scrolling/scroll-position.ts";
 import { paintLiveThought } from "./chat-bottom.ts";
 import { notePaintDone, paintIsDue, paintLiveReply } from "./live-streaming.ts";
-import { paintWorking } from "./working-line.ts";
+import { paintIdleLines, paintWorking } from "./working-line.ts";
 
 /** Words that come after a pause are painted at once; those that keep coming wait for their turn. */
 export function paintStreaming(pane: Pane): void {
@@ -37,6 +37,8 @@ export function paintStreaming(pane: Pane): void {
 
 export function paintWorkingLine(pane: Pane): void {
   const live = running.streamingByChat.get(pane.chatId ?? "");
-  const line = viewOf(pane).edgeRows?.get("working");
+  const rows = viewOf(pane).edgeRows;
+  const line = rows?.get("working");
   if (live && line) paintWorking(line, live);
+  else if (rows) paintIdleLines(pane.chatId ?? "", rows);
 }

@@ -1,6 +1,7 @@
 import type { HelperMessage } from "../../../../contract/records/chat-message.ts";
 import { h, setText } from "../../../../design/elements.ts";
 import { loaded } from "../../model/chats/loaded-chats.ts";
+import { viewIsShown } from "../../model/frame.ts";
 import type { LiveTurn } from "../../model/live/live-turn.ts";
 import { running } from "../../model/live/running.ts";
 import { checkWorkingLines } from "../../model/live/running-check.ts";
@@ -8,9 +9,12 @@ import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import { visibleChatIds } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
+import { refreshChatProcesses } from "../../model/sending/process-poll.ts";
 import type { ViewPart } from "../../model/view-part.ts";
+import type { KeptRows } from "../../turns/kept-rows.ts";
+import { paintPlanClocks } from "../../turns/plan/plan-clocks.ts";
 import { isHelperRunning, paintHelperRow } from "../../turns/rows/helper-row.ts";
-import { paintPlanClocks } from "../../turns/rows/plan-clocks.ts";
+import { hasIdleLine, IDLE_LINES, jobWait, paintWait } from "./job-line.ts";
 import { workingWords } from "./working-words.ts";
 
 const TICK_MS = 1000;
@@ -20,14 +24,16 @@ export const ticker = ownState(() => ({ timer: 0 }));
 
 /** The ticker follows the composer, because that is drawn whenever a chat begins or ends answering. */
 export const workingTicker: ViewPart = {
+  hears: { "job-wait": refreshChatProcesses, "job-running": refreshChatProcesses },
+  shown: syncWorkingTicker,
   follows: ["composer"],
   draw: syncWorkingTicker,
 };
 
-export function workingLine(): HTMLElement {
+export function workingLine(id = "agentWorkingLine"): HTMLElement {
   return h(
     "div",
-    { id: "agentWorkingLine", class: "agent-working" },
+    { id, class: "agent-working" },
     h("span", { class: "agent-working-spark", "aria-hidden": "true" }),
     h("span", { class: "agent-working-label" }),
     h("span", { class: "agent-working-agents t-badge" }),
@@ -35,13 +41,36 @@ export function workingLine(): HTMLElement {
   );
 }
 
+/** What stands under a chat whose turn is over while work of it goes on. */
+export function idleLines(chatId: string, rows: KeptRows): HTMLElement[] {
+  return Object.entries(IDLE_LINES).flatMap(([id, wordsOf]) => {
+    const words = wordsOf(chatId);
+    if (!words) return [];
+    const line = rows.keep(id, [chatId], () => workingLine(id));
+    paintWait(line, words);
+    return line;
+  });
+}
+
+export function paintIdleLines(chatId: string, rows: KeptRows): void {
+  for (const [id, wordsOf] of Object.entries(IDLE_LINES)) {
+    const line = rows.get(id);
+    if (line) paintWait(line, wordsOf(chatId));
+  }
+}
+
 export function paintWorking(line: HTMLElement, live: LiveTurn): void {
   const { label, figures, quiet } = workingWords(live, Date.now());
   const helpers = runningAgents(live.chatId);
   const count = helpers.length === 1 ? "1 agent" : `${helpers.length} agents`;
-  setText(line.querySelector(".agent-working-label"), label);
+  const spent = { input: live.inputTokens, output: live.outputTokens };
+  const wait = running.jobWaiting.has(live.chatId) ? jobWait(live.chatId, spent) : undefined;
+  paintWait(line, wait);
+  if (!wait) {
+    setText(line.querySelector(".agent-working-label"), label);
+    setText(line.querySelector(".agent-working-meta"), figures);
+  }
   setText(line.querySelector(".agent-working-agents"), helpers.length ? count : "");
-  setText(line.querySelector(".agent-working-meta"), figures);
   for (const helper of helpers) paintHelperRow(helper);
 
   // A wait on a job is quiet by nature.
@@ -50,17 +79,19 @@ export function paintWorking(line: HTMLElement, live: LiveTurn): void {
   flashNote("No activity for 30 minutes. Still running; press Stop if you want it to stop.");
 }
 
-/** One ticker moves the clocks of all panes on, for as long as any chat answers. */
+/** One ticker moves the clocks of all panes on, for as long as any chat answers or one on screen waits. */
 function syncWorkingTicker(): void {
-  if (running.answering.size) startWorkingTicker();
+  if (running.answering.size || (viewIsShown() && visibleChatIds().some(hasIdleLine))) startWorkingTicker();
   else stopWorkingTicker();
 }
 
 function startWorkingTicker(): void {
   let ticks = 0;
   ticker.timer ||= window.setInterval(() => {
-    for (const chatId of visibleChatIds()) if (running.answering.has(chatId)) redraw.workingLine(chatId);
+    for (const chatId of visibleChatIds())
+      if (running.answering.has(chatId) || hasIdleLine(chatId)) redraw.workingLine(chatId);
     paintPlanClocks();
+    syncWorkingTicker();
     if (++ticks % RUNNING_CHECK_TICKS === 0) void checkWorkingLines();
   }, TICK_MS);
 }

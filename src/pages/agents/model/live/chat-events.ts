@@ -71,6 +71,7 @@ function updateModel(event: ChatEvent): void {
       break;
     case "job-wait":
       running.jobWaiting[event.waiting ? "add" : "delete"](chatId);
+      redraw.chatLive(chatId);
       redraw.composer();
       break;
     case "job-running":

@@ -21,6 +21,7 @@ export function addMessage(chatId: string, message: ShownMessage, joinId?: strin
   if (!body || body.messages.findLast(({ id }) => id === message.id)) return;
   body.messages.push(message);
   announce({ kind: "message-added", chatId, message });
+  if (message.kind === "plan") redraw.composer();
   redraw.chatLive(chatId);
 }
 

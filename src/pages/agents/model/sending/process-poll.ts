@@ -76,12 +76,21 @@ async function readProcesses(chatId: string): Promise<void> {
 }
 
 function keepReport(chatId: string, report: ChatProcesses): void {
-  const changed = JSON.stringify(running.processesByChat.get(chatId)) !== JSON.stringify(report);
+  const before = running.processesByChat.get(chatId);
+  const changed = JSON.stringify(before) !== JSON.stringify(report);
   running.processesByChat.set(chatId, report);
   if (!isAnswering(chatId) && !processesToStop(chatId)) endStopHold(chatId);
   if (!report.reviewing && running.reviewLiveByChat.delete(chatId)) redraw.chatLive(chatId);
   if (!changed) return;
   if (report.background.length) running.backgroundWaitByChat.set(chatId, report.background);
   else running.backgroundWaitByChat.delete(chatId);
+  if (linesOf(before) !== linesOf(report)) redraw.chatLive(chatId);
+  else redraw.workingLine(chatId);
   redraw.composer();
+}
+
+/** Differs when a line under the chat comes or goes. */
+function linesOf({ jobs = [], background = [] }: Partial<ChatProcesses> = {}): string {
+  const started = jobs.filter(({ startedAt }) => startedAt > 0);
+  return `${started.map(({ progress }) => Boolean(progress?.text))} ${background.length > 0}`;
 }

@@ -9,7 +9,7 @@ import { until } from "../../../test/until.ts";
 import { ended, leaveNoJobs, POSIX, tamselJob, untilFile } from "../jobs.fixture.ts";
 import { readJob, tailJob } from "../records/job-folder.ts";
 import type { Job } from "../records/job-record.ts";
-import { LOG_LIMIT } from "./job-worker.ts";
+import { LOG_LIMIT } from "./run-job.ts";
 
 function workshop(t: TestContext, variables = {}) {
   leaveNoJobs(t, () => [root]);
