@@ -101,7 +101,7 @@ function stepNode(step: Step, tools: ToolMessage[], key: string, live: boolean):
   function drawTools(): void {
     const open = isOpen();
     toggle.ariaExpanded = String(open);
-    toggle.ariaLabel = `${count}. ${open ? "Hide" : "Show"} the tools for this step`;
+    toggle.ariaDescription = `${open ? "Hide" : "Show"} the tools for this step`;
     const earlier = folds.open.get(`${key}:all`) ? 0 : Math.max(0, tools.length - PLAN_TOOLS_SHOWN);
     const rows = open ? tools.slice(earlier).map((tool) => toolRow(tool)) : [];
     if (isUnderWay) rows.at(-1)?.classList.add("is-live");
