@@ -7,12 +7,9 @@ import { isBeingAnswered } from "./approval/approval-answer.ts";
 import { approvalNode } from "./approval/approval-node.ts";
 import { replyRiseIn } from "./entrances.ts";
 
-
 import { renderAnswer } from "./markdown/blocks.ts";
 
-
 import { planCard } from "./plan/plan-card.ts";
-
 
 import { closingLine } from "./rows/closing-line.ts";
 import { contextCard } from "./rows/context-card.ts";

@@ -1,0 +1,47 @@
+/** Claude hands a command over, and follows a plan. */
+import assert from "node:assert/strict";
+import { given } from "../../../src/agents/agents.fixture.ts";
+import { jobsBeside, untilFile } from "../../../src/jobs/jobs.fixture.ts";
+import { until } from "../../until.ts";
+import type { RealCase } from "../computer.ts";
+import { conversationOf } from "../model-server.ts";
+
+const SETTLED = "jobs have settled";
+
+export const CASES: Record<string, RealCase> = {
+  async "a turn that waits for a job calls no model, and is resumed once with the outcome"(open) {
+    const work = `for n in 1 2 3; do sleep 1; done; touch waited; ${untilFile("go")}; echo built > out`;
+    const pc = await open({
+      script: {
+        "Make the release": [
+          [{ run: 'tamsel-plan set "Build it" Check Ship && tamsel-plan start 1' }],
+          [{ run: `tamsel-job start --key build --command '${work}' --verify 'test -s out'` }],
+          [{ say: "Started." }],
+        ],
+        [SETTLED]: [[{ run: "tamsel-plan done 1" }], [{ say: "Built." }]],
+      },
+    });
+    jobsBeside(pc.app());
+    const turn = pc.send("Make the release");
+    await until(() => pc.app().events.some(({ kind }) => kind === "job-wait"));
+    const requests = pc.model.requestCount();
+    await until(() => pc.file("waited") !== null);
+    assert.equal(pc.model.requestCount(), requests);
+    pc.write("go", "");
+    given(await turn);
+
+    assert.equal(pc.model.requestCount(), requests + 2);
+    const heard = conversationOf(pc.model.received(SETTLED).at(-1));
+    assert.match(heard, /"key":"build","status":"succeeded","exitCode":0,"verifyExitCode":0/);
+    assert.deepEqual(
+      [SETTLED, "Tamsel long-running jobs:"].map((words) => heard.split(words).length - 1),
+      [1, 1],
+    );
+    const tools = pc.saved().messages.filter((row) => row.kind === "tool");
+    assert.deepEqual(
+      tools.map((row) => row.planCall || row.planStep),
+      [true, "s1", true],
+    );
+    assert.ok(pc.rows().includes("plan: Plan: 1 of 3 done, not finished"));
+  },
+};
