@@ -80,3 +80,14 @@ test("Stop ends the card as stopped, and the plan goes when its card is cut out"
   given(await app.zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[0]!.id }));
   assert.equal(hasPlan(), false);
 });
+
+test("a plan whose turn was killed with the app is still passed on after a report", async (t) => {
+  const { app, chat, turn } = await openChat(t);
+  await turn(types(SET));
+  const card = onDisk(chat).messages.find((row) => row.kind === "plan")!;
+  app.agents.chats.updateMessage(chat, card.id, { plan: { ...card.plan, state: "live" } });
+  app.agents.chats.updateChat(chat, { planCarry: "" });
+  await turn(types(), "job");
+  assert.match(await turn(types()), /Your plan from the last turn/);
+  assert.doesNotMatch(await turn(types()), /Your plan/);
+});

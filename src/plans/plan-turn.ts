@@ -2,6 +2,7 @@
 import { statSync } from "node:fs";
 import type { Agents, Turn, TurnHooks } from "../agents/index.ts";
 import type { ChatMessage, PlanView } from "../contract/records/chat-message.ts";
+import { isReport, opensTurn } from "../rules/chats/turns.ts";
 import { type ChatPlan, isFinished, progress } from "./plan.ts";
 import { isPlanCall, startedStep } from "./plan-calls.ts";
 import { clearPlan, readPlan } from "./plan-file.ts";
@@ -25,7 +26,7 @@ export function planTurn(turn: Turn, file: string, chats: Agents["chats"]): Turn
     const card = cardOf(left.id, messages);
     // A turn that the app did not outlive has set no mark, and has left its card live.
     const wasCutOff =
-      card?.state === "live" && !messages.slice(messages.findLastIndex(isPlanRow)).some(isClosingRow);
+      card?.state === "live" && !messages.slice(messages.findLastIndex(isPlanRow)).some(isUsersOwn);
     if (card && (planCarry === left.id || wasCutOff)) return carryLine(card);
     if (!planCarry) clearPlan(file);
     return "";
@@ -83,7 +84,7 @@ export function cardOf(planId: string, messages: readonly ChatMessage[]): PlanVi
 }
 
 const isPlanRow = (row: ChatMessage) => row.kind === "plan";
-const isClosingRow = (row: ChatMessage) => row.kind === "meta";
+const isUsersOwn = (row: ChatMessage) => opensTurn(row) && !isReport(row);
 const keyOf = (plan: ChatPlan | null) => (plan ? `${plan.id}:${plan.rev}` : "");
 
 function stampOf(file: string): string {

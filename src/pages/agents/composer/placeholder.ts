@@ -28,11 +28,6 @@ function whileAnswering(chatId: string): string {
   return switches.agentSendNow ? "Steer the agent" : "Ask a question, or queue a message";
 }
 
-function hasLivePlan(chatId: string): boolean {
-  const last = chatBodyOf(chatId)?.messages.findLast((row) => row.kind === "plan" || opensTurn(row));
-  return last?.kind === "plan" && last.plan?.state === "live";
-}
-
 function whileIdle(chatId: string): string {
   const jobs = running.processesByChat.get(chatId)?.jobs ?? [];
   if (jobs.some((job) => !job.ready)) return "A job is running. Tamsel will report when it ends";
