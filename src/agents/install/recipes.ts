@@ -44,14 +44,14 @@ export const RECIPES: Readonly<Record<AgentCli, Recipe>> = {
     section: "install-codex",
   },
   agy: {
-    host: "https://antigravity.google",
+    host: "",
     ...scripts("/cli/install"),
     folder: ".local/bin",
     windowsFolder: ["LOCALAPPDATA", "agy/bin"],
     section: "install-agy",
   },
   grok: {
-    host: "https://x.ai",
+    host: "",
     ...scripts("/cli/install"),
     folder: ".grok/bin",
     windowsFolder: ["USERPROFILE", ".grok/bin"],
