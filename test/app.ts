@@ -5,6 +5,9 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { BUILD } from "../scripts/build.ts";
+import { installersAt } from "../src/agents/install/installers.fixture.ts";
+import { createAgentShell } from "../src/agents/launch/index.ts";
+import { AGENT_BINARIES } from "../src/agents/launch/launch-rules.ts";
 import { type Clock, systemClock, within } from "../src/base/clock.ts";
 import { hostOs } from "../src/base/system.ts";
 import { writeWhole } from "../src/base/whole-file.ts";
@@ -24,6 +27,9 @@ export const APP_VERSION = "1.2.3";
 
 /** Who is signed in on a computer that is not new. */
 export const OWNER = { email: "ada@example.com", name: "Ada Lovelace", password: "analytical engine" };
+
+/** A press on Install must not fetch a real installer. */
+const NOWHERE = "http://127.0.0.1:9";
 
 type Ending = Pick<TestContext, "after">;
 
@@ -93,7 +99,7 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
   await provideBuild();
   provideBackend();
 
-  const stage = openStage(options.agents ?? ["claude"]);
+  const stage = openStage([...new Set([...(options.agents ?? ["claude"]), ...realAgents()])]);
   const backend = stageBackend(stage);
   const cloud = await stageCloud();
   const home = stage.env.HOME!;
@@ -107,6 +113,7 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
     TAMSEL_LOG_DIR: join(home, "logs"),
     TAMSEL_HEADLESS: "1",
     TAMSEL_AGENT_AUTOUPDATE: "off",
+    ...installersAt(NOWHERE),
     ...options.env,
   };
   if (options.signedIn !== false) signIn(dataDir, cloud);
@@ -154,6 +161,12 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
     },
   };
   return computer;
+}
+
+/** The agents of the developer's own computer that a journey's app would find. Stand-ins are put in front of them. */
+export function realAgents(): string[] {
+  const shell = createAgentShell({ home: join(BUILD, "nobody") });
+  return AGENT_BINARIES.filter((name) => shell.resolveExecutable(name));
 }
 
 function steer(app: App, computer: Computer, ended: Promise<number>): OpenApp {

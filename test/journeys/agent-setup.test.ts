@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { serveInstallers } from "../../src/agents/install/installers.fixture.ts";
 import { makeLaunchers } from "../../stand-ins/launchers.ts";
-import { newComputer, openApp } from "../app.ts";
+import { newComputer, openApp, realAgents } from "../app.ts";
 import { until } from "../until.ts";
 import { CONVERSATION, newChat, type Visitor, visit, visitAgents } from "./visitor.ts";
 
@@ -18,6 +18,7 @@ async function pasteCode(visitor: Visitor, address: string): Promise<void> {
 }
 
 test("on a computer with no agent, a newcomer installs one, signs in and is answered, all in the window", async (t) => {
+  if (realAgents().length > 0) return t.skip("This computer has agents of its own.");
   const installer = `mkdir -p ~/.local/bin; ln -s '${join(makeLaunchers(), "claude")}' ~/.local/bin/claude`;
   const { env } = await serveInstallers(t, { "/install.sh": installer });
   const computer = await newComputer(t, { env: { ...env, PATH: process.env.PATH! } });
@@ -29,7 +30,6 @@ test("on a computer with no agent, a newcomer installs one, signs in and is answ
 
   const setup = await visit(await open.pane("onboarding"));
   await setup.sees(claudeRow);
-  if (open.app.agents.findProgram("claude")) return t.skip("This computer has a Claude Code of its own.");
   await setup.choose("Install Claude Code");
   await setup.sees("#agentLoginCode:focus");
   await setup.press("Shift+Tab");

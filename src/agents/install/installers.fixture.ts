@@ -16,6 +16,9 @@ export async function serveInstallers(t: Pick<TestContext, "after">, installers:
   await once(server.listen(0, "127.0.0.1"), "listening");
   t.after(() => server.close().closeAllConnections());
   const host = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const env = Object.fromEntries(AGENT_CLIS.map((cli) => [`TAMSEL_INSTALL_HOST_${cli.toUpperCase()}`, host]));
-  return { host, env };
+  return { host, env: installersAt(host) };
+}
+
+export function installersAt(host: string): Record<string, string> {
+  return Object.fromEntries(AGENT_CLIS.map((cli) => [`TAMSEL_INSTALL_HOST_${cli.toUpperCase()}`, host]));
 }
