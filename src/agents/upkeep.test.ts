@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { turnedClock } from "../../test/clock.ts";
+import { isRunning } from "../../test/processes.ts";
 import { until } from "../../test/until.ts";
 import { hostIn } from "../base/host.fixture.ts";
 import { callsFrom } from "../base/page-calls.fixture.ts";
@@ -117,6 +118,27 @@ test("installed CLIs are updated a minute after the start, and none while a turn
   await clock.turn(6 * HOUR);
   await until(() => results().length === 3);
   assert.deepEqual(results()[2], ["kimi", false, "", "kimi stopped running after its update"]);
+});
+
+test("an update that hangs is ended with all it started, the next CLI has its turn, and the lock is free", async (t) => {
+  const { startApp, updatable, logged, home } = setUp(t);
+  updatable("codex", "trap '' TERM; sleep 600 & echo $! > ~/new; mv ~/new ~/pid; wait");
+  updatable("kimi");
+  const { clock } = await startApp();
+  await clock.turn(60_000);
+  await until(() => existsSync(join(home, "pid")));
+  assert.equal(await takeUpdateLock(home), null);
+
+  await clock.turn(20 * 60_000);
+  (await until(() => takeUpdateLock(home)))();
+  assert.deepEqual(
+    logged("result").map(({ cli, error }) => [cli, error]),
+    [
+      ["codex", "Stopped after 20 minutes with no result."],
+      ["kimi", ""],
+    ],
+  );
+  await until(() => !isRunning(Number(readFileSync(join(home, "pid"), "utf8"))));
 });
 
 test("an update steps aside for an install, and a copy that is only tried out does nothing unasked", async (t) => {

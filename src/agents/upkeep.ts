@@ -48,7 +48,7 @@ export function createUpkeep(
   /** A copy of the app that is only tried out leaves the user's programs and money alone. */
   const actsUnasked = host.env.TAMSEL_AGENT_AUTOUPDATE !== "off";
   const record = (entry: object) => recordAgentUpdate([entry], host);
-  const runner = createShellRunner(shell, closing.signal);
+  const runner = createShellRunner(shell, clock, closing.signal);
   const lists = createLiveLists({ shell, models, dataDir, log, closing: closing.signal });
   let isUpdating = false;
 

@@ -15,7 +15,7 @@ import { downloadScript } from "./download-script.ts";
 import { classifyFailure, type Progress, readProgress, tail } from "./installer-output.ts";
 import { addToUserPath, runScriptFile } from "./powershell.ts";
 import { type InstallComputer, installFolder, manualCommand, RECIPES, scriptAddress } from "./recipes.ts";
-import { parseVersion } from "./shell-runner.ts";
+import { INSTALL_LIMIT_MS, parseVersion, TOOK_TOO_LONG } from "./shell-runner.ts";
 
 export interface InstallParts extends InstallComputer {
   shell: AgentShell;
@@ -33,7 +33,6 @@ export type InstallResult =
   | { status: "failed"; kind: InstallFailure; detail: string }
   | { status: "cancelled" };
 
-const INSTALL_MINUTES = 20;
 const GRACE_MS = 2_000;
 /** A helper that the installer left running may keep its outputs open. */
 const DRAIN_MS = 500;
@@ -60,16 +59,12 @@ export async function installOne(
   }
 
   const tooLong = new AbortController();
-  const cancelLimit = clock.after(INSTALL_MINUTES * 60_000, () => tooLong.abort());
+  const cancelLimit = clock.after(INSTALL_LIMIT_MS, () => tooLong.abort());
   const stop = AbortSignal.any([watcher.cancelled, tooLong.signal]);
   const { code, output, kind } = await fetchAndRun(cli, parts, stop, watcher.onProgress);
   cancelLimit();
   if (watcher.cancelled.aborted) return { status: "cancelled" };
-  if (tooLong.signal.aborted)
-    return failure(
-      "network",
-      `${tail(output)}\nStopped after ${INSTALL_MINUTES} minutes with no result.`.trim(),
-    );
+  if (tooLong.signal.aborted) return failure("network", `${tail(output)}\n${TOOK_TOO_LONG}`.trim());
   if (code !== 0) return failure(kind ?? classifyFailure(output, code), tail(output));
 
   watcher.onChecking();

@@ -9,7 +9,7 @@ import type { Clock } from "../../base/clock.ts";
 import { type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { fieldsOf, textOf } from "../../rules/loose-json.ts";
 import type { AgentShell } from "../launch/index.ts";
-import { NO_LIMIT, type ShellRunner } from "./shell-runner.ts";
+import type { ShellRunner } from "./shell-runner.ts";
 
 export interface RepairParts {
   shell: AgentShell;
@@ -48,26 +48,23 @@ export async function repairCli(cli: AgentCli, parts: RepairParts): Promise<Repa
   analytics.track("agent_cli_install_started", { cli, trigger: "background_continuation" });
 
   if (install.isStub) {
-    const { code } = await runner.runShell([own("node"), join(packageDir, "install.cjs")], NO_LIMIT);
+    const { code } = await runner.runInstall([own("node"), join(packageDir, "install.cjs")]);
     version = await runner.versionOf(cli);
     steps.push({ step: "postinstall", ok: version !== "", code });
   }
   if (!version) {
     const cleared = clearNpmLeftovers(cli, install);
     const wanted = `${packageName}@${install.version || "latest"}`;
-    const { code, stderr } = await runner.runShell(
-      [
-        own("npm"),
-        "install",
-        "-g",
-        "--prefix",
-        prefix,
-        wanted,
-        "--include=optional",
-        "--ignore-scripts=false",
-      ],
-      NO_LIMIT,
-    );
+    const { code, stderr } = await runner.runInstall([
+      own("npm"),
+      "install",
+      "-g",
+      "--prefix",
+      prefix,
+      wanted,
+      "--include=optional",
+      "--ignore-scripts=false",
+    ]);
     version = await runner.versionOf(cli);
     const error = version ? "" : stderr.trim().slice(-500) || `exit ${code}`;
     steps.push({ step: "reinstall", ok: version !== "", code, cleared, error });

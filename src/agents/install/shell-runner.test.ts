@@ -1,21 +1,20 @@
 import assert from "node:assert/strict";
 import { readlinkSync } from "node:fs";
 import test from "node:test";
+import { systemClock } from "../../base/clock.ts";
 import { scratchComputer } from "../launch/computer.fixture.ts";
 import { createShellRunner } from "./shell-runner.ts";
 
-test("a command gets its words and its input, and its failure is a result", async (t) => {
+test("a command gets its words and a closed input, and its failure is a result", async (t) => {
   const { script, openShell } = scratchComputer(t);
   script(".local/bin/claude", 'cat; echo "$1" >&2; exit 4');
-  const result = await createShellRunner(openShell()).runShell(["claude", "it's $HOME"], 0, {
-    input: "typed",
-  });
-  assert.deepEqual(result, { ok: false, code: 4, stdout: "typed", stderr: "it's $HOME\n" });
+  const result = await createShellRunner(openShell(), systemClock).runShell(["claude", "it's $HOME"], 0);
+  assert.deepEqual(result, { ok: false, code: 4, stdout: "", stderr: "it's $HOME\n" });
 });
 
 test("a version counts only from a run that went well", async (t) => {
   const { script, openShell } = scratchComputer(t);
-  const { versionOf } = createShellRunner(openShell());
+  const { versionOf } = createShellRunner(openShell(), systemClock);
   const cases: [body: string, version: string][] = [
     ["echo '2.1.271 (Claude Code)'", "2.1.271"],
     ["echo 'cli v1.4.7-beta.2, built today' >&2", "1.4.7-beta.2"],
@@ -30,9 +29,9 @@ test("a version counts only from a run that went well", async (t) => {
 
 test("only the real Cursor is run, and its update leaves another CLI's `agent` in place", async (t) => {
   const { script, link, openShell } = scratchComputer(t);
-  const { runShell } = createShellRunner(openShell());
+  const { runInstall } = createShellRunner(openShell(), systemClock);
   script(".local/bin/cursor-agent", "echo Some other agent");
-  assert.deepEqual(await runShell(["cursor-agent", "update"], 0), {
+  assert.deepEqual(await runInstall(["cursor-agent", "update"]), {
     ok: false,
     code: 1,
     stdout: "",
@@ -46,7 +45,7 @@ test("only the real Cursor is run, and its update leaves another CLI's `agent` i
      ln -sf /opt/cursor-agent/versions/2/cursor-agent "$HOME/.local/bin/agent"; exit 5`,
   );
   assert.deepEqual(
-    [(await runShell(["cursor-agent", "update"], 0)).code, readlinkSync(alias)],
+    [(await runInstall(["cursor-agent", "update"])).code, readlinkSync(alias)],
     [5, "/another/cli"],
   );
 });

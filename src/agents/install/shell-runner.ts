@@ -1,22 +1,32 @@
 /** What every update, repair and version query of an agent CLI runs through. */
-import { failedRun, type RunResult, runProgram } from "../../base/run-program.ts";
+import type { Clock } from "../../base/clock.ts";
+import { failedRun, type RunLimits, type RunResult, runProgram } from "../../base/run-program.ts";
 import { type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { type AgentShell, preserveAliasLine, quoteLine, verifyLauncher } from "../launch/index.ts";
 
+type Words = [string, ...string[]];
+
+/** None of them rejects. */
 export interface ShellRunner {
-  /** Never rejects. A `timeoutMs` of 0 means no limit: an install that is stopped part way stays half written. */
-  runShell(argv: [string, ...string[]], timeoutMs: number, options?: { input?: string }): Promise<RunResult>;
+  /** A question, which the quit ends. */
+  runShell(argv: Words, timeoutMs: number): Promise<RunResult>;
+  /**
+   * A command that writes a CLI's files. Stopped part way it may leave them half written, so the quit leaves it alone,
+   * and it is ended only when it must be taken to hang: it holds the lock that every install waits for.
+   */
+  runInstall(argv: Words): Promise<RunResult>;
   /** Empty when the CLI doesn't tell. */
   versionOf(cli: AgentCli): Promise<string>;
 }
 
-export const NO_LIMIT = 0;
+export const INSTALL_LIMIT_MS = 20 * 60_000;
+export const TOOK_TOO_LONG = `Stopped after ${INSTALL_LIMIT_MS / 60_000} minutes with no result.`;
 const VERSION_TIMEOUT_MS = 15_000;
 
-/** `closing` ends the runs that have a limit. One without is left to finish. */
-export function createShellRunner(shell: AgentShell, closing?: AbortSignal): ShellRunner {
-  const runShell: ShellRunner["runShell"] = async ([name, ...args], timeoutMs, { input } = {}) => {
-    const signal = timeoutMs === NO_LIMIT ? undefined : closing;
+export function createShellRunner(shell: AgentShell, clock: Clock, closing?: AbortSignal): ShellRunner {
+  const runShell: ShellRunner["runShell"] = (argv, timeoutMs) => run(argv, { timeoutMs, signal: closing });
+
+  async function run([name, ...args]: Words, limits: RunLimits): Promise<RunResult> {
     if (closing?.aborted) return failedRun("Tamsel is quitting.");
     await shell.warmLoginPath();
     const env = shell.runEnv();
@@ -29,11 +39,18 @@ export function createShellRunner(shell: AgentShell, closing?: AbortSignal): She
       if (!verdict.ok) return failedRun(verdict.error);
       if (args[0] === "update" && shell.os !== "win32") line = preserveAliasLine(line);
     }
-    return runProgram({ ...shell.shellCommandFor(line), env }, { timeoutMs, input, signal });
-  };
+    return runProgram({ ...shell.shellCommandFor(line), env }, limits);
+  }
 
   return {
     runShell,
+    async runInstall(argv) {
+      const tooLong = new AbortController();
+      const cancelLimit = clock.after(INSTALL_LIMIT_MS, () => tooLong.abort());
+      const result = await run(argv, { timeoutMs: 0, signal: tooLong.signal });
+      cancelLimit();
+      return tooLong.signal.aborted ? { ...result, stderr: `${result.stderr}\n${TOOK_TOO_LONG}` } : result;
+    },
     async versionOf(cli) {
       // Muse has no version command: its launcher keeps it up to date itself.
       if (cli === "muse") return "";

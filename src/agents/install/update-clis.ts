@@ -2,7 +2,7 @@
 import type { Log } from "../../base/reporting.ts";
 import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { type Repair, type RepairParts, repairCli } from "./npm-repair.ts";
-import { isInstalled, NO_LIMIT } from "./shell-runner.ts";
+import { isInstalled } from "./shell-runner.ts";
 import { takeUpdateLock } from "./update-lock.ts";
 
 export interface UpdateParts extends RepairParts {
@@ -60,7 +60,7 @@ async function updateCli(cli: AgentCli, word: string, parts: UpdateParts): Promi
   const before = (await runner.versionOf(cli)) || (mayUpdate() ? await repairedVersion("before-update") : "");
   if (!mayUpdate()) return false;
   record({ event: "start", cli, before });
-  const run = await runner.runShell([CLI_FACTS[cli].command, word], NO_LIMIT);
+  const run = await runner.runInstall([CLI_FACTS[cli].command, word]);
   const after = (await runner.versionOf(cli)) || (await repairedVersion("after-update"));
 
   const isBroken = before !== "" && after === "";
