@@ -216,6 +216,29 @@ test("without git the reported edits count; with the switch off, or a link in th
   assert.deepEqual(await changesOf(off), []);
 });
 
+test("a summary from an older release shows only the files that its answer wrote", async (t) => {
+  const { repoPath, newChat, send, changesOf, agents, open } = outputsFor(t);
+  repository(repoPath);
+  const address = await newChat();
+  await send(address, (agent) => {
+    put(repoPath, { "src/a.ts": "a\n" });
+    reportEdit(agent, join(repoPath, "src/a.ts"));
+  });
+  const { metaId } = (await changesOf(address))[0]!;
+  const files = ["src/a.ts", "src/data.ts"].map((path) => ({
+    path,
+    status: "added" as const,
+    added: 1,
+    removed: 0,
+  }));
+  const older = { source: "git" as const, added: 2, removed: 0, count: 2, files };
+  agents.chats.updateMessage(address, metaId, { changes: older });
+
+  const shown = (await open(address)).messages.find((row) => row.kind === "meta")!;
+  assert.deepEqual(shown.changes, { ...older, added: 1, count: 1, files: files.slice(0, 1) });
+  assert.deepEqual((await changesOf(address))[0]!.files.map(brief), ["added src/a.ts +1 -0"]);
+});
+
 test("the summary of a folder lists what can be opened in all its repositories, and a missing folder is an error", async (t) => {
   const { repoPath, zp } = outputsFor(t);
   commit(repository(repoPath), { "gone.txt": "a\n" });

@@ -32,11 +32,21 @@ export function createOutputs(host: Host, { agents, projects: { git }, terminals
   const participant: TurnParticipant = {
     name: "changes",
     begin(turn): TurnHooks {
+      let taken: Promise<TurnSnapshot | null> | null = null;
       let before: TurnSnapshot | null = null;
       let recorded = Promise.resolve();
       return {
+        // The snapshot is taken while the others gather their context, and waited for only at the last moment.
+        context() {
+          if (isOn())
+            taken = changes
+              .load()
+              .then(({ snapshot }) => snapshot(turn))
+              .catch(() => null);
+          return undefined;
+        },
         async beforeSend() {
-          if (isOn()) before = await (await changes.load()).snapshot(turn);
+          before = await taken;
           return undefined;
         },
         afterClosingRow({ closingRow }) {

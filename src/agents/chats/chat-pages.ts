@@ -3,6 +3,7 @@ import type { ChatRecord, OpenedChat } from "../../contract/records/chat.ts";
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
 import type { PageOfChat } from "../../contract/zp-agent-chats.ts";
 import { sanitizeChat } from "../../rules/answers/agent-output.ts";
+import { scopeChatChanges } from "../../rules/chats/own-changes.ts";
 import { opensTurn } from "../../rules/chats/turns.ts";
 
 const MAX_RENDER_MESSAGES = 500;
@@ -33,7 +34,7 @@ export function renderedChat(chat: ChatRecord): ChatRecord {
 }
 
 function shown({ rewound: _, ...chat }: ChatRecord, messages: ChatMessage[]): ChatRecord {
-  return sanitizeChat({ ...chat, messages });
+  return sanitizeChat({ ...chat, messages: scopeChatChanges(messages) });
 }
 
 function startOfExchanges(messages: ChatMessage[], end: number, limit: number | undefined): number {

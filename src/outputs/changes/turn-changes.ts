@@ -11,6 +11,7 @@ import type { ChatMessage } from "../../contract/records/chat-message.ts";
 import type { ChangedTurn, TurnChanges, TurnFile } from "../../contract/records/outputs.ts";
 import type { RecordedFile, TurnChangesRecord } from "../../contract/records/turn-changes.ts";
 import { isInside } from "../../projects/index.ts";
+import { scopeChatChanges } from "../../rules/chats/own-changes.ts";
 import { opensTurn } from "../../rules/chats/turns.ts";
 import { fieldsOf, listOf, numberOf, parseJson, recordsOf, textOf } from "../../rules/loose-json.ts";
 import {
@@ -75,15 +76,21 @@ export function createTurnChanges(needs: Needs) {
 
   function list(address: ChatAddress): Answer<{ turns: ChangedTurn[] }> {
     const chat = chats.readChat(address);
-    return chat ? { ok: true, turns: listTurns(chat.messages) } : CHAT_GONE;
+    return chat ? { ok: true, turns: listTurns(scopeChatChanges(chat.messages)) } : CHAT_GONE;
   }
 
   async function read(address: ChatAddress, metaId: string): Promise<Answer<TurnChanges>> {
-    if (!chats.readChat(address)) return CHAT_GONE;
+    const chat = chats.readChat(address);
+    if (!chat) return CHAT_GONE;
     const saved = await readRecord(address, metaId);
     if (!saved) return { ok: false, error: "The changes for this turn were not saved." };
     const folder = saved.folder || address.repoPath;
-    return { ok: true, source: saved.source, files: saved.files.map((file) => shownFile(file, folder)) };
+    const row = scopeChatChanges(chat.messages).find(({ id }) => id === metaId);
+    const summary = row?.kind === "meta" ? row.changes : undefined;
+    const own = saved.files.filter(
+      ({ path }) => summary?.ownership || summary?.files?.some((file) => file.path === path),
+    );
+    return { ok: true, source: saved.source, files: own.map((file) => shownFile(file, folder)) };
   }
 
   /** Only while the file is byte for byte what the turn left: after that its numbers no longer fit the diff. */

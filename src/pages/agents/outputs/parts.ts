@@ -56,6 +56,7 @@ async function artifacts() {
 }
 
 async function openArtifacts(chatId: string, highlightId: string): Promise<void> {
+  clearTimeout(tabs.checkTimer);
   await (await artifacts()).open(chatId, highlightId);
 }
 

@@ -59,7 +59,9 @@ export function createArtifacts() {
     },
   };
 
-  return { open, show, checkUnseen: request, isOpen: () => view !== undefined };
+  const checkUnseen = (chatId: string) => (view?.chatId === chatId ? show(chatId) : request(chatId));
+
+  return { open, show, checkUnseen, isOpen: () => view !== undefined };
 
   async function open(chatId: string, highlightId: string): Promise<void> {
     (await previewColumn()).openCustom({
