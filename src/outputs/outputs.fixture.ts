@@ -10,8 +10,11 @@ export function outputsFor(t: TestContext) {
   const opened = agentsFor(t);
   const { agents, projects, host, registry, engine, zp } = opened;
   Object.assign(opened.switches, { agentCodeChanges: true });
+  // Time stands still, so that a busy computer reaches none of the limits.
+  const began = Date.now();
+  const clock = { ...host.clock, now: () => began, after: () => () => {} };
   const outputs = createOutputs(
-    { ...host, home: opened.folder },
+    { ...host, clock, home: opened.folder },
     { agents, projects, terminals: { folderOf: () => "" } },
   );
   agents.setParticipants([...Object.values(agents.participants), outputs.participant]);

@@ -48,6 +48,7 @@ export function createGrid(data: GridData) {
   const rows = new Map<number, HTMLElement>();
   let drawn = { first: 0, end: 0 };
 
+  element.classList.add("agent-grid-area");
   body.append(above, below);
   element.addEventListener("scroll", paint, { passive: true });
   new ResizeObserver(paint).observe(element);

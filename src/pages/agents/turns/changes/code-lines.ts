@@ -6,7 +6,7 @@ import { type CodeRun, codeTokens } from "../markdown/code-tokens.ts";
 
 const CHUNK_ROWS = 100;
 /** Beyond this many rows, a chunk is built only when it comes into sight. */
-const EAGER_ROWS = 10_000;
+const EAGER_ROWS = 1000;
 
 export type Colours = Map<DiffLine, CodeRun[]>;
 
