@@ -93,6 +93,13 @@ test("calls, answers, failures and pushes cross the bridge with their bytes", as
   await eventually(page, "app.heard", [{ at: 1 }, { at: 2 }]);
 });
 
+test("long messages arrive whole and in turn, wherever in a character they are cut", async () => {
+  const page = await openPage();
+  const news = ["😀".repeat(40_000), "short", `x${"😀".repeat(40_000)}`, '"\\'.repeat(30_000)];
+  for (const text of news) page.send("news", text);
+  await eventually(page, "app.heard", news);
+});
+
 test("nobody but the page itself reaches the main process", async () => {
   const page = await openPage();
   const inside = await page.run(`(async () => {

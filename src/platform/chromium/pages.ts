@@ -34,6 +34,12 @@ export interface PageHost {
 /** A page that doesn't answer for this long has stopped responding. */
 const UNRESPONSIVE_MS = 10_000;
 
+/**
+ * A long message travels in pieces. The browser copies an argument some ten times, and each copy of a long one gets fresh
+ * memory from the system: a web view's frame took four times as long in one piece.
+ */
+const PIECE_CHARS = 24_000;
+
 const base64 = {
   encode: (bytes: Uint8Array) =>
     Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
@@ -339,13 +345,16 @@ script.start(${facts}, bridge.install);
       this.#unacknowledged--;
       this.#acknowledgedAny = true;
     };
-    surface.session
-      .send("Runtime.callFunctionOn", {
+    const call = (functionDeclaration: string, value: string) =>
+      surface.session.send("Runtime.callFunctionOn", {
         objectId: this.#endpoint,
-        functionDeclaration: "function(t){this.receive(t)}",
-        arguments: [{ value: text }],
-      })
-      .then(acknowledge, acknowledge);
+        functionDeclaration,
+        arguments: [{ value }],
+      });
+    let from = 0;
+    for (; text.length - from > PIECE_CHARS; from += PIECE_CHARS)
+      call("function(t){this.gather(t)}", text.slice(from, from + PIECE_CHARS)).catch(() => {});
+    call("function(t){this.receive(t)}", text.slice(from)).then(acknowledge, acknowledge);
   }
 
   /** One timer for all messages: a page that has heard none of them for so long has stopped responding. */

@@ -24,6 +24,8 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const sheets = new Map<string, CSSStyleSheet>();
+  /** The beginning of a long message whose end is still on its way. */
+  const pieces: string[] = [];
   let lastCall = 0;
   let keys: KeyWatch = { takes: [], reportAll: false };
 
@@ -89,7 +91,8 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
 
   // The host takes hold of these functions through this line; nothing of them stands on the window.
   console.debug(HANDSHAKE, {
-    receive: (text: string) => receive(readPlainData(text, base64) as ToPage),
+    gather: (piece: string) => void pieces.push(piece),
+    receive: (last: string) => receive(readPlainData([...pieces.splice(0), last].join(""), base64) as ToPage),
     file: files.file,
   });
 
