@@ -3,7 +3,7 @@ import test from "node:test";
 import type { Parameters, Session } from "../devtools.ts";
 import { createScreencast } from "./screencast.ts";
 
-test("a slow viewer skips to the newest frame, and motion ends in a frame without loss", (t) => {
+test("a slow viewer skips to the newest frame, and only heavy motion is sent with loss, until it ends", (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   t.mock.method(performance, "now", () => 0);
   const formats: unknown[] = [];
@@ -25,7 +25,9 @@ test("a slow viewer skips to the newest frame, and motion ends in a frame withou
   screencast.drawn();
   screencast.drawn();
   assert.deepEqual(sent, ["a", "b", "e"]);
+  assert.deepEqual(formats, ["png"]);
 
+  emit({ data: "a photo".repeat(100_000), metadata: {} });
   t.mock.timers.tick(1000);
   emit({ data: "e, sharp", metadata: {} });
   t.mock.timers.tick(1000);

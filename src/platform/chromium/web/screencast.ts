@@ -10,8 +10,8 @@ export interface Screencast {
 }
 
 /**
- * JPEG is quick, but smears coloured text, so a page at rest is sent without loss. On a dense screen the smear is finer
- * than can be seen, and a picture without loss would make typing slow.
+ * JPEG smears coloured text, so it is only for heavy pictures in motion. On a dense screen the smear is finer than can be
+ * seen, and a picture without loss would make typing slow.
  */
 const formatsFor = (isDense: boolean) => ({
   still: isDense ? { format: "jpeg", quality: 95 } : { format: "png" },
@@ -21,6 +21,8 @@ const formatsFor = (isDense: boolean) => ({
 const MOST_UNDRAWN = 2;
 /** So many frames without a rest between them are motion. A caret blinks more slowly. */
 const MOTION_FRAMES = 3;
+/** A page of text and plain colours stays under this, and is then smaller and quicker without loss than as JPEG. */
+const HEAVY_CHARS = 300_000;
 const REST_MS = 350;
 const RETRY_MS = 30;
 
@@ -40,7 +42,7 @@ export function createScreencast(session: Session, isDense: boolean): Screencast
     if (!send || data === newest?.picture) return;
     newest = { picture: data, width: metadata.deviceWidth };
     deliver();
-    followMotion();
+    followMotion(data);
   });
 
   function deliver(): void {
@@ -50,10 +52,10 @@ export function createScreencast(session: Session, isDense: boolean): Screencast
     send(newest);
   }
 
-  function followMotion(): void {
+  function followMotion(picture: string): void {
     const now = performance.now();
     run = { frames: now - run.lastAt < REST_MS ? run.frames + 1 : 1, lastAt: now };
-    if (format === "still" && run.frames >= MOTION_FRAMES) cast("moving");
+    if (format === "still" && run.frames >= MOTION_FRAMES && picture.length > HEAVY_CHARS) cast("moving");
     if (format === "moving") after(REST_MS, () => cast("still"));
   }
 
