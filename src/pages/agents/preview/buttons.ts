@@ -8,6 +8,7 @@ import { PREVIEW } from "../model/preview/column.ts";
 import type { ViewPart } from "../model/view-part.ts";
 import { column, isChatInFront, setOpen, showColumn } from "./column-state.ts";
 import { previewHalf, terminalHalf } from "./halves.ts";
+import { keepingKeys } from "./type-ahead.ts";
 
 export const columnButtons: ViewPart = {
   slot: "bar",
@@ -16,7 +17,7 @@ export const columnButtons: ViewPart = {
       "div",
       { class: "agent-crumb-tools" },
       button("agentCrumbBrowser", "globe", pressBrowser),
-      button("agentCrumbTerminal", "terminal", pressTerminal),
+      button("agentCrumbTerminal", "terminal", () => keepingKeys(pressTerminal)),
     ),
   ],
   follows: [PREVIEW, "lists"],

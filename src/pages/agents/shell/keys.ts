@@ -34,6 +34,7 @@ import {
   focusIsInColumn,
   goToAddressField,
   hasAddressField,
+  isCloseShellKey,
   newColumnTab,
   reopenColumnTab,
   stepBack,
@@ -65,6 +66,8 @@ const KEYS_FIRST: KeyRow[] = [
 
 const KEYS: KeyRow[] = [
   { key: command("t"), when: focusIsInColumn, run: newColumnTab },
+  { key: isCloseShellKey, when: () => focusIsIn("terminal"), run: closeColumnTab },
+  { key: command("w"), when: () => focusIsIn("terminal"), run() {} },
   { key: command("w"), when: focusIsInColumn, run: closeColumnTab },
   { key: isReopenTabKey, when: focusIsInColumn, run: reopenColumnTab },
   { key: command("l"), when: hasAddressField, run: goToAddressField },

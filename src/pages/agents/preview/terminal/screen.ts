@@ -8,6 +8,7 @@ import { copyText } from "../../../shared/clipboard.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { onMac } from "../../../shared/platform-words.ts";
 import { command } from "../../model/key-presses.ts";
+import { isCloseShellKey } from "../keys.ts";
 
 const SETTINGS: ITerminalOptions = {
   cursorBlink: true,
@@ -107,13 +108,17 @@ export class Screen {
     this.#terminal.focus();
   }
 
+  type(text: string): void {
+    if (text) window.zpAgent.writeShell(this.#id, text);
+  }
+
   dispose(): void {
     this.#terminal.dispose();
     this.element.remove();
   }
 
   #isForShell(event: KeyboardEvent): boolean {
-    if (command("t")(event) || command("w")(event)) return false;
+    if (command("t")(event) || isCloseShellKey(event)) return false;
     const isCopy = !onMac() && event.ctrlKey && event.shiftKey && event.key.toLowerCase() === "c";
     if (isCopy && event.type === "keydown" && this.#terminal.hasSelection())
       void copyText(this.#terminal.getSelection());

@@ -72,26 +72,55 @@ test("keys are the shell's, Escape too, but for those that add and close a termi
   for (const keys of [
     "Escape",
     "Control+L",
+    "Control+W",
     "Control+T",
     "Control+T",
     "Control+Shift+T",
-    "Control+W",
+    "Control+Shift+W",
     "Control+T",
   ])
     await press(keys);
-  assert.deepEqual([typed(), tabs(), strip()], ["ls\r\x1b\f", "shell 1 shell 2 [shell 4]", "[a]"]);
+  assert.deepEqual([typed(), tabs(), strip()], ["ls\r\x1b\f\x17", "shell 1 shell 2 [shell 4]", "[a]"]);
   await picture("preview-and-terminal");
   await assertAccessible("the preview over the terminal");
 
   await click("shell 1");
-  await press("Control+W");
+  await press("Control+Shift+W");
   assert.equal(tabs(), "[shell 2] shell 4");
-  await press("Control+W");
-  await press("Control+W");
+  await press("Control+Shift+W");
+  await press("Control+Shift+W");
   assert.deepEqual(
     [isSeen("agentShellPane"), bridge.calls("closeShell").flat()],
     [false, ["s3", "s1", "s2", "s4"]],
   );
+});
+
+test("what is typed while a shell starts goes to that shell, and nowhere when it can't start", async () => {
+  await openWithShells();
+  let started = bridge.hold("createShell");
+  await click(TERMINAL);
+  await person.type("ls -a\n");
+  started();
+  await until(() => screenText());
+  started = bridge.hold("createShell");
+  await press("Control+T");
+  await person.type("pwd");
+  started();
+  await until(() => tabs() === "shell 1 [shell 2]");
+
+  bridge.answer("createShell", () => ({ ok: false, error: "" }));
+  started = bridge.hold("createShell");
+  await press("Control+T");
+  await person.type("rm *\n");
+  started();
+  await until(toastText);
+  await settled();
+  await click("shell 1");
+  assert.deepEqual(bridge.calls("writeShell"), [
+    ["s1", "ls -a\r"],
+    ["s2", "pwd"],
+  ]);
+  assert.equal((part("agentComposerInput") as HTMLTextAreaElement).value, "");
 });
 
 test("each place has its own shells, open as it left them, until it is deleted", async () => {

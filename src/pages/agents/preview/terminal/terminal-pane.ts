@@ -8,6 +8,7 @@ import { columnLayout } from "../column/layout.ts";
 import { dragDivider, heightDivider } from "../column/sizes.ts";
 import { createTabRow } from "../column/tab-row.ts";
 import { column, isCompact, setOpen, showChat } from "../column-state.ts";
+import { keepingKeys, takeKeptKeys } from "../type-ahead.ts";
 import type { Screen } from "./screen.ts";
 import {
   activeShell,
@@ -37,7 +38,7 @@ export async function startTerminal() {
     select: selectSession,
     close: closeSession,
   });
-  const add = () => addSession(gridFor(host));
+  const add = () => keepingKeys(() => addSession(gridFor(host)));
   const backToChat = iconButton("collapse", "Show chat", showChat);
   const mounted = new Set<Screen>();
   pane.append(
@@ -76,6 +77,7 @@ export async function startTerminal() {
     backToChat.hidden = column.open.preview || !isCompact();
     mountScreens(active?.screen);
     if (shells.wantsFocus || (hadFocus && !pane.contains(document.activeElement))) active?.screen.focus();
+    if (shells.wantsFocus) active?.screen.type(takeKeptKeys());
     shells.wantsFocus = false;
   }
 
