@@ -25,25 +25,29 @@ export function attachmentTile({ path, name }: Attachment, onRemove?: () => void
     click: (event: MouseEvent) => openFile(path, event),
   });
   const asFile = () => {
+    const kind = extension(path).toUpperCase() || "FILE";
     face.dataset.kind = "file";
+    face.ariaLabel = `Preview ${name} ${kind}`;
     face.replaceChildren(
       iconElement(isAudioFile(path) ? "music" : "file", 17),
       h("span", { class: "agent-tile__name" }, name),
-      h("span", { class: "agent-tile__kind" }, extension(path).toUpperCase() || "FILE"),
+      " ",
+      h("span", { class: "agent-tile__kind" }, kind),
     );
   };
   if (isImageFile(path)) void showPicture(face, { path, name }, asFile);
   else asFile();
-  if (isSavedPaste(path)) void showExcerpt(face, { path, name });
 
   const label = `Remove ${name}`;
   const removing = { type: "button", class: "agent-tile__remove", "data-tip": label, "aria-label": label };
-  return h(
+  const tile = h(
     "div",
     { class: "agent-tile" },
     face,
     onRemove && h("button", { ...removing, click: onRemove }, iconElement("x", 11)),
   );
+  if (isSavedPaste(path)) void showExcerpt(face, { path, name });
+  return tile;
 }
 
 /** Spares a paste's tile the reading of a file that the page has just written. */
@@ -69,10 +73,8 @@ async function showExcerpt(face: HTMLElement, { path, name }: Attachment): Promi
   if (!excerpt) return;
   face.dataset.kind = "paste";
   face.ariaLabel = `View more of ${name || "pasted text"}`;
-  face.replaceChildren(
-    h("span", { class: "agent-tile__excerpt", "aria-hidden": "true" }, excerpt),
-    h("span", { class: "agent-tile__more" }, "View more"),
-  );
+  face.replaceChildren("View more");
+  face.before(h("div", { class: "agent-tile__excerpt" }, excerpt));
 }
 
 async function openFile(path: string, event: MouseEvent): Promise<void> {
