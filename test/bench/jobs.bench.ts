@@ -32,9 +32,9 @@ export async function measure(): Promise<Figure[]> {
       return [
         {
           what: WHAT,
-          measured: `${main.toFixed(1)} % of a core`,
-          against: `under ${LIMIT_PERCENT} % for the main process; the browser, which draws them as working, ${browser.toFixed(1)} %`,
-          holds: main < LIMIT_PERCENT,
+          measured: `${(main + browser).toFixed(1)} % of a core`,
+          against: `under ${LIMIT_PERCENT} %; main process ${main.toFixed(1)} %, browser ${browser.toFixed(1)} %`,
+          holds: main + browser < LIMIT_PERCENT,
         },
       ];
     } finally {
