@@ -47,12 +47,16 @@ export function createCloudDeletion(parts: {
     }
   }
 
-  // When the cloud's last answer was lost, this is the only way in which it can still say that the account is gone.
+  // When the cloud's last answer was lost, this is the only way in which it can still say that the account is gone. A
+  // changed password looks the same, so it counts only while the user's order to delete stands.
   session.onRefused(({ sub }) =>
-    quietly(() => receipts.of(sub)?.cloudAsked && receipts.note(sub, { cloudDeleted: true })),
+    quietly(() => {
+      const receipt = receipts.of(sub);
+      if (receipt?.cloudAsked && !receipt.failed) receipts.note(sub, { cloudDeleted: true });
+    }),
   );
-  // An account that signs in is alive, and its user wants it.
-  session.onBegun(({ sub }) => quietly(() => isGone(sub) || receipts.remove(sub)));
+  // An account that signs in is alive, whatever was believed, and its user wants it.
+  session.onBegun(({ sub }) => quietly(() => receipts.remove(sub)));
 
   async function deleteAccount(userId: string): Promise<void> {
     if (isGone(userId)) return;

@@ -3,5 +3,6 @@
 export { type Cloud, createCloud } from "./cloud.ts";
 export type { CloudFetch } from "./cloud-fetch.ts";
 export { DELETION_FAILED } from "./deletion.ts";
+export type { DeletionReceipt } from "./deletion-receipts.ts";
 export { HttpError, statusOf } from "./exchange.ts";
 export { fileSha256, putPresigned, putPresignedFile } from "./presigned.ts";

@@ -1,6 +1,7 @@
 /** The deletion with the real cloud client. As a program, it deletes the account and dies before its Nth change on disk. */
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
+import { setImmediate } from "node:timers/promises";
 import { type Clock, systemClock } from "../../base/clock.ts";
 import { hostIn } from "../../base/host.fixture.ts";
 import { senderFrom } from "../../base/page-calls.fixture.ts";
@@ -13,6 +14,7 @@ import { createDeletion } from "./index.ts";
 export function launchDeletion(folder: string, env: Environment, clock: Clock = systemClock) {
   const steps: string[] = [];
   const boxes: string[] = [];
+  const choice = Promise.withResolvers<number>();
   const note = (step: string) => async () => void steps.push(step);
   const sender = senderFrom("dashboard");
   const host = hostIn(folder, {
@@ -21,7 +23,12 @@ export function launchDeletion(folder: string, env: Environment, clock: Clock = 
     mainWindow: { window: () => null, dashboard: () => sender.page, openDashboard: async () => false },
     desktop: {
       app: { whenReady: async () => {} },
-      dialog: { message: async (_, { message }) => boxes.push(message) },
+      dialog: {
+        message: (_, { message }) => {
+          boxes.push(message);
+          return choice.promise;
+        },
+      },
     },
   });
   const cloud = createCloud(host);
@@ -39,6 +46,11 @@ export function launchDeletion(folder: string, env: Environment, clock: Clock = 
     cloud,
     steps,
     boxes,
+    /** Presses a button of every box, and lets that take effect. */
+    async press(button: number) {
+      choice.resolve(button);
+      await setImmediate();
+    },
     activity,
     dataDir: host.dataDir,
     start: () => Promise.all(Object.values(domain.startSteps?.recover ?? {}).map((step) => step())),

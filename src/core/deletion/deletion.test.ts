@@ -137,7 +137,7 @@ test("a deletion that was seen to fail removes nothing, and the next start doesn
   assert.deepEqual([next.cloud.deletion.receipts.all(), next.cloud.account.isBeingDeleted()], [[], false]);
 });
 
-test("when the cloud's answer was lost, trying again or the next start finishes", async (t) => {
+test("when the cloud's answer was lost, trying again finishes, and so does a yes at the next start", async (t) => {
   for (const way of ["again", "start"]) {
     const { app, launch, service, assertGone } = await openComputer(t);
     const answer = service.hold("/me");
@@ -148,7 +148,11 @@ test("when the cloud's answer was lost, trying again or the next start finishes"
     assert.match(JSON.stringify(await deleting), /Could not reach/);
     service.isOnline = true;
     if (way === "again") assert.deepEqual(await app.deleteAccount(), { ok: true });
-    else await launch().start();
+    else {
+      const next = launch();
+      await next.start();
+      await next.press(1);
+    }
     assertGone(way);
   }
 });
@@ -162,6 +166,44 @@ test("a session that was revoked before the deletion is not taken for a deleted 
   });
   await launch().start();
   assert.ok(existsSync(own));
+});
+
+test("a password changed after a deletion has failed loses nothing, and a sign-in settles the question", async (t) => {
+  const { app, launch, service, own } = await openComputer(t);
+  service.answer("/me", { status: 503, body: { error: "Try later." } });
+  await app.deleteAccount();
+  service.accounts.admit(ADA.email, { password: "a new password" });
+
+  const declining = launch();
+  await declining.start();
+  await declining.press(0);
+  assert.deepEqual(
+    [declining.boxes, existsSync(own)],
+    [["Remove the data of the account you tried to delete?"], true],
+  );
+
+  const signingIn = launch();
+  await signingIn.start();
+  await signingIn.cloud.auth.loginEmail(ADA.email, "a new password");
+  await signingIn.press(1);
+  assert.deepEqual(
+    [signingIn.boxes.length, existsSync(own), signingIn.cloud.deletion.receipts.all()],
+    [1, true, []],
+  );
+});
+
+test("a killed deletion that the next start fails to finish says so, and doesn't go on behind the user's back", async (t) => {
+  const { app, launch, service, own, ada } = await openComputer(t);
+  app.cloud.deletion.receipts.note(ada, { cloudAsked: true });
+  service.answer("/me", { status: 503, body: { error: "Try later." } });
+  const next = launch();
+  await next.start();
+  service.answer("/me");
+  await launch().start();
+  assert.deepEqual(
+    [next.boxes, service.accounts.has(ADA.email), existsSync(own)],
+    [["Your account deletion could not finish"], true, true],
+  );
 });
 
 test("a deletion tried without a network leaves nothing to finish", async (t) => {

@@ -9,7 +9,7 @@ import type { Domain } from "../../base/domain.ts";
 import { showNonblockingError } from "../../base/error-reports.ts";
 import type { Host } from "../../base/host.ts";
 import { messageOf } from "../../base/page-registry.ts";
-import { type Cloud, DELETION_FAILED } from "../../cloud/index.ts";
+import { type Cloud, DELETION_FAILED, type DeletionReceipt } from "../../cloud/index.ts";
 import type { Done } from "../../contract/answers.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
@@ -95,18 +95,43 @@ export function createDeletion(host: Host, { cloud, backend, gate, stopWork }: D
     const own = unfinished.find(({ userId }) => userId === signedInId());
     // Only the account's own session can ask the cloud. What is known to be gone is removed whoever is signed in.
     for (const { userId } of unfinished) if (userId !== own?.userId) removeIfGone(userId);
-    if (!own) return;
+    if (own) await resume(own);
+    if (!signedInId())
+      askAboutUnconfirmed().catch((error) => host.errors.reportError("account-deletion", error));
+  }
 
+  async function resume({ userId, failed, cloudDeleted }: DeletionReceipt): Promise<void> {
     deletion.begin();
     isRunning = true;
-    const asked =
-      own.failed && !own.cloudDeleted ? deletion.checkSession() : deletion.deleteAccount(own.userId);
-    await asked.catch((error) =>
-      tell("Your account deletion could not finish", `${messageOf(error)}\nFinish it in Settings > Account.`),
-    );
+    const asked = failed && !cloudDeleted ? deletion.checkSession() : deletion.deleteAccount(userId);
+    await asked.catch((error) => {
+      noteFailure(userId);
+      tell("Your account deletion could not finish", `${messageOf(error)}\nFinish it in Settings > Account.`);
+    });
     isRunning = false;
     // The start waits only so long for the cloud, and the dashboard may be open by now.
-    if (removeIfGone(own.userId) && hasStarted) await gate.signOut();
+    if (removeIfGone(userId) && hasStarted) await gate.signOut();
+  }
+
+  /** Without its session, nothing can tell whether an account is gone. Its user can, by trying to sign in. */
+  async function askAboutUnconfirmed(): Promise<void> {
+    const unconfirmed = receipts.all().filter(({ cloudAsked, cloudDeleted }) => cloudAsked && !cloudDeleted);
+    for (const { userId } of unconfirmed) {
+      await host.desktop.app.whenReady();
+      const choice = await host.desktop.dialog.message(null, {
+        type: "question",
+        message: "Remove the data of the account you tried to delete?",
+        detail:
+          "Tamsel could not confirm that the account was deleted. If you can no longer sign in to it, it is gone, and its history and connectors on this computer can go too. Project files stay.",
+        buttons: ["Not now", "Remove"],
+        defaultId: 0,
+        cancelId: 0,
+      });
+      // A sign-in meanwhile has withdrawn the receipt.
+      if (choice !== 1 || !receipts.of(userId)) continue;
+      receipts.note(userId, { cloudDeleted: true });
+      removeIfGone(userId);
+    }
   }
 
   function removeIfGone(id: string): boolean {
