@@ -108,7 +108,6 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const keepAwake = createKeepAwake(host);
   const notifications = createNotifications(host, { agents, backend });
-  cloud.setUsageSources({ backend: (route) => localGet(backend.backendRequest, route) });
   const memory: Memory = createMemory(host, { agents, projects, backend });
   const context = createContext(host, { agents });
   const memoryUsage = createMemoryUsage(host, { agents, backend });

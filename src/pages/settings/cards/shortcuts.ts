@@ -10,8 +10,6 @@ interface Shortcut {
   /** As a Mac writes them. A "/" stands between two that do opposite things. */
   keys: string[];
   words?: string;
-  /** The key does nothing yet, so it is not listed. */
-  waits?: true;
 }
 
 const CHATS: Shortcut[] = [
@@ -55,10 +53,10 @@ const APP: Shortcut[] = [
 ];
 
 const VIEWER: Shortcut[] = [
-  { title: "Zoom in or out", keys: ["+", "/", "-"], waits: true },
-  { title: "Fit to window, or actual size", keys: ["0", "/", "1"], waits: true },
-  { title: "Move around", keys: ["←", "↑", "↓", "→"], waits: true },
-  { title: "Close", keys: ["Esc"], waits: true },
+  { title: "Zoom in or out", keys: ["+", "/", "-"] },
+  { title: "Fit to window, or actual size", keys: ["0", "/", "1"] },
+  { title: "Move around", keys: ["←", "↑", "↓", "→"] },
+  { title: "Close", keys: ["Esc"] },
 ];
 
 export const shortcuts: CreateCard = (dashboard) => {
@@ -89,7 +87,7 @@ export const shortcuts: CreateCard = (dashboard) => {
       listed("Composer", COMPOSER),
       speech,
       listed("View and app", APP),
-      listed("Diagram and image viewer", VIEWER),
+      listed("Diagram viewer", VIEWER),
     ),
     show: () => speech.hidden || readChangeableKeys().catch(() => {}),
     featuresChanged() {
@@ -102,9 +100,8 @@ export const shortcuts: CreateCard = (dashboard) => {
   };
 };
 
-function listed(title: string, all: Shortcut[]): HTMLElement | false {
-  const working = all.filter(({ waits }) => !waits);
-  return working.length > 0 && group(title, ...working.map((one) => shortcutRow(one)));
+function listed(title: string, all: Shortcut[]): HTMLElement {
+  return group(title, ...all.map((one) => shortcutRow(one)));
 }
 
 function shortcutRow(
