@@ -65,7 +65,7 @@ export class StickyQuestion {
 
     this.#bar.toggleAttribute("hidden", !row);
     if (!row) return;
-    this.#bar.style.translate = pinned?.offset ? `0 ${pinned.offset}px` : "";
+    this.#bar.style.setProperty("--pushed", `${-(pinned?.offset ?? 0)}px`);
     if (this.#label.textContent !== label) this.#pill.ariaLabel = `Go back to your question: ${label}`;
     setText(this.#label, label);
     if (changed && !wentBack && !pinned?.offset) this.#lift(row);

@@ -4,7 +4,7 @@ import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
 import type { IconName } from "../../../../design/icons.ts";
 import { here, onMac } from "../../../shared/platform-words.ts";
-import { hasCommandKey } from "../../model/key-presses.ts";
+import { command, hasCommandKey } from "../../model/key-presses.ts";
 import { iconButton } from "../icon-button.ts";
 import { diagramCopyButton } from "./diagram-picture.ts";
 
@@ -152,7 +152,7 @@ function onKey(event: KeyboardEvent, view: DiagramView): void {
   event.stopPropagation();
   const act = hasCommandKey(event) ? undefined : KEYS[event.key];
   // Left alone, the key that closes a tab would go on to close the window.
-  if (act || event.key.toLowerCase() === "w") event.preventDefault();
+  if (act || command("w")(event)) event.preventDefault();
   act?.(view);
 }
 

@@ -3,7 +3,7 @@ import type { ChatMessage, UserMessage } from "../../../../contract/records/chat
 import { h } from "../../../../design/elements.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { activeSpace, chatBodyOf } from "../../model/chats/selection.ts";
-import { belongsToInputMethod } from "../../model/key-presses.ts";
+import { belongsToInputMethod, command } from "../../model/key-presses.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import type { Pane } from "../../model/panes.ts";
@@ -85,6 +85,8 @@ function messageEditor(box: HTMLTextAreaElement): HTMLElement {
 
   function keydown(event: KeyboardEvent): void {
     event.stopPropagation();
+    // Left alone, this key would close the window over the correction.
+    if (command("w")(event)) event.preventDefault();
     if (belongsToInputMethod(event)) return;
     const sends = event.key === "Enter" && !event.shiftKey && event.target === box;
     if (!sends && event.key !== "Escape") return;
