@@ -43,7 +43,8 @@ test("an answer draws its chart and diagram and opens its file; an option is sen
   await visitor.page.run(
     `document.querySelector(".agent-md-link").dispatchEvent(new MouseEvent("contextmenu"))`,
   );
-  await visitor.use("[data-analytics-id=chat_link_qr]");
+  await visitor.sees("[data-analytics-id=chat_link_qr]");
+  await visitor.page.run(`document.querySelector("[data-analytics-id=chat_link_qr]").click()`);
   await visitor.sees(".agent-link-qr img[src^='data:image/png']");
   await savePicture(visitor.page, "link-qr");
   await visitor.use("[data-analytics-id=chat_link_qr_done]");

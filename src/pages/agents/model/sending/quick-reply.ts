@@ -1,4 +1,4 @@
-import { rememberPrompt } from "../chats/prompt-history.ts";
+import { rememberPrompt, rememberPrompt } from "../chats/prompt-history.ts";
 import { activeSpace, chatRecordOf } from "../chats/selection.ts";
 import { flashNote } from "../notes.ts";
 import { composerSettings } from "../settings/composer-settings.ts";
@@ -20,6 +20,7 @@ export async function sendQuickReply(chatId: string, text: string, body = text):
     flashNote("Open the chat to reply.", "error");
     return false;
   }
+  rememberPrompt(chatId, text);
   const message = { ...plainMessage(text, composerSettings()), body, suggested: true };
   rememberPrompt(chatId, text);
   if (!isAnswering(chatId)) await runTurns(space, chat, message);
