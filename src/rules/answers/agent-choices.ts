@@ -17,6 +17,8 @@ When you end on a question with a few clear answers, put the question on its own
 `;
 
 const MAX_CHOICES = 6;
+/** Each entry that is no JSON costs an exception, and a text of nothing but braces would stall the page. */
+const MOST_ENTRIES_TRIED = 100;
 const OPENER = /^\s*`{3,}\s*choices\s*$/i;
 
 /** The options in a fence's body. Null when it has none, and is ordinary code. */
@@ -24,7 +26,10 @@ export function parseChoices(source: string): ChoiceOption[] | null {
   // Agents leave a comma after the last entry or forget the closing bracket, so then each entry is read alone.
   const raw =
     parseJson(source) ??
-    source.match(/\{[^{}]*/g)?.map((entry) => parseJson(`${entry.replace(/,\s*$/, "")}}`));
+    source
+      .match(/\{[^{}]*/g)
+      ?.slice(0, MOST_ENTRIES_TRIED)
+      .map((entry) => parseJson(`${entry.replace(/,\s*$/, "")}}`));
   const entries = Array.isArray(raw) ? raw : listOf(fieldsOf(raw).choices ?? fieldsOf(raw).options);
 
   const options: ChoiceOption[] = [];

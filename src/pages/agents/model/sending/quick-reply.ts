@@ -1,4 +1,4 @@
-import { rememberPrompt, rememberPrompt } from "../chats/prompt-history.ts";
+import { rememberPrompt } from "../chats/prompt-history.ts";
 import { activeSpace, chatRecordOf } from "../chats/selection.ts";
 import { flashNote } from "../notes.ts";
 import { composerSettings } from "../settings/composer-settings.ts";
@@ -22,7 +22,6 @@ export async function sendQuickReply(chatId: string, text: string, body = text):
   }
   rememberPrompt(chatId, text);
   const message = { ...plainMessage(text, composerSettings()), body, suggested: true };
-  rememberPrompt(chatId, text);
   if (!isAnswering(chatId)) await runTurns(space, chat, message);
   else {
     enqueue(chatId, message);
