@@ -68,6 +68,8 @@ export const agentProjects = {
   envSetSecret: request<[payload: EnvScope & { name: string; secret: boolean }], Variables>(),
   envRemove: request<[payload: EnvScope & { name: string }], Variables>(),
   envReveal: request<[payload: EnvScope & { name: string }], Answer<{ value: string }>>(),
+  /** Those of the texts that hold a secret variable's value, of whichever project or chat. */
+  envTextsWithSecrets: request<[texts: string[]], Answer<{ texts: string[] }>>(),
   /** The main process lets the user choose the file and reads it. `skipped`: the names not taken. */
   envImport: request<
     [payload: EnvScope],

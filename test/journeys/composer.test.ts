@@ -47,3 +47,28 @@ test("a picture and a skill reach the agent, and a question beside its turn is a
   );
   await visitor.reads(".agent-side", "which part?");
 });
+
+test("a message with a secret is not kept for the Up key, also when the secret is made afterwards", async (t) => {
+  const open = await openApp(t);
+  open.computer.stage.play({ claude: { turns: [1, 2, 3].map((turn) => [{ say: `Answer ${turn}` }]) } });
+  const visitor = await visitAgents(open);
+  const kept = async () =>
+    JSON.parse(String(await visitor.page.run("localStorage.tamsel_agent_prompt_history_by_chat")))[0][1];
+  async function send(text: string, turn: number): Promise<void> {
+    await visitor.press("Control+L");
+    await visitor.fill(text);
+    await visitor.reads(CONVERSATION, `Answer ${turn}`);
+    await visitor.sees("#agentStopBtn[hidden]");
+  }
+
+  await send("use sk-4711-08", 1);
+  assert.deepEqual(await kept(), ["use sk-4711-08"]);
+  await visitor.use("#agentEnvBtn");
+  await visitor.sees("#agentEnvPop input:focus");
+  await visitor.fill("API_KEY", "sk-4711-08");
+  await until(async () => (await kept()).length === 0, "the earlier message goes");
+  await visitor.press("Escape");
+  await send("sk-4711-08 again", 2);
+  await send("thanks", 3);
+  assert.deepEqual(await kept(), ["thanks"]);
+});

@@ -126,8 +126,11 @@ export class EnvStore {
   }
 
   secretValues(scopes: readonly Scope[]): string[] {
-    const secrets = scopes.flatMap((scope) => this.#varsOf(scope)).filter(isSecret);
-    return secrets.map((stored) => this.#decode(stored)).filter(Boolean);
+    return this.#secretsAmong(scopes.flatMap((scope) => this.#varsOf(scope)));
+  }
+
+  everySecretValue(): string[] {
+    return this.#secretsAmong([...this.#scopes.values()].flat());
   }
 
   /** Returns how many of the file's keys moved. */
@@ -155,6 +158,13 @@ export class EnvStore {
     const place = vars.findIndex(({ name }) => name === stored.name);
     this.#scopes.set(scopeKey(scope), place < 0 ? [...vars, stored] : vars.with(place, stored));
     return { replaced: place >= 0 };
+  }
+
+  #secretsAmong(vars: Stored[]): string[] {
+    return vars
+      .filter(isSecret)
+      .map((stored) => this.#decode(stored))
+      .filter(Boolean);
   }
 
   #varsOf(scope: Scope): Stored[] {

@@ -4,7 +4,8 @@ import type { Done, Refusal } from "../../contract/answers.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { Variables } from "../../contract/zp-agent-projects.ts";
 import type { OpenOptions } from "../../platform/desktop.ts";
-import { textOf } from "../../rules/loose-json.ts";
+import { listOf, textOf } from "../../rules/loose-json.ts";
+import { redactor } from "../../rules/redactor.ts";
 import type { EnvStore } from "./agent-env.ts";
 import type { Scope } from "./env-scopes.ts";
 import { looksPlain } from "./variable-names.ts";
@@ -55,6 +56,16 @@ export function registerVariableOperations(
   registry.handle(members.envReveal, (_, payload) => {
     const scope = envScopeOf(payload);
     return scope ? { ok: true, value: variables.reveal(scope, textOf(payload.name)) } : NO_PROJECT;
+  });
+
+  registry.handle(members.envTextsWithSecrets, (_, texts) => {
+    const redact = redactor(variables.everySecretValue());
+    return {
+      ok: true,
+      texts: listOf(texts)
+        .map(textOf)
+        .filter((text) => redact(text) !== text),
+    };
   });
 
   // The file is read here, so that its secrets never pass through a page.

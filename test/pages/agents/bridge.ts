@@ -175,6 +175,7 @@ export class ScriptedBridge {
     for (const name of ["chatReopen", "chatApproval", "copyText"] as const) this.answer(name, done);
     for (const name of ["listModels", "listSavedModels"] as const)
       this.answer(name, () => ({ ok: true, ...CATALOG }));
+    this.answer("envTextsWithSecrets", () => ({ ok: true, texts: [] }));
     this.answer("envList", () => ({ ok: true, vars: [] }));
     this.answer("previewShowNative", done);
     this.answer("listShells", () => ({ ok: true, shells: [] }));

@@ -26,7 +26,7 @@ export function takeComposer(note = ""): ComposerMessage | undefined {
   message.suggested = wordsAlone && taken?.chatId === chatId && taken.text === message.text;
   suggestions.taken = null;
   suggestions.byChat.delete(chatId);
-  rememberPrompt(chatId, readComposer(focusedPane()).text);
+  void rememberPrompt(chatId, readComposer(focusedPane()).text);
   forgetDraft(chatId);
   forgetEdits(chatId);
   return message;

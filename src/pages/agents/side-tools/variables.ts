@@ -9,6 +9,7 @@ import { segmented } from "../../../design/segmented.ts";
 import { countLabel } from "../../shared/formats.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { chatWorktreeId } from "../model/chats/listed-chats.ts";
+import { forgetPromptsWithSecrets } from "../model/chats/prompt-history.ts";
 import { activeChat, activeSpace } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
 import { findWorktree } from "../model/projects/project-tree.ts";
@@ -81,6 +82,7 @@ export function openEnvPanel(anchor: HTMLElement): void {
   async function take(call: Promise<Variables>, failure: string, changed = ""): Promise<boolean> {
     const asked = list;
     const answer = await answerOf(call);
+    if (answer.ok && changed) void forgetPromptsWithSecrets();
     if (closed.aborted || asked !== list) return false;
     showError(answer.ok ? "" : answer.error || failure);
     if (answer.ok) list.vars = answer.vars;
@@ -179,6 +181,7 @@ export function openEnvPanel(anchor: HTMLElement): void {
     if (answer.ok) {
       const skipped = answer.skipped.length > 0 ? ` Skipped ${answer.skipped.join(", ")}.` : "";
       flashNote(`Loaded ${countLabel(answer.added + answer.updated, "variable")}.${skipped}`);
+      void forgetPromptsWithSecrets();
       asked.vars = answer.vars;
       asked.revealed.clear();
       showError("");

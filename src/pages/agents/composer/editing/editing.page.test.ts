@@ -120,8 +120,8 @@ test("a slow file lands in its own pane, and never in a chat that came on screen
 
 test("Up recalls from the first line on screen, and never loses the draft", async () => {
   await open();
-  for (const text of ["one", "two", "two"]) rememberPrompt("a", text);
-  rememberPrompt("b", "elsewhere");
+  for (const text of ["one", "two", "two"]) await rememberPrompt("a", text);
+  await rememberPrompt("b", "elsewhere");
   const draft = "a long paragraph that wraps ".repeat(5);
   paste(draft);
   const steps = [

@@ -1,5 +1,9 @@
-/** The words that were sent in each chat, for the Up key. */
+/**
+ * The words that were sent in each chat, for the Up key. A message that holds a secret is left out: masked, it could
+ * be recalled and sent as something that the user never wrote.
+ */
 import { listOf } from "../../../../rules/loose-json.ts";
+import { answerOf } from "../../../shared/main-answers.ts";
 import { readStoredJson, writeStoredJson } from "../../../shared/page-store.ts";
 
 /** Pairs of a chat's id and its texts, the chat used longest ago first. */
@@ -14,9 +18,11 @@ export function readPromptHistory(chatId: string): string[] {
   return readHistories().get(chatId) ?? [];
 }
 
-export function rememberPrompt(chatId: string, typed: string): void {
+export async function rememberPrompt(chatId: string, typed: string): Promise<void> {
   const text = typed.trim();
   if (!chatId || !text || text.length > MAX_STORED_CHARS / 10) return;
+  const secret = await answerOf(window.zpAgent.envTextsWithSecrets([text]));
+  if (!secret.ok || secret.texts.length > 0) return;
   const histories = readHistories();
   const texts = histories.get(chatId) ?? [];
   histories.delete(chatId);
@@ -27,6 +33,19 @@ export function rememberPrompt(chatId: string, typed: string): void {
 export function forgetPromptHistory(chatId: string): void {
   const histories = readHistories();
   if (histories.delete(chatId)) writeHistories(histories);
+}
+
+/** A value may have been sent before it became a secret. */
+export async function forgetPromptsWithSecrets(): Promise<void> {
+  const secret = await answerOf(window.zpAgent.envTextsWithSecrets([...readHistories().values()].flat()));
+  if (!secret.ok || secret.texts.length === 0) return;
+  const histories = readHistories();
+  for (const [chatId, texts] of histories)
+    histories.set(
+      chatId,
+      texts.filter((text) => !secret.texts.includes(text)),
+    );
+  writeHistories(histories);
 }
 
 function readHistories(): Map<string, string[]> {

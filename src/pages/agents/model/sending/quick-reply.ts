@@ -20,7 +20,7 @@ export async function sendQuickReply(chatId: string, text: string, body = text):
     flashNote("Open the chat to reply.", "error");
     return false;
   }
-  rememberPrompt(chatId, text);
+  void rememberPrompt(chatId, text);
   const message = { ...plainMessage(text, composerSettings()), body, suggested: true };
   if (!isAnswering(chatId)) await runTurns(space, chat, message);
   else {
