@@ -1,7 +1,5 @@
 /** What the view's keys do in the column. */
-import { onMac } from "../../shared/platform-words.ts";
 import { element } from "../model/frame.ts";
-import { command, commandShift } from "../model/key-presses.ts";
 import { focusedPane } from "../model/panes.ts";
 import { column, type Half, isCoveringChat, isOnScreen, setOpen, showChat } from "./column-state.ts";
 import { previewHalf, terminalHalf } from "./halves.ts";
@@ -14,11 +12,6 @@ export function focusIsIn(half: Half): boolean {
 
 export function focusIsInColumn(): boolean {
   return focusIsIn("preview") || focusIsIn("terminal");
-}
-
-/** Control+W is the shell's own key, which deletes a word. */
-export function isCloseShellKey(event: KeyboardEvent): boolean {
-  return onMac() ? event.metaKey && command("w")(event) : commandShift("w")(event);
 }
 
 /** A key that is held down acts once, here and below. */

@@ -34,11 +34,11 @@ import {
   focusIsInColumn,
   goToAddressField,
   hasAddressField,
-  isCloseShellKey,
   newColumnTab,
   reopenColumnTab,
   stepBack,
 } from "../preview/keys.ts";
+import { isCloseShellKey } from "../preview/terminal/close-key.ts";
 import { canEndPeek, endPeek, isSidebarKey, toggleSidebar } from "../sidebar/layout/focus-mode.ts";
 import { isNavigationKey, navigateByKey, openTabForKey, tabForKey } from "../tabs/navigation.ts";
 import { choiceButtonForKey } from "../turns/replies/reply-buttons.ts";

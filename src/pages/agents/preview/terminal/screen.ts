@@ -8,7 +8,7 @@ import { copyText } from "../../../shared/clipboard.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { onMac } from "../../../shared/platform-words.ts";
 import { command } from "../../model/key-presses.ts";
-import { isCloseShellKey } from "../keys.ts";
+import { isCloseShellKey } from "./close-key.ts";
 
 const SETTINGS: ITerminalOptions = {
   cursorBlink: true,
