@@ -14,7 +14,8 @@ export { sessionVariables } from "./agent-workspace.ts";
 export { defaultProjectPath, workspaceProjectsRoot } from "./default-project.ts";
 export type { FolderUser } from "./folder-user.ts";
 export type { Git } from "./git.ts";
-export { isTracked, memoryBranchOf, UNTITLED_SLUG } from "./memory-branch.ts";
+export { isTracked } from "./git-index.ts";
+export { memoryBranchOf, UNTITLED_SLUG } from "./memory-branch.ts";
 export type { OwnFolders } from "./own-folders.ts";
 export {
   MANAGED_EXCLUDES,

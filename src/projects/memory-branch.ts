@@ -1,7 +1,6 @@
 /** Which record of the project's memory a chat uses. It is asked for every turn, so it starts no git. */
 import { existsSync, readFileSync } from "node:fs";
-import { readFile } from "node:fs/promises";
-import { dirname, join, relative, resolve, sep } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import type { ChatRecord } from "../contract/records/chat.ts";
 import { textOf } from "../rules/loose-json.ts";
 import { isFolder } from "./project-folder.ts";
@@ -18,30 +17,13 @@ export function memoryBranchOf(chat: ChatRecord, folder: string): string {
   return chat.worktreeId || checkout ? saved : chat.id;
 }
 
-/**
- * Whether Git tracks the path or anything below it, as it does with all that came with a clone. The index holds every
- * tracked path as text, so no git is started.
- */
-export async function isTracked(path: string): Promise<boolean> {
-  const checkout = checkoutOf(resolve(path));
-  if (!checkout) return false;
-  try {
-    const name = Buffer.from(relative(checkout, path).replaceAll(sep, "/")).toString("latin1");
-    const index = await readFile(join(gitFolderOf(checkout), "index"), "latin1");
-    // Some disks take a name in any letter case.
-    return new RegExp(`${name.replaceAll(/[^\w/]/g, "\\$&")}[/\\0]`, "i").test(index);
-  } catch {
-    return false;
-  }
-}
-
-function gitFolderOf(checkout: string): string {
+export function gitFolderOf(checkout: string): string {
   const marker = join(checkout, ".git");
   const named = isFolder(marker) ? marker : /^gitdir: *(.*)/.exec(readFileSync(marker, "utf8"))?.[1];
   return resolve(checkout, named ?? marker);
 }
 
-function checkoutOf(folder: string): string {
+export function checkoutOf(folder: string): string {
   const marker = join(folder, ".git");
   if (existsSync(isFolder(marker) ? join(marker, "HEAD") : marker)) return folder;
   return dirname(folder) === folder ? "" : checkoutOf(dirname(folder));

@@ -1,4 +1,5 @@
 /** What a large memory adds to a send, and what a locked one costs the main process. */
+import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -14,6 +15,8 @@ import { type MemoryPlace, memoryOf } from "../../src/memory/store/place.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
 
 const LESSONS = 2000;
+const TRACKED_FILES = 50_000;
+const EMPTY_BLOB = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 const SENDS = 30;
 const PICK_LIMIT_MS = 20;
 const LOCKED_MS = 1000;
@@ -27,6 +30,7 @@ export async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "tamsel-bench-"));
   const app = openAgents(folder);
   try {
+    trackFiles(app.repoPath);
     const place = await memoryOf(app.repoPath);
     await lessonsDb.add(place, undefined, (db) => {
       for (let at = 0; at < LESSONS; at++) {
@@ -44,6 +48,16 @@ export async function measure(): Promise<Figure[]> {
     await app.close();
     rmSync(folder, { recursive: true });
   }
+}
+
+/** Every send asks whether Git tracks the memory, which must not cost more in a large project. */
+function trackFiles(cwd: string): void {
+  const rows = Array.from(
+    { length: TRACKED_FILES },
+    (_, at) => `100644 ${EMPTY_BLOB}\tsrc/parts/${String(at).padStart(6, "0")}.ts\n`,
+  );
+  execFileSync("git", ["init", "-q"], { cwd });
+  execFileSync("git", ["update-index", "--index-info"], { cwd, input: rows.join("") });
 }
 
 /** Only the hook that holds the message up runs, since upkeep would cut the lessons down to its cap. */

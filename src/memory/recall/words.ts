@@ -43,12 +43,20 @@ export function overlap(left: string, right: string): number {
   return NEGATION.test(left) === NEGATION.test(right) ? similarity(left, right) : 0;
 }
 
+/** The texts of the last ranking with their words. One message after another is matched against the same lessons. */
+let lastRanked = new Map<string, string[]>();
+
+function wordsOfEach(texts: string[]): string[][] {
+  lastRanked = new Map(texts.map((text) => [text, lastRanked.get(text) ?? tokenize(text)]));
+  return texts.map((text) => lastRanked.get(text)!);
+}
+
 /** The items that share a word with the query, best first by BM25. Equal ones keep their order. */
 export function rank<Item>(query: string, items: readonly Item[], textOf: (item: Item) => string): Item[] {
   const wanted = queryWords(query);
   if (wanted.length === 0) return [];
-  const documents = items
-    .map((item) => ({ item, words: tokenize(textOf(item)), score: 0 }))
+  const documents = wordsOfEach(items.map(textOf))
+    .map((words, at) => ({ item: items[at]!, words, score: 0 }))
     .filter(({ words }) => words.length > 0);
   const meanLength = documents.reduce((sum, { words }) => sum + words.length, 0) / documents.length;
   type Counts = Map<(typeof documents)[number], number>;
