@@ -22,6 +22,8 @@ const { members } = zpAgent;
 
 /** Typed at once, the line would mix with what the shell prints as it starts. */
 export const LAUNCH_DELAY_MS = 700;
+/** A terminal cuts a longer line, on macOS at 1,024 bytes, unless the shell's own line editor is reading it. */
+const MOST_TYPED_BYTES = 1000;
 const MOST_NAME_CHARS = 80;
 const MOST_SPACE_ID_CHARS = 200;
 
@@ -76,7 +78,7 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds) {
       ...prepared,
       memoryText: memory?.memoryText,
     });
-    const line = command && withCommands(command);
+    const { line, variables } = typable(command && withCommands(command));
     const monitor = monitorFor(prepared, login, { id, facts });
     monitor.on("turn-end", () =>
       memory?.turnEnded().catch((error) => host.errors.reportError("terminal-memory", error)),
@@ -85,7 +87,7 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds) {
       cwd: prepared.cwd,
       cols: request.cols,
       rows: request.rows,
-      env: { ...prepared.env, ...login },
+      env: { ...prepared.env, ...login, ...variables },
       onData: (chunk) => host.pages.push(members.onTerminalData, { id, ...chunk }),
       onExit() {
         monitor.stop();
@@ -111,6 +113,12 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds) {
     return host.os === "win32"
       ? `$env:Path = '${folder.replaceAll("'", "''")};' + $env:Path; ${line}`
       : `PATH=${shellQuote(folder)}:"$PATH" ${line}`;
+  }
+
+  /** With the project's memory in it a line can be too long to type, and then travels in a variable. */
+  function typable(line: string): { line: string; variables?: Environment } {
+    if (host.os === "win32" || Buffer.byteLength(line) <= MOST_TYPED_BYTES) return { line };
+    return { line: 'eval "$TAMSEL_LAUNCH_LINE"', variables: { TAMSEL_LAUNCH_LINE: line } };
   }
 
   /** A CLI keeps its logs in its login's folder. */

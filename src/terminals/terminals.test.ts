@@ -17,18 +17,18 @@ import { terminalSize } from "./terminal-session.ts";
 type Api = PageObject<typeof zpAgent.members>;
 type Asked = `${"create" | "attach" | "close"}${"Shell" | "Terminal"}` | "listShells" | "listTerminals";
 
-function open(t: TestContext) {
+function open(t: TestContext, launchLine = 'echo "$WHO $WHAT"', env = {}) {
   const home = scratchFolder(t);
   const plain = hostIn(home);
   const pushes: { id: string; data?: string; status?: string }[] = [];
   const host = {
     ...plain,
-    env: { ...plain.env, CLAUDECODE: "1", TERM: "dumb" },
+    env: { ...plain.env, CLAUDECODE: "1", TERM: "dumb", ...env },
     pages: { ...plain.pages, push: (_: unknown, payload: unknown) => void pushes.push(payload as never) },
   };
   const terminals = createTerminals(host, {
     agents: {
-      coderCommand: () => 'echo "$WHO $WHAT"',
+      coderCommand: () => launchLine,
       loginVariables: (cli, id) => ({ WHO: `${cli}/${id}`, CLAUDE_CONFIG_DIR: join(home, id) }),
     },
     projects: {
@@ -116,6 +116,13 @@ test("an agent's terminal types its launch line on its login, counts for the qui
   await terminals.stopAgentTerminals();
   assert.deepEqual((await ask("listTerminals")).terminals, []);
   assert.equal((await ask("listShells")).shells.length, 1);
+});
+
+test("a launch line that is longer than a terminal takes runs whole", async (t) => {
+  const { ask, prints, home } = open(t, `printf '${"•".repeat(2000)}' | wc -c`, { SHELL: "/bin/sh" });
+  const made = await ask("createTerminal", { cwd: home, agentName: "Ada" });
+  assert.ok(made.ok);
+  await prints(made.terminal.id, "6000");
 });
 
 test("an agent's state is read from its own login's logs", async (t) => {
