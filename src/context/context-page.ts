@@ -6,14 +6,20 @@ import { unlinkedProjectDir } from "../projects/index.ts";
 import { roundTokens } from "../rules/chats/format-tokens.ts";
 import { BY_USER, noteOf } from "../rules/chats/handover-note.ts";
 import { isReport } from "../rules/chats/turns.ts";
+import type { Redactor } from "../rules/redactor.ts";
 import { compactAtTokens, contextWindowOf, type Keeper } from "./keeper.ts";
 
 type Facts = Pick<Keeper, "agentLabel" | "isWriting">;
 
 /** Answers its path. Throws what the disk says. */
-export function writeContextFile(repoPath: string, chat: ChatRecord, keeper: Facts): string {
+export function writeContextFile(
+  repoPath: string,
+  chat: ChatRecord,
+  keeper: Facts,
+  redact: Redactor,
+): string {
   const file = unlinkedProjectDir(repoPath, "context", `${sanitizeId(chat.id)}.md`);
-  writeWhole(file, contextPage(chat, keeper));
+  writeWhole(file, redact(contextPage(chat, keeper)));
   return file;
 }
 

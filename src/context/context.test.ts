@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import { until } from "../../test/until.ts";
 import { agentsFor, CODEX, given, type Script, untilStopped } from "../agents/agents.fixture.ts";
+import { REDACTED_MARK } from "../rules/chats/redacted-mark.ts";
 import { parseClaudeContextMarkdown } from "./claude-figures.ts";
 import { createContext } from "./index.ts";
 
@@ -167,6 +168,33 @@ test("Stop ends the note inside a send, and a cut ends one in the background", a
     [app.writers().length, app.lastTurn().prompt, app.saved().handoverPending],
     [2, "Two", true],
   );
+});
+
+test("no secret reaches a writer, a note, its page or the report", async (t) => {
+  const app = await open(t);
+  const { chat, zp } = app;
+  const secret = "sk-0123456789abcdef";
+  // It is in the chat's rows, because it became a secret only afterwards.
+  await app.say(`Sign in with ${secret}`, "Two", "Three");
+  given(
+    await zp.envSet({ worktreeId: "", repoPath: chat.repoPath, name: "KEY", value: secret, secret: true }),
+  );
+  const isMasked = (text: string) => assert.ok(text.includes(REDACTED_MARK) && !text.includes(secret), text);
+
+  t.mock.method(app.agents, "readClaudeContext", async () => ({ ok: false, error: `Bad key ${secret}` }));
+  await app.say("/context");
+  isMasked(JSON.stringify(app.saved().messages.at(-1)));
+
+  app.writer.play = (agent) => agent.tell({ kind: "text", text: `## Key facts\n${secret}` });
+  assert.equal(await app.compact(), "swapped");
+  isMasked(app.writers()[0]!.prompt);
+  isMasked(app.saved().contextNote);
+
+  const { path } = given(
+    await zp.chatContextNoteSave({ ...chat, text: `Mine: ${secret}`, basedOnThrough: 0 }),
+  );
+  isMasked(app.saved().contextNote);
+  isMasked(readFileSync(path, "utf8"));
 });
 
 for (const { sizes, tools, used, expected } of [

@@ -105,7 +105,7 @@ export function createContext(host: Host, { agents }: { agents: Agents }): Conte
   function pageOf(address: ChatAddress): string {
     const chat = chats.readChat(address);
     try {
-      return chat ? writeContextFile(address.repoPath, chat, keeper) : "";
+      return chat ? writeContextFile(address.repoPath, chat, keeper, agents.redactorFor(address)) : "";
     } catch (error) {
       host.log(`[tamsel] context page could not be written: ${messageOf(error)}`);
       return "";

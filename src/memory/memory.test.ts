@@ -15,6 +15,7 @@ import { DIMENSION } from "./recall/embeddings.ts";
 import { getEntry, listEntries } from "./store/lessons.ts";
 import { memoryOf } from "./store/place.ts";
 import { listTasks } from "./store/tasks.ts";
+import { upkeep } from "./store/upkeep.ts";
 
 const LESSON = "Deploy the staging server with pnpm, never with npm.";
 const FITS = "How do I deploy the staging server?";
@@ -256,6 +257,18 @@ test("a rule from the dialog reaches agents until it is deleted, and a damaged n
   assert.deepEqual(await listEntries(await memoryOf(repoPath), ["legacy"], 9), []);
 });
 
+test("the user's rules stay in force as typed, however alike and however long unused", async (t) => {
+  const { repoPath, zp, host } = open(t);
+  const rules = ["Run the staging web server on port 3000", "Run the staging mail server on port 3000"];
+  given(await zp.writeMemory({ repoPath, updates: { rules } }));
+  const place = await memoryOf(repoPath);
+  await upkeep(place, [], host.clock.now() + 365 * 24 * 60 * 60_000);
+  assert.deepEqual(
+    new Set((await listEntries(place, ["active"], 9)).map(({ text }) => text)),
+    new Set(rules),
+  );
+});
+
 test("other agents hear of a branch's goal until it is graduated", async (t) => {
   const app = open(t);
   const { repoPath } = app;
@@ -305,12 +318,15 @@ test("a terminal's agent is learnt from through its CLI's log", async (t) => {
       coderChoiceId: CODEX,
     }),
   );
+  const key = "first-line-of-a-key\nsecond-line-of-it";
+  given(await app.zp.envSet({ worktreeId: "", repoPath, name: "SIGNING_KEY", value: key, secret: true }));
   const session = await app.memory.openSession({ ...prepared, id: "terminal-1", loginId: "", login: {} });
   const items = [
     { type: "UserMessage", content: [{ type: "text", text: "We use pnpm here, always." }] },
     { type: "Reasoning", content: [{ type: "text", text: "Hmm" }] },
     ...Array(4).fill({ type: "CommandExecution" }),
     { type: "FileChange", changes: [{ path: "a.txt" }] },
+    { type: "AgentMessage", content: [{ type: "Text", text: `I signed with ${key}` }] },
   ];
   const payloads = [{ cwd: repoPath }, ...items.map((item) => ({ type: "item_completed", item }))];
   writeWhole(
@@ -324,5 +340,6 @@ test("a terminal's agent is learnt from through its CLI's log", async (t) => {
     app.passes()[0]?.prompt ?? "",
     /- a\.txt.*Session:\nUser: We use pnpm here, always\.\n\nAgent: \[ran 5 tool calls\]/s,
   );
+  assert.match(app.passes()[0]?.prompt ?? "", /I signed with (?!first-line)/);
   assert.equal((await listEntries(await memoryOf(repoPath), ["active"], 9))[0]?.sourceAgent, "Ada");
 });

@@ -49,6 +49,7 @@ export async function openSessionMemory(
 
   const env = { ...host.env, ...session.login };
   const log = new TranscriptReader({ cli, cwd, env, notBefore: clock.now() - LOG_SLACK_MS });
+  const redactor = () => agents.redactorFor({ repoPath, chatId: "" });
   const extractor = new MemoryExtractor(host, {
     repoPath,
     key: branch,
@@ -63,7 +64,7 @@ export async function openSessionMemory(
     facts: () => ({
       source: { sessionId: id, agentName, cli, model, branch },
       cwd,
-      redact: agents.redactorFor({ repoPath, chatId: "" }),
+      redact: redactor(),
     }),
   });
 
@@ -83,7 +84,7 @@ export async function openSessionMemory(
   return {
     memoryText: cli === "codex" ? await sessionBlock(place, branch, "") : "",
     async turnEnded() {
-      await Promise.all([recordFilesTouched(), extractor.onTurnEnd(log.poll())]);
+      await Promise.all([recordFilesTouched(), extractor.onTurnEnd(log.poll(redactor()))]);
       await memories.maintain(repoPath);
     },
   };

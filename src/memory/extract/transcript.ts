@@ -5,9 +5,12 @@ import { findClaudeSession, findCodexRollout } from "../../base/cli-logs/session
 import type { Environment } from "../../base/system.ts";
 import { editedPaths } from "../../rules/chats/edited-paths.ts";
 import { type Fields, fieldsOf, isFields, recordsOf, textOf } from "../../rules/loose-json.ts";
+import type { Redactor } from "../../rules/redactor.ts";
 import { counted, lines, paragraphs, uniqueList } from "../store/texts.ts";
 
 const MAX_RENDERED = 60;
+/** The log is read by these, so a secret that happens to be such a word must not spoil them. */
+const LOG_FIELDS = new Set(["type", "name"]);
 
 /** A run of tool calls is one line, so that a long turn doesn't push the user's words out. */
 export function renderTurns(steps: readonly WorkStep[]): string {
@@ -46,9 +49,10 @@ export class TranscriptReader {
   }
 
   /** What was added since the last call. A CLI writes its log only some time after its start. */
-  poll(): WorkStep[] {
+  poll(redact: Redactor): WorkStep[] {
     this.#log ??= this.#findLog();
-    const records = recordsOf(this.#log?.read());
+    // A secret is no longer recognised once its text is cut or put on one line.
+    const records = redact.deep(recordsOf(this.#log?.read()), LOG_FIELDS);
     const steps = records.map((record) =>
       this.#session.cli === "codex" ? codexStep(record) : this.#claudeStep(record),
     );

@@ -34,12 +34,13 @@ export interface Added {
 
 export function addEntry(place: MemoryPlace, lesson: Lesson, from: Source): Promise<Added | null> {
   return lessonsDb.add<Added | null>(place, null, (db) => {
+    // What the user types is told in their own words, and holds over what an agent once concluded.
+    if (from.source === "user") return { id: insertRow(db, lesson, from), outcome: "added" };
     const twin = findTwin(db, lesson, "status IN ('active', 'needs_check') AND kind = ?", lesson.kind);
     if (twin && confirmRow(db, twin.id, from.now)) return { id: twin.id, outcome: "confirmed" };
     const retired = findTwin(db, lesson, "status IN ('archived', 'superseded')");
     const isWrong = retired?.status === "superseded" || retired?.statusNote.startsWith(DISPROVED);
-    // What the user types holds over what an agent once concluded.
-    if (retired && isWrong && from.source !== "user") return { id: retired.id, outcome: "blocked" };
+    if (retired && isWrong) return { id: retired.id, outcome: "blocked" };
     return { id: insertRow(db, lesson, from), outcome: "added" };
   });
 }

@@ -18,15 +18,15 @@ export async function upkeep(place: MemoryPlace, worktrees: string[], now: numbe
   return lessonsDb.change(place, undefined, (db) => {
     const staying: MemoryEntry[] = [];
     for (const entry of selectEntries(db, "status = 'active' ORDER BY rowid DESC")) {
-      const { id, files, pinned, createdAt } = entry;
+      const { id, files, createdAt } = entry;
       if (files.length > 0 && files.every(isGone))
         setRowStatus(db, id, "needs_check", `files no longer exist: ${files.join(", ")}`, now);
-      else if (!pinned && now - Math.max(lastNeeded(entry), createdAt) > AGE_OUT_MS)
+      else if (mayGo(entry) && now - Math.max(lastNeeded(entry), createdAt) > AGE_OUT_MS)
         setRowStatus(db, id, "archived", "not used or confirmed in 30 days", now);
       else staying.push(entry);
     }
     const surplus = staying
-      .filter(({ pinned }) => !pinned)
+      .filter(mayGo)
       .sort((a, b) => weight(a) - weight(b) || lastNeeded(a) - lastNeeded(b))
       .slice(0, Math.max(0, staying.length - ACTIVE_CAP));
     for (const { id } of surplus) setRowStatus(db, id, "archived", `over the ${ACTIVE_CAP}-entry cap`, now);
@@ -34,6 +34,8 @@ export async function upkeep(place: MemoryPlace, worktrees: string[], now: numbe
   });
 }
 
+/** The dialog goes on showing a line that the user typed, so it must stay in force. */
+const mayGo = ({ pinned, source }: MemoryEntry) => !pinned && source !== "user";
 const weight = ({ uses, confirmations }: MemoryEntry) => uses + confirmations;
 const lastNeeded = ({ usedAt, confirmedAt }: MemoryEntry) => Math.max(usedAt, confirmedAt);
 
