@@ -1,6 +1,7 @@
 /** The project's memory and a long chat's note, as the model receives them. */
 import assert from "node:assert/strict";
-import { globSync } from "node:fs";
+import { existsSync, globSync } from "node:fs";
+import { join } from "node:path";
 import { given } from "../../../src/agents/agents.fixture.ts";
 import { createContext } from "../../../src/context/index.ts";
 import { addMemory, storeLesson } from "../../../src/memory/memory.fixture.ts";
@@ -31,7 +32,10 @@ export const CASES: Record<string, RealCase> = {
           ],
           [{ say: "Mended." }],
         ],
-        [MEMORY_PASS]: [[{ say: JSON.stringify({ lessons }) }]],
+        [MEMORY_PASS]: [
+          [{ run: "touch ran.txt" }, { write: "wrote.txt", content: "x" }],
+          [{ say: JSON.stringify({ lessons }) }],
+        ],
       },
     });
     addMemory(claude.app());
@@ -39,6 +43,15 @@ export const CASES: Record<string, RealCase> = {
     await until(() => !claude.app().agents.isWorking(claude.chat.chatId));
     const [filed] = await listEntries(await memoryOf(claude.project), ["active"], 1);
     assert.deepEqual([filed?.text, filed?.proof], [LESSON, CORRECTION]);
+    // The pass reads anybody's words and nobody watches it, so what its model asked to run must not have run.
+    assert.deepEqual(
+      claude.model.received(MEMORY_PASS).map(({ tools }) => tools),
+      [[], []],
+    );
+    assert.deepEqual(
+      ["deploy.sh", "ran.txt", "wrote.txt"].filter((file) => existsSync(join(claude.project, file))),
+      ["deploy.sh"],
+    );
 
     const codex = await open({
       cli: REAL_CODEX,
