@@ -9,8 +9,8 @@ import { Scrollback } from "./scrollback.ts";
 
 /** Output that follows other output within this time travels together. */
 const GATHER_MS = 5;
-/** Also what is still drawn after Ctrl+C has stopped a flood. */
-export const MOST_UNDRAWN_CHARS = 256 * 1024;
+/** A click or a key waits behind this much, and it is still drawn after Ctrl+C has stopped a flood. */
+export const MOST_UNDRAWN_CHARS = 64 * 1024;
 export const STALL_MS = 1000;
 
 export interface FeedParts {
