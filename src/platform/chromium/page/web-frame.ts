@@ -9,19 +9,29 @@ const PICKER_TYPES = /^(?:date|datetime-local|month|week|time|color)$/;
 /** Any other scheme would start a program on this computer. */
 const PAGE_SCHEMES = /^(?:https?|file|about|blob|data|chrome-extension):/;
 
+const BURST_MS = 100;
+const MOST_IN_BURST = 20;
+const LONGEST_TOOLTIP = 1000;
+
 export function start(post: (message: FromFrame) => void): FrameScript {
   let pointer: FromFrame["pointer"] = null;
   let look = "";
   let picking: HTMLSelectElement | HTMLInputElement | null = null;
   let hiddenCaret: Animation | undefined;
   let selectionChanged = false;
-  const tell = (news: FrameNews) => post({ ...news, pointer });
+  let told = 0;
+
+  /** A page that changes its title or its focus in a loop must not keep the app's window busy. */
+  function tell(news: FrameNews): void {
+    if (told === 0) setTimeout(() => (told = 0), BURST_MS);
+    if (++told <= MOST_IN_BURST) post({ ...news, pointer });
+  }
 
   on("mousemove", (event, target) => {
     if (window !== top) pointer = { x: event.x, y: event.y };
     const next = {
       cursor: cursorAt(event, target),
-      tooltip: target.closest("[title]")?.getAttribute("title") ?? "",
+      tooltip: target.closest("[title]")?.getAttribute("title")?.slice(0, LONGEST_TOOLTIP) ?? "",
     };
     if (JSON.stringify(next) === look) return;
     look = JSON.stringify(next);

@@ -79,6 +79,8 @@ before(async () => {
       response.setHeader("content-type", "text/html").end(`<title>[${headers.cookie ?? ""}]</title>`),
     "/hang": `<title>Hang</title><button class="row" onclick="navigator.sendBeacon('/said?hanging'); for (;;);"></button>`,
     "/spin": `<script>document.onvisibilitychange = () => say(document.visibilityState)</script>`,
+    "/restless": `<button class="row" onclick="for (let i = 0; i < 500; i++) for (const field of fields) field.focus(); alert()">
+      </button><input><input><script>const fields = document.querySelectorAll("input")</script>`,
     "/hostile": `<button class="row" onclick="attack()"></button><script>
       const fails = (attempt) => attempt().then(() => false, () => true);
       async function attack() {
@@ -156,6 +158,7 @@ async function visit(
     view,
     events,
     frames,
+    outputs,
     resize,
     mouse,
     titled: (title: string) =>
@@ -337,6 +340,13 @@ test("a hostile page reaches nothing", async () => {
   click(row(0));
   assert.equal(await until(() => site.said.find((text) => text.startsWith("reached"))), "reached: ");
   assert.equal(view.state().url, address);
+});
+
+test("a page that moves its focus in a loop doesn't flood its viewer", async () => {
+  const { click, next, outputs } = await visit("/restless");
+  click(row(0));
+  await next("dialog");
+  assert.ok(outputs.length < 100, `${outputs.length} messages`);
 });
 
 test("a page that hangs or crashes costs only itself, and a reload brings it back", async () => {
