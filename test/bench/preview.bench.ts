@@ -84,6 +84,8 @@ async function framesIn({ page }: Visitor, time: number): Promise<number> {
 async function keyDelays(visitor: Visitor): Promise<number[]> {
   for (const letter of "the quick brown fox".replaceAll(" ", "")) {
     await visitor.type(letter);
+    // A frame that is late for one key must not count for the next.
+    await until(() => visitor.page.run("frames.at(-1) > keys.at(-1)"), "the key's frame");
     await sleep(200);
   }
   return (await visitor.page.run("keys.map((down) => frames.find((at) => at > down) - down)")) as number[];
