@@ -4,6 +4,7 @@ import type { ViewDialog, ViewMenu, ViewOption, ViewPicker } from "../../../cont
 import { writeClipboard } from "../../../design/copy-button.ts";
 import { h } from "../../../design/elements.ts";
 import { type MenuItem, type MenuOptions, menu } from "../../../design/menu.ts";
+import { isCloseTabKey } from "../../../rules/preview/keys.ts";
 import type { Stage } from "./stage.ts";
 
 export function createPopups(stage: Stage) {
@@ -158,7 +159,8 @@ function buildQuestion(dialog: ViewDialog, answer: (accept: boolean, text: strin
     answer(true, input ? input.value : "");
   });
   form.addEventListener("keydown", (event) => {
-    event.stopPropagation();
+    // The key that closes a tab has to reach the column. Unheard, it would close the whole window.
+    if (!isCloseTabKey(event)) event.stopPropagation();
     if (event.key === "Escape" && !event.isComposing) cancel();
   });
   return h("div", { class: "web-view__question", role: "alertdialog", "aria-label": title }, form);

@@ -11,7 +11,9 @@ const PAGE_SCHEMES = /^(?:https?|file|about|blob|data|chrome-extension):/;
 
 const BURST_MS = 100;
 const MOST_IN_BURST = 20;
-const LONGEST_TOOLTIP = 1000;
+/** The app's window draws a page's tooltips and lists, so their size must not be the page's to choose. */
+const LONGEST_TEXT = 1000;
+const MOST_OPTIONS = 1000;
 
 export function start(post: (message: FromFrame) => void): FrameScript {
   let pointer: FromFrame["pointer"] = null;
@@ -31,7 +33,7 @@ export function start(post: (message: FromFrame) => void): FrameScript {
     if (window !== top) pointer = { x: event.x, y: event.y };
     const next = {
       cursor: cursorAt(event, target),
-      tooltip: target.closest("[title]")?.getAttribute("title")?.slice(0, LONGEST_TOOLTIP) ?? "",
+      tooltip: target.closest("[title]")?.getAttribute("title")?.slice(0, LONGEST_TEXT) ?? "",
     };
     if (JSON.stringify(next) === look) return;
     look = JSON.stringify(next);
@@ -190,13 +192,16 @@ function isOpenField(element: Element | null): element is HTMLInputElement {
   return element instanceof HTMLInputElement && PICKER_TYPES.test(element.type) && element.matches(":open");
 }
 
+/** Of a very long list, those around the chosen one. Typing and the arrow keys still reach the others. */
 function optionsOf(select: HTMLSelectElement): ViewOption[] {
+  const first = Math.max(0, Math.min(select.selectedIndex - MOST_OPTIONS / 2, select.length - MOST_OPTIONS));
   return [...select.options]
+    .slice(first, first + MOST_OPTIONS)
     .filter((option) => getComputedStyle(option).display !== "none")
     .map((option) => ({
       index: option.index,
-      label: option.label,
-      group: option.closest("optgroup")?.label ?? "",
+      label: option.label.slice(0, LONGEST_TEXT),
+      group: option.closest("optgroup")?.label.slice(0, LONGEST_TEXT) ?? "",
       selected: option.selected,
       disabled: option.matches(":disabled"),
     }));

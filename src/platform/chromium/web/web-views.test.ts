@@ -80,7 +80,8 @@ before(async () => {
     "/hang": `<title>Hang</title><button class="row" onclick="navigator.sendBeacon('/said?hanging'); for (;;);"></button>`,
     "/spin": `<script>document.onvisibilitychange = () => say(document.visibilityState)</script>`,
     "/restless": `<button class="row" onclick="for (let i = 0; i < 500; i++) for (const field of fields) field.focus(); alert()">
-      </button><input><input><script>const fields = document.querySelectorAll("input")</script>`,
+      </button><select class="row">${"<option>one".repeat(2999)}<option selected>last</select>
+      <input><input><script>const fields = document.querySelectorAll("input")</script>`,
     "/hostile": `<button class="row" onclick="attack()"></button><script>
       const fails = (attempt) => attempt().then(() => false, () => true);
       async function attack() {
@@ -342,8 +343,11 @@ test("a hostile page reaches nothing", async () => {
   assert.equal(view.state().url, address);
 });
 
-test("a page that moves its focus in a loop doesn't flood its viewer", async () => {
+test("neither an endless list nor a focus that moves in a loop floods the viewer", async () => {
   const { click, next, outputs } = await visit("/restless");
+  click(row(1));
+  const { picker } = await next("picker");
+  assert.ok(picker.kind === "select" && picker.options.length < 2000 && picker.options.at(-1)?.selected);
   click(row(0));
   await next("dialog");
   assert.ok(outputs.length < 100, `${outputs.length} messages`);

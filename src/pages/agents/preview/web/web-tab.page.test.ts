@@ -84,6 +84,16 @@ test("typing outlasts a new title but not a new address, and a new load puts a f
   assert.ok(isSeen("agentPreviewNative"));
 });
 
+test("the close key closes the tab of a page that asks a question", async () => {
+  await openShop();
+  const [, id] = await openPages("a", "b");
+  const dialog = { type: "alert", message: "Again", defaultText: "", url: "https://b.test/" };
+  await push("onOutput", { id, output: { kind: "dialog", dialog } });
+  document.querySelector<HTMLElement>(".web-view__question button")!.focus();
+  await press("Control+W");
+  assert.equal(strip(), "[a]");
+});
+
 test("a server that fails says why, and one that comes up opens in the tab that started it", async () => {
   await openEmptyTab();
   await click("Start dev");
