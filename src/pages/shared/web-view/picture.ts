@@ -13,7 +13,7 @@ export function createPicture() {
     canvas,
     async draw({ picture, width }: ViewFrame): Promise<void> {
       const turn = ++asked;
-      const bitmap = await createImageBitmap(new Blob([Uint8Array.fromBase64(picture)])).catch(() => null);
+      const bitmap = await decode(Uint8Array.fromBase64(picture)).catch(() => null);
       if (!bitmap || turn <= shown) return bitmap?.close();
       shown = turn;
       if (canvas.width !== bitmap.width) canvas.width = bitmap.width;
@@ -28,4 +28,17 @@ export function createPicture() {
       canvas.hidden = true;
     },
   };
+}
+
+const PNG_FIRST_BYTE = 0x89;
+
+/**
+ * A blob makes a trip through the browser's own process, which a decoder saves. But a decoder would leave a JPEG's
+ * colours to be worked out on the page's thread.
+ */
+async function decode(data: Uint8Array<ArrayBuffer>): Promise<ImageBitmap> {
+  if (data[0] !== PNG_FIRST_BYTE) return createImageBitmap(new Blob([data]));
+  const decoder = new ImageDecoder({ data, type: "image/png", transfer: [data.buffer] });
+  const { image } = await decoder.decode().finally(() => decoder.close());
+  return createImageBitmap(image).finally(() => image.close());
 }
