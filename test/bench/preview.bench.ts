@@ -71,8 +71,21 @@ export async function measure(): Promise<Figure[]> {
       },
       { what: "a key on screen", measured: ms(delay), against: "at most 50 ms", holds: delay <= 50 },
       { what: "while nothing moves", measured: `${resting} frames`, against: "none", holds: resting === 0 },
+      {
+        what: "fresh memory for one picture",
+        measured: ms(freshPictureTime()),
+        against: "the computer's own cost; a frame needs about six, two of them on one thread",
+      },
     ];
   }).finally(site.close);
+}
+
+/** One large piece, because the allocator would hand out small ones that it already has. */
+function freshPictureTime(): number {
+  const pictures = 20;
+  const start = performance.now();
+  Buffer.allocUnsafeSlow(pictures * SIZE.width * SIZE.height * 4).fill(1);
+  return (performance.now() - start) / pictures;
 }
 
 async function framesIn({ page }: Visitor, time: number): Promise<number> {
