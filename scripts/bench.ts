@@ -7,6 +7,7 @@ import { globSync } from "node:fs";
 import { basename, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Figure } from "../test/bench/figures.ts";
+import { leaveSession } from "../test/leave-session.ts";
 import { provideBrowser } from "./browser.ts";
 import { useOwnFolders } from "./own-folders.ts";
 
@@ -15,6 +16,7 @@ const wanted = process.argv[2] ?? "";
 const files = globSync("test/bench/*.bench.ts", { cwd: root }).filter((file) => file.includes(wanted));
 
 useOwnFolders();
+leaveSession({ keepsDisplay: process.env.TAMSEL_HEADLESS === "0" });
 // These two read the name of the build's folder as they load.
 const { build } = await import("./build.ts");
 const { openPageRunner } = await import("../test/pages/runner.ts");

@@ -8,6 +8,7 @@ import { join, relative } from "node:path";
 import { run } from "node:test";
 import { pathToFileURL } from "node:url";
 import { inspect } from "node:util";
+import { leaveSession } from "../test/leave-session.ts";
 import { LONGEST_TEST_MS } from "../test/patience.ts";
 import { provideBrowser } from "./browser.ts";
 import { check } from "./check.ts";
@@ -22,6 +23,7 @@ const counts = { pass: 0, fail: 0, skipped: 0 };
 const secondsOf = new Map<string, number>();
 
 useOwnFolders();
+leaveSession();
 // These two read the name of the build's folder as they load.
 const { build } = await import("./build.ts");
 const { openPageRunner } = await import("../test/pages/runner.ts");
