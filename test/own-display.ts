@@ -26,13 +26,21 @@ export const lacksDisplay = () => lacks("Xvfb", "openbox", "dbus-daemon", "xdoto
 export async function openOwnBus() {
   const folder = mkdtempSync(join(tmpdir(), "bus-"));
   const options = ["--session", "--nofork", "--print-address", `--address=unix:path=${folder}/bus`];
-  const daemon = spawn("dbus-daemon", options, {
-    env: { PATH: process.env.PATH, XDG_DATA_DIRS: folder, HOME: folder },
-    stdio: ["ignore", "pipe", "ignore"],
-  });
+  const start = () =>
+    spawn("dbus-daemon", options, {
+      env: { PATH: process.env.PATH, XDG_DATA_DIRS: folder, HOME: folder },
+      stdio: ["ignore", "pipe", "ignore"],
+    });
+  let daemon = start();
   const address = await firstLine(daemon.stdout);
   return {
     address,
+    /** Another bus at the same address. */
+    async restart() {
+      await end(daemon);
+      daemon = start();
+      await firstLine(daemon.stdout);
+    },
     async close() {
       await end(daemon);
       rmSync(folder, { recursive: true, force: true });

@@ -12,7 +12,7 @@ const pageOf = ({ app }: OpenApp, kind: string) =>
     `the ${kind} page`,
   );
 
-test("a card comes over another program without taking a key, and the tray brings a closed window back", {
+test("a card comes over another program without taking a key, and the tray brings a closed window back, also on a new bus", {
   skip: lacksDisplay(),
 }, async (t) => {
   const display = await openOwnDisplay();
@@ -75,9 +75,12 @@ test("a card comes over another program without taking a key, and the tray bring
   await until(editor.hasKeyboard, "the keyboard goes back");
   assert.equal(app.mainWindow.window(), null);
 
-  await tray.choose("Open Dashboard");
+  await display.bus.restart();
+  const laterTray = await openTray(display.bus.address);
+  t.after(laterTray.close);
+  await laterTray.choose("Open Dashboard");
   await open.dashboard();
-  await tray.choose("Quit");
+  await laterTray.choose("Quit");
   assert.equal(await open.ended, 0);
 });
 

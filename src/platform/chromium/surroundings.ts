@@ -5,7 +5,9 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { Bus } from "../dbus/connection.ts";
+import type { LastingBus } from "../dbus/lasting-bus.ts";
 import type { Notify } from "../dbus/services.ts";
+import type { TrayItem } from "../dbus/tray.ts";
 import type { Notifications, Os, Point, Power, Sound, SystemNotification, Trays } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import type { LoginItem } from "../system/login-item.ts";
@@ -55,32 +57,37 @@ export function createSurroundings(
     return { x: x / scaleFactor, y: y / scaleFactor };
   };
 
-  let connection: Promise<Bus | null> | undefined;
-  const bus = () => (connection ??= sessionBus(options));
+  let connection: Promise<LastingBus | null> | undefined;
+  const lastingBus = () => (connection ??= sessionBus(options));
+  const bus = async () => (await lastingBus())?.current() ?? null;
 
   const tray: Trays = {
     create(trayOptions) {
       const clicked = new Signal<[Point | null]>();
       const record: RecordedTray = { menu: [], click: (at) => clicked.emit(at) };
       records.trays.push(record);
-      let isShown = () => false;
-      const item = bus().then(async (found) => {
+      let item: TrayItem | undefined;
+      const serving = lastingBus().then(async (found) => {
         if (!found) return null;
         const { serveTrayItem } = await import("../dbus/tray.ts");
-        // Trays differ in whether they count pixels or points, so the pointer is asked first.
-        const made = serveTrayItem(found, trayOptions, async (at) => clicked.emit((await cursor()) ?? at));
-        isShown = made.isShown;
-        return made;
+        return found.onConnected((connected) => {
+          // Trays differ in whether they count pixels or points, so the pointer is asked first.
+          item = serveTrayItem(connected, trayOptions, async (at) => clicked.emit((await cursor()) ?? at));
+          item.setMenu(record.menu);
+        });
       });
       return {
-        isShown: () => isShown(),
+        isShown: () => item?.isShown() ?? false,
         setMenu(items) {
           record.menu = items;
-          void item.then((made) => made?.setMenu(items));
+          item?.setMenu(items);
         },
         destroy() {
           records.trays = records.trays.filter((other) => other !== record);
-          void item.then((made) => made?.destroy());
+          void serving.then((stop) => {
+            stop?.();
+            item?.destroy();
+          });
         },
         onClick: clicked.listen,
       };
@@ -95,14 +102,18 @@ export function createSurroundings(
     return found ? toPoints({ x: found.rootX, y: found.rootY }) : null;
   }
 
-  let notifier: Promise<Notify | null> | undefined;
+  const notifiers = new WeakMap<Bus, Notify>();
+  async function notifier(): Promise<Notify | undefined> {
+    const found = await bus();
+    if (!found) return undefined;
+    const { createNotifier } = await import("../dbus/services.ts");
+    if (!notifiers.has(found))
+      notifiers.set(found, createNotifier(found, join(options.pagesFolder, "icon.svg")));
+    return notifiers.get(found);
+  }
+
   async function notify(notification: SystemNotification, onClick: () => void): Promise<void> {
-    notifier ??= bus().then(
-      async (found) =>
-        found &&
-        (await import("../dbus/services.ts")).createNotifier(found, join(options.pagesFolder, "icon.svg")),
-    );
-    const overBus = await notifier;
+    const overBus = await notifier();
     const isShown = await overBus?.(notification, onClick).then(
       () => true,
       () => false,
@@ -174,11 +185,11 @@ export function createSurroundings(
   };
 }
 
-async function sessionBus({ os, env = {}, browser }: SurroundingsOptions): Promise<Bus | null> {
+async function sessionBus({ os, env = {}, browser }: SurroundingsOptions): Promise<LastingBus | null> {
   const address =
     env.DBUS_SESSION_BUS_ADDRESS ?? (env.XDG_RUNTIME_DIR && `unix:path=${env.XDG_RUNTIME_DIR}/bus`);
   if (os !== "linux" || !browser.display || !address) return null;
-  return (await import("../dbus/connection.ts")).connectToBus(address);
+  return (await import("../dbus/lasting-bus.ts")).keepBusConnected(address);
 }
 
 /** It bears the browser's name and has no button. Resolves to whether it was clicked. */
