@@ -31,7 +31,6 @@ export function createChatNotices(
   parts: ChatNoticeParts,
 ): ChatNotices {
   let visibleChats: string[] = [];
-  let runningTurns = 0;
 
   function watchedChats(): string[] {
     const window = mainWindow.window();
@@ -58,10 +57,8 @@ export function createChatNotices(
 
   const participant: TurnParticipant = {
     name: "notices",
-    begin({ address, trigger, onDispose }) {
-      runningTurns++;
+    begin({ address, trigger }) {
       parts.expectNudge();
-      onDispose(() => --runningTurns > 0 && parts.expectNudge());
       return {
         onEvent(event) {
           if (event.kind === "approval") notifyAgentChat(address, "approval");

@@ -15,6 +15,9 @@ import { showMicLevelNotice } from "./mic-level-notice.ts";
 import { createNotificationCenter } from "./notification-center.ts";
 import { createNudgeSwitches, type NudgeSwitches, type SwitchBackend } from "./nudge-switches.ts";
 
+/** Making a card's window must not slow the first page's load. */
+const CARD_WINDOW_AFTER_MS = 4000;
+
 export interface NotificationsNeeds {
   agents: Pick<Agents, "chats">;
   backend: SwitchBackend & Pick<Backend, "backendRequest" | "onEvent" | "status">;
@@ -49,12 +52,19 @@ export function createNotifications(host: Host, { agents, backend }: Notificatio
   const chatNotices = createChatNotices(host, {
     chats: agents.chats,
     showAgentNudge: (nudge) => host.quit.isQuitting() || nudges.showAgentNudge(nudge),
-    expectNudge() {
-      const { enabled, popup } = switches.current();
-      if (enabled && popup && !host.quit.isQuitting())
-        cards.prepare().catch((error) => reportError("agent-notice", error));
-    },
+    expectNudge,
   });
+
+  function expectNudge(): void {
+    const { enabled, popup } = switches.current();
+    if (enabled && popup && !host.quit.isQuitting()) cards.prepare();
+  }
+
+  /** A job or a schedule can call the user back before any turn has begun. */
+  function keepWindowReady(): void {
+    backend.onNotificationSwitches(expectNudge);
+    expectNudge();
+  }
 
   const markWatchedSeen = () => center.markChatsSeen(chatNotices.watchedChats());
   // The page may say what it shows before the window is known to have the keyboard.
@@ -93,6 +103,7 @@ export function createNotifications(host: Host, { agents, backend }: Notificatio
     startSteps: {
       afterWindow: {
         switches: () => platformFeatures(host.os).localBackend || switches.refreshAgentNudgeConfig(),
+        cards: () => host.quit.cancelOnQuit(clock.after(CARD_WINDOW_AFTER_MS, keepWindowReady)),
       },
     },
     quitSteps: { release: { cards: cards.closeAll } },

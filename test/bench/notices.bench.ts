@@ -1,4 +1,5 @@
 /** How soon a card is on the screen, and what panels cost. It runs on a display of its own, without the main window. */
+import assert from "node:assert/strict";
 import { setTimeout } from "node:timers/promises";
 import { connectToX, type XConnection } from "../../src/platform/x11/connection.ts";
 import { type Computer, withComputer } from "../app.ts";
@@ -8,10 +9,10 @@ import { type Figure, ms, percentile } from "./figures.ts";
 import { processorShare } from "./processor-time.ts";
 
 const CARD_LIMIT_MS = 300;
-/** For the whole app, whose own timers and browser take about half of it. */
-const REST_LIMIT_PERCENT = 2;
+/** In percent of a core, above the same app without a panel. The system counts a watch in steps of a quarter. */
+const REST_LIMIT_PERCENT = 0.5;
 const SETTLE_MS = 10_000;
-const WATCH_MS = 9000;
+const WATCH_MS = 4000;
 const ROUNDS = 5;
 const CHILDREN_CHANGE = 0x80000;
 
@@ -29,10 +30,22 @@ async function measureOn(computer: Computer, x: XConnection): Promise<Figure[]> 
     const { main, browser } = await processorShare(computer.dataDir, WATCH_MS);
     return main + browser;
   };
+  // The median, because the app's own timers fall into some watches and not into others.
+  const shareAtRest = async () => {
+    await setTimeout(SETTLE_MS);
+    const shares: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) shares.push(await share());
+    return percentile(shares, 0.5);
+  };
+  const cardPages = () => app.host.pages.all().filter(({ kind }) => kind === "agent-notice");
+
+  await app.notifications.chooseNotifications(false);
   await until(() => app.backend.status.current() === "ready");
   app.mainWindow.window()!.close();
+  const without = await shareAtRest();
+  assert.equal(cardPages().length, 0, "the app to compare with has no panel");
+  await app.notifications.chooseNotifications(true);
   await setTimeout(SETTLE_MS);
-  const without = await share();
 
   x.send((client) => client.ChangeWindowAttributes(x.root, { eventMask: CHILDREN_CHANGE }));
   // A panel is mapped with its first picture. The browser's own windows are the window manager's.
@@ -57,32 +70,35 @@ async function measureOn(computer: Computer, x: XConnection): Promise<Figure[]> 
       reason: "finished",
     });
 
-  const cold = await timeToScreen(nudge);
-  const [living] = await Promise.all([share(), panelEvent("UnmapNotify")]);
+  const first = await timeToScreen(nudge);
+  const living = await share();
+  const second = await timeToScreen(nudge);
+  await panelEvent("UnmapNotify");
+  await panelEvent("UnmapNotify");
   const times: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     await setTimeout(500);
     times.push(await timeToScreen(nudge));
-    const page = app.host.pages.all().find(({ kind }) => kind === "agent-notice")!;
-    await Promise.all([page.run("zpAgentNotice.dismiss()"), panelEvent("UnmapNotify")]);
+    const gone = panelEvent("UnmapNotify");
+    await setTimeout(2000);
+    await Promise.all([gone, ...cardPages().map((page) => page.run("zpAgentNotice.dismiss()"))]);
   }
 
   app.notifications.showCard({ title: "A card that stays", body: "", tone: "none", lifeMs: 0 });
-  await setTimeout(SETTLE_MS);
-  const resting = await share();
-  const median = percentile(times, 0.5);
+  const resting = await shareAtRest();
+  const slowest = Math.max(first, second, ...times);
   return [
     {
-      what: "from a nudge to its card's first frame on the screen",
-      measured: ms(median),
-      against: `under ${CARD_LIMIT_MS} ms; slowest ${ms(Math.max(...times))}; ${ms(cold)} when no turn has made a window ahead`,
-      holds: median < CARD_LIMIT_MS,
+      what: "from a nudge to its card's first frame on the screen, at the slowest",
+      measured: ms(slowest),
+      against: `under ${CARD_LIMIT_MS} ms; the first, with no turn before it, ${ms(first)}; a second beside it ${ms(second)}; later ones ${ms(percentile(times, 0.5))}`,
+      holds: slowest < CARD_LIMIT_MS,
     },
     {
-      what: "the whole app with a panel at rest on the screen",
-      measured: `${resting.toFixed(1)} % of a core`,
-      against: `under ${REST_LIMIT_PERCENT} %; ${without.toFixed(1)} % before any panel; ${living.toFixed(1)} % while a card's line runs`,
-      holds: resting < REST_LIMIT_PERCENT,
+      what: "what a panel at rest on the screen and a hidden one add to the app",
+      measured: `${(resting - without).toFixed(2)} % of a core`,
+      against: `under ${REST_LIMIT_PERCENT} %; ${resting.toFixed(2)} % with them, ${without.toFixed(2)} % without; ${living.toFixed(1)} % while a card's line runs`,
+      holds: resting - without < REST_LIMIT_PERCENT,
     },
   ];
 }

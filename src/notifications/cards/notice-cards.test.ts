@@ -83,7 +83,7 @@ test("one window waits for the next card, nothing runs meanwhile, and it is deaf
   await show("b");
   assert.deepEqual(
     windows.map(({ life }) => life),
-    ["released", "shown"],
+    ["released", "released", "shown"],
   );
 });
 

@@ -41,7 +41,7 @@ export interface NoticeCards {
   /** Where no panel can be shown, a system notification takes the card's place. It is never pressed or closed. */
   show(options: NoticeOptions): AgentNotice;
   /** Makes a window ahead, which takes a second or more, so that the next card comes at once. */
-  prepare(): Promise<void>;
+  prepare(): void;
   closeAll(): void;
   registerOperations(registry: PageRegistry): void;
 }
@@ -99,6 +99,17 @@ export function createNoticeCards(host: CardHost): NoticeCards {
     if (!page.isLoading()) present(card, page);
   }
 
+  function prepare(): void {
+    desktop.windows
+      .canShowPanels()
+      .then((canShow) => {
+        if (!canShow) return;
+        spare ??= newWindow();
+        spare.ensure();
+      })
+      .catch((error) => host.errors.reportError("agent-notice", error));
+  }
+
   function takeWindow(): SmallWindow {
     const waiting = spare;
     spare = null;
@@ -127,7 +138,11 @@ export function createNoticeCards(host: CardHost): NoticeCards {
     cards = [card, ...cards.filter((other) => other !== card)];
     for (const oldest of placedOn(display).slice(MAX_VISIBLE)) close(oldest, "replaced");
     relayout(display, card);
-    stage.motion.glide({ shift: 0, opacity: 1 }, SLIDE_IN_MS, () => startLife(card));
+    stage.motion.glide({ shift: 0, opacity: 1 }, SLIDE_IN_MS, () => {
+      startLife(card);
+      // Not sooner, or the new page's load would make the slide stutter.
+      prepare();
+    });
     window.show();
     log(`[agent-notice] shown display=${display.id}`);
     card.options.onShow?.();
@@ -198,12 +213,7 @@ export function createNoticeCards(host: CardHost): NoticeCards {
       return { close: (reason = "closed") => close(card, reason) };
     },
 
-    async prepare() {
-      // Asked first, so that a card that is on its way has taken the waiting window by then.
-      if (!(await desktop.windows.canShowPanels())) return;
-      spare ??= newWindow();
-      spare.ensure();
-    },
+    prepare,
 
     closeAll() {
       for (const card of cards.splice(0)) {
