@@ -2,14 +2,8 @@
 import { h } from "../../../design/elements.ts";
 import { motionScale } from "../../../design/motion.ts";
 
-/** Each dot's place on the rim, clockwise from the top left. The inner ones have none. */
-const ROWS = [
-  [0, 1, 2],
-  [11, null, null, 3],
-  [10, null, null, null, 4],
-  [9, null, null, 5],
-  [8, 7, 6],
-];
+const ROW_COUNTS = [3, 4, 5, 4, 3];
+const PITCH_PX = 3;
 const RIM_DOTS = 12;
 const TRAIL_DOTS = 5;
 const LAP_MS = 937.5;
@@ -17,31 +11,34 @@ const DIMMEST = 0.1;
 const BRIGHTEST = 0.96;
 const SECOND_HEAD = 0.74;
 const GLOWS_FROM = 0.6;
-const SAMPLES = 96;
+
+/** Each dot's centre, counted from the hexagon's. */
+const DOTS = ROW_COUNTS.flatMap((count, row) =>
+  Array.from({ length: count }, (_, column) => ({
+    x: (column - (count - 1) / 2) * PITCH_PX,
+    y: (row - 2) * PITCH_PX,
+    isOnRim: count === 3 || column === 0 || column === count - 1,
+  })),
+);
 
 /**
- * No script runs while it moves. All laps count from the start of the page, so the loaders of all tabs are in step.
+ * One disc of light turns behind a mask of dots. An animation for each dot would be restyled and composed in every frame
+ * that streamed words cause, which several working tabs make too slow.
+ *
  * It moves under reduced motion too, because a loader that stood still would say that the work hangs.
  */
 export function startOrbit(box: HTMLElement, glows: boolean): void {
   stopOrbit(box);
-  const duration = LAP_MS * motionScale();
-  const curve = rimCurve();
-  const bloom = curve.map(({ offset, opacity }) => ({
-    offset,
-    opacity: Math.max(0, (opacity - GLOWS_FROM) / (1 - GLOWS_FROM)),
-  }));
-
-  for (const places of ROWS) {
-    const row = box.appendChild(h("span", { class: "agent-hex-row" }));
-    for (const place of places) {
-      const dot = row.appendChild(h("span", { class: "agent-hex-dot", "data-rim": place }));
-      if (place === null) continue;
-      const timing = { duration, iterations: Infinity, delay: (place / RIM_DOTS - 1) * duration };
-      dot.animate(curve, timing).startTime = 0;
-      if (glows) dot.animate(bloom, { ...timing, pseudoElement: "::after" }).startTime = 0;
-    }
-  }
+  const inner = h("span", { class: "agent-hex-inner" });
+  inner.style.maskImage = dotMask(false, "black 0.6px, transparent 1.4px");
+  box.append(inner);
+  addTurningLight(box, "black 0.6px, transparent 1.4px", (brightness) => brightness);
+  if (glows)
+    addTurningLight(
+      box,
+      "#0009, transparent 3px",
+      (brightness) => (brightness - GLOWS_FROM) / (1 - GLOWS_FROM),
+    );
 }
 
 export function stopOrbit(box: HTMLElement): void {
@@ -50,15 +47,32 @@ export function stopOrbit(box: HTMLElement): void {
   box.replaceChildren();
 }
 
-/** One dot's brightness over a lap. The two keys just before a head arrives keep the arrival a step. */
-function rimCurve(): { offset: number; opacity: number }[] {
-  const even = Array.from({ length: SAMPLES + 1 }, (_, at) => at / SAMPLES);
-  return [...even, 0.49999, 0.99999]
-    .sort((one, other) => one - other)
-    .map((offset) => ({ offset, opacity: Math.max(trail(offset), SECOND_HEAD * trail(offset + 0.5)) }));
+function addTurningLight(box: HTMLElement, dot: string, opacityOf: (brightness: number) => number): void {
+  const rim = box.appendChild(h("span"));
+  const light = rim.appendChild(h("span"));
+  rim.style.maskImage = dotMask(true, dot);
+  light.style.background = trails(opacityOf);
+  // All laps count from the start of the page, so the loaders of all tabs are in step.
+  const lap = { duration: LAP_MS * motionScale(), iterations: Infinity };
+  light.animate({ rotate: ["0turn", "1turn"] }, lap).startTime = 0;
 }
 
-function trail(phase: number): number {
-  const behind = Math.min(1, ((phase % 1) * RIM_DOTS) / TRAIL_DOTS);
-  return BRIGHTEST - behind * behind * (3 - 2 * behind) * (BRIGHTEST - DIMMEST);
+function dotMask(onRim: boolean, stops: string): string {
+  return DOTS.filter(({ isOnRim }) => isOnRim === onRim)
+    .map(({ x, y }) => `radial-gradient(circle at calc(50% + ${x}px) calc(50% + ${y}px), ${stops})`)
+    .join();
+}
+
+/** Each half of the disc grows brighter clockwise, up to its head. */
+function trails(opacityOf: (brightness: number) => number): string {
+  const half = RIM_DOTS / 2;
+  const stops = [SECOND_HEAD, 1].flatMap((strength, head) =>
+    Array.from({ length: half + 1 }, (_, at) => {
+      const behind = Math.min(1, (half - at) / TRAIL_DOTS);
+      const brightness = BRIGHTEST - behind * behind * (3 - 2 * behind) * (BRIGHTEST - DIMMEST);
+      const opacity = Math.max(0, opacityOf(Math.max(DIMMEST, strength * brightness)));
+      return `color-mix(in srgb, currentColor ${opacity * 100}%, transparent) ${(head * half + at) / RIM_DOTS}turn`;
+    }),
+  );
+  return `conic-gradient(${stops})`;
 }

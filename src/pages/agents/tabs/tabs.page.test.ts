@@ -143,7 +143,7 @@ test("a tab shows its loader while its chat works, and then a dot until the answ
   const turn = bridge.begin("b");
   turn.stream("Working");
   await until(() => tab("b").ariaDescription === "Answering now");
-  assert.equal(tab("b").querySelectorAll(".agent-hex-dot").length, 19);
+  assert.equal(tab("b").querySelector(".agent-tab-working")!.getAnimations({ subtree: true }).length, 1);
   await picture("tabs-working");
   await assertAccessible("tabs");
   turn.end("All done.");
