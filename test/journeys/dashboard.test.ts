@@ -7,6 +7,7 @@ import type { Page } from "../../src/platform/desktop.ts";
 import { APP_VERSION, openApp } from "../app.ts";
 import { personAt } from "../person.ts";
 import { until } from "../until.ts";
+import { makeProject, newChat, openChatId, visitAgents } from "./visitor.ts";
 
 const shows = (page: Page, screen: string) =>
   until(
@@ -56,7 +57,8 @@ test("a theme that the user picks dresses the page at once, and the next launch 
 });
 
 test("the menu's keys zoom the page, and hold the chat switcher open until the modifier is let go", async (t) => {
-  const page = await (await openApp(t)).dashboard();
+  const open = await openApp(t);
+  const page = await open.dashboard();
   const person = await personAt(page);
   const command = process.platform === "darwin" ? "Meta" : "Control";
 
@@ -65,12 +67,17 @@ test("the menu's keys zoom the page, and hold the chat switcher open until the m
   await person.press(`${command}+0`);
   await until(() => page.zoomLevel() === 0);
 
-  await page.run("window.heard = []; zpDash.onChatSwitch((kind) => heard.push(kind))");
-  await person.press(`${command}+\``);
-  await until(() => page.run("heard.includes('step')"));
-  // A release that came before the watch began is made up for by the next key.
-  await person.press("a");
-  await until(() => page.run("heard.join() === 'step,release'"));
+  const visitor = await visitAgents(open);
+  await makeProject(open, visitor, "shop");
+  const first = await newChat(visitor);
+  await newChat(visitor);
+  const modifiers = process.platform === "darwin" ? 4 : 2;
+  for (const key of [{ key: command }, { key: "`", code: "Backquote", windowsVirtualKeyCode: 192 }])
+    await page.debugger.send("Input.dispatchKeyEvent", { type: "rawKeyDown", modifiers, ...key });
+  await visitor.sees(".agent-switcher");
+  // A release that was lost is made up for by the next key.
+  await person.press("ArrowLeft");
+  await until(async () => (await openChatId(visitor)) === first, "the chat before");
 });
 
 test("a dashboard whose process has died comes back by itself", async (t) => {
