@@ -12,11 +12,19 @@ const SPRITE_ID = "t-icon-sprite";
 
 /** Sizes with a class are 12, 14, 16, 20, 24 and 28; for another, set `--isz` on the element. */
 export const iconElement = (name: IconName, size?: number, cls?: string): SVGSVGElement =>
-  parseElement(icon(name, size, cls));
+  copyOf(icon(name, size, cls));
 
 /** For a rule that must reach the shapes themselves, such as a check that draws itself. */
 export const inlineIconElement = (name: IconName, size?: number, cls?: string): SVGSVGElement =>
-  parseElement(inline(name, size, cls));
+  copyOf(inline(name, size, cls));
+
+const parsed = new Map<string, SVGSVGElement>();
+
+/** A chat has hundreds of icons of a few kinds, and parsing one takes far longer than copying it. */
+function copyOf(markup: string): SVGSVGElement {
+  if (!parsed.has(markup)) parsed.set(markup, parseElement(markup));
+  return parsed.get(markup)!.cloneNode(true) as SVGSVGElement;
+}
 
 export function icon(name: IconName, size = 16, cls = ""): string {
   checkName(name);

@@ -39,14 +39,20 @@ export function renderChat(pane: Pane, { live = false } = {}): void {
   settleMessageEditor(pane);
 }
 
-function drawChat(pane: Pane, chat: OpenedChat, keep: boolean): void {
+function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = false): void {
   const view = viewOf(pane);
   const turns = turnsOf(chat.messages);
   const drawn = new Set(keep ? view.turnDom : outdated(pane.shownChatId === chat.id ? view.turnDom : []));
   const top = view.turnDom[0]?.host;
   const scroll = planScrolling(pane, chat, turns);
 
-  view.turnDom = drawTurns(turns, chat, [...drawn], () => turnBeingRead(pane, chat, turns));
+  const isNew = pane.shownChatId !== chat.id;
+  view.isOpening = isNew ? turns.length > 1 && !readingSpotFor(chat) : view.isOpening && !endsOpening;
+
+  view.turnDom = drawTurns(turns, chat, [...drawn], {
+    readAt: () => turnBeingRead(pane, chat, turns),
+    newestOnly: view.isOpening,
+  });
   const redrawn = view.turnDom.filter((entry) => !drawn.has(entry));
   for (const { host, nodes } of redrawn) placeRows(host, withFoldingWork(view, host, nodes));
   skipOffScreenTurns(redrawn);
@@ -78,10 +84,27 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean): void {
 
   scroll();
   pane.shownChatId = chat.id;
+  if (view.isOpening) {
+    if (isNew) finishOpening(pane);
+    return;
+  }
   // Older messages are loaded only when the top of the list has changed: a page that failed would otherwise be asked
   // for again at each event of a running turn.
-  if (view.turnDom[0]?.host !== top) loadOlderAtTop(pane);
+  if (endsOpening || view.turnDom[0]?.host !== top) loadOlderAtTop(pane);
   if (view.turnDom.some(({ due }) => due)) redraw.chatLive(chat.id);
+}
+
+/** A newest turn that fills the view is all that a switch has to wait for. The others follow once it is on screen. */
+function finishOpening(pane: Pane): void {
+  const view = viewOf(pane);
+  const newest = view.turnDom.at(-1)!.host;
+  function drawOthers(): void {
+    const chat = chatBodyOf(pane.chatId);
+    if (chat?.id === pane.shownChatId && view.isOpening && !pane.closed.aborted)
+      drawChat(pane, chat, true, true);
+  }
+  if (newest.offsetHeight <= view.scroller.clientHeight) drawOthers();
+  else requestAnimationFrame(() => setTimeout(drawOthers));
 }
 
 /** The index of the turn at which the view stands, or is about to open. */
@@ -102,6 +125,7 @@ function drawNoChat(pane: Pane): void {
   const view = viewOf(pane);
   pane.shownChatId = null;
   view.turnDom = [];
+  view.isOpening = false;
   view.edgeRows = undefined;
   view.liveNote = null;
   dropHold(view);

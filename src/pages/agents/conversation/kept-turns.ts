@@ -29,13 +29,13 @@ export function drawTurns(
   turns: Turn[],
   chat: OpenedChat,
   drawn: DrawnTurn[],
-  readAt: () => number,
+  { readAt, newestOnly }: { readAt: () => number; newestOnly: boolean },
 ): DrawnTurn[] {
   const live = running.streamingByChat.get(chat.id);
   const idle = !live && !running.answering.has(chat.id);
   const earlier = new Map(drawn.map((entry) => [firstId(entry.turn), entry]));
 
-  const later = putOff(turns, earlier, readAt);
+  const later = newestOnly ? new Set(turns.slice(0, -1)) : putOff(turns, earlier, readAt);
 
   return turns.map((turn) => {
     const newest = turn === turns.at(-1);
@@ -92,7 +92,7 @@ function roomFor(turn: Turn): DrawnTurn {
  */
 export function skipOffScreenTurns(redrawn: DrawnTurn[]): void {
   for (const { host } of redrawn) host.classList.remove("is-at-rest");
-  const finished = redrawn.filter(({ running }) => !running);
+  const finished = redrawn.filter(({ running, due }) => !running && !due);
   if (!finished.length) return;
   requestAnimationFrame(() =>
     requestAnimationFrame(() => {

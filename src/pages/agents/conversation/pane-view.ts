@@ -14,6 +14,8 @@ export interface PaneView {
 
   /** The turns of the last draw. */
   turnDom: DrawnTurn[];
+  /** The chat was just opened at its end, and only its newest turn is drawn so far. */
+  isOpening: boolean;
   /** What stands above and below the turns. */
   edgeRows: KeptRows | undefined;
   liveNote: LiveNote | null;
@@ -95,6 +97,7 @@ function createPaneView(pane: Pane): PaneView {
     empty: pane.part("agentEmptyState"),
     jumpButton: pane.part("agentJumpLatest"),
     turnDom: [],
+    isOpening: false,
     edgeRows: undefined,
     liveNote: null,
     nextStreamPaint: 0,

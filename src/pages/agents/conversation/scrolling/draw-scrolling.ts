@@ -53,6 +53,8 @@ export function planScrolling(pane: Pane, chat: OpenedChat, turns: Turn[]): () =
     const spot = forced ? undefined : readingSpotFor(chat);
     return () => openAt(view, chat.id, spot);
   }
+  // The turns above take the place of their empty room, and nobody is to see that.
+  if (view.isOpening && view.following) return () => openAt(view, chat.id, undefined);
   if (forced || isEditingIn(chat.id)) setFollowing(view, forced);
   const before = measure(view, turns);
   return () => carryOn(view, chat.id, before);
