@@ -10,7 +10,7 @@ import { newComputer, openApp } from "../app.ts";
 import { scratchFolder } from "../folders.ts";
 import { lacks } from "../own-display.ts";
 import { until } from "../until.ts";
-import { CONVERSATION, makeProject, newChat, visitAgents } from "./visitor.ts";
+import { CONVERSATION, makeProject, newChat, QUESTIONS, visitAgents } from "./visitor.ts";
 
 const SECRET = "sk-live-4711-0815";
 
@@ -39,6 +39,13 @@ test("notes and a secret variable reach the agent, and the secret is kept nowher
   assert.match(JSON.stringify(computer.stage.calls("claude")), /Ship on Friday/);
   await visitor.use("#agentPropsBtn");
   await visitor.reads(".agent-chat-props", "1 answer");
+
+  await visitor.press("Escape");
+  await visitor.press("Control+L");
+  await visitor.fill(`Is it ${SECRET}?`);
+  await visitor.reads(QUESTIONS, "Is it ••••••?");
+  await visitor.press("ArrowUp");
+  assert.equal(await visitor.page.run("document.activeElement.value"), "show the key");
 
   const request = JSON.stringify({ repoPath, chatId, mode: "full" });
   const inPage = await visitor.page.run(
