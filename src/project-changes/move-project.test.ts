@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { git, made, repository } from "../../test/git.ts";
@@ -81,6 +81,38 @@ test("the worktrees and links of a folder of repositories hold after a move", LI
     [join(root, "api"), join(root, "web")],
   );
   assert.equal(readFileSync(join(root, "AGENTS.md"), "utf8"), "Be brief.");
+});
+
+test("moving the copy of a repository leaves the original its worktrees", LINUX, async (t) => {
+  const app = changesFor(t);
+  const original = repository(join(app.folder, "shop"));
+  const theirs = await app.worktreeOf(original, "theirs");
+  const path = join(app.folder, "copy");
+  cpSync(original, path, { recursive: true });
+  const own = await app.worktreeOf(path, "own");
+
+  const moved = given(await app.move({ id: "p", path, workspaces: [own] }, app.repoPath));
+
+  const ownerOf = (folder: string) => git(folder, "rev-parse", "--git-common-dir").trim();
+  assert.deepEqual(
+    [ownerOf(theirs.path), ownerOf(join(moved.path, ".worktrees", "own"))],
+    [join(original, ".git"), join(moved.path, ".git")],
+  );
+});
+
+test("a worktree that can't be linked again takes the move back, and the others hold", LINUX, async (t) => {
+  const app = changesFor(t);
+  const path = repository(join(app.folder, "shop"));
+  const rows = [await app.worktreeOf(path, "one"), await app.worktreeOf(path, "two")];
+  // Git finds this one's repository only at the old place.
+  writeFileSync(join(path, ".git", "worktrees", "one", "commondir"), join(path, ".git"));
+
+  const answer = await app.move({ id: "p", path, workspaces: rows }, app.repoPath);
+
+  assert.match(answer.ok || "moved" in answer ? "" : answer.error, /^Could not move the project: /);
+  assert.deepEqual(readdirSync(app.repoPath), []);
+  for (const row of rows) assert.equal(topOf(row.path), row.path);
+  assert.ok(!git(path, "worktree", "list", "--porcelain").includes("prunable"));
 });
 
 test("a move that makes no sense is refused, and nothing moves", LINUX, async (t) => {

@@ -1,31 +1,69 @@
-/** A repository and its worktrees know each other by absolute paths, which a moved folder breaks. */
-import type { Git } from "../git.ts";
+/**
+ * A repository and its worktrees know each other by absolute paths, which a moved folder breaks. The two files of each
+ * link are written here and not by `git worktree repair`: that takes over every worktree the repository lists, and a
+ * copied repository still lists those of its original.
+ */
+import { open, readFile, realpath } from "node:fs/promises";
+import { dirname, join, resolve, sep } from "node:path";
+import { type Git, withoutLineEnd } from "../git.ts";
 import { isFolder, isInside, rewriteRootPath } from "../project-folder.ts";
 import { listWorktrees } from "./git-worktrees.ts";
 import { repositoriesOf } from "./project-worktrees.ts";
 
 /**
- * Asks git, before `source` moves, which repositories of these folders have worktrees. The function that it answers
- * mends their links for the folder's present place, and throws when git can't.
+ * Asks git, before `source` moves, which worktrees the repositories of these folders have. The function that it answers
+ * mends their links for the folder's present place, and throws when one can't be mended.
  */
 export async function planWorktreeRepair(git: Git, source: string, folders: string[]) {
-  const checkouts = new Map<string, { isBare: boolean; worktrees: string[] }>();
-  for (const folder of new Set(folders.filter(isFolder))) {
-    for (const { path } of await repositoriesOf(git, folder)) {
-      const [own, ...linked] = await listWorktrees(git, path).catch(() => []);
-      // A worktree whose folder was deleted has no link left to mend.
-      const worktrees = linked.map(({ worktreePath }) => worktreePath).filter(isFolder);
-      if (own) checkouts.set(own.worktreePath, { isBare: own.isBare, worktrees });
-    }
-  }
+  /** By worktree, the folder in which its repository keeps its record. */
+  const records = new Map<string, string>();
+  for (const folder of new Set(folders.filter(isFolder)))
+    for (const { path } of await repositoriesOf(git, folder))
+      for (const [worktree, record] of await linksOf(git, path))
+        if (isInside(worktree, source) || isInside(record, source)) records.set(worktree, record);
 
   return async function repairWorktrees(place: string): Promise<void> {
     const now = (path: string) => rewriteRootPath(path, source, place);
-    for (const [owner, { isBare, worktrees }] of checkouts) {
-      const broken = worktrees.filter((path) => isInside(owner, source) || isInside(path, source)).map(now);
-      if (broken.length === 0) continue;
-      await git.output(now(owner), [...(isBare ? ["--git-dir=."] : []), "worktree", "repair", ...broken]);
-      for (const path of broken) await git.output(path, ["rev-parse", "--show-toplevel"]);
-    }
+    // One that fails must not leave the others broken, least of all when a move is taken back.
+    const outcomes = await Promise.allSettled(
+      [...records].map(([worktree, record]) => link(git, now(worktree), now(record))),
+    );
+    for (const outcome of outcomes) if (outcome.status === "rejected") throw outcome.reason;
   };
 }
+
+/** Only worktrees that point back at this repository. One that is gone, or broken already, has no link to mend. */
+async function linksOf(git: Git, repository: string): Promise<[worktree: string, record: string][]> {
+  const common = await git.run(repository, "rev-parse", "--git-common-dir");
+  const commonDir = common.ok && (await realOrEmpty(resolve(repository, withoutLineEnd(common.stdout))));
+  if (!commonDir) return [];
+  const links: [string, string][] = [];
+  for (const { worktreePath } of (await listWorktrees(git, repository)).slice(1)) {
+    const text = await readFile(join(worktreePath, ".git"), "utf8").catch(() => "");
+    const named = /^gitdir: (.+)$/s.exec(withoutLineEnd(text))?.[1];
+    const record = named && (await realOrEmpty(resolve(worktreePath, named)));
+    if (record && dirname(dirname(record)) === commonDir) links.push([await realpath(worktreePath), record]);
+  }
+  return links;
+}
+
+async function link(git: Git, worktree: string, record: string): Promise<void> {
+  const pointer = join(worktree, ".git");
+  await overwrite(pointer, `gitdir: ${asGitWrites(record)}\n`);
+  await overwrite(join(record, "gitdir"), `${asGitWrites(pointer)}\n`);
+  await git.output(worktree, ["rev-parse", "--show-toplevel"]);
+}
+
+/** In place, because Windows lets nobody create a file over a hidden one, which `.git` is there. */
+async function overwrite(path: string, text: string): Promise<void> {
+  const file = await open(path, "r+");
+  try {
+    await file.writeFile(text);
+    await file.truncate(Buffer.byteLength(text));
+  } finally {
+    await file.close();
+  }
+}
+
+const asGitWrites = (path: string) => path.replaceAll(sep, "/");
+const realOrEmpty = (path: string) => realpath(path).catch(() => "");
