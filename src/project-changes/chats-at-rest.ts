@@ -1,4 +1,5 @@
 /** Knows where turns work, and keeps new ones from starting in a folder while it is moved or deleted. */
+import { realpathSync } from "node:fs";
 import type { TurnParticipant } from "../agents/index.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import { isInside } from "../projects/index.ts";
@@ -8,7 +9,7 @@ const HELD = "This project is being moved or deleted. Send the message again in 
 /** Which turns must wait: those of these chats, and every one that would work in the folder. */
 export interface Hold {
   chatIds: string[];
-  /** Empty when no folder is about to go. */
+  /** A real path. Empty when no folder is about to go. */
   folder: string;
 }
 
@@ -46,5 +47,15 @@ export function createChatsAtRest(isWorking: (chatId: string) => boolean) {
 }
 
 function covers({ chatIds, folder }: Hold, { chatId, repoPath, cwd }: TurnPlace): boolean {
-  return chatIds.includes(chatId) || [repoPath, cwd].some((path) => isInside(path, folder));
+  const paths = [repoPath, cwd].flatMap((path) => [path, behindLinks(path)]);
+  return chatIds.includes(chatId) || paths.some((path) => isInside(path, folder));
+}
+
+/** A folder that has just moved or gone is known only by its path. */
+function behindLinks(path: string): string {
+  try {
+    return path && realpathSync.native(path);
+  } catch {
+    return path;
+  }
 }

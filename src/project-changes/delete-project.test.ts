@@ -134,3 +134,29 @@ test("a working agent, a terminal or a Trash that refuses leaves everything as i
   await until(() => !app.agents.isWorking(chat.chatId));
   assert.equal(await errorOf(false), "");
 });
+
+test(
+  "work in a folder is seen under the path that it was given, which may lead through a link",
+  LINUX,
+  async (t) => {
+    const app = changesFor(t);
+    symlinkSync(made(app.folder, "disk"), join(app.folder, "code"));
+    const path = made(app.folder, "code", "shop");
+    const workspaces = [{ id: "api", name: "api", path: made(path, "api"), branchSlug: "", repos: [] }];
+    const trashRow = () => app.remove({ id: "p", path, workspaces }, { worktreeId: "api" });
+
+    app.user.worksIn = (folder) => (folder === join(path, "api") ? "terminal" : undefined);
+    assert.partialDeepStrictEqual(await trashRow(), {
+      error: "Close the terminals using this folder before deleting it.",
+    });
+
+    app.user.worksIn = undefined;
+    const chat = await app.newChat({ repoPath: path, cwd: join(path, "api") });
+    app.engine.next.push(untilStopped);
+    const turn = app.zp.chatSend({ ...chat, text: "Work" });
+    await until(() => app.engine.next.length === 0);
+    const answer = await trashRow();
+    await Promise.all([app.zp.chatStop(chat), turn]);
+    assert.deepEqual([answer.ok, existsSync(join(path, "api"))], [false, true]);
+  },
+);

@@ -30,9 +30,9 @@ async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<D
   if (worktreeId && (!row || projects.length > 1))
     return { ok: false, error: "That folder or worktree is no longer in this project." };
 
+  const { path } = row ?? first;
   let folder = "";
   if (request.deleteFolder === true) {
-    const { path } = row ?? first;
     const kept = [...listOf(request.keptPaths).map(textOf), row ? first.path : ""];
     const error = whyFolderStays(parts, path, kept);
     if (error) return { ok: false, error };
@@ -45,7 +45,9 @@ async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<D
   const release = parts.atRest.hold({ chatIds, folder });
   if (!release) return { ok: false, error: "Stop the agents and jobs in this row before deleting it." };
   try {
-    if (folder && parts.folderUsers.some((user) => user.worksIn?.(folder) === "terminal"))
+    // A terminal knows its folder by the project's path, which may lead through a link.
+    const users = parts.folderUsers;
+    if (folder && [folder, path].some((each) => users.some((user) => user.worksIn?.(each) === "terminal")))
       return { ok: false, error: "Close the terminals using this folder before deleting it." };
     const folderTrashed = folder !== "" && existsSync(folder);
     await removeChats(parts, chats, folderTrashed ? folder : "");
