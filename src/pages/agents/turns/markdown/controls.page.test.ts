@@ -16,6 +16,8 @@ async function copiedBy(label: string): Promise<string | undefined> {
 }
 
 test("web pages and files open in the preview and mail outside, by mouse and by key, and a refusal is told", async () => {
+  // In a narrow window the preview covers the chat, whose links then take no keys.
+  await person.resize(1440, 700);
   await openWith(
     exchange("Hi", "www.a.b, [mail](mailto:c@d.e), `http://localhost:3000`, [page](out/a.html:12)"),
   );
@@ -40,9 +42,13 @@ test("web pages and files open in the preview and mail outside, by mouse and by 
 
 test("a web link's menu copies and opens its full address", async () => {
   await openWith(exchange("Hi", "[here](www.a.b)"));
-  for (const [index, operation] of (["copyText", "openUrl"] as const).entries()) {
+  for (const [label, operation] of [
+    ["Copy link", "copyText"],
+    ["Open in default browser", "openUrl"],
+  ] as const) {
     await person.click(all("a")[0]!, { button: "right" });
-    await person.click(menu.element()!.querySelectorAll(".t-menu__item")[index]!);
+    const items = [...menu.element()!.querySelectorAll(".t-menu__item")];
+    await person.click(items.find((item) => item.textContent.includes(label))!);
     await until(() => bridge.calls(operation).length && !document.querySelector(".t-menu"));
     assert.deepEqual(bridge.calls(operation), [["https://www.a.b/"]]);
   }
