@@ -2,6 +2,7 @@
 
 const NAMED_FOLDERS_MAX = 8;
 const EXTENSION = /\.[a-z][a-z\d]{1,7}$/i;
+const LINES = /:(\d+)(?:[-:]\d+)?$/;
 
 /** A run of the characters of a path, between what may stand around a name in a sentence. */
 const PLAIN_WORD = /(?<![^\s(["'“])(?:~\/)?[\w@./-]+(?![^\s)\]"'”,;:!?])/g;
@@ -9,7 +10,12 @@ const FULL_PATH = /(?<![^\s`(["'])~?\/[\w@.-][\w@./-]{0,400}/g;
 
 /** Without a reference to lines, such as ":12-40". */
 export function withoutLines(path: string): string {
-  return path.trim().replace(/:\d+(?:[-:]\d+)?$/, "");
+  return path.trim().replace(LINES, "");
+}
+
+/** The first line of that reference, and 0 for a path without one. */
+export function firstLineOf(path: string): number {
+  return Number(LINES.exec(path.trim())?.[1] ?? 0);
 }
 
 /** Tells a file's name from a symbol, a call, a flag, a version or a shortened path. */

@@ -1,6 +1,7 @@
 /** A name in an answer looks like a link only once its file has been found, and then opens that very file. */
 import { h } from "../../../../design/elements.ts";
 import {
+  firstLineOf,
   foldersNamedIn,
   looksLikePath,
   plainNamesIn,
@@ -122,6 +123,6 @@ function lookUp(path: string, places: FilePlaces): PathCheck {
 
 async function openFile(event: Event): Promise<void> {
   event.preventDefault();
-  const path = (event.currentTarget as HTMLElement).dataset.file!;
-  await (await previewColumn()).openPath(path);
+  const { file = "", fileName = "" } = (event.currentTarget as HTMLElement).dataset;
+  await (await previewColumn()).openPath(file, { line: firstLineOf(fileName) });
 }

@@ -2,7 +2,7 @@
 import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
 import { menu } from "../../../../design/menu.ts";
-import { withoutLines } from "../../../../rules/answers/file-names.ts";
+import { firstLineOf, withoutLines } from "../../../../rules/answers/file-names.ts";
 import { copyText } from "../../../shared/clipboard.ts";
 import { flashNote } from "../../model/notes.ts";
 import { previewColumn } from "../../model/preview/column.ts";
@@ -60,7 +60,7 @@ async function follow(event: Event): Promise<void> {
   const address = openableAddress(target);
   if (/^mailto:/i.test(address)) await openAddress(address);
   else if (address) (await previewColumn()).openUrl(address);
-  else await (await previewColumn()).openPath(file ?? localPath(target));
+  else await (await previewColumn()).openPath(file ?? localPath(target), { line: firstLineOf(target) });
 }
 
 function followOnEnter(event: KeyboardEvent): void {
