@@ -4,7 +4,7 @@
  */
 import type { MemoryRetrieval } from "../../contract/records/chat-message.ts";
 import type { Candidate } from "../store/lesson.ts";
-import { queryWords, rank, tokenize, tokenMatch } from "./words.ts";
+import { queryWords, rankerOf, tokenize, tokenMatch } from "./words.ts";
 
 const RRF_K = 60;
 const CANDIDATES = 10;
@@ -39,7 +39,7 @@ export function pick(
   query: Query,
   { files = [], limit = 5, fileMax = 2 }: PickOptions = {},
 ): Picked[] {
-  const byWords = rank(query.text, pool, lexicalText);
+  const byWords = rank(pool, query);
   const cosines = cosinesOf(pool, query);
   const pinned = pool.filter((entry) => entry.pinned).slice(0, PINNED_MAX);
   const taken = new Map<Candidate, Picked>();
@@ -73,7 +73,7 @@ export function pick(
 
 export function search(pool: readonly Candidate[], query: Query, limit: number): Candidate[] {
   if (!query.text.trim()) return [];
-  return fuse(rank(query.text, pool, lexicalText), [...cosinesOf(pool, query).keys()]).slice(0, limit);
+  return fuse(rank(pool, query), [...cosinesOf(pool, query).keys()]).slice(0, limit);
 }
 
 /** A lesson's path may be relative where a tool's is absolute, or the other way round, so their tails are compared. */
@@ -98,6 +98,15 @@ function plainPath(path: string): string {
     .trim()
     .replaceAll("\\", "/")
     .replaceAll(/^\.?\/|\/+$/g, "");
+}
+
+/** One message after another is matched against the same list of lessons. */
+const rankers = new WeakMap<readonly Candidate[], (query: string) => Candidate[]>();
+
+function rank(pool: readonly Candidate[], { text }: Query): Candidate[] {
+  const ranker = rankers.get(pool) ?? rankerOf(pool, lexicalText);
+  rankers.set(pool, ranker);
+  return ranker(text);
 }
 
 function lexicalText({ text, why, area, files }: Candidate): string {

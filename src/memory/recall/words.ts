@@ -43,52 +43,49 @@ export function overlap(left: string, right: string): number {
   return NEGATION.test(left) === NEGATION.test(right) ? similarity(left, right) : 0;
 }
 
-/** The texts of the last ranking with their words. One message after another is matched against the same lessons. */
-let lastRanked = new Map<string, string[]>();
-
-function wordsOfEach(texts: string[]): string[][] {
-  lastRanked = new Map(texts.map((text) => [text, lastRanked.get(text) ?? tokenize(text)]));
-  return texts.map((text) => lastRanked.get(text)!);
-}
-
-/** The items that share a word with the query, best first by BM25. Equal ones keep their order. */
-export function rank<Item>(query: string, items: readonly Item[], textOf: (item: Item) => string): Item[] {
-  const wanted = queryWords(query);
-  if (wanted.length === 0) return [];
-  const documents = wordsOfEach(items.map(textOf))
-    .map((words, at) => ({ item: items[at]!, words, score: 0 }))
-    .filter(({ words }) => words.length > 0);
-  const meanLength = documents.reduce((sum, { words }) => sum + words.length, 0) / documents.length;
-  type Counts = Map<(typeof documents)[number], number>;
-  /** For each word that the query matches, how often it stands in each document. Null for any other word. */
-  const index = new Map<string, Counts | null>();
-  for (const document of documents)
-    for (const word of document.words) {
-      let holders = index.get(word);
-      if (holders === undefined) {
-        holders = wanted.some((asked) => tokenMatch(asked, word) > 0) ? new Map() : null;
-        index.set(word, holders);
-      }
-      holders?.set(document, (holders.get(document) ?? 0) + 1);
-    }
-
-  const matched = [...index].filter(([, holders]) => holders);
-  for (const asked of wanted) {
-    const best: Counts = new Map();
-    for (const [word, holders] of matched) {
-      const match = tokenMatch(asked, word);
-      if (match === 0 || !holders) continue;
-      const rarity = Math.log(1 + (documents.length - holders.size + 0.5) / (holders.size + 0.5));
-      for (const [document, count] of holders) {
-        const damping = K1 * (1 - B + (B * document.words.length) / meanLength);
-        const value = (match * rarity * count * (K1 + 1)) / (count + damping);
-        best.set(document, Math.max(value, best.get(document) ?? 0));
+/** Makes the items searchable. The answer gives those that share a word with a query, best first by BM25. */
+export function rankerOf<Item>(
+  items: readonly Item[],
+  textOf: (item: Item) => string,
+): (query: string) => Item[] {
+  const documents = items.map((item) => tokenize(textOf(item)));
+  const total = documents.filter(({ length }) => length > 0).length;
+  const meanLength = documents.reduce((sum, { length }) => sum + length, 0) / total;
+  const dampings = documents.map(({ length }) => K1 * (1 - B + (B * length) / meanLength));
+  /** For each word, the documents that hold it, and how often each does. */
+  const index = new Map<string, { holders: number[]; counts: number[] }>();
+  for (const [at, words] of documents.entries())
+    for (const word of words) {
+      const found = index.get(word);
+      if (!found) index.set(word, { holders: [at], counts: [1] });
+      else if (found.holders.at(-1) === at) found.counts[found.counts.length - 1]!++;
+      else {
+        found.holders.push(at);
+        found.counts.push(1);
       }
     }
-    for (const [document, value] of best) document.score += value;
-  }
-  return documents
-    .filter(({ score }) => score > 0)
-    .sort((a, b) => b.score - a.score)
-    .map(({ item }) => item);
+  const vocabulary = [...index.keys()];
+
+  return (query) => {
+    const scores = new Float64Array(items.length);
+    for (const asked of queryWords(query)) {
+      const best = new Map<number, number>();
+      for (const word of vocabulary) {
+        const match = tokenMatch(asked, word);
+        if (match === 0) continue;
+        const { holders, counts } = index.get(word)!;
+        const rarity = Math.log(1 + (total - holders.length + 0.5) / (holders.length + 0.5));
+        for (const [place, at] of holders.entries()) {
+          const value = (match * rarity * counts[place]! * (K1 + 1)) / (counts[place]! + dampings[at]!);
+          best.set(at, Math.max(value, best.get(at) ?? 0));
+        }
+      }
+      for (const [at, value] of best) scores[at]! += value;
+    }
+    // Equal ones keep their order.
+    return [...scores.keys()]
+      .filter((at) => scores[at]! > 0)
+      .sort((a, b) => scores[b]! - scores[a]!)
+      .map((at) => items[at]!);
+  };
 }

@@ -49,11 +49,19 @@ export function selectEntries(db: Database, condition: string, ...values: SQLInp
   return select.all(...values).map((row) => decoded(row) as MemoryEntry);
 }
 
-/** Every send reads up to a thousand of these, so it takes only the columns that a pick needs. */
+/** A send may read a thousand of these, so it takes only the columns that a pick needs. */
 export function selectActive(db: Database, limit: number): Candidate[] {
   const select = db.prepare(`SELECT id, kind, status, text, why, guard, files, area, pinned FROM entries
     WHERE status = 'active' ORDER BY pinned DESC, updated_at DESC LIMIT ?`);
   return select.all(limit).map((row) => decoded(row) as Candidate);
+}
+
+/** Changes whenever `selectActive` would answer otherwise: every change but a pin or a use moves a lesson's time. */
+export function activeStamp(db: Database): string {
+  const stamp = db.prepare(
+    `SELECT group_concat(id || pinned || updated_at) AS stamp FROM entries WHERE status = 'active'`,
+  );
+  return String(stamp.get()?.stamp);
 }
 
 function decoded(row: Record<string, unknown>): object {

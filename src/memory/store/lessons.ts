@@ -10,6 +10,7 @@ import {
   textHash,
 } from "./lesson.ts";
 import {
+  activeStamp,
   confirmRow,
   insertRow,
   lessonsDb,
@@ -101,9 +102,18 @@ export function listEntries(
   return lessonsDb.read(place, [], (db) => selectEntries(db, chosen, ...statuses, limit));
 }
 
-/** Those that may be sent unasked, in the same order. */
-export function activeEntries(place: MemoryPlace): Promise<Candidate[]> {
-  return lessonsDb.read(place, [], (db) => selectActive(db, MAX_CANDIDATES));
+/** By memory folder. */
+const lastActive = new Map<string, { stamp: string; entries: readonly Candidate[] }>();
+
+/** Those that may be sent unasked, in the same order. It is the same list for as long as none of them changes. */
+export function activeEntries(place: MemoryPlace): Promise<readonly Candidate[]> {
+  return lessonsDb.read(place, [], (db) => {
+    const stamp = activeStamp(db);
+    const last = lastActive.get(place.folder);
+    const entries = last?.stamp === stamp ? last.entries : selectActive(db, MAX_CANDIDATES);
+    lastActive.set(place.folder, { stamp, entries });
+    return entries;
+  });
 }
 
 export function counts(place: MemoryPlace): Promise<Partial<Record<Status, number>>> {

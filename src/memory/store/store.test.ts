@@ -10,7 +10,15 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { scratchFolder } from "../../../test/folders.ts";
 import { writeWhole } from "../../base/whole-file.ts";
 import { storeLesson } from "../memory.fixture.ts";
-import { counts, getEntry, listEntries, pinEntry } from "./lessons.ts";
+import {
+  activeEntries,
+  confirmEntry,
+  counts,
+  getEntry,
+  listEntries,
+  pinEntry,
+  setStatus,
+} from "./lessons.ts";
 import { getBranchMemory } from "./notes.ts";
 import { memoryOf } from "./place.ts";
 import { normalizeTask } from "./task.ts";
@@ -73,6 +81,21 @@ test("reading and upkeep make no file", async (t) => {
   const place = await memoryOf(scratchFolder(t));
   await Promise.all([counts(place), listTasks(place, 5), upkeep(place, [], 1)]);
   assert.deepEqual(readdirSync(place.repoPath), []);
+});
+
+test("the lessons that a send picks from follow every change", async (t) => {
+  const place = await memoryOf(scratchFolder(t));
+  const active = async () => (await activeEntries(place)).map(({ id }) => id);
+  const older = await storeLesson(place.repoPath, "Fonts load lazily.", {}, 1);
+  assert.deepEqual(await active(), [older]);
+  const newer = await storeLesson(place.repoPath, "Staging needs the VPN.", {}, 2);
+  assert.deepEqual(await active(), [newer, older]);
+  await confirmEntry(place, older, 3);
+  assert.deepEqual(await active(), [older, newer]);
+  await pinEntry(place, newer, true);
+  assert.deepEqual(await active(), [newer, older]);
+  await setStatus(place, newer, "needs_check", "", 2);
+  assert.deepEqual(await active(), [older]);
 });
 
 test("upkeep doubts lessons whose files are gone, and archives old ones and those over the cap", async (t) => {
