@@ -93,6 +93,42 @@ test("a turn's record is what git says changed in it, and the user's index stays
   assert.ok(git(nested, "diff").endsWith(`${file("services/api/notes.txt").diff}\n`));
 });
 
+test("a repository that came with its own settings and hooks starts no program, and is still compared", async (t) => {
+  const { repoPath, folder, newChat, send, changesOf, zp } = outputsFor(t);
+  const unpacked = repository(join(repoPath, "unpacked"));
+  commit(unpacked, {
+    "a.txt": "a\n",
+    "b.md": "b\n",
+    ".gitattributes": "*.txt filter=a=b diff=own\n*.md filter=long\n",
+  });
+  const started = made(folder, "started");
+  const settings = [
+    "core.fsmonitor",
+    "filter.a=b.clean",
+    "filter.long.process",
+    "diff.own.textconv",
+    "diff.external",
+  ];
+  for (const name of settings) git(unpacked, "config", name, `touch '${started}/${name}'; false`);
+  git(unpacked, "config", "filter.long.required", "true");
+  writeFileSync(
+    join(made(unpacked, ".git", "hooks"), "post-index-change"),
+    `#!/bin/sh\ntouch '${started}/hook'`,
+    { mode: 0o755 },
+  );
+  const address = await newChat();
+
+  await send(address, (agent) => {
+    put(unpacked, { "a.txt": "c\n", "b.md": "d\n" });
+    for (const name of ["a.txt", "b.md"]) reportEdit(agent, `unpacked/${name}`);
+  });
+  const [turn] = await changesOf(address);
+  given(await zp.fileSummary({ id: "", cwd: repoPath }));
+  given(await zp.chatArtifacts(address));
+  assert.deepEqual(readdirSync(started), []);
+  assert.deepEqual(turn!.files.map(brief), ["modified unpacked/a.txt +1 -1", "modified unpacked/b.md +1 -1"]);
+});
+
 test("long and overlapping edits keep git's diff, and a file that another chat wrote too shows only the answer's own", async (t) => {
   const { repoPath, newChat, send, changesOf } = outputsFor(t);
   commit(repository(repoPath), { "twice.txt": "\ta\n", "shared.txt": numbers(20) });

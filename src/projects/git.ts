@@ -11,6 +11,8 @@ const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 const EXTRA_GIT_DIRS = ["/opt/homebrew/bin", "/usr/local/bin"];
 /** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
 const BARE_SETTING = "safe.bareRepository";
+/** The settings whose programs git starts when it only compares files. */
+const PROGRAM_SETTINGS = String.raw`^(core\.fsmonitor|filter\..*\.(clean|smudge|process|required))$`;
 const EXCLUDES_HEADER = "# Added by Tamsel so its own files stay out of your diffs";
 
 /** Where the user's own programs are. */
@@ -26,6 +28,11 @@ interface GitOptions {
   /** 0 for a run that must never be stopped part way. */
   timeoutMs?: number;
   env?: Environment;
+  /**
+   * For a look that the app takes by itself. A repository that came in an archive brings its own settings and hooks,
+   * and nothing that they name is started. The user's global filters still run.
+   */
+  onlyLooks?: boolean;
 }
 
 export type Git = ReturnType<typeof createGit>;
@@ -53,18 +60,43 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
   }
 
   async function runWith(folder: string, args: string[], options: GitOptions): Promise<RunResult> {
-    const { timeoutMs = GIT_TIMEOUT_MS, env } = options;
+    const { timeoutMs = GIT_TIMEOUT_MS, env, onlyLooks } = options;
     const command = await findGit();
     if (!command || !folder) return failedRun(command ? "No folder was named." : "Git was not found.");
+    const guard = onlyLooks ? await withoutOwnPrograms(folder) : {};
+    if (!guard) return failedRun("The repository's settings could not be read.");
     return start(
       {
         command,
         args: ["-c", `${BARE_SETTING}=explicit`, ...args],
         cwd: folder,
-        env: { ...programs.runEnv(), ...env },
+        env: { ...programs.runEnv(), ...env, ...guard },
       },
       { timeoutMs, maxBytes: MAX_OUTPUT_BYTES },
     );
+  }
+
+  /** As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
+  async function withoutOwnPrograms(folder: string): Promise<Environment | null> {
+    const form = ["-z", "--show-scope", "--name-only", "--get-regexp"];
+    const { ok, stdout, stderr } = await run(folder, "config", ...form, PROGRAM_SETTINGS);
+    // Git also ends with an error when it finds nothing, but then it says nothing.
+    if (!ok && (stdout || stderr)) return null;
+    const own = [...stdout.matchAll(/([^\0]*)\0([^\0]*)\0/g)].filter(
+      ([, scope]) => scope === "local" || scope === "worktree",
+    );
+    const settings = [["core.hooksPath", "/dev/null"], ...own.map(([, , name]) => [name, ""])];
+    const first = Number(programs.runEnv().GIT_CONFIG_COUNT) || 0;
+    const variables = settings.flatMap(([name, value], at) => [
+      [`GIT_CONFIG_KEY_${first + at}`, name],
+      [`GIT_CONFIG_VALUE_${first + at}`, value],
+    ]);
+    return {
+      ...Object.fromEntries(variables),
+      GIT_CONFIG_COUNT: String(first + settings.length),
+      // A partial clone would fetch what it lacks, with a program of its own choice.
+      GIT_ALLOW_PROTOCOL: "",
+    };
   }
 
   function run(folder: string, ...args: string[]): Promise<RunResult> {

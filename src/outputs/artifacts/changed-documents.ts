@@ -104,7 +104,7 @@ async function checkedOutFiles(git: Git, paths: string[], home: string): Promise
       const chunk = files.slice(at, at + PATHS_PER_RUN).map((path) => relative(root, path));
       const ask = async (...args: string[]) => {
         const line = ["--no-optional-locks", "--literal-pathspecs", ...args, "-z", "--", ...chunk];
-        return (await git.output(root, line, { timeoutMs: GIT_TIMEOUT_MS })).split("\0");
+        return (await git.output(root, line, { timeoutMs: GIT_TIMEOUT_MS, onlyLooks: true })).split("\0");
       };
       const [tracked = [], status = []] = await Promise.all([
         ask("ls-files"),

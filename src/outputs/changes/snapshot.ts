@@ -51,7 +51,9 @@ export async function snapshotWorktree(git: Git, root: string): Promise<Worktree
 /** For a repository that had no snapshot: whatever was written before the moment counts as there already. */
 export async function snapshotSince(git: Git, root: string, sinceMs: number): Promise<WorktreeSnapshot> {
   const until = `--until=${new Date(sinceMs).toISOString()}`;
-  const { stdout } = await git.run(root, "rev-list", "-1", "--first-parent", until, "HEAD");
+  const { stdout } = await git.runWith(root, ["rev-list", "-1", "--first-parent", until, "HEAD"], {
+    onlyLooks: true,
+  });
   const states = await inBatches(await changedPaths(git, root), async (path) => {
     const { hash, mtimeMs = 0 } = await fileState(join(root, path));
     return mtimeMs < sinceMs ? [[path, { hash }] as const] : [];
@@ -76,7 +78,7 @@ export async function getTurnDiff(
   // With the starting commit in an index of its own, git compares as it always does: line ends, filters, any size.
   const env = { GIT_INDEX_FILE: join(scratch, "index") };
   const own = (...args: string[]) =>
-    git.runWith(root, [...PLAIN_DIFF, "-c", "core.splitIndex=false", ...args], { env });
+    git.runWith(root, [...PLAIN_DIFF, "-c", "core.splitIndex=false", ...args], { env, onlyLooks: true });
 
   async function diffOf(rel: string, index: number): Promise<FileDiff[]> {
     const prior = before.files.get(rel);
@@ -128,14 +130,17 @@ async function headOf(git: Git, root: string): Promise<string> {
 /** A path that ends in a slash is a checkout of its own. */
 async function changedPaths(git: Git, root: string): Promise<string[]> {
   const form = ["--porcelain=v1", "-z", "-uall", "--no-renames", "--ignore-submodules=all"];
-  const entries = (await git.output(root, [NO_LOCKS, "status", ...form, ...PATHSPEC])).split("\0");
+  const entries = (
+    await git.output(root, [NO_LOCKS, "status", ...form, ...PATHSPEC], { onlyLooks: true })
+  ).split("\0");
   return entries.map((entry) => entry.slice(3)).filter((path) => path && !path.endsWith("/"));
 }
 
 /** None when the starting commit is gone. Without one, all that is committed by now is new. */
 async function committedPaths(git: Git, root: string, base: string, head: string): Promise<string[]> {
-  const args = base ? ["diff-tree", base, head] : ["ls-tree", head];
-  const { stdout } = await git.run(root, args[0]!, "-r", "--name-only", "-z", ...args.slice(1));
+  const form = ["-r", "--name-only", "-z"];
+  const args = base ? ["diff-tree", ...form, base, head] : ["ls-tree", ...form, head];
+  const { stdout } = await git.runWith(root, args, { onlyLooks: true });
   return stdout.split("\0").filter(Boolean);
 }
 

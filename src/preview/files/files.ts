@@ -96,6 +96,8 @@ async function fileDiff(git: Git, path: string): Promise<string> {
   while (!isFolder(folder) && folder !== dirname(folder)) folder = dirname(folder);
   // Unlike `git diff`, this command never writes the index.
   const args = ["--literal-pathspecs", "diff-index", "--patch", "--unified=3", "HEAD", "--", path];
-  const diff = await git.output(folder, args, { timeoutMs: DIFF_TIMEOUT_MS }).catch(() => "");
+  const diff = await git
+    .output(folder, args, { timeoutMs: DIFF_TIMEOUT_MS, onlyLooks: true })
+    .catch(() => "");
   return diff.length > MAX_DIFF_CHARS ? "" : diff;
 }

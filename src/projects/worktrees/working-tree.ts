@@ -19,7 +19,7 @@ const STAT_TIMEOUT_MS = 2000;
 
 export async function getWorktreeStatus(git: Git, worktreePath: string): Promise<WorktreeStatus> {
   if (!isFolder(worktreePath)) throw new Error(`Worktree path does not exist: ${worktreePath}`);
-  const ask = (...args: string[]) => git.output(worktreePath, [NO_LOCKS, ...args]);
+  const ask = (...args: string[]) => git.output(worktreePath, [NO_LOCKS, ...args], { onlyLooks: true });
   const [status, top, summary] = await Promise.all([
     ask("status", "--porcelain=v1", "-z", "-uall", ...PATHSPEC),
     ask("rev-parse", "--show-toplevel").then(withoutLineEnd),
@@ -65,8 +65,10 @@ export async function getWorktreeDiff(git: Git, worktreePath: string): Promise<s
 /** The uncommitted lines of tracked files. Null where git has no answer, or none in time. */
 export async function folderDiffStat(git: Git, folder: string) {
   if (!isFolder(folder)) return null;
+  // Unlike `git diff`, this command never writes the index.
+  const args = ["diff-index", "--numstat", "--find-renames", "--ignore-submodules=dirty", "HEAD", "--", "."];
   const printed = await git
-    .output(folder, [NO_LOCKS, "diff", "--numstat", "HEAD", "--", "."], { timeoutMs: STAT_TIMEOUT_MS })
+    .output(folder, args, { timeoutMs: STAT_TIMEOUT_MS, onlyLooks: true })
     .catch(() => null);
   if (printed === null) return null;
   const stat = { added: 0, removed: 0 };
