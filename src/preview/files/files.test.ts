@@ -83,6 +83,10 @@ test("what can't be shown ends in a sentence", async (t) => {
     [put("lying.xlsx", claiming(bomb, SHEET, 100)), /workbook is damaged/],
     [put("cut.docx", LETTER.subarray(0, 3000)), /could not be read as a Word document/],
     [put("bomb.docx", swollen(LETTER, "word/document.xml")), /document is too large/],
+    [
+      put("dense.docx", withPart(LETTER, "word/body.bin", strToU8("<p/>".repeat(600_000)))),
+      /document is too large/,
+    ],
   ];
   for (const [path, error] of cases) {
     const answer = await read(path);

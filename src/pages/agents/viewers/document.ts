@@ -11,9 +11,11 @@ import type { TabView } from "../model/preview/tabs.ts";
 import { fileKind, metaLine, type OpenFile, scrollArea } from "./file-tab.ts";
 
 const GUTTER = 16;
+/** An opening bracket, unless it belongs to a function of CSS that can fetch nothing. */
+const UNKNOWN_BRACKET = /(?<!var|calc|counter|rgba?|rotate|scale|rect|:not|url(?=\("?data:))\(/g;
 /** They stand after the renderer's own rules, and so win over them. */
 const PAGE_RULES = `
-  :host { all: initial; display: block; contain: paint; min-width: min-content; color-scheme: light; user-select: text; }
+  :host { all: initial; display: block; color-scheme: light; user-select: text; }
   .docx-wrapper { padding: ${GUTTER}px ${GUTTER}px 0; background: none; }
   .docx-wrapper > section.docx { margin-bottom: ${GUTTER}px; box-shadow: 0 1px 4px rgb(0 0 0 / 35%); }
   [role="link"] { cursor: pointer; }`;
@@ -40,11 +42,12 @@ async function pagesOf({ tab, file }: OpenFile): Promise<TabView> {
   } catch {
     return failed(DAMAGED_DOCUMENT);
   }
+  for (const drawn of [styles, pages]) tameStyles(drawn);
   const root = host.attachShadow({ mode: "open" });
   root.append(styles, pages, h("style", {}, PAGE_RULES));
   for (const link of pages.querySelectorAll("a")) tameLink(link, root);
 
-  const area = scrollArea(tab.label, host);
+  const area = scrollArea(tab.label, h("div", { class: "agent-viewer-document" }, host));
   let pageWidth = 0;
   new ResizeObserver(() => {
     pageWidth ||= Math.max(0, ...[...pages.querySelectorAll("section")].map((page) => page.offsetWidth));
@@ -52,6 +55,18 @@ async function pagesOf({ tab, file }: OpenFile): Promise<TabView> {
       pages.style.zoom = String(documentFitScale(pageWidth + 2 * GUTTER, area.clientWidth));
   }).observe(area);
   return { body: area, meta: metaLine(sizeLabel(size), "Word") };
+}
+
+/**
+ * The renderer copies names and values from the file into CSS as they stand, so a file could have a picture fetched
+ * from anywhere. An escaped bracket reads the same inside a string, and outside of one it calls nothing.
+ */
+function tameStyles(drawn: HTMLElement): void {
+  const tame = (css: string) => css.replaceAll(UNKNOWN_BRACKET, "\\28 ");
+  for (const sheet of drawn.querySelectorAll("style")) sheet.textContent = tame(sheet.textContent);
+  for (const name of ["style", "fill", "stroke"])
+    for (const node of drawn.querySelectorAll(`[${name}*="("]`))
+      node.setAttribute(name, tame(node.getAttribute(name)!));
 }
 
 /** Every link loses its address, which would lead the whole window away. Bookmarks, web pages and mail still work. */

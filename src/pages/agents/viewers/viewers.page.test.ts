@@ -1,3 +1,4 @@
+import { strToU8, zipSync } from "fflate";
 import { assertAccessible } from "../../../../test/pages/accessibility.ts";
 import { bridge, setTheme, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
@@ -105,4 +106,44 @@ test("a large picture opens fitted, and a step back to the fit follows the colum
   assert.equal(label.ariaPressed, "true");
   await person.click(image, { count: 2 });
   assert.deepEqual([label.textContent, image.offsetWidth], ["100%", 1600]);
+});
+
+test("a hostile Word file fetches nothing, stays inside its tab and has no link that leads away", async () => {
+  const space = 'xmlns:w="w" xmlns:r="r" xmlns:v="urn:schemas-microsoft-com:vml"';
+  const relation = (id: string, type: string, target: string) =>
+    `<Relationship Id="${id}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/>`;
+  const cover = ":host { position: fixed !important; inset: 0; contain: none !important; z-index: 9999 }";
+  const colour = `000; } ${cover} p { background: url(/spy-1) } span { background: \\75rl(/spy-2)`;
+  const parts = {
+    "_rels/.rels": `<Relationships>${relation("d", "officeDocument", "word/document.xml")}</Relationships>`,
+    "word/_rels/document.xml.rels": `<Relationships>${relation("s", "styles", "styles.xml")}${relation("j", "hyperlink", "javascript:alert(1)")}</Relationships>`,
+    "word/styles.xml": `<w:styles ${space}><w:docDefaults><w:rPrDefault><w:rPr><w:color w:val="${colour}"/></w:rPr></w:rPrDefault></w:docDefaults></w:styles>`,
+    "word/document.xml": `<w:document ${space}><w:body><w:p><w:hyperlink r:id="j"><w:r><w:t>Hello (you)</w:t></w:r></w:hyperlink>
+      <w:r><w:pict><v:rect style="background: image-set('/spy-3' 1x)"/></w:pict></w:r></w:p></w:body></w:document>`,
+  };
+  const bytes = zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)])));
+  await openShop();
+  await openFile("offer.docx", { bytes });
+
+  const host = [...find(".agent-viewer").querySelectorAll("div")].find(({ shadowRoot }) => shadowRoot)!;
+  const inside = [...host.shadowRoot!.querySelectorAll("*")];
+  const link = host.shadowRoot!.querySelector("a")!;
+  assert.deepEqual(
+    {
+      fetched: inside
+        .map((node) => getComputedStyle(node).backgroundImage)
+        .filter((image) => image !== "none"),
+      coversChat: document.elementFromPoint(400, 400) === host,
+      link: [link.textContent, link.href, link.role],
+    },
+    { fetched: [], coversChat: false, link: ["Hello (you)", "", null] },
+  );
+});
+
+test("a hostile Markdown file is only text", async () => {
+  await openShop();
+  const content = `<script>alert(1)</script> <img src="/spy" onerror="alert(1)">\n\n![a](https://a.test/spy.png) [b](javascript:alert(1))`;
+  await openFile("README.md", { content });
+  assert.deepEqual(texts(".agent-viewer :is(script, img, [href], [onerror])"), []);
+  assert.deepEqual(texts(".agent-viewer a"), ["a"]);
 });
