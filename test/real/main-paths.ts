@@ -1,9 +1,10 @@
 /** What every CLI must do in a chat. */
 import assert from "node:assert/strict";
 import { given } from "../../src/agents/agents.fixture.ts";
+import { createOutputs } from "../../src/outputs/index.ts";
 import { createProjectChanges } from "../../src/project-changes/index.ts";
 import { openGreet } from "../../src/tools/greet.fixture.ts";
-import { repository } from "../git.ts";
+import { git, repository } from "../git.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
 import type { RealCase } from "./computer.ts";
@@ -42,6 +43,52 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     const tools = pc.saved().messages.filter((row) => row.kind === "tool");
     assert.equal(tools.length, 3);
     assert.deepEqual(tools[2]?.edit?.files[0]?.hunks[0]?.lines, [" one", "-two", "+three"]);
+  },
+
+  async "changes: the record holds git's whole diff of what the editing tools wrote, and nothing else"(open) {
+    const long = Array.from({ length: 100 }, (_, at) => `\tline ${at}\n`).join("");
+    const pc = await open({
+      files: { "cart.ts": long },
+      script: {
+        "Add the tax": [
+          [{ run: "echo 1 > ran.txt" }],
+          [{ write: "new [id].txt", content: long }],
+          [{ write: "twice.txt", content: "one\ntwo\n" }],
+          [{ edit: "twice.txt", old: "two", new: "three" }],
+          [{ edit: "cart.ts", old: "\tline 50", new: "\tline 50 with tax" }],
+          [{ say: "Added." }],
+        ],
+      },
+    });
+    const { host, agents, projects, registry, switches, zp } = pc.app();
+    Object.assign(switches, { agentCodeChanges: true });
+    // A busy computer must not reach the snapshot's time limit.
+    const clock = { ...host.clock, after: () => () => {} };
+    const outputs = createOutputs(
+      { ...host, clock },
+      { agents, projects, terminals: { folderOf: () => "" } },
+    );
+    agents.setParticipants([...Object.values(agents.participants), outputs.participant]);
+    outputs.operations?.(registry);
+    git(repository(pc.project), "add", "cart.ts");
+    git(pc.project, "commit", "-m", "Cart");
+
+    given(await pc.send("Add the tax"));
+    const { metaId } = await until(async () => given(await zp.turnChangesList(pc.chat)).turns[0]);
+    const { source, files } = given(await zp.turnChangesRead({ ...pc.chat, metaId }));
+    assert.deepEqual(
+      [
+        source,
+        ...files.map(({ status, path, added, removed, partial }) => [status, path, added, removed, partial]),
+      ],
+      [
+        "git",
+        ["modified", "cart.ts", 1, 1, false],
+        ["added", "new [id].txt", 100, 0, false],
+        ["added", "twice.txt", 2, 0, false],
+      ],
+    );
+    assert.ok(git(pc.project, "diff").endsWith(`${files[0]!.diff}\n`));
   },
 
   async "projects: the agent's shell finds an app command, which reaches the app with the chat's key"(open) {
