@@ -1,12 +1,12 @@
 import { assertAccessible } from "../../../../test/pages/accessibility.ts";
 import { closing, tool } from "../../../../test/pages/agents/records.ts";
-import { bridge, setTheme } from "../../../../test/pages/agents/view.ts";
+import { bridge, setTheme, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
 import type { ArtifactItem } from "../../../contract/records/outputs.ts";
 import { fromCodexChanges } from "../../../rules/chats/agent-edit-diff.ts";
 import { switches } from "../../shared/switches.ts";
 import { redraw } from "../model/redraw.ts";
-import { click, goTo, SHOP, strip } from "../preview/column.fixture.ts";
+import { click, goTo, pickForTab, press, SHOP, strip } from "../preview/column.fixture.ts";
 import { find, openChangedShop, texts, turnFile } from "./outputs.fixture.ts";
 
 const picked = () => find(".agent-diff-bar > button")?.textContent;
@@ -152,4 +152,76 @@ test("Artifacts marks what is new, opens an answer in a tab and a folder in plac
   assert.equal(strip(), "Artifacts [Prices]");
   await click("Show in chat");
   await until(() => find(".agent-turn").getAnimations().length > 0);
+});
+
+test("a saved answer is renamed, saved as a file and removed from its menu, and a chart is drawn in its card and its tab", async () => {
+  const inChat = { at: Date.now(), messageId: "turn-1", userId: "ask-1" };
+  const sales = {
+    type: "bar",
+    title: "Sales",
+    labels: ["May", "June"],
+    series: [{ name: "Sold", data: [3, 5] }],
+  };
+  const answer: ArtifactItem = {
+    ...inChat,
+    id: "answer:turn-1",
+    kind: "answer",
+    group: "answers",
+    icon: "answer",
+    name: "Prices",
+    type: "Saved answer",
+    source: "All prices hold the tax.",
+    savedAt: 1,
+  };
+  const items: ArtifactItem[] = [
+    answer,
+    {
+      ...inChat,
+      id: "chart:a:0",
+      kind: "chart",
+      group: "images",
+      icon: "chart",
+      name: "Sales",
+      type: "Bar chart in an answer",
+      source: JSON.stringify(sales),
+    },
+  ];
+  await openChangedShop([[turnFile("a.ts")]]);
+  bridge.answer("chatArtifacts", () => ({
+    ok: true,
+    items: structuredClone(items),
+    complete: true,
+    cwd: SHOP.path,
+  }));
+  await person.click(find("#agentArtifactsBtn"));
+  await until(() => texts(".agent-artifact").length === 2);
+
+  bridge.answer("chatSavedAnswer", () => ({ ok: false, error: "The disk is full." }));
+  await pickForTab("Open Prices", "Rename…");
+  await person.type("Net/gross: 2026");
+  await picture("artifacts-rename");
+  await press("Enter");
+  await until(() => toastText() === "The disk is full.");
+  bridge.answer("chatSavedAnswer", (asked) => {
+    if (asked.action === "rename") answer.name = asked.title;
+    else items.shift();
+    return { ok: true, savedAnswers: [] };
+  });
+  await click("Rename");
+  await until(() => texts(".agent-artifact-main")[0] === "Net/gross: 2026" && !find(".t-dialog"));
+
+  bridge.answer("chatSaveExport", () => ({ ok: true, path: "/answer.md" }));
+  await pickForTab("Open Net/gross: 2026", "Save as a Markdown file…");
+  assert.deepEqual(bridge.calls("chatSaveExport").flat(), [
+    { filename: "Net-gross- 2026.md", text: "All prices hold the tax.", title: "Save answer" },
+  ]);
+  await click("Grid");
+  await until(() => find(".agent-artifact-tile agent-chart-plot :is(svg, canvas)"));
+  await picture("artifacts-chart-card");
+  await pickForTab("Open Net/gross: 2026", "Remove from Artifacts");
+  await until(() => texts(".agent-artifact-main").join() === "Sales");
+
+  await pickForTab("Open Sales", "Open in a new tab");
+  await until(() => find(".agent-artifact-doc agent-chart-plot :is(svg, canvas)"));
+  await picture("artifacts-chart");
 });
