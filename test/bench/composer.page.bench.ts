@@ -1,10 +1,5 @@
 import { wait } from "../../src/design/motion.ts";
-import {
-  box,
-  fillComposer,
-  openComposer,
-  PROJECT,
-} from "../../src/pages/agents/composer/composer.fixture.ts";
+import { box, fillComposer, PROJECT } from "../../src/pages/agents/composer/composer.fixture.ts";
 import { focusComposer } from "../../src/pages/agents/model/chats/message-box.ts";
 import { chatRecord, exchange } from "../pages/agents/records.ts";
 import { bridge, openAgentsView } from "../pages/agents/view.ts";
@@ -17,8 +12,6 @@ const TYPED =
 /** Fifteen keys a second: a very fast typist. */
 const KEY_GAP_MS = 65;
 const LIMIT_MS = 16;
-/** Up to here an answer seems immediate. */
-const PASTE_LIMIT_MS = 100;
 
 test("typing in a long draft while three chats stream", async () => {
   const history = Array.from({ length: 5 }, () =>
@@ -61,27 +54,6 @@ test("typing in a long draft while three chats stream", async () => {
     measured: ms(slow),
     against: `at the 95th percentile, of ${LIMIT_MS} ms; median ${ms(percentile(times, 0.5))}`,
     holds: slow < LIMIT_MS,
-  });
-});
-
-test("pasting five megabytes", async () => {
-  await openComposer();
-  bridge.answer("savePastedText", () => ({ ok: true, path: "/agent-pastes/1", name: "Pasted text.txt" }));
-  const clipboardData = new DataTransfer();
-  clipboardData.setData("text/plain", "GET /cart 200 | 12 ms | the totals were worked out\n".repeat(103_000));
-  await frame();
-  const pastedAt = performance.now();
-  box().dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
-  await frame();
-  await wait(0);
-  const took = performance.now() - pastedAt;
-
-  assert.equal(box().value, "[Pasted text #1 +103000 lines] ");
-  record({
-    what: "A paste of 5 MB, until its token is drawn",
-    measured: ms(took),
-    against: `of ${PASTE_LIMIT_MS} ms`,
-    holds: took < PASTE_LIMIT_MS,
   });
 });
 

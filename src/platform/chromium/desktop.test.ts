@@ -95,9 +95,15 @@ test("calls, answers, failures and pushes cross the bridge with their bytes", as
 
 test("long messages arrive whole and in turn, wherever in a character they are cut", async () => {
   const page = await openPage();
-  const news = ["😀".repeat(40_000), "short", `x${"😀".repeat(40_000)}`, '"\\'.repeat(30_000)];
+  const news = ["😀".repeat(70_000), "short", `x${"😀".repeat(70_000)}`, '"\\'.repeat(40_000)];
   for (const text of news) page.send("news", text);
   await eventually(page, "app.heard", news);
+
+  await page.run("Promise.all(app.heard.map((text) => app.ask(text))).then(() => {})");
+  assert.deepEqual(
+    calls.map(({ values }) => values[0]),
+    news,
+  );
 });
 
 test("nobody but the page itself reaches the main process", async () => {

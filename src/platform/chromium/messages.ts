@@ -11,6 +11,9 @@ export const BINDING = "tamselHost";
 /** What a page's script says first, together with the function that receives the host's messages. */
 export const HANDSHAKE = "tamsel: page ready";
 
+/** One of these stands before each piece of a page's message. Most messages are one piece. */
+export const [MORE_FOLLOWS, LAST_PIECE] = ["+", "."];
+
 /** What the menu of a text field asks the browser to do. A page's own script may not paste. */
 export type EditCommand = "undo" | "redo" | "cut" | "copy" | "paste" | "selectAll";
 

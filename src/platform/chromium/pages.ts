@@ -12,7 +12,7 @@ import type {
 } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import type { Session } from "./devtools.ts";
-import { BINDING, type FromPage, frameName, ORIGIN, type ToPage } from "./messages.ts";
+import { BINDING, type FromPage, frameName, MORE_FOLLOWS, ORIGIN, type ToPage } from "./messages.ts";
 import { runScript } from "./own-page.ts";
 import type { Context, Surface } from "./surface.ts";
 
@@ -88,6 +88,8 @@ export class AppPage implements Page {
   #context: Context | null = null;
   /** The remote object through which the host sends to the page, while the page is there. */
   #endpoint = "";
+  /** The beginning of a long message whose end is still on its way. */
+  #pieces: string[] = [];
   #state: "waiting" | "loading" | "loaded" | "crashed" | "destroyed" = "waiting";
   #queue: ToPage[] = [];
   #zoom = 0;
@@ -148,6 +150,7 @@ export class AppPage implements Page {
   }
 
   connect(context: Context, endpoint: string): void {
+    this.#pieces = [];
     this.#context = context;
     this.#endpoint = endpoint;
     this.#state = "loading";
@@ -181,8 +184,10 @@ export class AppPage implements Page {
     this.#signals.console.emit(message);
   }
 
-  receive(text: string): void {
-    const message = readPlainData(text, base64) as FromPage;
+  receive(piece: string): void {
+    this.#pieces.push(piece.slice(1));
+    if (piece.startsWith(MORE_FOLLOWS)) return;
+    const message = readPlainData(this.#pieces.splice(0).join(""), base64) as FromPage;
     const sender = { page: this, kind: this.kind, isTopFrame: true, url: this.url };
     switch (message.kind) {
       case "request":
@@ -307,6 +312,7 @@ script.start(${facts}, bridge.install);
   }
 
   #forgetDocument(): void {
+    this.#pieces = [];
     this.#context = null;
     this.#endpoint = "";
     this.#focused = false;

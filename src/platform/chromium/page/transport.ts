@@ -7,6 +7,7 @@ import { base64 } from "./base64.ts";
 import { suppressBrowserDefaults } from "./browser-defaults.ts";
 import { holdFileEvents } from "./file-paths.ts";
 import { type KeyWatch, watchKeys } from "./keys.ts";
+import { sendInPieces } from "./outgoing.ts";
 import { createTextMenu } from "./text-menu.ts";
 
 export interface PageFacts {
@@ -17,7 +18,7 @@ export interface PageFacts {
 
 export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   const scope = window as unknown as Record<string, (text: string) => void>;
-  const host = scope[BINDING]!;
+  const host = sendInPieces(scope[BINDING]!);
   delete scope[BINDING];
   const post = (message: FromPage) => host(writePlainData(message, base64));
 
