@@ -57,10 +57,13 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
     };
   }
 
-  /** The last run's record and log are kept until the new one has started. */
+  /**
+   * The last run's record and log are kept until the new one has started. Only the command that the row shows is run:
+   * its check was written by an agent that may have been in a sandbox, and here it would run outside, unseen.
+   */
   async function restart(id: string): Promise<JobStatus> {
     const task = find(id);
-    const { root, key, command, verify, url, cwd } = task;
+    const { root, key, command, url, cwd } = task;
     if (!command || !cwd) throw new Error("That task has no command to run again.");
     if (!task.background) throw new Error("Start a chat job again from its chat.");
     if (isActive(task)) throw new Error("That task is still running.");
@@ -70,7 +73,7 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
     remove(aside);
     renameSync(folder, aside);
     try {
-      const { status } = await startJob(root, { key, command, verify, url, cwd, background: true }, runtime);
+      const { status } = await startJob(root, { key, command, url, cwd, background: true }, runtime);
       remove(aside);
       return status;
     } catch (error) {

@@ -6,6 +6,7 @@ import { projectDir } from "../projects/index.ts";
 import { cancelJob, listJobs, markAll } from "./records/job-folder.ts";
 import { registerBackground } from "./records/job-index.ts";
 import { isActive, type Job } from "./records/job-record.ts";
+import { processSpace } from "./records/process-space.ts";
 
 export type ChatJobs = ReturnType<typeof chatJobs>;
 
@@ -44,7 +45,12 @@ export function chatJobs(
     list,
     markReported,
     /** What the chat's `tamsel-job` goes by. */
-    variables: { TAMSEL_JOB_ROOT: root, TAMSEL_JOB_OWNER: owner, TAMSEL_BACKGROUND_INDEX: indexDir },
+    variables: {
+      TAMSEL_JOB_ROOT: root,
+      TAMSEL_JOB_OWNER: owner,
+      TAMSEL_BACKGROUND_INDEX: indexDir,
+      TAMSEL_JOB_PROCESS_SPACE: processSpace(),
+    },
     addToIndex: ({ key }: Job) => registerBackground(indexDir, root, key),
     /** The user's Stop, which leaves background tasks alone. Answers how many jobs were told to stop. */
     cancelAll(): number {

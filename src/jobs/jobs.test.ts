@@ -271,8 +271,9 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     writeFileSync(state, JSON.stringify({ ...before, cwd: join(pc.root, "gone") }));
     assert.equal((await zp.restartBackgroundTask(id)).ok, false);
     assert.equal(await logged(), "••••••\n");
-    writeFileSync(state, JSON.stringify(before));
+    writeFileSync(state, JSON.stringify({ ...before, verify: "touch unseen" }));
     given(await zp.restartBackgroundTask(id));
+    assert.equal(readJob(pc.root, "dev").verify, "");
     assert.equal(await logged(), "••••••\n");
     assert.partialDeepStrictEqual(await pc.tasks(), [{ id, running: true, chatTitle: "Build it" }]);
 

@@ -10,6 +10,7 @@ import { hostOs } from "../../base/system.ts";
 import { codeOf, readJsonFile } from "../../base/whole-file.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
 import { isActive, isJobKey, type Job, type JobRecord } from "./job-record.ts";
+import { isApartFromApp } from "./process-space.ts";
 
 const STALE_MS = 120_000;
 const START_GRACE_MS = 30_000;
@@ -152,7 +153,9 @@ function stored(folder: string, key: string, now: number): Job | null {
   return { key, status: "interrupted", error: "The job's status record can't be read.", unrecorded: true };
 }
 
+/** Where it can't be told, the heartbeat decides. */
 function isAlive(pid: number): boolean {
+  if (isApartFromApp(process.env)) return true;
   try {
     return process.kill(pid, 0);
   } catch (error) {

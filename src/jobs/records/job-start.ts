@@ -7,8 +7,11 @@ import { codeOf } from "../../base/whole-file.ts";
 import { findJob, isLinkedRoot, jobFolder, listJobs, readJob, writeState } from "./job-folder.ts";
 import { registerBackground } from "./job-index.ts";
 import { isActive, isJobKey, JOB_TIMEOUT_MS, type Job, type JobRecord } from "./job-record.ts";
+import { isApartFromApp } from "./process-space.ts";
 
 export const MAX_JOBS = 128;
+const IN_SANDBOX =
+  "No job was started: this shell's sandbox ends every process when your tool call ends. Ask to run this same command outside the sandbox, or run the work directly and wait for it.";
 
 export interface JobRequest
   extends Partial<
@@ -37,6 +40,7 @@ export async function startJob(
   const record = { ...checked(root, request), owner: env.TAMSEL_JOB_OWNER };
   const addToIndex = () =>
     env.TAMSEL_BACKGROUND_INDEX && registerBackground(env.TAMSEL_BACKGROUND_INDEX, root, record.key);
+  if (isApartFromApp(env)) throw new Error(IN_SANDBOX);
   if (isLinkedRoot(root)) throw new Error(`Tamsel keeps no jobs behind a link: ${root}`);
   mkdirSync(root, { recursive: true, mode: 0o700 });
   if (!findJob(root, record.key)) makeRoom(root);

@@ -1,11 +1,13 @@
 /** Real commands, handed over through `tamsel-job` and run by real workers. */
 import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
 import { isRunning } from "../../../test/processes.ts";
 import { until } from "../../../test/until.ts";
+import { writeWhole } from "../../base/whole-file.ts";
 import { ended, leaveNoJobs, POSIX, tamselJob, untilFile } from "../jobs.fixture.ts";
 import { readJob, tailJob } from "../records/job-folder.ts";
 import type { Job } from "../records/job-record.ts";
@@ -127,6 +129,17 @@ describe("a job", { concurrency: 4, ...POSIX }, () => {
     rmSync(join(shop.cwd, ".tamsel"), { recursive: true, maxRetries: 5 });
     await until(() => !isRunning(shell));
     assert.equal(existsSync(shop.root), false);
+  });
+
+  test("is refused in a sandbox that would end its worker, where no other's worker counts as gone", async (t) => {
+    const { cwd, root, start } = workshop(t, { TAMSEL_JOB_PROCESS_SPACE: "the app's" });
+    await assert.rejects(start("touch ran"), /No job was started/);
+    assert.equal(existsSync(root), false);
+
+    const unseen = { status: "running", workerPid: spawnSync("true").pid, heartbeatAt: Date.now() };
+    writeWhole(join(root, "outside", "state.json"), JSON.stringify(unseen));
+    const env = { TAMSEL_JOB_ROOT: root, TAMSEL_JOB_PROCESS_SPACE: "the app's" };
+    assert.equal(JSON.parse(await tamselJob(["status", "outside"], { cwd, env })).status, "running");
   });
 
   test("runs once, however often and at once its key is started", async (t) => {

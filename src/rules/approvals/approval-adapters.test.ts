@@ -27,6 +27,7 @@ test("Claude's requests as cards", () => {
       ),
       { title: "Run a command", detail: "ls", note: "Lists", canSession: true, reasonReaches: true },
     ],
+    [ask("Bash", { command: "tamsel-job start" }, { permission_suggestions: [{}] }), { canSession: false }],
     [ask("Bash", {}, { blocked_path: "/etc" }), { note: "Outside the project: /etc", canSession: false }],
     [ask("Write", { file_path: "a", content: "x" }), { kind: "create", diffs: [{ path: "a", new: "x" }] }],
     [

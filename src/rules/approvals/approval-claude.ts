@@ -1,6 +1,6 @@
 /** Claude's `can_use_tool` control request. */
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
-import { type Fields, fieldsOf, jsonOf, listOf, recordsOf, textOf } from "../loose-json.ts";
+import { type Fields, fieldsOf, jsonOf, recordsOf, textOf } from "../loose-json.ts";
 import { type CardFields, card, type Decision } from "./approval-card.ts";
 
 export type ClaudeReply =
@@ -16,7 +16,7 @@ export function fromClaude(request: Fields): ApprovalCard {
   return card({
     ...fields,
     note: fields.note || request.decision_reason || outside,
-    canSession: listOf(request.permission_suggestions).length > 0,
+    canSession: standingRules(request).length > 0,
     reasonReaches: true,
   });
 }
@@ -26,11 +26,14 @@ export function claudeReply(request: Fields, decision: Decision, message = ""): 
   if (decision === "allow") return { behavior: "allow", updatedInput };
   if (decision !== "session") return { behavior: "deny", message: denial(decision, message.trim()) };
   // Any other destination would write a rule into the settings file inside the user's project.
-  const updatedPermissions = recordsOf(request.permission_suggestions).map((suggestion) => ({
-    ...suggestion,
-    destination: "session",
-  }));
+  const updatedPermissions = standingRules(request).map((rule) => ({ ...rule, destination: "session" }));
   return { behavior: "allow", updatedInput, updatedPermissions };
+}
+
+/** A job runs whatever it is handed, so a rule for "this kind of command" would let every command run unasked. */
+function standingRules(request: Fields): Fields[] {
+  const rules = recordsOf(request.permission_suggestions);
+  return jsonOf([rules, fieldsOf(request.input).command]).includes("tamsel-job") ? [] : rules;
 }
 
 function toolFields(request: Fields): CardFields {

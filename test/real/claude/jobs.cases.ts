@@ -44,4 +44,24 @@ export const CASES: Record<string, RealCase> = {
     );
     assert.ok(pc.rows().includes("plan: Plan: 1 of 3 done, not finished"));
   },
+
+  async "in Ask every job has its card, and Planner starts none"(open) {
+    const job = (key: string) => [
+      { run: `tamsel-job start --key ${key} --command true --verify 'touch ${key}'` },
+    ];
+    const pc = await open({
+      script: {
+        "Only plan": [job("planned"), [{ say: "A plan." }]],
+        "Build twice": [job("first"), job("second"), [{ say: "Started." }]],
+        [SETTLED]: [[{ say: "Built." }]],
+      },
+    });
+    jobsBeside(pc.app());
+    given(await pc.send("Only plan", { mode: "planner" }));
+    const turn = pc.send("Build twice", { mode: "build", approvalLevel: "ask" });
+    assert.equal((await pc.decide("session")).canSession, false);
+    assert.match((await pc.decide("deny")).detail, /touch second/);
+    given(await turn);
+    assert.deepEqual(["planned", "first", "second"].map(pc.file), [null, "", null]);
+  },
 };
