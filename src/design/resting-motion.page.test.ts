@@ -1,7 +1,7 @@
 import { assert, person, until } from "../../test/pages/harness.ts";
 import { h } from "./elements.ts";
 import { add, timedTest } from "./page.fixture.ts";
-import { restMotionWhenQuiet, wakeMotion } from "./resting-motion.ts";
+import { restMotionWhenQuiet, slowerAtRest, wakeMotion } from "./resting-motion.ts";
 
 const looping = (name: string) => add(h("div", { style: `animation: ${name} 30ms infinite` }, name));
 const stateOf = (element: Element) => element.getAnimations()[0]?.playState;
@@ -13,6 +13,13 @@ const rounds = async (element: Element, count: number) => {
 timedTest("pulses and the caret rest when nothing happens, and go on at news or a key", async (turn) => {
   restMotionWhenQuiet(window);
   const [pulse, ended, spinner] = [looping("t-pulse"), looping("t-live"), looping("t-spin")];
+  let reads = 0;
+  const poll = slowerAtRest(3, () => reads++);
+  const readsOfSixTicks = () => {
+    reads = 0;
+    for (let tick = 0; tick < 6; tick++) poll();
+    return reads;
+  };
   const field = add(h("input"));
   field.focus();
 
@@ -27,10 +34,12 @@ timedTest("pulses and the caret rest when nothing happens, and go on at news or 
     await until(() => stateOf(pulse) === "paused" && stateOf(ended) !== "running");
     await rounds(spinner, 3);
     assert.equal(getComputedStyle(field).getPropertyValue("caret-animation"), "manual");
+    assert.equal(readsOfSixTicks(), 2);
 
     ended.style.animation = "none";
     await wake();
     assert.deepEqual([pulse, ended].map(stateOf), ["running", undefined]);
     assert.equal(getComputedStyle(field).getPropertyValue("caret-animation"), "auto");
+    assert.equal(readsOfSixTicks(), 6);
   }
 });

@@ -19,7 +19,9 @@ import { deadlineOf, isActive, isReady } from "./records/job-record.ts";
 import { threadInstructions } from "./turn/instructions.ts";
 import { interimNotes } from "./turn/interim-notes.ts";
 import { AgentJobTurn } from "./turn/job-turn.ts";
+import { sharedTimer } from "./turn/shared-timer.ts";
 
+const POLL_MS = 2000;
 const RELEASE_LIMIT_MS = 10_000;
 const SUMMARY_TIMEOUT_MS = 90_000;
 
@@ -33,6 +35,7 @@ interface ParticipantParts {
 export function createJobParticipant(host: Host, { agents, watch, jobsOf, hasCommand }: ParticipantParts) {
   const { clock, log } = host;
   const turns = new Map<string, AgentJobTurn>();
+  const poll = sharedTimer(clock, POLL_MS);
   const progress = createJobProgress(host);
 
   function begin(turn: Turn): TurnHooks {
@@ -47,7 +50,7 @@ export function createJobParticipant(host: Host, { agents, watch, jobsOf, hasCom
         const instructions = threadInstructions({ cli, readOnly, root: jobs.root, hasCommand });
         stamp = createHash("sha256").update(instructions).digest("hex");
         const jobTurn = new AgentJobTurn({
-          ...{ agent, jobs, clock, instructions },
+          ...{ agent, jobs, poll, instructions },
           notes: interimNotes(turn, () => agents.chats.readChat(address)?.messages ?? []),
           sessionId: chat.sessionId,
           isTold: agents.chats.carriedContext(chat)?.runnerInstructionsStamp === stamp,

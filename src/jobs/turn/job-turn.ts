@@ -4,7 +4,7 @@
  */
 import { EventEmitter } from "node:events";
 import type { AgentEvent, ChatAgent, SendOptions, TurnResult } from "../../agents/index.ts";
-import type { Clock } from "../../base/clock.ts";
+import type { CancelTimer } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { needsUser } from "../../rules/chats/answer-lines.ts";
 import { jobName } from "../../rules/chats/job-name.ts";
@@ -15,7 +15,6 @@ import { settledReport } from "../records/job-report.ts";
 import type { InterimNotes } from "./interim-notes.ts";
 import { earlierJobsNote, jobWaitNote, resumeNote, settledNote } from "./turn-notes.ts";
 
-const POLL_MS = 2000;
 const AUTO_RESUMES = 2;
 const MAX_RETRY_OFFERS = 2;
 const STOPPED: TurnResult = { ok: false, stopped: true, error: "" };
@@ -24,7 +23,7 @@ export interface JobTurnParts {
   agent: ChatAgent;
   jobs: ChatJobs;
   notes: InterimNotes;
-  clock: Clock;
+  poll(look: () => void): CancelTimer;
   instructions: string;
   sessionId: string;
   /** That session has heard the instructions. */
@@ -178,10 +177,10 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
 
   async #waitFor(running: Job[]): Promise<void> {
     if (running.length === 0) return;
-    const { jobs, clock } = this.#parts;
+    const { jobs, poll } = this.#parts;
     this.#announce(jobWaitNote(running));
     const over = Promise.withResolvers<void>();
-    const cancel = clock.every(POLL_MS, () => {
+    const cancel = poll(() => {
       try {
         if (!running.flatMap(({ key }) => findJob(jobs.root, key) ?? []).some(awaited)) over.resolve();
       } catch (error) {

@@ -1,5 +1,6 @@
 /** How the model comes to know what is stored, and stays current. */
 
+import { slowerAtRest } from "../../../design/resting-motion.ts";
 import { restoreDraft } from "./chats/message-box.ts";
 import { applyChatEvent } from "./live/chat-events.ts";
 import { focusedPane } from "./panes.ts";
@@ -10,8 +11,10 @@ import { refreshLogins, takeLogins } from "./settings/logins.ts";
 import { bindModelCatalogRefresh, loadModelCatalog } from "./settings/model-catalog.ts";
 import { followModelPrefs } from "./settings/new-chat-defaults.ts";
 
+const RESTING_TICKS = 3;
+
 export function keepModelCurrent(): void {
-  setInterval(refreshChatProcesses, PROCESS_POLL_MS);
+  setInterval(slowerAtRest(RESTING_TICKS, refreshChatProcesses), PROCESS_POLL_MS);
   for (const event of ["focus", "tamsel:chat-shown"]) window.addEventListener(event, refreshChatProcesses);
   window.zpAgent.onChatEvent(applyChatEvent);
   window.zpAgent.onLoginChanged(refreshLogins);

@@ -3,6 +3,7 @@ import type { MemoryUsage } from "../../../contract/zp-agent-files.ts";
 import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { menu } from "../../../design/menu.ts";
+import { motionRest } from "../../../design/resting-motion.ts";
 import { loaded } from "../model/chats/loaded-chats.ts";
 import { element, viewIsShown } from "../model/frame.ts";
 import { ownState } from "../model/own-state.ts";
@@ -12,6 +13,8 @@ const RAM_POLL_MS = 5000;
 const FIRST_READING_MS = 2000;
 /** While the user works in another window, only one tick in so many reads. */
 const UNFOCUSED_TICKS = 6;
+/** The same while nothing happens at all. */
+const RESTING_TICKS = 12;
 const LABEL = "Memory used by Tamsel and its agents";
 const INACTIVE_CHATS = { normal: 8, warning: 2, critical: 0 };
 
@@ -37,8 +40,8 @@ export function buildMemoryChip(): HTMLElement {
 export function pollMemoryUsage(): void {
   let ticks = 0;
   function readWhileSeen(): void {
-    const isDue = ticks++ % UNFOCUSED_TICKS === 0 || document.hasFocus();
-    if (isDue && viewIsShown() && !document.hidden) void refreshMemoryUsage();
+    const every = motionRest.isResting ? RESTING_TICKS : document.hasFocus() ? 1 : UNFOCUSED_TICKS;
+    if (ticks++ % every === 0 && viewIsShown() && !document.hidden) void refreshMemoryUsage();
   }
   setTimeout(() => {
     readWhileSeen();

@@ -4,6 +4,7 @@ import { assert, frame, person, picture, test, until } from "../../../../test/pa
 import type { ChatRecord } from "../../../contract/records/chat.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { one } from "../../../design/page.fixture.ts";
+import { setResting } from "../../../design/resting-motion.ts";
 import { closeTab } from "../model/chats/close-tabs.ts";
 import { state } from "../model/state.ts";
 import {
@@ -146,9 +147,15 @@ test("a tab shows its loader while its chat works, and then a dot until the answ
   assert.equal(tab("b").querySelector(".agent-tab-working")!.getAnimations({ subtree: true }).length, 1);
   await picture("tabs-working");
   await assertAccessible("tabs");
+  const moving = () => tab("b").querySelector(".agent-tab-working")!.getAnimations({ subtree: true }).length;
+  setResting(true);
+  assert.equal(moving(), 0);
+  await picture("tabs-resting");
+  setResting(false);
+  assert.ok(moving() > 0);
   turn.end("All done.");
   await until(() => tab("b").ariaDescription === "Last answer complete");
-  assert.equal(tab("b").querySelector(".agent-tab-working")!.getAnimations({ subtree: true }).length, 0);
+  assert.equal(moving(), 0);
   await person.click(tab("b"));
   await until(() => tab("b").ariaDescription === null);
   assert.ok(tab("b") === before);

@@ -1,5 +1,6 @@
 /** The page's copy of what runs beside the chats. The main process owns every record. */
 import type { Done } from "../../../contract/answers.ts";
+import { slowerAtRest } from "../../../design/resting-motion.ts";
 import { viewIsShown } from "../model/frame.ts";
 import { running } from "../model/live/running.ts";
 import { flashNote } from "../model/notes.ts";
@@ -10,6 +11,7 @@ import type { TaskItem } from "./task-rules.ts";
 
 export const TASKS = Symbol("tasks");
 const POLL_MS = 3000;
+const RESTING_TICKS = 5;
 /** By then a worker that was told to stop has usually ended its command. */
 const FOLLOW_UP_MS = 1200;
 const UNREADABLE = "Tamsel could not read the background tasks.";
@@ -36,11 +38,14 @@ export async function refreshTasks(): Promise<void> {
   redraw.topic(TASKS);
 }
 
+const refreshForButton = slowerAtRest(RESTING_TICKS, refreshTasks);
+const pollTasks = () => (taskList.isOnScreen() ? refreshTasks() : refreshForButton());
+
 /** Only a turn starts a task, so with none running and no list on screen there is nothing to ask for. */
 export function syncTaskPoll(): void {
   const mayChange =
     running.answering.size > 0 || taskList.items.some((item) => item.running) || taskList.isOnScreen();
-  if (mayChange && viewIsShown()) taskList.timer ||= window.setInterval(refreshTasks, POLL_MS);
+  if (mayChange && viewIsShown()) taskList.timer ||= window.setInterval(pollTasks, POLL_MS);
   else {
     clearInterval(taskList.timer);
     taskList.timer = 0;

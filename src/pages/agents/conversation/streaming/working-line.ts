@@ -1,5 +1,6 @@
 import type { HelperMessage } from "../../../../contract/records/chat-message.ts";
 import { h, setText } from "../../../../design/elements.ts";
+import { slowerAtRest } from "../../../../design/resting-motion.ts";
 import { loaded } from "../../model/chats/loaded-chats.ts";
 import { viewIsShown } from "../../model/frame.ts";
 import type { LiveTurn } from "../../model/live/live-turn.ts";
@@ -18,6 +19,8 @@ import { hasIdleLine, IDLE_LINES, jobWait, paintWait } from "./job-line.ts";
 import { workingWords } from "./working-words.ts";
 
 const TICK_MS = 1000;
+/** A frame a second is most of what a wait of hours would cost. */
+const RESTING_TICKS = 5;
 const RUNNING_CHECK_TICKS = 30;
 
 export const ticker = ownState(() => ({ timer: 0 }));
@@ -87,13 +90,22 @@ function syncWorkingTicker(): void {
 
 function startWorkingTicker(): void {
   let ticks = 0;
+  const moveWaitingClocks = slowerAtRest(RESTING_TICKS, moveClocks);
   ticker.timer ||= window.setInterval(() => {
-    for (const chatId of visibleChatIds())
-      if (running.answering.has(chatId) || hasIdleLine(chatId)) redraw.workingLine(chatId);
-    paintPlanClocks();
+    const agentWorks = visibleChatIds().some(
+      (id) => running.answering.has(id) && !running.jobWaiting.has(id),
+    );
+    if (agentWorks) moveClocks();
+    else moveWaitingClocks();
     syncWorkingTicker();
     if (++ticks % RUNNING_CHECK_TICKS === 0) void checkWorkingLines();
   }, TICK_MS);
+}
+
+function moveClocks(): void {
+  for (const chatId of visibleChatIds())
+    if (running.answering.has(chatId) || hasIdleLine(chatId)) redraw.workingLine(chatId);
+  paintPlanClocks();
 }
 
 function stopWorkingTicker(): void {

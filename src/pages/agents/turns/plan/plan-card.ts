@@ -3,7 +3,7 @@ import "./plan-card.css";
 import type { PlanView, ToolMessage } from "../../../../contract/records/chat-message.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
-import { spinner } from "../../../../design/markup.ts";
+import { spinnerElement } from "../../../../design/markup.ts";
 import { formatDuration } from "../../../../rules/chats/format-duration.ts";
 import { endedPlan, planCountText } from "../../../../rules/chats/plan-view.ts";
 import { announceToggle, fold, foldChevron, folds } from "../folds.ts";
@@ -133,15 +133,11 @@ function stepLine(
     h(
       "span",
       { class: "agent-plan-mark", role: "img", "aria-label": `${PLAN_STATUS_WORDS[status]}: ` },
-      status === "active" ? spinnerMark() : icon,
+      status === "active" ? spinnerElement("sm") : icon,
     ),
     h("span", { class: "agent-plan-title", "data-tip": title }, title),
     ...rest,
   );
-}
-
-function spinnerMark(): Node {
-  return document.createRange().createContextualFragment(spinner("sm"));
 }
 
 function planChangeText(change: PlanView["change"]): string {
