@@ -1,6 +1,8 @@
 /** The search of Settings filters the real rows where they stand, so every result is a live control. */
 
 const HIGHLIGHT = "settings-search";
+/** One letter matches nearly every row. What follows so many results is laid out only when it comes into sight. */
+const FIRST_RESULTS = 8;
 
 export function wordsOf(query: string): string[] {
   return query.toLowerCase().split(/\s+/).filter(Boolean);
@@ -10,6 +12,7 @@ export function wordsOf(query: string): string[] {
 export interface Unit {
   element: HTMLElement;
   card: HTMLElement;
+  panel: HTMLElement;
   section: string;
   /** The page would draw it, if no search ran. */
   isOffered: boolean;
@@ -24,6 +27,7 @@ export function listUnits(sections: { name: string; panel: HTMLElement }[]): Uni
       unitsOf(card).map((element) => ({
         element,
         card,
+        panel,
         section: name,
         isOffered: element.checkVisibility(),
       })),
@@ -41,7 +45,9 @@ export function markResults(units: Unit[], words: string[]): HTMLElement[] {
     return isOffered && (element === inUse || words.every((word) => haystack.includes(word)));
   });
   const cardsFound = new Set(found.map(({ card }) => card));
+  const first = new Set(found.slice(0, FIRST_RESULTS).flatMap(({ card, panel }) => [card, panel]));
   for (const unit of units) {
+    for (const box of [unit.card, unit.panel]) box.classList.toggle("is-search-far", !first.has(box));
     unit.element.classList.toggle("is-search-hit", found.includes(unit));
     unit.element.classList.toggle("is-search-miss", !found.includes(unit));
     unit.card.classList.toggle("is-search-miss", !cardsFound.has(unit.card));
@@ -54,8 +60,8 @@ export function markResults(units: Unit[], words: string[]): HTMLElement[] {
 }
 
 export function clearMarks(scope: HTMLElement): void {
-  for (const marked of scope.querySelectorAll(".is-search-hit, .is-search-miss"))
-    marked.classList.remove("is-search-hit", "is-search-miss");
+  for (const marked of scope.querySelectorAll(".is-search-hit, .is-search-far, .is-search-miss"))
+    marked.classList.remove("is-search-hit", "is-search-far", "is-search-miss");
   CSS.highlights.delete(HIGHLIGHT);
 }
 
