@@ -67,7 +67,6 @@ export function createUsage(host: Host, { agents, shell }: UsageNeeds): Usage {
 
   async function usageSummary(payload: unknown) {
     const { repoPaths, login } = fieldsOf(payload);
-    void projects.remember(repoPaths);
     try {
       const summary = await summaries.summariseUsage(repoPaths, loginFilter(login));
       const signedIn = summary.agents
