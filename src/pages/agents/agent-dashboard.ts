@@ -1,5 +1,6 @@
 /** The Agents view, put together: built once, bound once, and then filled from the page's store and the disk. */
 import type { DashboardView } from "../../contract/records/app.ts";
+import { afterStart } from "../shared/after-start.ts";
 import { onSwitchChange } from "../shared/switches.ts";
 import { refreshChats } from "./model/chats/chat-list-loading.ts";
 import { focusComposer } from "./model/chats/message-box.ts";
@@ -49,8 +50,8 @@ async function fill(): Promise<void> {
   callParts("load");
   loadProjects();
   loadUnsent();
-  // Listing the models may take seconds, and nothing below waits for it.
-  const models = loadModels();
+  // Listing the models may take seconds, and nothing below waits for it. A view that is shown sooner lists them then.
+  const models = viewIsShown() ? loadModels() : afterStart.then(loadModels);
   const repoPaths = state.spaces.map((space) => space.path);
   if (repoPaths.length > 0) window.zpAgent.jobWatchScan({ repoPaths }).catch(() => {});
   await settleWorkspace();

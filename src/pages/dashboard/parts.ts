@@ -1,5 +1,6 @@
 /** What runs in the dashboard whichever screen is shown. */
 import { setOwnerName } from "../agents/screen.ts";
+import { afterStart } from "../shared/after-start.ts";
 import { onMac } from "../shared/platform-words.ts";
 import type { Dashboard } from "../shared/screen.ts";
 import { followSwitches } from "../shared/switches.ts";
@@ -18,5 +19,5 @@ export const DASHBOARD_PARTS: DashboardPart[] = [
   ({ showView }) => window.zpDash.onDictionaryQuickAdd(() => showView("dictionary")),
   ({ railFoot, showView }) => initProfile({ place: railFoot, showView, setOwnerName }),
   watchBackend,
-  () => window.zpDash.syncUsageNow().catch(() => {}),
+  () => afterStart.then(() => window.zpDash.syncUsageNow()).catch(() => {}),
 ];

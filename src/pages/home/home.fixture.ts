@@ -37,7 +37,8 @@ export async function openHome(prepare = () => {}, { keepStore = false } = {}) {
     projectFolders: () => ["/home/ada/shop"],
     openChat: async (id: string) => void opened.push(id),
   };
-  const createScreen: CreateScreen = (place, dashboard) => createHome(place, dashboard, { agents, stats });
+  const createScreen: CreateScreen = (place, dashboard) =>
+    createHome(place, dashboard, { agents, stats, started: Promise.resolve() });
   const today = { ...SCREENS.today, load: async () => ({ createScreen }) };
   const frame = createFrame({ ...SCREENS, today, agents: { title: "Agents" } });
   leave = () => void frame.showView("agents");

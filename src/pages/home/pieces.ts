@@ -33,7 +33,7 @@ export function figureCard(label: string, tip?: string) {
       const done =
         reducedMotion() || value === 0 ? 1 : Math.min((performance.now() - start) / COUNT_UP_MS, 1);
       setVal(format(value * (1 - (1 - done) ** 3)));
-      if (done < 1 && element.checkVisibility()) frame = requestAnimationFrame(step);
+      if (done < 1 && !element.closest("[hidden]")) frame = requestAnimationFrame(step);
       else setVal(format(value));
     };
     step();

@@ -3,6 +3,7 @@ import "./home.css";
 import { h, setText } from "../../design/elements.ts";
 import { segmented } from "../../design/segmented.ts";
 import { AGENTS_HOME_EVENT, tamselAgentsHome } from "../agents/screen.ts";
+import { afterStart } from "../shared/after-start.ts";
 import { type DictationStats, dictationStats } from "../shared/dictation-stats.ts";
 import { readStored, writeStored } from "../shared/page-store.ts";
 import type { CreateScreen, Dashboard, Screen } from "../shared/screen.ts";
@@ -25,12 +26,15 @@ const HOME_RANGES: { value: HomeRange; label: string; heading: string }[] = [
 export interface HomeSources {
   agents: Pick<typeof tamselAgentsHome, "hasReported" | "snapshot" | "projectFolders" | "openChat">;
   stats: DictationStats;
+  /** Reading the usage windows starts the CLIs, so it waits for this. */
+  started: Promise<void>;
 }
 
 export const createScreen: CreateScreen = (place, dashboard) =>
-  createHome(place, dashboard, { agents: tamselAgentsHome, stats: dictationStats });
+  createHome(place, dashboard, { agents: tamselAgentsHome, stats: dictationStats, started: afterStart });
 
-export function createHome(place: HTMLElement, dashboard: Dashboard, { agents, stats }: HomeSources): Screen {
+export function createHome(place: HTMLElement, dashboard: Dashboard, sources: HomeSources): Screen {
+  const { agents, stats, started } = sources;
   const rangeNamed = (value: string | null) =>
     HOME_RANGES.find((one) => one.value === value) ?? HOME_RANGES[0]!;
   let range = rangeNamed(readStored(HOME_RANGE_KEY)).value;
@@ -92,7 +96,7 @@ export function createHome(place: HTMLElement, dashboard: Dashboard, { agents, s
 
   function readFigures(): void {
     void figures.refresh();
-    void usage.refresh();
+    void started.then(() => isShown && usage.refresh());
   }
 
   window.addEventListener(AGENTS_HOME_EVENT, () => isShown && table.draw());
