@@ -51,7 +51,7 @@ async function fill(): Promise<void> {
   loadProjects();
   loadUnsent();
   // Listing the models may take seconds, and nothing below waits for it. A view that is shown sooner lists them then.
-  const models = viewIsShown() ? loadModels() : afterStart.then(loadModels);
+  const models = viewIsShown() ? loadModels() : afterStart().then(loadModels);
   const repoPaths = state.spaces.map((space) => space.path);
   if (repoPaths.length > 0) window.zpAgent.jobWatchScan({ repoPaths }).catch(() => {});
   await settleWorkspace();

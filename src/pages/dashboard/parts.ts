@@ -19,5 +19,8 @@ export const DASHBOARD_PARTS: DashboardPart[] = [
   ({ showView }) => window.zpDash.onDictionaryQuickAdd(() => showView("dictionary")),
   ({ railFoot, showView }) => initProfile({ place: railFoot, showView, setOwnerName }),
   watchBackend,
-  () => afterStart.then(() => window.zpDash.syncUsageNow()).catch(() => {}),
+  () =>
+    afterStart()
+      .then(() => window.zpDash.syncUsageNow())
+      .catch(() => {}),
 ];

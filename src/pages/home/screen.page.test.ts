@@ -184,6 +184,29 @@ test("hidden, Home asks and draws nothing; a turn that ended meanwhile forces th
   );
 });
 
+test("in a minimised window a turn's end starts no CLI, and Home catches up when the window is back", async () => {
+  await openHome();
+  const reads = () => [bridge.calls("usageSummary").length, bridge.calls("usageWindows").length];
+  const setHidden = (value: boolean) => {
+    Object.defineProperty(document, "hidden", { value, configurable: true });
+    document.dispatchEvent(new Event("visibilitychange"));
+  };
+  setHidden(true);
+  bridge.tell("chat", { kind: "turn-end", ok: true });
+  await frame();
+  const whileAway = reads();
+  setHidden(false);
+  await frame();
+  assert.deepEqual(
+    [whileAway, reads()],
+    [
+      [1, 1],
+      [2, 2],
+    ],
+  );
+  assert.deepEqual(bridge.calls("usageWindows").at(-1), [{ force: true }]);
+});
+
 test("a login's block says how old its figures are, and a failed read takes none away", async () => {
   const windows = [
     usageWindow("5 hours", 74),

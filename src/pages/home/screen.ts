@@ -31,7 +31,7 @@ export interface HomeSources {
 }
 
 export const createScreen: CreateScreen = (place, dashboard) =>
-  createHome(place, dashboard, { agents: tamselAgentsHome, stats: dictationStats, started: afterStart });
+  createHome(place, dashboard, { agents: tamselAgentsHome, stats: dictationStats, started: afterStart() });
 
 export function createHome(place: HTMLElement, dashboard: Dashboard, sources: HomeSources): Screen {
   const { agents, stats, started } = sources;
@@ -40,6 +40,8 @@ export function createHome(place: HTMLElement, dashboard: Dashboard, sources: Ho
   let range = rangeNamed(readStored(HOME_RANGE_KEY)).value;
   let isShown = false;
   let tick = 0;
+  /** A minimised window may stay on Home for hours, and every turn's end would start the CLIs for nobody. */
+  const isSeen = () => isShown && !document.hidden;
 
   const table = createAgentsTable({
     rows: () => (agents.hasReported() ? agents.snapshot() : null),
@@ -96,32 +98,40 @@ export function createHome(place: HTMLElement, dashboard: Dashboard, sources: Ho
 
   function readFigures(): void {
     void figures.refresh();
-    void started.then(() => isShown && usage.refresh());
+    void started.then(() => isSeen() && usage.refresh());
   }
 
-  window.addEventListener(AGENTS_HOME_EVENT, () => isShown && table.draw());
-  stats.onChange(() => isShown && dictation.draw(range));
+  /** Catches up with what happened while nobody looked, or goes to rest. */
+  function followSight(): void {
+    clearInterval(tick);
+    if (!isSeen()) return;
+    tick = window.setInterval(table.draw, TICK_MS);
+    table.draw();
+    readFigures();
+    drawVoiceCards();
+  }
+
+  document.addEventListener("visibilitychange", followSight);
+  window.addEventListener(AGENTS_HOME_EVENT, () => isSeen() && table.draw());
+  stats.onChange(() => isSeen() && dictation.draw(range));
   window.zpAgent.onChatEvent(({ kind }) => {
     if (kind !== "turn-end") return;
     usage.markStale();
-    if (isShown) readFigures();
+    if (isSeen()) readFigures();
   });
 
   return {
-    show({ entered }) {
+    show() {
       isShown = true;
-      if (entered) tick = window.setInterval(table.draw, TICK_MS);
+      followSight();
       // So that the keys that scroll work at once after the start.
       if (document.activeElement === document.body) column.parentElement?.focus();
       rangeSwitch.place(true);
-      table.draw();
-      readFigures();
-      drawVoiceCards();
     },
     hide() {
       isShown = false;
-      clearInterval(tick);
+      followSight();
     },
-    featuresChanged: () => isShown && drawVoiceCards(),
+    featuresChanged: () => isSeen() && drawVoiceCards(),
   };
 }
