@@ -98,7 +98,7 @@ export function createHome(place: HTMLElement, dashboard: Dashboard, sources: Ho
 
   function readFigures(): void {
     void figures.refresh();
-    void started.then(() => isSeen() && usage.refresh());
+    void started.then(() => void (isSeen() && usage.refresh()));
   }
 
   /** Catches up with what happened while nobody looked, or goes to rest. */
