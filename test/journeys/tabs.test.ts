@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { newComputer } from "../app.ts";
+import { answerDialog } from "../dialogs.ts";
 import { lacksDisplay, openOwnDisplay } from "../own-display.ts";
 import { until } from "../until.ts";
 import { CONVERSATION, makeProject, newChat, visitAgents } from "./visitor.ts";
@@ -76,6 +77,11 @@ test("the keys of a real keyboard move between tabs and panes, and a restart bri
   await visitor.readsAll(FOCUSED_PANE, ["One fork"]);
   await visitor.page.run("document.activeElement.blur()");
   await key("ctrl+l");
+  await visitor.sees("#agentComposerInput:focus");
+  // In a text field the desktop's input method wants this key too.
+  await key("ctrl+shift+u");
+  await answerDialog(open.app.desktop, "Attach files", [import.meta.filename]);
+  await visitor.reads("#agentAttachments", "tabs.test.ts");
   await visitor.sees("#agentComposerInput:focus");
   await display.xdotool("type", "half a thought");
   const draft = "document.getElementById('agentComposerInput').value";

@@ -60,15 +60,30 @@ export const attachments: PanePart = {
 };
 
 export function isAttachKey(event: KeyboardEvent): boolean {
-  return Object.keys(SOURCES).some((letter) => commandShift(letter)(event));
+  return beginsUnicodeEntry(event) || Object.keys(SOURCES).some((letter) => commandShift(letter)(event));
+}
+
+/** In a text field, Linux's input methods take Ctrl+Shift+U for typing a character by its number. */
+function beginsUnicodeEntry({ key, code, ctrlKey, shiftKey, altKey, isComposing }: KeyboardEvent): boolean {
+  return key === "Process" && code === "KeyU" && ctrlKey && shiftKey && !altKey && !isComposing;
 }
 
 export function canAttach(): boolean {
   return viewIsShown() && !switchingIsBlocked() && !focusedPane().part("agentComposer").hidden;
 }
 
-export function attachByKey({ key, repeat }: KeyboardEvent): void {
-  if (!repeat) void attachFrom(key.toLowerCase() as Letter);
+export function attachByKey(event: KeyboardEvent): void {
+  if (event.repeat) return;
+  if (beginsUnicodeEntry(event)) void attachPastUnicodeEntry();
+  else void attachFrom(event.key.toLowerCase() as Letter);
+}
+
+/** No handler can prevent that entry. It ends with nothing typed when the caret is gone before it begins. */
+async function attachPastUnicodeEntry(pane = focusedPane()): Promise<void> {
+  menu.close();
+  (document.activeElement as HTMLElement | null)?.blur();
+  await SOURCES.u.run(pane);
+  if (pane.isFocused) messageBox(pane).focus();
 }
 
 function offeredLetters(): Letter[] {
