@@ -67,7 +67,7 @@ test("a turn's edits lead from their card to the diff, and what it made opens fr
   await openArtifact("letter.docx");
   const inDocument = (selector: string) =>
     page.run(
-      `document.querySelector(".agent-viewer > div")?.shadowRoot?.querySelector("${selector}")?.textContent`,
+      `document.querySelector(".agent-viewer-document > div")?.shadowRoot?.querySelector("${selector}")?.textContent`,
     );
   await until(async () => (await inDocument("[role=link]")) === "the shop", "the Word file is drawn");
   assert.ok(!(await inDocument("[href]")));
