@@ -4,7 +4,8 @@
 const OWN_ID = /^agent(?:Turn|Row|State)-/;
 
 export function demoteIds(root: HTMLElement): void {
-  for (const part of root.querySelectorAll<HTMLElement>("[id]")) {
+  // A drawing finds its arrowheads and its shadows by their ids, which are its own.
+  for (const part of root.querySelectorAll<HTMLElement>("[id]:not(svg *)")) {
     if (OWN_ID.test(part.id)) continue;
     part.dataset.paneId = part.id;
     part.removeAttribute("id");

@@ -1,10 +1,11 @@
 import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
-import { exchange } from "../../../../../test/pages/agents/records.ts";
+import { chatRecord, exchange } from "../../../../../test/pages/agents/records.ts";
 import { bridge, paneView, setTheme } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import { SAMPLE_DIAGRAMS } from "../../../../rules/diagrams/diagrams.fixture.ts";
 import { all, ask, atRest, inEveryFrame, openWith, texts } from "../../conversation/conversation.fixture.ts";
 import { redraw } from "../../model/redraw.ts";
+import { openInSplit } from "../../model/split.ts";
 import { fenced, SAMPLE_CHARTS } from "./drawings.fixture.ts";
 
 const CHART = fenced("chart", SAMPLE_CHARTS[0]);
@@ -96,6 +97,21 @@ test("a diagram arrives behind a placeholder, is drawn once, and its viewer keep
   await person.press("Escape");
   await until(() => !scale());
   assert.deepEqual([document.activeElement?.ariaLabel, bridge.calls("chatStop")], ["Open diagram", []]);
+});
+
+test("the same drawings in two panes are both whole, also in the pane that lost the focus", async () => {
+  await person.resize(1440, 1000);
+  const messages = () => exchange("Draw", `${CHART}\n\n${DIAGRAM}`);
+  const other = chatRecord({ messages: messages() });
+  await openWith(messages(), [other]);
+  await until(() => all("canvas, .agent-diagram").length === 2);
+  await openInSplit(other.id);
+  await until(() => document.querySelectorAll("agent-chart-plot canvas, .agent-diagram").length === 4);
+
+  const arrows = [...document.querySelectorAll<SVGElement>(".agent-diagram [marker-end]")];
+  const hasHead = (arrow: SVGElement) =>
+    arrow.ownerSVGElement!.querySelector(arrow.getAttribute("marker-end")!.slice("url(".length, -1));
+  assert.deepEqual([arrows.length, arrows.filter(hasHead).length], [6, 6]);
 });
 
 test("a fence that is broken or never closed is code, and markup in a drawing is text", async () => {
