@@ -17,9 +17,16 @@ import {
 } from "../conversation.fixture.ts";
 
 const ticks = () => [...document.querySelectorAll<HTMLElement>(".agent-turn-tick")];
-const pinned = () => document.querySelector(".agent-sticky-q:not([hidden])")?.textContent;
-const isAtTop = (question: string) =>
-  Math.abs(topOf(question) - paneView().scroller.getBoundingClientRect().top - 22) < 12;
+const edge = () => paneView().scroller.getBoundingClientRect().top;
+/** Where a jump ends, and not where it passes on its way. */
+const isAtTop = (question: number) =>
+  Math.abs(all(".agent-msg-user-row")[question]!.getBoundingClientRect().top - edge() - 16) < 1;
+
+/** A pill that the next question has pushed over the edge does not count. */
+function pinned(): string | undefined {
+  const pill = document.querySelector(".agent-sticky-q:not([hidden]) button");
+  return pill && pill.getBoundingClientRect().bottom > edge() ? pill.textContent : undefined;
+}
 
 test("the rail shows and reaches each turn, and the question of a long answer stays in sight", async () => {
   await openWith(exchanges(2, 30));
@@ -34,13 +41,13 @@ test("the rail shows and reaches each turn, and the question of a long answer st
   );
   await assertAccessible("the rail and the pinned question");
   await person.click(ticks()[1]!);
-  await until(() => isAtTop("Question 1") && !pinned() && ticks()[1]!.matches(".is-active"));
+  await until(() => isAtTop(1) && !pinned() && ticks()[1]!.matches(".is-active"));
 
   await atRest();
   await scrollTo(paneView().scroller.scrollTop + 500);
   await until(() => pinned() === "Question 1");
   await person.click(document.querySelector(".agent-sticky-q button")!);
-  await until(() => isAtTop("Question 1") && !pinned());
+  await until(() => isAtTop(1) && !pinned());
 });
 
 test("a long chat opens where it was left with only the turns nearby, and stands still while the rest is drawn", async () => {
