@@ -9,6 +9,9 @@ import { redraw } from "../../model/redraw.ts";
 import type { Draft, HeldPaste } from "../../model/sending/unsent.ts";
 import { keepExcerpt } from "../../turns/rows/attachment-tile.ts";
 
+/** Making a message of a longer text takes a frame or more, so its token is drawn first. */
+const SLOW_TO_SEND_CHARS = 500_000;
+
 export function pasteAsToken(pane: Pane, text: string): void {
   const draft = readComposer(pane);
   const held = { token: newToken(text, tokensIn(draft)), text, name: pasteName(text), path: "" };
@@ -30,6 +33,8 @@ export function spacedAtCaret(pane: Pane, text: string): string {
 /** Drafts and undo steps share the paste, so all of them learn of its file. */
 export async function savePaste(held: HeldPaste): Promise<void> {
   held.saving = true;
+  if (held.text.length > SLOW_TO_SEND_CHARS)
+    await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
   const saved = await answerOf(window.zpAgent.savePastedText(held.text));
   held.saving = false;
   redraw.composer();
