@@ -2,13 +2,11 @@
 import { LAST_PIECE, MORE_FOLLOWS } from "../messages.ts";
 
 const PIECE_CHARS = 128 * 1024;
+const PAUSE_MS = 4;
 
 /** Messages keep their order. A short one leaves at once, unless a long one is still on its way. */
 export function sendInPieces(host: (text: string) => void): (text: string) => void {
   const waiting: string[] = [];
-  // Unlike a timer, a channel is not slowed down in a hidden page.
-  const { port1, port2 } = new MessageChannel();
-  port1.onmessage = sendWaiting;
   window.addEventListener("pagehide", () => {
     for (const text of waiting.splice(0)) host(LAST_PIECE + text);
   });
@@ -20,7 +18,7 @@ export function sendInPieces(host: (text: string) => void): (text: string) => vo
         const end = PIECE_CHARS - (text.codePointAt(PIECE_CHARS - 1)! > 0xffff ? 1 : 0);
         waiting.unshift(text.slice(end));
         host(MORE_FOLLOWS + text.slice(0, end));
-        port2.postMessage(null);
+        setTimeout(sendWaiting, PAUSE_MS);
         return;
       }
       host(LAST_PIECE + text);
