@@ -45,9 +45,9 @@ export function markResults(units: Unit[], words: string[]): HTMLElement[] {
     return isOffered && (element === inUse || words.every((word) => haystack.includes(word)));
   });
   const cardsFound = new Set(found.map(({ card }) => card));
-  const first = new Set(found.slice(0, FIRST_RESULTS).flatMap(({ card, panel }) => [card, panel]));
+  const first = new Set(found.slice(0, FIRST_RESULTS).flatMap(boxesOf));
   for (const unit of units) {
-    for (const box of [unit.card, unit.panel]) box.classList.toggle("is-search-far", !first.has(box));
+    for (const box of boxesOf(unit)) box.classList.toggle("is-search-far", !first.has(box));
     unit.element.classList.toggle("is-search-hit", found.includes(unit));
     unit.element.classList.toggle("is-search-miss", !found.includes(unit));
     unit.card.classList.toggle("is-search-miss", !cardsFound.has(unit.card));
@@ -58,6 +58,8 @@ export function markResults(units: Unit[], words: string[]): HTMLElement[] {
   CSS.highlights.set(HIGHLIGHT, new Highlight(...ranges));
   return hits;
 }
+
+const boxesOf = ({ element, card, panel }: Unit) => [element, card, panel];
 
 export function clearMarks(scope: HTMLElement): void {
   for (const marked of scope.querySelectorAll(".is-search-hit, .is-search-far, .is-search-miss"))
