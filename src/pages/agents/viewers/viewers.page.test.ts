@@ -112,7 +112,10 @@ test("a hostile Word file fetches nothing, stays inside its tab and has no link 
   const space = 'xmlns:w="w" xmlns:r="r" xmlns:v="urn:schemas-microsoft-com:vml"';
   const relation = (id: string, type: string, target: string) =>
     `<Relationship Id="${id}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/>`;
-  const cover = ":host { position: fixed !important; inset: 0; contain: none !important; z-index: 9999 }";
+  const cover = ":host { position: fixed; inset: 0; contain: none; z-index: 9999; }".replaceAll(
+    ";",
+    " !important;",
+  );
   const colour = `000; } ${cover} p { background: url(/spy-1) } span { background: \\75rl(/spy-2)`;
   const parts = {
     "_rels/.rels": `<Relationships>${relation("d", "officeDocument", "word/document.xml")}</Relationships>`,
