@@ -124,6 +124,24 @@ test("the window doesn't wait for a renewal that hangs", async (t) => {
   assert.equal(await isSignedIn, true);
 });
 
+test("a quit waits for the renewal under way and begins no other, so the next start is signed in", async (t) => {
+  const { auth, cloud, signIn, service, clock, launch } = await openCloud(t);
+  await signIn();
+  await clock.turn(HOUR_MS);
+  const slow = service.hold("/auth/refresh");
+  void auth.getValidSession();
+  await slow.arrived;
+  const quit = cloud.quitSteps?.exit?.renewal?.();
+  slow.release();
+  await quit;
+  const next = launch();
+  assert.ok(next.auth.isAuthenticated());
+
+  await clock.turn(HOUR_MS);
+  await auth.getValidSession();
+  assert.notEqual(await next.auth.getValidSession(), null);
+});
+
 test("of two sign-ins the later one holds, also when the earlier is answered last", async (t) => {
   const { auth, signIn, service } = await openCloud(t);
   const slow = service.hold("/auth/login");

@@ -114,7 +114,7 @@ export function createCloud(parts: CloudParts): Cloud {
     },
     quitSteps: {
       report: { "last hours": () => flushHourlyUsage(sync) },
-      exit: { hours: () => hourly.persist() },
+      exit: { hours: () => hourly.persist(), renewal: session.close },
     },
   };
 }

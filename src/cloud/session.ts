@@ -26,6 +26,8 @@ export interface SessionKeeper {
   /** Takes nothing over from the session before, which may have been someone else's. */
   begin(tokens: Fields): void;
   end(): void;
+  /** For the quit: begins no more renewals, and resolves when the one under way has been stored. */
+  close(): Promise<void>;
   readonly onBegun: Listen<[user: AccountUser]>;
   /** The cloud has refused to renew this user's session, which ends right afterwards. */
   readonly onRefused: Listen<[user: AccountUser]>;
@@ -40,6 +42,7 @@ export function createSessionKeeper(parts: {
   let session: AuthSession | null = null;
   let renewal: { of: AuthSession; done: Promise<void> } | null = null;
   let number = 0;
+  let isClosed = false;
   const begun = new Signal<[AccountUser]>();
   const refused = new Signal<[AccountUser]>();
 
@@ -61,6 +64,7 @@ export function createSessionKeeper(parts: {
   async function refreshSession(): Promise<AuthSession | null> {
     const held = current();
     if (!held?.refreshToken) return null;
+    if (isClosed) return held;
     // A refresh token works once: the second of two renewals would be refused, and end the session just renewed.
     if (renewal?.of !== held) renewal = { of: held, done: renew(held) };
     const joined = renewal;
@@ -111,6 +115,11 @@ export function createSessionKeeper(parts: {
       if (session?.user) begun.emit(session.user);
     },
     end,
+    async close() {
+      // A renewal whose answer is not stored has spent the refresh token, and the next start would be signed out.
+      isClosed = true;
+      await renewal?.done;
+    },
     onBegun: begun.listen,
     onRefused: refused.listen,
   };
