@@ -37,12 +37,13 @@ export function createPageInput(session: Session, os: Os) {
   let unanswered = 0;
   /** What the page's own drag carries. The browser would hand it to the system, which has no window to show it in. */
   let dragged: unknown = null;
+  let lastSent: Promise<unknown> = Promise.resolve();
 
   function send(method: string, parameters: Parameters): void {
     if (unanswered >= MOST_UNANSWERED) return;
     unanswered++;
     const answered = () => unanswered--;
-    session.send(method, parameters).then(answered, answered);
+    lastSent = session.send(method, parameters).then(answered, answered);
   }
 
   function key(event: ViewKey): void {
@@ -98,6 +99,8 @@ export function createPageInput(session: Session, os: Os) {
   return {
     key,
     mouse,
+    /** Resolves when the page has handled the input so far. */
+    delivered: () => lastSent,
     wheel(event: ViewWheel): void {
       const { x, y, deltaX, deltaY } = event;
       send("Input.dispatchMouseEvent", {

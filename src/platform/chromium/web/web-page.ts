@@ -116,6 +116,11 @@ export class WebPage {
   }
 
   async takeSelection(): Promise<string> {
+    // A busy page may not have had the click yet, and it tells of a selection only a moment after that.
+    await this.#lastInput;
+    await this.#input.delivered();
+    const moment = { expression: "new Promise((done) => setTimeout(done, 20))", awaitPromise: true };
+    await this.#parts.target.session.send("Runtime.evaluate", moment).catch(() => {});
     return (await this.#selecting?.("takeSelection").catch(() => "")) ?? "";
   }
 
