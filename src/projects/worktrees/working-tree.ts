@@ -51,12 +51,14 @@ export async function getWorktreeDiff(git: Git, worktreePath: string): Promise<s
   const index = withoutLineEnd(await git.output(worktreePath, ["rev-parse", "--git-path", "index"]));
   const scratch = await mkdtemp(join(tmpdir(), "tamsel-diff-"));
   const env = { GIT_INDEX_FILE: join(scratch, "index") };
-  const ask = (...args: string[]) => git.output(worktreePath, [...args, ...PATHSPEC], { env });
+  const ask = (...args: string[]) =>
+    git.output(worktreePath, [...args, ...PATHSPEC], { env, onlyLooks: true });
   try {
     // A repository without a commit may have no index yet.
     await copyFile(resolve(worktreePath, index), env.GIT_INDEX_FILE).catch(() => {});
     await ask("add", "-N").catch(() => {});
-    return (await ask("diff", "HEAD").catch(() => ask("diff"))).trim();
+    const diff = ["diff", "--no-ext-diff", "--no-textconv"];
+    return (await ask(...diff, "HEAD").catch(() => ask(...diff))).trim();
   } finally {
     await rm(scratch, { recursive: true, force: true });
   }
