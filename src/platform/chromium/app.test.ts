@@ -6,6 +6,6 @@ import { type AppParts, createApp } from "./app.ts";
 test("a folder that takes no socket is not mistaken for a running copy", {
   skip: process.platform !== "linux",
 }, async () => {
-  const app = createApp({ os: "linux", instanceSocket: "/proc/instance.sock" } as AppParts);
+  const app = createApp({ os: "linux", instanceSocket: "/proc/instance.sock", loginItem: {} } as AppParts);
   await assert.rejects(app.requestSingleInstanceLock(), /can't write in \/proc\./);
 });
