@@ -1,6 +1,6 @@
 /** Finding git, and the few things that the app asks of it about a folder. */
-import { appendFile, lstat, mkdir, readFile } from "node:fs/promises";
-import { dirname, resolve } from "node:path";
+import { appendFile, lstat, mkdir, readdir, readFile, realpath } from "node:fs/promises";
+import { delimiter, dirname, resolve } from "node:path";
 import { failedRun, type RunProgram, type RunResult, runProgram } from "../base/run-program.ts";
 import type { Environment } from "../base/system.ts";
 import type { Os } from "../platform/desktop.ts";
@@ -13,6 +13,7 @@ const EXTRA_GIT_DIRS = ["/opt/homebrew/bin", "/usr/local/bin"];
 const BARE_SETTING = "safe.bareRepository";
 /** The settings whose programs git starts when it only compares files. */
 const PROGRAM_SETTINGS = String.raw`^(core\.fsmonitor|filter\..*\.(clean|smudge|process|required))$`;
+const MAX_PLAIN_SETTINGS_BYTES = 256 * 1024;
 const EXCLUDES_HEADER = "# Added by Tamsel so its own files stay out of your diffs";
 
 /** Where the user's own programs are. */
@@ -78,14 +79,10 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
 
   /** As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
   async function withoutOwnPrograms(folder: string): Promise<Environment | null> {
-    const form = ["-z", "--show-scope", "--name-only", "--get-regexp"];
-    const { ok, stdout, stderr } = await run(folder, "config", ...form, PROGRAM_SETTINGS);
-    // Git also ends with an error when it finds nothing, but then it says nothing.
-    if (!ok && (stdout || stderr)) return null;
-    const own = [...stdout.matchAll(/([^\0]*)\0([^\0]*)\0/g)].filter(
-      ([, scope]) => scope === "local" || scope === "worktree",
-    );
-    const settings = [["core.hooksPath", "/dev/null"], ...own.map(([, , name]) => [name, ""])];
+    const isPlain = await hasPlainSettings(folder);
+    const own = isPlain ? [] : await ownProgramSettings(folder);
+    if (!own) return null;
+    const settings = [["core.hooksPath", "/dev/null"], ...own.map((name) => [name, ""])];
     const first = Number(programs.runEnv().GIT_CONFIG_COUNT) || 0;
     const variables = settings.flatMap(([name, value], at) => [
       [`GIT_CONFIG_KEY_${first + at}`, name],
@@ -96,7 +93,19 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
       GIT_CONFIG_COUNT: String(first + settings.length),
       // A partial clone would fetch what it lacks, with a program of its own choice.
       GIT_ALLOW_PROTOCOL: "",
+      // Should that `.git` be no repository, git must not go on to one above it, whose settings were not read.
+      ...(isPlain && { GIT_CEILING_DIRECTORIES: dirname(folder) }),
     };
+  }
+
+  async function ownProgramSettings(folder: string): Promise<string[] | null> {
+    const form = ["-z", "--show-scope", "--name-only", "--get-regexp"];
+    const { ok, stdout, stderr } = await run(folder, "config", ...form, PROGRAM_SETTINGS);
+    // Git also ends with an error when it finds nothing, but then it says nothing.
+    if (!ok && (stdout || stderr)) return null;
+    return [...stdout.matchAll(/([^\0]*)\0([^\0]*)\0/g)].flatMap(([, scope, name]) =>
+      scope === "local" || scope === "worktree" ? [name!] : [],
+    );
   }
 
   function run(folder: string, ...args: string[]): Promise<RunResult> {
@@ -166,4 +175,22 @@ export function withoutLineEnd(printed: string): string {
 
 export async function isLink(path: string): Promise<boolean> {
   return (await lstat(path).catch(() => null))?.isSymbolicLink() ?? false;
+}
+
+/**
+ * Whether the folder is a repository's root, and its one file of settings can name no program. Nearly every one is, and
+ * knowing it saves a start of git before each turn.
+ */
+async function hasPlainSettings(folder: string): Promise<boolean> {
+  const inGit = (name: string) => resolve(folder, ".git", name);
+  try {
+    // A ceiling is one of a list of folders, and is compared with the real path.
+    if (folder.includes(delimiter) || (await realpath(folder)) !== folder) return false;
+    const [settings, names] = await Promise.all([lstat(inGit("config")), readdir(inGit(""))]);
+    if (!settings.isFile() || settings.size > MAX_PLAIN_SETTINGS_BYTES) return false;
+    if (names.some((name) => name.toLowerCase() === "commondir")) return false;
+    return !/filter|fsmonitor|include|worktreeconfig/i.test(await readFile(inGit("config"), "latin1"));
+  } catch {
+    return false;
+  }
 }

@@ -16,6 +16,8 @@ const NO_LOCKS = "--no-optional-locks";
 /** The counts come first, so they are known also when the lines are too many to be read. */
 const DIFF_FORM = ["--numstat", "--patch", "--unified=3", "--no-color", "--no-ext-diff", "--no-textconv"];
 const PLAIN_DIFF = ["--literal-pathspecs", "-c", "diff.suppressBlankEmpty=false"];
+/** A changed, an unmerged or an untracked file: so many fields, and then its path. */
+const STATUS_ENTRY = /^(?:1(?: [^ ]+){7}|u(?: [^ ]+){9}|\?) (.+)$/s;
 const MISSING = "missing";
 
 interface FileState {
@@ -37,7 +39,7 @@ export const sha1 = (bytes: Buffer) => createHash("sha1").update(bytes).digest("
 
 /** Rejects outside a repository. */
 export async function snapshotWorktree(git: Git, root: string): Promise<WorktreeSnapshot> {
-  const [head, paths] = await Promise.all([headOf(git, root), changedPaths(git, root)]);
+  const { head, paths } = await statusOf(git, root);
   let budget = SNAPSHOT_TOTAL_BYTES;
   const states = await inBatches(paths, async (path): Promise<[string, FileState]> => {
     const { content, ...state } = await fileState(join(root, path));
@@ -54,7 +56,7 @@ export async function snapshotSince(git: Git, root: string, sinceMs: number): Pr
   const { stdout } = await git.runWith(root, ["rev-list", "-1", "--first-parent", until, "HEAD"], {
     onlyLooks: true,
   });
-  const states = await inBatches(await changedPaths(git, root), async (path) => {
+  const states = await inBatches((await statusOf(git, root)).paths, async (path) => {
     const { hash, mtimeMs = 0 } = await fileState(join(root, path));
     return mtimeMs < sinceMs ? [[path, { hash }] as const] : [];
   });
@@ -68,7 +70,7 @@ export async function getTurnDiff(
   before: WorktreeSnapshot,
   wanted: (rel: string) => boolean,
 ): Promise<FileDiff[]> {
-  const [head, changed] = await Promise.all([headOf(git, root), changedPaths(git, root)]);
+  const { head, paths: changed } = await statusOf(git, root);
   const base = before.head;
   const committed = head && head !== base ? await committedPaths(git, root, base, head) : [];
   const paths = [...new Set([...before.files.keys(), ...changed, ...committed])].filter(wanted).sort();
@@ -123,17 +125,14 @@ function readDiff(rel: string, status: FileDiff["status"], printed: string): Fil
   return [{ rel, status, binary, added: Number(added), removed: Number(removed), diff }];
 }
 
-async function headOf(git: Git, root: string): Promise<string> {
-  return (await git.run(root, "rev-parse", "--verify", "-q", "HEAD")).stdout.trim();
-}
-
-/** A path that ends in a slash is a checkout of its own. */
-async function changedPaths(git: Git, root: string): Promise<string[]> {
-  const form = ["--porcelain=v1", "-z", "-uall", "--no-renames", "--ignore-submodules=all"];
-  const entries = (
-    await git.output(root, [NO_LOCKS, "status", ...form, ...PATHSPEC], { onlyLooks: true })
-  ).split("\0");
-  return entries.map((entry) => entry.slice(3)).filter((path) => path && !path.endsWith("/"));
+/** `head` is empty before the first commit. A path that ends in a slash is a checkout of its own. */
+async function statusOf(git: Git, root: string): Promise<{ head: string; paths: string[] }> {
+  const form = ["--porcelain=v2", "-z", "--branch", "--no-ahead-behind", "-uall", "--no-renames"];
+  const args = [NO_LOCKS, "status", ...form, "--ignore-submodules=all", ...PATHSPEC];
+  const entries = (await git.output(root, args, { onlyLooks: true })).split("\0");
+  const head = entries.map((entry) => /^# branch\.oid ([0-9a-f]+)$/.exec(entry)?.[1]).find(Boolean) ?? "";
+  const paths = entries.flatMap((entry) => STATUS_ENTRY.exec(entry)?.[1] ?? []);
+  return { head, paths: paths.filter((path) => !path.endsWith("/")) };
 }
 
 /** None when the starting commit is gone. Without one, all that is committed by now is new. */
