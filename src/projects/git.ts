@@ -1,5 +1,6 @@
 /** Finding git, and the few things that the app asks of it about a folder. */
-import { appendFile, lstat, mkdir, readdir, readFile, realpath } from "node:fs/promises";
+import { lstatSync, readdirSync, readFileSync, realpathSync } from "node:fs";
+import { appendFile, lstat, mkdir, readFile } from "node:fs/promises";
 import { delimiter, dirname, resolve } from "node:path";
 import { failedRun, type RunProgram, type RunResult, runProgram } from "../base/run-program.ts";
 import type { Environment } from "../base/system.ts";
@@ -79,7 +80,7 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
 
   /** As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
   async function withoutOwnPrograms(folder: string): Promise<Environment | null> {
-    const isPlain = await hasPlainSettings(folder);
+    const isPlain = hasPlainSettings(folder);
     const own = isPlain ? [] : await ownProgramSettings(folder);
     if (!own) return null;
     const settings = [["core.hooksPath", "/dev/null"], ...own.map((name) => [name, ""])];
@@ -179,17 +180,18 @@ export async function isLink(path: string): Promise<boolean> {
 
 /**
  * Whether the folder is a repository's root, and its one file of settings can name no program. Nearly every one is, and
- * knowing it saves a start of git before each turn.
+ * knowing it saves a start of git before each turn. It blocks, so as not to queue behind the search for
+ * nested repositories.
  */
-async function hasPlainSettings(folder: string): Promise<boolean> {
+function hasPlainSettings(folder: string): boolean {
   const inGit = (name: string) => resolve(folder, ".git", name);
   try {
     // A ceiling is one of a list of folders, and is compared with the real path.
-    if (folder.includes(delimiter) || (await realpath(folder)) !== folder) return false;
-    const [settings, names] = await Promise.all([lstat(inGit("config")), readdir(inGit(""))]);
+    if (folder.includes(delimiter) || realpathSync(folder) !== folder) return false;
+    const [settings, names] = [lstatSync(inGit("config")), readdirSync(inGit(""))];
     if (!settings.isFile() || settings.size > MAX_PLAIN_SETTINGS_BYTES) return false;
     if (names.some((name) => name.toLowerCase() === "commondir")) return false;
-    return !/filter|fsmonitor|include|worktreeconfig/i.test(await readFile(inGit("config"), "latin1"));
+    return !/filter|fsmonitor|include|worktreeconfig/i.test(readFileSync(inGit("config"), "latin1"));
   } catch {
     return false;
   }
