@@ -71,6 +71,10 @@ export async function openOwnDisplay() {
     (await promisify(execFile)(program, args.map(String), options)).stdout.trim();
   const xdotool = (...args: (string | number)[]) => run("xdotool", ...args);
 
+  // As it comes, the window manager keeps Ctrl+Alt with an arrow for its desktops. It is told before it starts, since
+  // it can miss a request to read its settings again.
+  const withoutKeys = "sed '/<keyboard>/,/<.keyboard>/d' /etc/xdg/openbox/rc.xml > ~/.config/openbox/rc.xml";
+  await run("sh", "-c", `mkdir -p ~/.config/openbox && ${withoutKeys}`);
   start("openbox");
   const x = (await connectToX(env.DISPLAY))!;
   await until(() => hasWindowManager(x), "the window manager");

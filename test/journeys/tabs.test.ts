@@ -15,9 +15,6 @@ test("the keys of a real keyboard move between tabs and panes, and a restart bri
   const display = await openOwnDisplay();
   const computer = await newComputer(t, { env: display.env });
   t.after(display.close);
-  // As it comes, the window manager keeps Ctrl+Alt with an arrow for its desktops.
-  const withoutKeys = "sed '/<keyboard>/,/<.keyboard>/d' /etc/xdg/openbox/rc.xml > ~/.config/openbox/rc.xml";
-  await display.run("sh", "-c", `mkdir -p ~/.config/openbox && ${withoutKeys} && openbox --reconfigure`);
   const open = await computer.open();
   const visitor = await visitAgents(open);
   const key = (keys: string) => display.xdotool("key", keys);
@@ -71,6 +68,7 @@ test("the keys of a real keyboard move between tabs and panes, and a restart bri
   await visitor.reads("[role=menu]", "Open in split view");
   await key("Return");
   await visitor.readsAll(FOCUSED_PANE, ["Three"]);
+  await visitor.readsAll("[role=menu]", []);
   await key("ctrl+backslash");
   await visitor.sees(".agent-pane-hidden");
   await key("ctrl+alt+Left");
