@@ -48,7 +48,8 @@ export const chatSwitcher: ViewPart = {
 function followModifier(event: KeyboardEvent): void {
   const isReleased = event.type === "keyup" && event.key === (onMac() ? "Meta" : "Control");
   switcher.modifierIsUp = isReleased || !(event.metaKey || event.ctrlKey);
-  if (isReleased && switcher.walk) end(switcher.walk.index);
+  // Once the list shows, the main process tells of the release, and so after an Escape that came just before it.
+  if (isReleased && switcher.walk && !switcher.walk.list) end(switcher.walk.index);
 }
 
 function step(dir: 1 | -1, held: boolean): void {
