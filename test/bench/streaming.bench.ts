@@ -32,7 +32,7 @@ export function measure(): Promise<Figure[]> {
     open.computer.stage.play({
       claude: {
         replies: {
-          "in the background": [flood],
+          "flood-me": [flood],
           calmly: [{ say: marked("calm"), paceMs: CALM_PACE_MS }, { until: "calm" }],
           quickly: [{ say: marked("fast"), paceMs: FAST_PACE_MS }, { until: "fast" }],
           "with tools": [...steps, { until: "step" }],
@@ -41,7 +41,7 @@ export function measure(): Promise<Figure[]> {
     });
     for (let chat = 1; chat < CHATS; chat++) {
       await newChat(visitor);
-      await visitor.type("in the background\n");
+      await visitor.type("flood-me\n");
       await visitor.reads(CONVERSATION, "more words");
     }
     await newChat(visitor);
