@@ -73,13 +73,14 @@ function unasked({ name }: McpServer): string {
   return `mcp_servers.${name}.default_tools_approval_mode="approve"`;
 }
 
-/** Codex hands a server few of its own variables, so those it needs are spelled out. */
-function defined({ name, command, args, env }: McpServer): string[] {
+/** Codex hands a server few of its own variables, so those it needs are spelled out or named. */
+function defined({ name, command, args, env, inherits }: McpServer): string[] {
   const variables = Object.entries(env).map(([variable, value]) => `${variable}=${tomlString(value)}`);
   return [
     `command=${tomlString(command)}`,
     `args=[${args.map(tomlString).join(",")}]`,
     `env={${variables.join(",")}}`,
+    `env_vars=[${inherits.map(tomlString).join(",")}]`,
     `tool_timeout_sec=${TOOL_TIMEOUT_SECONDS}`,
   ].map((setting) => `mcp_servers.${name}.${setting}`);
 }

@@ -179,6 +179,7 @@ test("Codex keeps the user's servers, except other browsers beside the app's, an
       'mcp_servers.notes.env={TAMSEL_MCP_SOCK="/m.sock",TAMSEL_MCP_PROJECT="",TAMSEL_MCP_CHAT="c1"}',
     ),
   );
+  assert.ok(chat.includes('mcp_servers.notes.env_vars=["TAMSEL_MCP_KEY"]'));
   assert.doesNotMatch(chat.join(), /mcp_servers\.docs/);
 
   const pass = wordsFor("codex:M", { env, lean: true });

@@ -8,7 +8,10 @@ export interface McpServer {
   name: string;
   command: string;
   args: string[];
+  /** Stands on the CLI's command line, which other users of the computer can read. */
   env: Record<string, string>;
+  /** Variables of the CLI's own that the server needs too: secrets go this way. */
+  inherits: string[];
 }
 
 interface ServerOptions {
@@ -24,6 +27,7 @@ export function browserServerFor({ lean, env }: ServerOptions): McpServer | unde
     command: process.execPath,
     args: [TAMSEL_BROWSER_MCP],
     env: { TAMSEL_BROWSER_SOCK, TAMSEL_BROWSER_CHAT, TAMSEL_BROWSER_AGENT },
+    inherits: ["TAMSEL_BROWSER_KEY"],
   };
 }
 
@@ -44,6 +48,7 @@ export function mcpServersFor({ lean, env }: ServerOptions): McpServer[] {
     command: process.execPath,
     args: [TAMSEL_MCP_BRIDGE, name],
     env: { TAMSEL_MCP_SOCK, TAMSEL_MCP_PROJECT, TAMSEL_MCP_CHAT },
+    inherits: ["TAMSEL_MCP_KEY"],
   }));
 }
 
@@ -51,7 +56,8 @@ export function claudeServerWords(options: ServerOptions): string[] {
   const browser = browserServerFor(options);
   // Behind Claude's tool search, the browser would cost each of its tasks a round trip.
   const servers = [...(browser ? [{ ...browser, alwaysLoad: true }] : []), ...mcpServersFor(options)];
-  const entries = servers.map(({ name, ...server }) => [name, { type: "stdio", ...server }]);
+  // Claude hands a server all of its own variables.
+  const entries = servers.map(({ name, inherits, ...server }) => [name, { type: "stdio", ...server }]);
   return entries.length > 0
     ? ["--mcp-config", JSON.stringify({ mcpServers: Object.fromEntries(entries) })]
     : [];
