@@ -32,8 +32,17 @@ export function makeFallbackLaunchers(): string {
 
 /** The backend program is on no PATH: the app looks for it among its own resources. */
 export function provideBackend(): string {
-  const program = join(BUILD, "backend", BACKEND_PROGRAM);
-  writeLauncher(program, join(import.meta.dirname, "backend", `${BACKEND_PROGRAM}.ts`));
+  return provideBackendProgram(BACKEND_PROGRAM);
+}
+
+/** Nobody finds it by itself: without a scenario there is nothing it could hear. */
+export function provideSpeechHelper(): string {
+  return provideBackendProgram("quenbar-apple-speech");
+}
+
+function provideBackendProgram(name: string): string {
+  const program = join(BUILD, "backend", name);
+  writeLauncher(program, join(import.meta.dirname, "backend", `${name}.ts`));
   return program;
 }
 

@@ -10,12 +10,12 @@ import { createAgentShell } from "../src/agents/launch/index.ts";
 import { AGENT_BINARIES } from "../src/agents/launch/launch-rules.ts";
 import { type Clock, systemClock, within } from "../src/base/clock.ts";
 import { hostOs } from "../src/base/system.ts";
-import { writeWhole } from "../src/base/whole-file.ts";
 import { type App, startApp } from "../src/core/app.ts";
 import { launch } from "../src/core/launch.ts";
 import type { PaneName } from "../src/core/window/main-window.ts";
 import type { Page } from "../src/platform/desktop.ts";
 import { type BackendStage, stageBackend } from "../stand-ins/backend/stage.ts";
+import { signIn } from "../stand-ins/cloud/signed-in.ts";
 import { type CloudStage, stageCloud } from "../stand-ins/cloud/stage.ts";
 import { provideBackend } from "../stand-ins/launchers.ts";
 import { openStage, type Stage } from "../stand-ins/stage.ts";
@@ -116,7 +116,7 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
     ...installersAt(NOWHERE),
     ...options.env,
   };
-  if (options.signedIn !== false) signIn(dataDir, cloud);
+  if (options.signedIn !== false) signIn(dataDir, cloud.accounts, OWNER);
 
   const stops: (() => Promise<unknown>)[] = [];
   t.after(async () => {
@@ -189,11 +189,4 @@ function steer(app: App, computer: Computer, ended: Promise<number>): OpenApp {
       return ended;
     },
   };
-}
-
-function signIn(dataDir: string, cloud: CloudStage): void {
-  const { expiresIn, ...session } = cloud.accounts.admit(OWNER.email, OWNER);
-  const expires_at = Date.now() + expiresIn * 1000;
-  writeWhole(join(dataDir, "session.json"), JSON.stringify({ ...session, expires_at }));
-  writeWhole(join(dataDir, "onboarded.json"), JSON.stringify({ at: 0, flow: 2, dictation: false }));
 }

@@ -1,28 +1,36 @@
-/** What the backend's stand-in answers: it keeps its switches, and has never heard a word. */
+/** What the backend's stand-in answers. It keeps its switches and lists, and hears nothing without a scenario. */
 import { readJsonFile, writeWhole } from "../../src/base/whole-file.ts";
 import type { BackendEvent, BackendResult } from "../../src/contract/records/backend.ts";
 import { fieldsOf } from "../../src/rules/loose-json.ts";
+import { createDictationHalf } from "./dictation.ts";
+import { type Half, keptSwitch, type Program, Refusal, type Route, setFrom } from "./half.ts";
+import { keepLists } from "./lists.ts";
+import { createMeetingsHalf } from "./meetings.ts";
+import type { BackendScenario } from "./scenario.ts";
 
-type Route = (query: URLSearchParams, body: Record<string, unknown>) => object;
+const HALVES: ((program: Program) => Half)[] = [createDictationHalf, createMeetingsHalf];
 
 /** Routes whose answer nobody reads. */
 const ACKNOWLEDGED = [
   "/api/agent-run/reply",
   "/api/audio/refresh",
   "/api/diagnostics/config",
-  "/api/dictionary/global",
-  "/api/hotkey/capture",
-  "/api/hotkey/start",
-  "/api/hotkey/trigger",
-  "/api/meetings/detection/decline",
-  "/api/model/download",
   "/api/permissions/prompt-accessibility",
   "/api/wren/control",
 ];
 
-export function createRoutes(emit: (event: BackendEvent) => void) {
+export interface Routes {
+  answer(route: string, query: URLSearchParams, body: Record<string, unknown> | null): BackendResult;
+  play(scenario: BackendScenario): void;
+}
+
+export function createRoutes(parts: {
+  emit(event: BackendEvent): void;
+  scenario(): BackendScenario;
+}): Routes {
   // Beside the account's database, so that they outlast a restart.
-  const nudgesFile = process.env.ZP_DB_PATH && `${process.env.ZP_DB_PATH}.nudges.json`;
+  const beside = (name: string) => process.env.ZP_DB_PATH && `${process.env.ZP_DB_PATH}.${name}.json`;
+  const nudgesFile = beside("nudges");
   const stored = nudgesFile ? readJsonFile(nudgesFile) : null;
   const nudges = {
     enabled: true,
@@ -35,31 +43,15 @@ export function createRoutes(emit: (event: BackendEvent) => void) {
     if (nudgesFile) writeWhole(nudgesFile, JSON.stringify(nudges));
     return nudges;
   };
-  let meetings = 0;
+  const program = { ...parts, lists: keepLists(beside("lists")) };
+  const halves = HALVES.map((create) => create(program));
 
   const routes: Record<string, Route> = {
     ...Object.fromEntries(ACKNOWLEDGED.map((path) => [`POST ${path}`, () => ({ ok: true })])),
-    ...keptSwitch("/api/active", { active: false }),
-    ...keptSwitch("/api/own-text-field", { focused: false }),
-    ...keptSwitch("/api/focus-follow", { enabled: false }),
-    ...keptSwitch("/api/continuous", { enabled: false }),
-    ...keptSwitch("/api/auto-enter", { enabled: false }),
-    ...keptSwitch("/api/mic-auto-level", { enabled: true }, { volume: 75 }),
-    ...keptSwitch("/api/noise-reduction", { enabled: false }),
-    ...keptSwitch("/api/screen-context", { enabled: false }),
-
     "GET /api/health": () => ({ ok: true }),
     "GET /api/permissions": () => ({ accessibility: true }),
     "GET /api/screen-ocr-status": () => ({ permission: true }),
-    "GET /api/model/status": () => ({
-      ready: true,
-      present: true,
-      onboardingPresent: true,
-      gpu: true,
-      progress: { active: false },
-      speechEngine: { fallback: false },
-      appleSpeech: { locale: "en-US" },
-    }),
+    ...keptSwitch("/api/screen-context", { enabled: false }),
 
     "GET /api/agent-nudge/config": () => nudges,
     "POST /api/agent-nudge": setNudges,
@@ -67,40 +59,25 @@ export function createRoutes(emit: (event: BackendEvent) => void) {
 
     "GET /api/context/wren-selection": () => ({ text: "" }),
     "POST /api/agent-memory/embed": () => ({ vectors: [] }),
+    ...Object.assign({}, ...halves.map((half) => half.routes)),
+  };
 
-    "GET /api/history": () => [],
-    "GET /api/stats/daily": () => [],
-    "GET /api/meetings/stats/daily": () => [],
-    "GET /api/stats/summary": () => ({}),
-
-    "POST /api/meetings/recordings/start": (_query, { call_id }) => {
-      const id = `meeting-${++meetings}`;
-      emit({
-        type: "meeting_started",
-        meeting_id: id,
-        call_id: typeof call_id === "string" ? call_id : undefined,
-      });
-      return { id };
+  return {
+    answer(route, query, body) {
+      const cut = route.lastIndexOf("/");
+      const [answer, id] = routes[route]
+        ? [routes[route], ""]
+        : [routes[`${route.slice(0, cut)}/:id`], decodeURIComponent(route.slice(cut + 1))];
+      if (!answer) return { status: 404, data: { detail: "Not Found" } };
+      try {
+        return { status: 200, data: answer(query, body ?? {}, id) };
+      } catch (error) {
+        if (error instanceof Refusal) return { status: error.status, data: { detail: error.message } };
+        throw error;
+      }
+    },
+    play(scenario) {
+      for (const half of halves) half.play?.(scenario);
     },
   };
-
-  return (route: string, query: URLSearchParams, body: Record<string, unknown> | null): BackendResult => {
-    const answer = routes[route];
-    return answer
-      ? { status: 200, data: answer(query, body ?? {}) }
-      : { status: 404, data: { detail: "Not Found" } };
-  };
-}
-
-/** Read with GET, and set with POST and a query of the same names. */
-function keptSwitch(path: string, state: Record<string, boolean>, also: object = {}): Record<string, Route> {
-  return {
-    [`GET ${path}`]: () => ({ ...state, ...also }),
-    [`POST ${path}`]: (query) => ({ ...setFrom(query, state), ...also }),
-  };
-}
-
-function setFrom(query: URLSearchParams, state: Record<string, boolean>): object {
-  for (const [name, value] of query) if (name in state) state[name] = value === "true";
-  return state;
 }

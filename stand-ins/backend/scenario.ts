@@ -1,7 +1,8 @@
-/** How the backend's stand-in misbehaves. Without a scenario it is a healthy backend with nothing to report. */
+/** What the backend's stand-in plays. Without a scenario it is a healthy backend that hears nothing. */
 import { readFileSync, watch } from "node:fs";
 import { dirname } from "node:path";
 import type { BackendEvent, BackendResult } from "../../src/contract/records/backend.ts";
+import type { PlayedDictation } from "./played-dictation.ts";
 
 export const BACKEND_PROGRAM = "zenpod-backend";
 
@@ -22,6 +23,15 @@ export interface BackendScenario {
   garbage?: boolean;
   /** Sent once, when the scenario is read. */
   events?: BackendEvent[];
+
+  /** Dictated one after another, as soon as the dictation key may listen. */
+  dictations?: PlayedDictation[];
+  /** What is said when the app itself starts a dictation, as the message box does. */
+  spoken?: PlayedDictation;
+  /** What every transcribed audio file holds. */
+  transcript?: { text: string; duration_sec: number };
+  /** The text selected in the app in front. */
+  selection?: { text: string; truncated?: boolean };
 }
 
 /** Returns the way to the scenario as it is now. `changed` hears the first one and each later one. */

@@ -15,7 +15,7 @@ begin({
   variables: Object.keys(process.env).filter((name) => /^(ZP_|TAMSEL_(AGY_|DICTATION|LOG_DIR))/.test(name)),
 });
 
-const answerTo = createRoutes(emit);
+const routes = createRoutes({ emit, scenario: () => scenario() });
 let writesGarbage = false;
 let heartbeat: NodeJS.Timeout | undefined;
 let ending: NodeJS.Timeout | undefined;
@@ -28,7 +28,8 @@ eachLine(process.stdin, serve);
 process.stdin.on("close", () => process.exit(0));
 console.log("A stand-in plays the backend: it hears no microphone.");
 
-function play({ heartbeatMs = HEARTBEAT_MS, garbage = false, events = [], end }: BackendScenario): void {
+function play(played: BackendScenario): void {
+  const { heartbeatMs = HEARTBEAT_MS, garbage = false, events = [], end } = played;
   writesGarbage = garbage;
   clearInterval(heartbeat);
   clearTimeout(ending);
@@ -37,6 +38,7 @@ function play({ heartbeatMs = HEARTBEAT_MS, garbage = false, events = [], end }:
     heartbeat = setInterval(send, heartbeatMs, { t: "heartbeat" });
   }
   events.forEach(emit);
+  routes.play(played);
   if (end) {
     ending = setTimeout(
       () => ("code" in end ? process.exit(end.code) : process.kill(process.pid, end.signal)),
@@ -51,7 +53,7 @@ function serve(line: string): void {
   const { pathname, searchParams } = new URL(path, "http://backend");
   const route = `${method} ${pathname}`;
   const { answers, answerAfterMs } = scenario();
-  const result = answers?.[route] ?? answerTo(route, searchParams, body);
+  const result = answers?.[route] ?? routes.answer(route, searchParams, body);
   if (result === "never" || answerAfterMs === "never") return;
 
   const answer = { t: "res", id, ...result };

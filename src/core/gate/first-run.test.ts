@@ -8,12 +8,18 @@ import { callsFrom } from "../../base/page-calls.fixture.ts";
 import { freshStores } from "../../base/settings.fixture.ts";
 import { registerDictationChoice } from "../../dictation/dictation-choice.ts";
 import type { Dictation } from "../../dictation/index.ts";
-import { noSpeechEngine } from "../../dictation/speech-engine.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
 import { currentAppFeatures } from "./app-features.ts";
 import { registerFirstRun } from "./first-run.ts";
 
 const ABLE: Pick<Dictation, "support"> = { support: () => ({ supported: true, assetsInstalled: true }) };
+const UNABLE: Pick<Dictation, "support"> = {
+  support: () => ({
+    supported: false,
+    reason: "chip",
+    message: "Dictation is not available on this computer.",
+  }),
+};
 
 function openComputer(t: TestContext, dictation: Pick<Dictation, "support">) {
   const { flags, dataDir } = freshStores(t);
@@ -69,7 +75,7 @@ test("set-up ends on the Agents screen even when a step fails, with dictation on
   const ending = ["open agents", "failed first run: login item", "close onboarding"];
   for (const [dictation, notifications, steps] of [
     [ABLE, true, ["notifications true", "system asks", "restart"]],
-    [noSpeechEngine, false, ["notifications false"]],
+    [UNABLE, false, ["notifications false"]],
   ] as const) {
     const { onboarding, did, record } = openComputer(t, dictation);
     await onboarding("zp.finish", { dictation: true, notifications });
@@ -79,7 +85,7 @@ test("set-up ends on the Agents screen even when a step fails, with dictation on
 });
 
 test("the onboarding pane stays when the way to the dashboard leads back to it", async (t) => {
-  const { onboarding, did, world } = openComputer(t, noSpeechEngine);
+  const { onboarding, did, world } = openComputer(t, UNABLE);
   world.isSignedIn = false;
   await onboarding("zp.finish", {});
   assert.deepEqual(await onboarding("zp.enterDashboard"), { ok: true, enteredDashboard: false });
@@ -99,7 +105,7 @@ test("turning dictation off moves an older set-up to the second flow, for good",
 });
 
 test("the choice is refused before set-up, where dictation can't run, and while a restart would cut a recording", async (t) => {
-  const { dashboard, file, world, did } = openComputer(t, noSpeechEngine);
+  const { dashboard, file, world, did } = openComputer(t, UNABLE);
   const refusal = async (name: string) => fieldsOf(await dashboard(`zpDash.${name}`)).error;
   assert.equal(await refusal("disableDictation"), "Finish setting up Tamsel first.");
   writeFileSync(file, "{}");

@@ -1,0 +1,59 @@
+/**
+ * Opens the app on a computer that doesn't exist: in a folder of its own, where stand-ins play scenes in the place of
+ * every outside program. `npm run demo -- hands-free` begins with that scene.
+ */
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { systemClock } from "../src/base/clock.ts";
+import { stageBackend } from "../stand-ins/backend/stage.ts";
+import { openAccounts } from "../stand-ins/cloud/accounts.ts";
+import { signIn } from "../stand-ins/cloud/signed-in.ts";
+import { provideSpeechHelper } from "../stand-ins/launchers.ts";
+import { SCENES } from "../stand-ins/scenes/index.ts";
+import { openStage } from "../stand-ins/stage.ts";
+
+const first = process.argv[2] ?? Object.keys(SCENES)[0]!;
+if (!SCENES[first]) {
+  console.error(`There is no scene "${first}". These can be played:\n${listOfScenes()}`);
+  process.exit(1);
+}
+
+const stage = openStage();
+const backend = stageBackend(stage);
+const dataDir = join(stage.env.HOME!, "data");
+process.on("exit", stage.close);
+
+// Otherwise the demo would change the user's own settings and login items.
+for (const name of ["XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME"]) delete process.env[name];
+Object.assign(process.env, backend.env, SCENES[first].env, {
+  ZP_USER_DATA_DIR: dataDir,
+  TAMSEL_LOG_DIR: join(stage.env.HOME!, "logs"),
+  TAMSEL_AGENT_AUTOUPDATE: "off",
+  ZP_APPLE_SPEECH_HELPER: provideSpeechHelper(),
+});
+signIn(
+  dataDir,
+  openAccounts(join(dataDir, "local-cloud.json"), systemClock),
+  { email: "ada@example.com", name: "Ada Lovelace" },
+  { dictation: true },
+);
+
+console.log(`This is a demo: every agent, microphone and call is played by a stand-in, and what you do here is
+forgotten when it ends. Type a scene's name to play it:\n${listOfScenes()}`);
+play(first);
+createInterface({ input: process.stdin }).on("line", (line) => play(line.trim()));
+await import("./start.ts");
+
+function play(name: string): void {
+  const scene = SCENES[name];
+  if (scene?.backend) backend.play(scene.backend);
+  if (scene?.programs) stage.play(scene.programs);
+  if (scene) console.log(`Playing ${name}: ${scene.about}.`);
+  else if (name) console.log(`There is no scene "${name}". These can be played:\n${listOfScenes()}`);
+}
+
+function listOfScenes(): string {
+  return Object.entries(SCENES)
+    .map(([name, { about }]) => `  ${name.padEnd(12)} ${about}`)
+    .join("\n");
+}

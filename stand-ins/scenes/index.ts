@@ -1,0 +1,5 @@
+/** Every scene by the word that plays it. A feature keeps its own in a file beside this one. */
+import { dictationScenes } from "./dictation.ts";
+import type { Scene } from "./scene.ts";
+
+export const SCENES: Readonly<Record<string, Scene>> = { ...dictationScenes };
