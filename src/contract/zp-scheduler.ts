@@ -1,5 +1,6 @@
 import type { Answer } from "./answers.ts";
 import { bridgeObject, push, request } from "./operations.ts";
+import type { ApprovalLevel } from "./records/agents.ts";
 
 /** Times are milliseconds; `time` is "HH:MM" on the 24-hour clock and `weekday` counts from Sunday, 0. */
 export type ScheduleTime =
@@ -13,6 +14,8 @@ export interface ScheduleTemplate {
   mode: string;
   accountId: string;
   fullPermissions: boolean;
+  /** How its actions are approved while nobody watches. */
+  approvalLevel: ApprovalLevel;
 }
 
 export interface ScheduleRun {

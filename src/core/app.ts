@@ -25,6 +25,7 @@ import { createPreview } from "../preview/index.ts";
 import { createProjectChanges } from "../project-changes/index.ts";
 import { createProjects } from "../projects/index.ts";
 import { createReports } from "../reports/index.ts";
+import { createSchedules, noAccounts } from "../schedules/index.ts";
 import { createSkills } from "../skills/index.ts";
 import { createSuggestions } from "../suggestions/index.ts";
 import { createSupport } from "../support/index.ts";
@@ -126,13 +127,19 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     listProjects: usage.projects.list,
     embed: (texts) => embedTexts(backend.backendRequest, texts, "passage", 2000),
   });
+  const schedules = createSchedules(host, {
+    agents,
+    cloud,
+    showAgentNudge: notifications.showAgentNudge,
+    connectors: noAccounts,
+  });
   const tools = createTools(host, {
-    commands: [memory.command, jobs.command, plans.command, skills.command],
+    commands: [memory.command, jobs.command, plans.command, skills.command, schedules.command],
   });
   const projectChanges = createProjectChanges(host, {
     projects,
     agents,
-    folderUsers: [terminals.folderUser, preview.folderUser, jobs.folderUser],
+    folderUsers: [terminals.folderUser, preview.folderUser, jobs.folderUser, schedules.folderUser],
   });
 
   // The folders of core/ join in the same way.
@@ -146,6 +153,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     backend,
     gate,
     stopWork: [jobs.stopRunning, terminals.stopAgentTerminals, agents.stopRunning],
+    forgetAccount: [schedules.forgetAccount],
   });
   const tray = createTray(host, { backend });
   const activation = createActivation(host, { backend, notifications, gate, tray });
@@ -176,6 +184,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     attachments,
     skills,
     suggestions,
+    schedules,
     tools,
     projectChanges,
     settings,

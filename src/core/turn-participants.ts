@@ -8,6 +8,7 @@ import type { Notifications } from "../notifications/index.ts";
 import type { Outputs } from "../outputs/index.ts";
 import type { Plans } from "../plans/index.ts";
 import type { ProjectChanges } from "../project-changes/index.ts";
+import type { Schedules } from "../schedules/index.ts";
 import type { Skills } from "../skills/index.ts";
 import type { Suggestions } from "../suggestions/index.ts";
 import type { Tools } from "../tools/index.ts";
@@ -26,6 +27,7 @@ interface Takers {
   attachments: Attachments;
   skills: Skills;
   suggestions: Suggestions;
+  schedules: Schedules;
   tools: Tools;
   projectChanges: ProjectChanges;
 }
@@ -56,6 +58,7 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     own.liveJoin,
     own.approvalRows,
     own.helperRows,
+    domains.schedules.participant,
     own.codexContext,
     own.nextLogin,
     own.naming,

@@ -11,7 +11,12 @@ import { registerProjectOperations } from "./project-operations.ts";
 import { registerWorktreeOperations } from "./worktrees/worktree-operations.ts";
 
 export { sessionVariables } from "./agent-workspace.ts";
-export { defaultProjectPath, workspaceProjectsRoot } from "./default-project.ts";
+export {
+  defaultProjectPath,
+  ensureDefaultProject,
+  isDefaultProjectPath,
+  workspaceProjectsRoot,
+} from "./default-project.ts";
 export type { FolderUser } from "./folder-user.ts";
 export type { Git } from "./git.ts";
 export { isTracked } from "./git-index.ts";

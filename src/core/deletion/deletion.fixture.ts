@@ -38,6 +38,7 @@ export function launchDeletion(folder: string, env: Environment, clock: Clock = 
     backend: { activity: () => activity, stopBackend: note("backend") },
     gate: { signOut: note("sign-in screen") },
     stopWork: [note("work")],
+    forgetAccount: [note("rows")],
   });
   const registry = createPageRegistry();
   domain.operations?.(registry);

@@ -24,9 +24,14 @@ export interface DeletionNeeds {
   gate: Pick<Gate, "signOut">;
   /** Each ends what a domain runs for the user, and leaves it able to start anew. They are waited for in turn. */
   stopWork: (() => unknown)[];
+  /** Each removes what a domain keeps for a deleted account, beside others' data. It may be called again. */
+  forgetAccount: ((userId: string) => void)[];
 }
 
-export function createDeletion(host: Host, { cloud, backend, gate, stopWork }: DeletionNeeds): Domain {
+export function createDeletion(
+  host: Host,
+  { cloud, backend, gate, stopWork, forgetAccount }: DeletionNeeds,
+): Domain {
   const { auth, deletion } = cloud;
   const { receipts } = deletion;
   const signedInId = () => auth.currentUser()?.sub ?? "";
@@ -70,6 +75,7 @@ export function createDeletion(host: Host, { cloud, backend, gate, stopWork }: D
   /** For an account that the cloud has deleted. Returns whether nobody is signed in afterwards. */
   function removeHere(id: string): boolean {
     removeLocalAccountData(host.dataDir, id);
+    for (const forget of forgetAccount) forget(id);
     cloud.forgetAccount(id);
     if (signedInId() === id) {
       auth.signOut();

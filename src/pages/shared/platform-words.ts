@@ -1,4 +1,5 @@
 /** Keys and words as this computer has them. Linux goes with Windows. */
+import { computerWord } from "../../rules/computer-word.ts";
 
 export function onMac(): boolean {
   return window.zpDash.platform === "darwin";
@@ -14,7 +15,7 @@ export function here(text: string): string {
   return text
     .replaceAll(/([⌘⌃⌥⇧]+)([^\s<]?)/gu, (_, signs, key) => keysFor(signs, key))
     .replaceAll(/\bin Finder\b/g, isWindows ? "in File Explorer" : "in the file manager")
-    .replaceAll(/\b(this|your|the|my) Mac\b/gi, isWindows ? "$1 PC" : "$1 computer")
+    .replaceAll(/\b(this|your|the|my) Mac\b/gi, `$1 ${computerWord(window.zpDash.platform)}`)
     .replaceAll(/\bCmd(?=\+)|(?<=\bHold |\()Command\b/g, "Ctrl");
 }
 

@@ -1,0 +1,222 @@
+import assert from "node:assert/strict";
+import { execFile } from "node:child_process";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { promisify } from "node:util";
+import { turnedClock } from "../../test/clock.ts";
+import { until } from "../../test/until.ts";
+import { agentsFor, given, OPUS, onDisk, rowsOf, type ScriptedAgent } from "../agents/agents.fixture.ts";
+import type { Host } from "../base/host.ts";
+import { senderFrom } from "../base/page-calls.fixture.ts";
+import type { Answer } from "../contract/answers.ts";
+import type { AgentNudge } from "../contract/records/backend.ts";
+import type { ChatAddress } from "../contract/records/chat.ts";
+import { type Schedule, type SchedulerCall, zpScheduler } from "../contract/zp-scheduler.ts";
+import { createChatNotices } from "../notifications/chat-notices.ts";
+import { createTools } from "../tools/index.ts";
+import { type ConnectorAccounts, createSchedules, noAccounts } from "./index.ts";
+import { DAILY } from "./schedules.fixture.ts";
+
+const POSIX = { skip: process.platform === "win32" };
+const SCRIPT = join(import.meta.dirname, "tamsel-schedule-cli.tool.ts");
+
+async function open(t: TestContext, connectors: ConnectorAccounts = noAccounts) {
+  const app = agentsFor(t);
+  const clock = turnedClock(Date.now());
+  const notices: AgentNudge[] = [];
+  const power = { on: () => () => {} };
+  const host: Host = {
+    ...app.host,
+    clock,
+    desktop: {
+      ...app.host.desktop,
+      power,
+      app: { execPath: process.execPath, resourcesPath: app.folder },
+    } as never,
+    account: { ...app.host.account, currentUser: () => ({ sub: "ada" }) as never },
+  };
+  const counted: string[] = [];
+  const hourly = { add: (_: string, ...count: unknown[]) => counted.push(count.join(" ")), setSnapshot() {} };
+  const schedules = createSchedules(host, {
+    ...{ agents: app.agents, connectors, cloud: { hourly } },
+    showAgentNudge: (notice) => notices.push(notice),
+  });
+  const tools = createTools(host, { commands: [schedules.command] });
+  app.agents.setParticipants([
+    tools.participant,
+    ...Object.values(app.agents.participants),
+    schedules.participant,
+    createChatNotices(host, { chats: app.agents.chats, showAgentNudge() {}, expectNudge() {} }).participant,
+  ]);
+  schedules.operations?.(app.registry);
+  mkdirSync(host.dataDir, { recursive: true });
+  await tools.startSteps?.serve?.sockets?.();
+  t.after(() => {
+    tools.quitSteps?.stopIntake?.sockets?.();
+    schedules.quitSteps?.stopIntake?.schedules?.();
+    schedules.quitSteps?.stopIntake?.repeats?.();
+  });
+  schedules.startSteps?.afterWindow?.clock?.();
+
+  const call = (sent: SchedulerCall, from: "dashboard" | "onboarding" = "dashboard") =>
+    app.registry.receiver.request(senderFrom(from), zpScheduler.members.call.name, [sent]) as Promise<
+      Answer<{ schedules: Schedule[]; attention: number }>
+    >;
+  return { ...app, clock, schedules, notices, counted, call };
+}
+
+/** The command as the agent of that turn types it. */
+async function typed({ options }: ScriptedAgent, ...words: string[]): Promise<string> {
+  const env = { ...options.env, PATH: process.env.PATH };
+  return promisify(execFile)(process.execPath, [SCRIPT, ...words], { env }).then(
+    ({ stdout }) => stdout.trim(),
+    ({ stderr }) => String(stderr).trim(),
+  );
+}
+
+const lastRows = (chat: ChatAddress, count: number) => rowsOf(onDisk(chat)).slice(-count);
+
+test("an agent proposes, the user turns it on, and its run can't schedule anything", POSIX, async (t) => {
+  const pc = await open(t);
+  const chat = await pc.newChat({ approvalLevel: "ask" });
+  const said: string[] = [];
+  pc.engine.next.push(async (agent) => {
+    said.push(await typed(agent, "add", "--prompt", "check the logs", "--in", "2h"));
+    const [id = ""] = (await typed(agent, "list")).split("  ");
+    said.push(await typed(agent, "resume", id.slice(0, 8)), await typed(agent, "pause", id.slice(0, 5)));
+    agent.tell({ kind: "text", text: "Turn it on, please." });
+    return undefined;
+  });
+  given(await pc.zp.chatSend({ ...chat, text: "Check the logs later" }));
+  assert.match(
+    said[0]!,
+    /^Scheduled "Check the logs": once, .*once the user turns it on\. Results go to one chat/,
+  );
+  assert.match(said[1]!, /^The user has not turned this schedule on yet\./);
+  assert.match(said[2]!, /^No schedule with that id/);
+  assert.deepEqual(lastRows(chat, 3), [
+    "text: Turn it on, please.",
+    "schedule: Scheduled with Tamsel.",
+    "meta",
+  ]);
+
+  const { schedules, attention } = given(await pc.call({ op: "list" }));
+  const { id, template } = schedules[0]!;
+  assert.deepEqual([schedules[0]!.enabled, attention, template.approvalLevel], [false, 1, "ask"]);
+  given(await pc.call({ op: "resume", id }));
+
+  pc.engine.next.push(async (agent) => {
+    said.push(await typed(agent, "add", "--prompt", "more", "--in", "1m"));
+    agent.tell({ kind: "text", text: "All is well. Shall I go on?" });
+    return undefined;
+  });
+  await pc.clock.turn(2 * 3_600_000 + 15_000);
+  const run = await until(async () =>
+    given(await pc.call({ op: "list" })).schedules[0]!.runs.find((one) => one.finishedAt),
+  );
+  assert.match(said[3]!, /^A scheduled run or a job report cannot change schedules/);
+  assert.deepEqual([run.status, run.summary], ["needs-you", "All is well. Shall I go on?"]);
+  const own = { ...chat, chatId: run.chatId };
+  const { title, approvalLevel, messages } = onDisk(own);
+  assert.deepEqual([title, approvalLevel, messages[0]!.text], ["Check the logs", "ask", "check the logs"]);
+  assert.partialDeepStrictEqual(messages[0], {
+    origin: "schedule",
+    scheduleId: id,
+    scheduleName: "Check the logs",
+  });
+  assert.partialDeepStrictEqual(pc.notices, [
+    { title: "Check the logs needs you", target_id: `tamsel:chat:${run.chatId}`, reason: "question" },
+  ]);
+  assert.match(pc.counted.join(), /scheduler createdByAgent 1.*scheduler runsNeedYou 1/);
+});
+
+test("the command without its chat, or with words it doesn't know, says what to do", POSIX, async (t) => {
+  const pc = await open(t);
+  const chat = await pc.newChat();
+  const answers: string[] = [];
+  const asked: [string[], RegExp][] = [
+    [[], /^tamsel-schedule add --prompt[\s\S]*How to schedule well:/],
+    [["list"], /^No schedules in this project\.$/],
+    [["list", "x"], /^list takes no arguments\.$/],
+    [["add", "--at", "2027-01-01 10:00"], /^Give --prompt/],
+    [["add", "--prompt"], /^Unknown or incomplete option --prompt\.\ntamsel/],
+    [["add", "--prompt", "x"], /^Give --at, --in, or --every/],
+    [["add", "--prompt", "x", "--every", "weekly", "--time", "09:00", "--weekday", "mo"], /^Choose a day/],
+    [
+      ["add", "--prompt", "x", "--every", "weekly", "--time", "09:00", "--weekday", "Monday"],
+      /Mondays at 09:00/,
+    ],
+    [["add", "--prompt", "x", "--at", "2026-03-08 02:30", "--timezone", "America/New_York"], /^Give --at as/],
+    [["add", "--prompt", "é".repeat(20_000), "--in", "1h"], /^The instruction is too long/],
+    [["add", "--prompt", "y", "--in", "1h", "--this-chat", "--missed", "skip"], /Results go to this chat/],
+  ];
+  pc.engine.next.push(async (agent) => {
+    for (const [words] of asked) answers.push(await typed(agent, ...words));
+    return undefined;
+  });
+  given(await pc.zp.chatSend({ ...chat, text: "Go" }));
+  for (const [index, [words, expected]] of asked.entries())
+    assert.match(answers[index]!, expected, words.join(" "));
+
+  const { env } = pc.engine.last.options;
+  assert.match(await typed({ options: { env } } as ScriptedAgent, "list"), /only while answering the user/);
+  assert.match(
+    await typed({ options: { env: {} } } as ScriptedAgent, "list"),
+    /only works inside a Tamsel chat/,
+  );
+});
+
+test("the page's calls are answered with the list, and others' are refused", async (t) => {
+  const pc = await open(t);
+  const input = { ...DAILY, repoPath: pc.repoPath, template: { coderChoiceId: OPUS } };
+  const { schedules } = given(await pc.call({ op: "create", input }));
+  assert.deepEqual(await pc.call({ op: "update", id: "x", input }), {
+    ok: false,
+    error: "This schedule is no longer available.",
+  });
+  assert.deepEqual(await pc.call({ op: "list" }, "onboarding"), {
+    ok: false,
+    error: "Manage schedules from the Tamsel window.",
+  });
+
+  // The folder moves, and later goes to the Trash.
+  pc.schedules.folderUser.moved?.({ source: pc.repoPath, destination: "/elsewhere" });
+  assert.equal(given(await pc.call({ op: "list" })).schedules[0]!.repoPath, "/elsewhere");
+  pc.schedules.folderUser.deleted?.({ folders: ["/elsewhere"], projectIds: [], worktreeId: "" });
+  assert.equal(given(await pc.call({ op: "list" })).schedules[0]!.enabled, false);
+  assert.equal(given(await pc.call({ op: "remove", id: schedules[0]!.id })).schedules.length, 0);
+});
+
+test("a run fails with the name of the app that it can't use", async (t) => {
+  const account = { id: "mail", providerId: "gmail", label: "Ada", status: "expired" };
+  const chosen: string[][] = [];
+  const pc = await open(t, {
+    accountsFor: async (ids) => ids.map((id) => ({ id, name: "Gmail (Ada)", status: account.status })),
+    selectedForChat: async () => [account],
+    selectForChat: async (_, ids) => void chosen.push(ids),
+  });
+  const input = {
+    ...DAILY,
+    repoPath: pc.repoPath,
+    template: { coderChoiceId: OPUS },
+    connectorConnectionIds: ["mail"],
+  };
+  const [made] = given(await pc.call({ op: "create", input })).schedules;
+  const runs = async () => {
+    given(await pc.call({ op: "run", id: made!.id }));
+    return until(async () =>
+      given(await pc.call({ op: "list" })).schedules[0]!.runs.find(
+        (run) => run.finishedAt && run.status !== "running",
+      ),
+    );
+  };
+  const { error } = await runs();
+  assert.equal(error, "Gmail (Ada) needs to sign in again. Open Connectors to reconnect it.");
+  assert.equal(pc.engine.agents.length, 0);
+
+  account.status = "connected";
+  given(await pc.call({ op: "run", id: made!.id }));
+  await until(async () => given(await pc.call({ op: "list" })).schedules[0]!.runs[0]!.status === "done");
+  assert.deepEqual(chosen.at(-1), ["mail"]);
+});
