@@ -19,6 +19,8 @@ export interface AgentScript {
   /** How long a process takes before it reads anything. */
   startDelayMs?: number;
   refuseModelSwitch?: boolean;
+  /** agy only: what each dictation says, in order. Without sound there are no words. */
+  dictations?: string[];
   /** It has no login, and says so when it is asked and at every message. */
   signedOut?: boolean;
   /** Its report on the allowances, in its own words. */
