@@ -43,6 +43,7 @@ export {
   CLAUDE_LIST_QUESTION,
   createAgentModels,
   GROK_ENV,
+  supportsAuto,
 } from "./catalog/index.ts";
 export {
   addressOf,
@@ -90,7 +91,7 @@ export interface AgentsNeeds {
 export interface Agents extends Domain, TurnsApi, Pick<Engine, "museUsageOf"> {
   readonly chats: ChatStore;
   readonly logins: AgentLogins;
-  readonly models: Pick<AgentModels, "findChoice" | "cheapChoiceFor">;
+  readonly models: Pick<AgentModels, "findChoice" | "cheapChoiceFor" | "effortFor">;
   /** Claude's own account of what fills the chat's thread. It costs no model call. */
   readClaudeContext(
     repoPath: string,

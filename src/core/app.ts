@@ -25,6 +25,7 @@ import { createPreview } from "../preview/index.ts";
 import { createProjectChanges } from "../project-changes/index.ts";
 import { createProjects } from "../projects/index.ts";
 import { createReports } from "../reports/index.ts";
+import { createReviews } from "../review/index.ts";
 import { createSchedules, noAccounts } from "../schedules/index.ts";
 import { createSkills } from "../skills/index.ts";
 import { createSuggestions } from "../suggestions/index.ts";
@@ -122,6 +123,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const plans = createPlans(agents);
   const attachments = createAttachments(host, { agents });
   const skills = createSkills(host, { agents, shell });
+  const reviews = createReviews(host, { agents, projects, memory, skills, keepAwake });
   const suggestions = createSuggestions(host, {
     agents,
     listProjects: usage.projects.list,
@@ -152,7 +154,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     cloud,
     backend,
     gate,
-    stopWork: [jobs.stopRunning, terminals.stopAgentTerminals, agents.stopRunning],
+    stopWork: [reviews.stopRunning, jobs.stopRunning, terminals.stopAgentTerminals, agents.stopRunning],
     forgetAccount: [schedules.forgetAccount],
   });
   const tray = createTray(host, { backend });
@@ -183,6 +185,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     plans,
     attachments,
     skills,
+    reviews,
     suggestions,
     schedules,
     tools,

@@ -8,6 +8,7 @@ import type { Notifications } from "../notifications/index.ts";
 import type { Outputs } from "../outputs/index.ts";
 import type { Plans } from "../plans/index.ts";
 import type { ProjectChanges } from "../project-changes/index.ts";
+import type { Reviews } from "../review/index.ts";
 import type { Schedules } from "../schedules/index.ts";
 import type { Skills } from "../skills/index.ts";
 import type { Suggestions } from "../suggestions/index.ts";
@@ -26,6 +27,7 @@ interface Takers {
   outputs: Outputs;
   attachments: Attachments;
   skills: Skills;
+  reviews: Reviews;
   suggestions: Suggestions;
   schedules: Schedules;
   tools: Tools;
@@ -63,6 +65,8 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     own.nextLogin,
     own.naming,
     domains.outputs.participant,
+    // It reads this turn's change, so it comes before a long chat's thread is replaced.
+    domains.reviews.participant,
     domains.context.participants.keeper,
     own.sideAnswers,
     domains.suggestions.participant,

@@ -10,6 +10,19 @@ import type { Projects } from "../projects/index.ts";
 import { fieldsOf, textOf } from "../rules/loose-json.ts";
 import type { Terminals } from "../terminals/index.ts";
 import type { TurnSnapshot } from "./changes/collect.ts";
+import type { ChangedRepository } from "./changes/whole-change.ts";
+
+export type { ChangedRepository, TurnSnapshot };
+
+/** How a turn's repositories are read before and after it, for whoever judges the whole of its change. */
+export async function changeReader() {
+  const [{ snapshotWithin }, { wholeChange }, { rememberOutside }] = await Promise.all([
+    import("./changes/collect.ts"),
+    import("./changes/whole-change.ts"),
+    import("./changes/repositories.ts"),
+  ]);
+  return { snapshotWithin, wholeChange, rememberOutside };
+}
 
 export interface OutputsNeeds {
   agents: Pick<Agents, "chats" | "lineMasker">;

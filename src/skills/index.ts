@@ -2,15 +2,21 @@
 import type { AgentShell, Agents, TurnParticipant } from "../agents/index.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
+import type { Environment } from "../base/system.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import { textOf } from "../rules/loose-json.ts";
 import type { AgentCommand } from "../tools/index.ts";
 import { createCatalog } from "./catalog.ts";
 import { fetchClaudeCommands } from "./claude-list.ts";
+import { type GuidePlace, type InstructionText, instructionTexts } from "./instruction-files.ts";
 import { guides, namedSkills } from "./participants.ts";
 import { findSkills } from "./skill-folders.ts";
 
+export type { InstructionText };
+
 export interface Skills extends Domain {
+  /** The rules that an agent in the folder has to follow, for a run of that CLI which doesn't load them. */
+  instructionTexts(place: Pick<GuidePlace, "cli" | "cwd"> & { login: Environment }): InstructionText[];
   readonly command: AgentCommand;
   readonly participants: Record<"guides" | "namedSkills", TurnParticipant>;
 }
@@ -26,6 +32,8 @@ export function createSkills(host: Host, { agents, shell }: { agents: Agents; sh
   });
 
   return {
+    instructionTexts: ({ login, ...place }) =>
+      instructionTexts({ ...place, home, env: { ...host.env, ...login } }),
     command: {
       name: "tamsel-skills",
       about: ["Written by Tamsel. Lets an agent read the skills of your other agents."],

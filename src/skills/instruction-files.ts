@@ -68,6 +68,23 @@ export function guideLines(place: GuidePlace): string[] {
   });
 }
 
+export interface InstructionText {
+  file: string;
+  text: string;
+  /** There was more of it. */
+  cut: boolean;
+}
+
+/** For a run of the app's own, which opens no file. There Claude leaves out its own instructions too. */
+export function instructionTexts(place: GuidePlace): InstructionText[] {
+  return instructionFiles(place).flatMap(({ file, isLoaded }) => {
+    const whole = isLoaded && place.cli !== "claude" ? null : readSmallFile(file);
+    if (!whole?.trim()) return [];
+    const text = whole.slice(0, MAX_COMPARED_BYTES);
+    return [{ file, text, cut: text.length < whole.length }];
+  });
+}
+
 /** Empty outside a checkout. */
 export function gitRootOf(folder: string): string {
   return upwardsFrom(folder).find((each) => existsSync(join(each, ".git"))) ?? "";

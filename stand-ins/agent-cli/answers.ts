@@ -2,7 +2,7 @@
 import { readdirSync } from "node:fs";
 import { basename } from "node:path";
 import { isStaged } from "../frame.ts";
-import { type Action, nextTurn, readScript, replyTo } from "./script.ts";
+import { type Action, nextReview, nextTurn, readScript, replyTo } from "./script.ts";
 
 export interface Message {
   text: string;
@@ -25,6 +25,10 @@ const SMALL_WORDS = new Set(
 /** `product` is the program that gives real answers. */
 export function actionsFor(message: Message, product: string): Action[] {
   const script = readScript();
+  if (message.text.startsWith("You are performing an independent peer review"))
+    return (
+      (script && nextReview(script)) ?? [{ say: "I am only a stand-in, with no model to judge this by." }]
+    );
   if (message.lean) return script?.lean ?? [{ say: [passAnswer(message.text)] }];
   if (!script) return byHand(message, product);
   const scripted = replyTo(message.text, script) ?? (message.joined ? undefined : nextTurn(script));

@@ -14,7 +14,9 @@ export interface AgentScript {
   turns?: Action[][];
   /** For every message that holds the key. These come first, and use up no turn. */
   replies?: Record<string, Action[]>;
-  /** For the app's own passes, such as naming a chat. They use up no turn, and without this get a fitting answer. */
+  /** For each change that it is to review, in order. After the last, it can't judge. */
+  reviews?: Action[][];
+  /** For the app's other passes, such as naming a chat. They use up no turn, and without this get a fitting answer. */
   lean?: Action[];
   /** How long a process takes before it reads anything. */
   startDelayMs?: number;
@@ -102,6 +104,10 @@ export function replyTo(message: string, { replies = {} }: AgentScript): Action[
 
 export function nextTurn({ turns = [] }: AgentScript): Action[] | undefined {
   return turns.find((_, number) => claim(`turn-${number}`));
+}
+
+export function nextReview({ reviews = [] }: AgentScript): Action[] | undefined {
+  return reviews.find((_, number) => claim(`review-${number}`));
 }
 
 export async function released(gate: string, signal: AbortSignal): Promise<void> {

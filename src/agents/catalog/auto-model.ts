@@ -34,6 +34,14 @@ const DECIDER_MODEL: Partial<Record<AgentCli | "", string>> = {
   muse: "muse-spark-1.2",
 };
 
+/** What tells how much a review has to do. */
+export interface ReviewedSize {
+  /** What the user asked for. */
+  task: string;
+  files: readonly string[];
+  diffChars: number;
+}
+
 const ROLES = [
   { choice: "coderChoiceId", flag: "coderAuto", effort: "effort", fast: "fast", ultrafast: "ultrafast" },
   {
@@ -51,6 +59,13 @@ const LARGE_CONTEXT_TOKENS = 150_000;
 const SKIPPED_LEVELS: EffortLevel[] = ["ultra", "ultracode"];
 const MESSAGE_CHARS = 4_000;
 const LAST_ANSWER_CHARS = 1_500;
+const TASK_CHARS = 2_000;
+const MAX_NAMED_FILES = 30;
+const ANSWER_FORMAT = [
+  "",
+  "Reply with one line of JSON and nothing else:",
+  '{"model": "<an id from the list>", "effort": "<one of that model\'s levels, or empty>", "reason": "<at most 8 plain words>"}',
+];
 
 export function supportsAuto(cli: AgentCli | ""): boolean {
   return cli in DECIDER_MODEL;
@@ -142,11 +157,6 @@ export function coderPrompt(
   lastAnswer: string,
   candidates: readonly AutoCandidate[],
 ): string {
-  const models = candidates.map(({ id, label, description, levels }) => {
-    const efforts =
-      levels.length > 0 ? `effort: ${levels.join(", ")}` : "no effort levels, leave effort empty";
-    return `- ${id}: ${label}${description && ` (${description})`}; ${efforts}`;
-  });
   return [
     "Choose which model handles the next message in a coding chat, and how hard it thinks.",
     "Pick the cheapest model and the lowest effort that will still do the job well. Stronger models and higher effort are slower and cost more.",
@@ -156,14 +166,45 @@ export function coderPrompt(
     "- Hard work (design, a large refactor, a failure with no clear cause, security, many files): the strongest model, high effort or more.",
     '- A short reply such as "yes", "go ahead" or "continue" carries on the work of the last answer. Judge that work.',
     "",
-    ...models,
+    ...modelLines(candidates),
     ...(lastAnswer.trim() ? ["", tagged("last_answer", lastAnswer, LAST_ANSWER_CHARS)] : []),
     "",
     tagged("message", message, MESSAGE_CHARS),
-    "",
-    "Reply with one line of JSON and nothing else:",
-    '{"model": "<an id from the list>", "effort": "<one of that model\'s levels, or empty>", "reason": "<at most 8 plain words>"}',
+    ...ANSWER_FORMAT,
   ].join("\n");
+}
+
+/** The diff itself stays out: reading it would cost what the review costs, and its size says enough. */
+export function reviewerPrompt(
+  { task, files, diffChars }: ReviewedSize,
+  candidates: readonly AutoCandidate[],
+): string {
+  const more = files.length - MAX_NAMED_FILES;
+  return [
+    "Choose which model reviews a code change, and how hard it thinks.",
+    "Pick the cheapest model and the lowest effort that will still catch real faults in this change.",
+    "",
+    "- A tiny change (one or two files, a text or configuration edit): the smallest model, low effort.",
+    "- A normal change (a feature or fix across a few files): a middle model, medium or high effort.",
+    "- A large or risky change (many files, sign-in, payments, data, security, concurrency): the strongest model, high effort or more.",
+    "",
+    ...modelLines(candidates),
+    "",
+    tagged("task", task, TASK_CHARS),
+    "",
+    `The change: ${files.length} files, ${diffChars} characters to read.`,
+    ...files.slice(0, MAX_NAMED_FILES).map((file) => `- ${file}`),
+    ...(more > 0 ? [`- and ${more} more`] : []),
+    ...ANSWER_FORMAT,
+  ].join("\n");
+}
+
+function modelLines(candidates: readonly AutoCandidate[]): string[] {
+  return candidates.map(({ id, label, description, levels }) => {
+    const efforts =
+      levels.length > 0 ? `effort: ${levels.join(", ")}` : "no effort levels, leave effort empty";
+    return `- ${id}: ${label}${description && ` (${description})`}; ${efforts}`;
+  });
 }
 
 /** Null for a reply that names none of the candidates. */

@@ -9,10 +9,13 @@ export {
 export { modelFor } from "./agent-cursor-effort.ts";
 export { type AgentModels, createAgentModels } from "./agent-models.ts";
 export {
+  type AutoCandidate,
   type AutoDecision,
   coderPrompt,
   deciderChoiceFor,
+  type ReviewedSize,
   readDecision,
+  reviewerPrompt,
   supportsAuto,
 } from "./auto-model.ts";
 export { CHEAP_MODEL, type ModelRow } from "./built-in-models.ts";

@@ -4,9 +4,9 @@ import { sanitizeMessage } from "../../rules/answers/agent-output.ts";
 import { sanitizeRow } from "../../rules/approvals/agent-approvals.ts";
 import { sanitize as sanitizeEdit } from "../../rules/chats/agent-edit-diff.ts";
 import { fieldsOf, listOf, numberOf, recordsOf, textOf } from "../../rules/loose-json.ts";
+import { trimmed } from "../../rules/reviews/review-log.ts";
 import { randomLetters } from "./chat-record.ts";
 
-const MAX_REVIEW_LOG_CHARS = 16_000;
 const MAX_OUTSIDE_FOLDERS = 5;
 
 type Unsaved<Message> = Message extends ChatMessage ? Omit<Message, "id" | "at"> : never;
@@ -59,22 +59,12 @@ export function reviewWorkOf(value: unknown): ReviewWork | null {
     return k === "think" || k === "say" ? [{ k, t: textOf(t) }] : [];
   });
 
-  const sizeOf = (entry: ReviewWork["entries"][number]) =>
-    entry.k === "tool" ? entry.name.length + entry.detail.length : entry.t.length;
-  const surplus = entries.reduce((sum, entry) => sum + sizeOf(entry), 0) - MAX_REVIEW_LOG_CHARS;
-  let dropped = 0;
-  while (dropped < surplus) {
-    const oldest = entries.shift()!;
-    const cut = oldest.k === "tool" ? sizeOf(oldest) : Math.min(sizeOf(oldest), surplus - dropped);
-    if (oldest.k !== "tool" && cut < oldest.t.length) entries.unshift({ ...oldest, t: oldest.t.slice(cut) });
-    dropped += cut;
-  }
-
+  const kept = trimmed(entries);
   const count = (figure: unknown) => Math.max(0, numberOf(figure));
   const texts = (list: unknown) => listOf(list).map(textOf).filter(Boolean);
   return {
-    entries,
-    dropped: count(work.dropped) + dropped,
+    entries: kept.entries,
+    dropped: count(work.dropped) + kept.dropped,
     tools: count(work.tools),
     ms: count(work.ms),
     files: texts(work.files),

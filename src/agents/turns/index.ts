@@ -3,6 +3,7 @@
 import type { PageRegistry } from "../../base/page-registry.ts";
 import type { ChatAddress, ChatRecord, ChatSendRequest, TurnOutcome } from "../../contract/records/chat.ts";
 import type { Stopped } from "../../contract/zp-agent-chats.ts";
+import { type ReviewedSize, reviewerPrompt } from "../catalog/index.ts";
 import { chatScopes, type Redactor, redactor } from "../variables/index.ts";
 import { chatFolder, claudeContextPlace } from "./launch/run-env.ts";
 import type { ChatWork, TurnParticipant } from "./participant.ts";
@@ -16,6 +17,7 @@ import {
   releaseProcesses,
   stopChat,
 } from "./running/agent-chat-processes.ts";
+import { type AutoPick, type AutoQuestion, autoPick } from "./running/auto-pick.ts";
 import { ChatPasses, type PassResult } from "./running/chat-passes.ts";
 import { ChatRuntimes } from "./running/chat-runtimes.ts";
 import { createSummaries } from "./running/chat-summary.ts";
@@ -35,6 +37,8 @@ export { needsHandover } from "./participants/turn-preamble.ts";
 export { NOTE_PASS } from "./running/cheap-pass.ts";
 export type { Turn } from "./turn.ts";
 export type { TurnSwitch } from "./turn-services.ts";
+
+type ReviewerQuestion = Pick<AutoQuestion, "address" | "choiceId" | "stop"> & { size: ReviewedSize };
 
 /** What other domains ask of turns. */
 export interface TurnsApi {
@@ -60,6 +64,8 @@ export interface TurnsApi {
   /** Whether the app may start a CLI there by itself, which would heed the project's own settings. */
   mayStartIn(repoPath: string): boolean;
   cheapPass(pass: CheapPass): Promise<PassResult>;
+  /** Auto's choice of the model for a review, among those of the reviewer's CLI. */
+  pickReviewer(question: ReviewerQuestion): Promise<AutoPick>;
   /** Masks the chat's secrets; without a chat id, the project's. */
   redactorFor(address: ChatAddress): Redactor;
   /** The variables that the user has set for the chat, without any login's. */
@@ -104,6 +110,13 @@ export function createTurns(parts: TurnParts) {
     folderOf: (repoPath, chat) => chatFolder(services, repoPath, chat),
     mayStartIn: (repoPath) => parts.usedProjects.covers(repoPath, { readOnly: false }),
     cheapPass: (pass) => cheapPass(services, pass),
+    pickReviewer: ({ size, ...question }) =>
+      autoPick(services, {
+        ...question,
+        role: "reviewer",
+        contextTokens: 0,
+        prompt: (candidates) => reviewerPrompt(size, candidates),
+      }),
     redactorFor: (address) => redactor(parts.variables.secretValues(scopesOf(address))),
     userVariablesOf: (address) => parts.variables.resolve(scopesOf(address)),
     participants: ownParticipants(services, liveJoins),

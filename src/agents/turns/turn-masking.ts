@@ -3,7 +3,6 @@ import type { ChatRecord } from "../../contract/records/chat.ts";
 import { afterSavedBlock } from "../../rules/chats/streamed-text.ts";
 import type { AgentEvent } from "../engine/index.ts";
 import { chatScopes, type Redactor, redactor } from "../variables/index.ts";
-import type { Turn } from "./turn.ts";
 import type { TurnServices } from "./turn-services.ts";
 
 /** Words and ids that the app goes by. A secret that happens to be such a word must not spoil them. */
@@ -40,8 +39,14 @@ export function toolCallMasker(secrets: readonly string[]): (value: unknown) => 
   return redactor([...secrets, ...lines]).deep;
 }
 
-/** For the events of one turn, in their order. A fragment may come back shorter, or empty, and the next one longer. */
-export function createEventMasker({ redact, stopped }: Turn): (event: AgentEvent) => AgentEvent {
+/** For the events of one run, in their order. A fragment may come back shorter, or empty, and the next one longer. */
+export function createEventMasker({
+  redact,
+  stopped,
+}: {
+  redact: Redactor;
+  stopped?: AbortSignal;
+}): (event: AgentEvent) => AgentEvent {
   const newStream = () => ({ masker: redact.stream(), unsaved: "" });
   const streams = { text: newStream(), thinking: newStream() };
   return (event) => {
@@ -59,7 +64,7 @@ export function createEventMasker({ redact, stopped }: Turn): (event: AgentEvent
     if (!stream.unsaved) stream.masker.flush();
     // Stop may have cut the block in the middle of a secret.
     return maskedDeep(
-      stopped.aborted ? { ...event, text: redact.stream().push(event.text).trimEnd() } : event,
+      stopped?.aborted ? { ...event, text: redact.stream().push(event.text).trimEnd() } : event,
       redact,
     );
   };

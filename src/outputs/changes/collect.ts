@@ -49,6 +49,7 @@ export async function snapshotWithin(
   { git, clock, home }: Surroundings,
   given: string,
   outside: RepoRoot[],
+  limitMs = SNAPSHOT_LIMIT_MS,
 ): Promise<TurnSnapshot | null> {
   if (skipsGit(given, home) || !isFolder(given)) return null;
   const folder = realPath(given);
@@ -62,8 +63,8 @@ export async function snapshotWithin(
   // The folder's own repository is known at once, so git reads it while the search for nested ones runs.
   const own = Promise.all([take(repoRootOf(folder, home)), treesOf(folder, home).then(takeAll)]);
   const [inTime] = await Promise.all([
-    within(clock, SNAPSHOT_LIMIT_MS, own, null),
-    within(clock, SNAPSHOT_LIMIT_MS, takeAll(outside), null),
+    within(clock, limitMs, own, null),
+    within(clock, limitMs, takeAll(outside), null),
   ]);
   // A copy, because what arrives from now on may hold the agent's work already.
   return inTime && { ...snapshot, repos: new Map(snapshot.repos) };
@@ -91,7 +92,7 @@ export async function readSmallFile(path: string): Promise<Buffer | undefined> {
 }
 
 /** Those inside the folder, after the one that holds it. Its files are named from its own top. */
-async function treesOf(folder: string, home: string): Promise<RepoRoot[]> {
+export async function treesOf(folder: string, home: string): Promise<RepoRoot[]> {
   const around = repoRootOf(folder, home);
   const inside = await findRepoRoots(folder, home);
   return around && around !== folder ? [{ name: "", path: around }, ...inside] : inside;

@@ -30,8 +30,12 @@ export function parseChoices(source: string): ChoiceOption[] | null {
       .match(/\{[^{}]*/g)
       ?.slice(0, MOST_ENTRIES_TRIED)
       .map((entry) => parseJson(`${entry.replace(/,\s*$/, "")}}`));
-  const entries = Array.isArray(raw) ? raw : listOf(fieldsOf(raw).choices ?? fieldsOf(raw).options);
+  return cleanChoices(raw);
+}
 
+/** Of a list of options, however its writer worded them. Null when none is left. */
+export function cleanChoices(raw: unknown): ChoiceOption[] | null {
+  const entries = Array.isArray(raw) ? raw : listOf(fieldsOf(raw).choices ?? fieldsOf(raw).options);
   const options: ChoiceOption[] = [];
   for (const entry of entries) {
     const fields = typeof entry === "string" ? { title: entry } : fieldsOf(entry);
@@ -42,6 +46,10 @@ export function parseChoices(source: string): ChoiceOption[] | null {
     options.push({ title, detail, ...(recommended && { recommended }) });
   }
   return options.length > 0 ? options.slice(0, MAX_CHOICES) : null;
+}
+
+export function choicesFence(options: ChoiceOption[]): string {
+  return `\`\`\`choices\n${JSON.stringify(options, null, 2)}\n\`\`\``;
 }
 
 /** For a text that is read and not clicked: each choices fence becomes a numbered list. */

@@ -1,5 +1,5 @@
 /** The app's own short runs about a chat. They have slots of their own, so they never make it busy. */
-import type { AgentOptions, TurnResult } from "../../engine/index.ts";
+import type { AgentEvent, AgentOptions, TurnResult } from "../../engine/index.ts";
 import type { ChatAgent, ChatEngine } from "../launch/chat-agent.ts";
 
 interface Slot {
@@ -7,6 +7,7 @@ interface Slot {
   chatId: string;
   kind: string;
   stop?: AbortSignal;
+  onEvent?(event: AgentEvent): void;
 }
 
 export interface PassResult extends TurnResult {
@@ -34,6 +35,7 @@ export class ChatPasses {
     const texts: string[] = [];
     const tokens = { input: 0, output: 0 };
     pass.agent.on("event", (event) => {
+      slot.onEvent?.(event);
       if (event.kind === "usage") {
         tokens.input += Math.max(0, event.input - event.cacheRead);
         tokens.output += event.output;

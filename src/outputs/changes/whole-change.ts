@@ -1,0 +1,58 @@
+/** All that changed in a turn's repositories, by whatever tool or command. A reviewer judges the whole of it. */
+import { dirname, join } from "node:path";
+import type { ToolMessage } from "../../contract/records/chat-message.ts";
+import { type Surroundings, type TurnSnapshot, treesOf } from "./collect.ts";
+import { realPath } from "./own-edits.ts";
+import { outsideRepos, type RepoRoot, repoRootOf, skipsGit } from "./repositories.ts";
+import { type FileDiff, getTurnDiff, snapshotSince } from "./snapshot.ts";
+
+/** A turn may unpack thousands of files, and git is started for each one that is compared. */
+const MAX_FILES = 500;
+
+export interface ChangedRepository extends RepoRoot {
+  /** It lies beside the chat's folder. */
+  outside: boolean;
+  files: FileDiff[];
+  /** Changed files that were not read. */
+  more: number;
+}
+
+export interface ChangedPlace {
+  folder: string;
+  before: TurnSnapshot | null;
+  /** When the turn began. The files' times then stand in for a snapshot that is missing. */
+  since: number;
+  toolRows: ToolMessage[];
+}
+
+/** A repository that git can't read is left out. */
+export async function wholeChange(
+  { git, home }: Surroundings,
+  { folder: given, before, since, toolRows }: ChangedPlace,
+): Promise<ChangedRepository[]> {
+  const folder = realPath(given);
+
+  async function read(tree: RepoRoot, outside: boolean): Promise<ChangedRepository[]> {
+    const { path } = tree;
+    let count = 0;
+    const isRead = (rel: string) =>
+      repoRootOf(dirname(join(path, rel)), home) === path && ++count <= MAX_FILES;
+    try {
+      const start = before?.repos.get(path) ?? (await snapshotSince(git, path, before?.at ?? since));
+      const files = await getTurnDiff(git, path, start, isRead);
+      return [{ ...tree, outside, files, more: Math.max(0, count - MAX_FILES) }];
+    } catch {
+      return [];
+    }
+  }
+
+  const inside = skipsGit(given, home) ? [] : await treesOf(folder, home);
+  const beside = outsideRepos(toolRows, folder, home)
+    .map((tree) => ({ ...tree, path: realPath(tree.path) }))
+    .filter(({ path }) => !inside.some((tree) => tree.path === path));
+  const lists = await Promise.all([
+    ...inside.map((tree) => read(tree, false)),
+    ...beside.map((tree) => read(tree, true)),
+  ]);
+  return lists.flat().filter(({ files }) => files.length > 0);
+}

@@ -1,0 +1,334 @@
+/**
+ * Has each finished turn of a chat reviewed, one after another, and saves what came of it. A review only reports: its
+ * findings reach the agent when the user sends them.
+ */
+import { createHash } from "node:crypto";
+import type { Agents, Turn } from "../agents/index.ts";
+import { within } from "../base/clock.ts";
+import type { Host } from "../base/host.ts";
+import { messageOf } from "../base/page-registry.ts";
+import type { Done } from "../contract/answers.ts";
+import type { ChatAddress, ChatRecord } from "../contract/records/chat.ts";
+import type { ReviewMessage } from "../contract/records/chat-message.ts";
+import type { KeepAwake } from "../keep-awake/index.ts";
+import type { Memory } from "../memory/index.ts";
+import type { changeReader, TurnSnapshot } from "../outputs/index.ts";
+import { memoryBranchOf, type Projects } from "../projects/index.ts";
+import { cliOf } from "../rules/agents/agent-clis.ts";
+import { choicesFence } from "../rules/answers/agent-choices.ts";
+import { opensTurn } from "../rules/chats/turns.ts";
+import { endingOf } from "../rules/reviews/review-log.ts";
+import type { Skills } from "../skills/index.ts";
+import { MAX_REVIEW_ROUNDS, PeerReviewCoordinator, type ReviewDecision } from "./judge.ts";
+import { buildReviewPrompt, type Change, changeOf, type Exchange, lastExchange } from "./prompt.ts";
+import { isAuto, type ReviewerOutcome, type ReviewerSettings, runChatReviewer } from "./reviewer-run.ts";
+import { clockOf, describeReviewDecision, type Ending, reviewEndingText } from "./texts.ts";
+import { parseReviewVerdict } from "./verdict.ts";
+
+/** A message waits no longer for the state of its repositories. */
+const REVIEW_SNAPSHOT_LIMIT_MS = 30_000;
+const VERDICT_EVENT = {
+  PROCEED: "verified",
+  REVISE_ACTOR: "changes_requested",
+  ESCALATE_TO_USER: "escalated",
+  UNREADABLE: "unreadable",
+} as const;
+
+export interface ReviewNeeds {
+  agents: Agents;
+  projects: Pick<Projects, "git">;
+  memory: Pick<Memory, "reviewContext">;
+  skills: Pick<Skills, "instructionTexts">;
+  keepAwake: Pick<KeepAwake, "noteAgentRun">;
+}
+
+/** A finished turn as it ended, so that a review which has to wait still judges this turn and no later one. */
+interface FinishedTurn {
+  address: ChatAddress;
+  settings: ReviewerSettings;
+  /** The closing row. */
+  anchorId: string;
+  actorName: string;
+  askedAt: number;
+  folder: string;
+  exchange: Exchange;
+  change: Promise<Change>;
+}
+
+/** What is remembered of a chat's reviews. After a restart all of it begins anew. */
+interface ReviewedChat {
+  /** The repositories beside its folder that its turns worked in. */
+  outside: Parameters<ChangeReader["rememberOutside"]>[0];
+  /** What its last finished turn began from. */
+  before: TurnSnapshot | null;
+  /** The change that is being read. The next turn must not add to it. */
+  reading: Promise<unknown>;
+  /** One for each review that runs or waits, in order. */
+  reviews: Set<AbortController>;
+  last: Promise<void>;
+  rounds?: Rounds;
+}
+
+interface Rounds {
+  /** The reviewer and the place. Another reviewer starts over. */
+  key: string;
+  judge: PeerReviewCoordinator;
+  reviewerName: string;
+  diffHash: string;
+  askedForChanges: boolean;
+}
+
+type ChangeReader = Awaited<ReturnType<typeof changeReader>>;
+
+export type ChatReviews = ReturnType<typeof createChatReviews>;
+
+export function createChatReviews(host: Host, needs: ReviewNeeds, reader: ChangeReader) {
+  const { clock, home, analytics } = host;
+  const { agents, projects, memory, skills, keepAwake } = needs;
+  const { chats, models } = agents;
+  const surroundings = { git: projects.git, clock, home };
+  const services = { agents, keepAwake, analytics, clock };
+  const reviewed = new Map<string, ReviewedChat>();
+
+  function stateOf(chatId: string): ReviewedChat {
+    const known = reviewed.get(chatId);
+    const state = known ?? {
+      ...{ outside: [], before: null, reviews: new Set<AbortController>() },
+      ...{ reading: Promise.resolve(), last: Promise.resolve() },
+    };
+    reviewed.set(chatId, state);
+    return state;
+  }
+
+  async function snapshot({ address, chat }: Turn): Promise<TurnSnapshot | null> {
+    const { outside, reading } = stateOf(address.chatId);
+    const folder = agents.folderOf(address.repoPath, chat);
+    const [before] = await Promise.all([
+      reader.snapshotWithin(surroundings, folder, outside, REVIEW_SNAPSHOT_LIMIT_MS),
+      within(clock, REVIEW_SNAPSHOT_LIMIT_MS, reading, null),
+    ]);
+    return before;
+  }
+
+  /** Reads what the newest turn has changed, from now on. */
+  function finish(
+    address: ChatAddress,
+    chat: ChatRecord,
+    settings: ReviewerSettings,
+    before: TurnSnapshot | null,
+  ) {
+    const state = stateOf(address.chatId);
+    const { messages } = chat;
+    const asked = messages.findLastIndex(opensTurn);
+    const closing = messages.findLast((message) => message.kind === "meta");
+    const folder = agents.folderOf(address.repoPath, chat);
+    const askedAt = messages[asked]?.at ?? 0;
+    const toolRows = messages.slice(asked + 1).filter((message) => message.kind === "tool");
+    state.before = before;
+    const change = reader
+      .wholeChange(surroundings, { folder, before, since: askedAt, toolRows })
+      .then((repositories) => {
+        const outside = repositories.filter((repository) => repository.outside);
+        state.outside = reader.rememberOutside(state.outside, outside);
+        return changeOf(repositories);
+      });
+    state.reading = change.catch(() => {});
+    const { cli = "", label = "the agent" } = closing?.model ?? {};
+    const turn: FinishedTurn = {
+      ...{ address, settings, folder, askedAt, change },
+      anchorId: closing?.id ?? "",
+      actorName: `${cli} ${label}`.trim(),
+      exchange: lastExchange(chat),
+    };
+    return turn;
+  }
+
+  /** Resolves when the review is over, and never rejects. */
+  function review(turn: FinishedTurn): Promise<void> {
+    const { chatId } = turn.address;
+    const state = stateOf(chatId);
+    const stop = new AbortController();
+    state.reviews.add(stop);
+    state.last = state.last
+      .then(() => reviewNow(turn, state, stop.signal))
+      .catch((error) => {
+        const text = agents.redactorFor(turn.address)(`The review could not run: ${messageOf(error)}`);
+        addRow(turn.address, { role: "assistant", kind: "error", text });
+      })
+      .finally(() => {
+        state.reviews.delete(stop);
+        agents.workEnded(chatId);
+      });
+    return state.last;
+  }
+
+  async function reviewNow(turn: FinishedTurn, state: ReviewedChat, stop: AbortSignal): Promise<void> {
+    const { address, settings, anchorId, exchange, folder, actorName } = turn;
+    const change = await turn.change;
+    const chat = chats.readChat(address);
+    if (!chat || !change.diff.trim()) return;
+    const rounds = roundsOf(state, chat, settings, folder);
+    if (!isDue(rounds, change.diff)) return;
+
+    const cli = cliOf(settings.reviewerChoiceId);
+    const login = agents.loginVariables(cli, cli === cliOf(chat.coderChoiceId) ? chat.accountId : "");
+    const prompt = buildReviewPrompt({
+      ...{ change, exchange, actorName, folder },
+      memory: await memory.reviewContext({
+        repoPath: address.repoPath,
+        branch: memoryBranchOf(chat, folder),
+        request: exchange.request,
+        files: change.files.map(({ path }) => path),
+      }),
+      rules: cli ? skills.instructionTexts({ cli, cwd: folder, login }) : [],
+      previousFindings: rounds.judge.previousFindings(),
+    });
+    const { request } = exchange;
+    const outcome = await runChatReviewer(services, {
+      ...{ address, settings, prompt, change, request, anchorId, stop },
+    });
+    const ending = endingFor(outcome);
+    addRow(address, ending ? endingRow(rounds, outcome, ending) : verdictRow(turn, rounds, outcome));
+  }
+
+  function roundsOf(
+    state: ReviewedChat,
+    { branchSlug }: ChatRecord,
+    settings: ReviewerSettings,
+    folder: string,
+  ): Rounds {
+    const { reviewerChoiceId } = settings;
+    const choice = models.findChoice(reviewerChoiceId);
+    // Auto's picks change from one review to the next, and are one reviewer all the same.
+    const name = isAuto(settings) ? "Auto" : (choice?.label ?? reviewerChoiceId);
+    const reviewerName = `${choice?.cliLabel ?? ""} ${name}`.trim();
+    const key = JSON.stringify([isAuto(settings) ? reviewerName : reviewerChoiceId, folder, branchSlug]);
+    if (state.rounds?.key !== key)
+      state.rounds = {
+        ...{ key, reviewerName, diffHash: "", askedForChanges: false },
+        judge: new PeerReviewCoordinator(reviewerName),
+      };
+    return state.rounds;
+  }
+
+  function endingRow({ reviewerName }: Rounds, outcome: ReviewerOutcome, ending: Ending): ReviewDraft {
+    const { work, usage, model, error } = outcome;
+    return {
+      ...{ role: "assistant", kind: "review", name: reviewerName, ending, work, usage },
+      model: usage && model,
+      text: reviewEndingText(ending, error, reviewerName),
+    };
+  }
+
+  function verdictRow(turn: FinishedTurn, rounds: Rounds, outcome: ReviewerOutcome): ReviewDraft {
+    const { reviewerName, judge } = rounds;
+    const { work, usage, model, output, ok } = outcome;
+    const decision = judge.processReview(output, { cut: !ok });
+    const { action, verdict, stuck, feedbackPrompt } = decision;
+    if (action === "REVISE_ACTOR") rounds.askedForChanges = true;
+    analytics.track("agent_review_completed", {
+      cli: cliOf(model?.choiceId ?? ""),
+      duration_ms: work?.ms ?? 0,
+      verdict: VERDICT_EVENT[action],
+      issue_count: verdict.issues.length,
+    });
+    const newest = chats.readChat(turn.address)?.messages.findLast(opensTurn)?.at ?? 0;
+    return {
+      ...{ role: "assistant", kind: "review", name: reviewerName, work, usage },
+      model: usage && model,
+      text: [
+        describeReviewDecision(decision, reviewerName),
+        newest > turn.askedAt && `_Judged the change from ${clockOf(turn.askedAt)}._`,
+        // Last, because the chat makes buttons of them.
+        optionsOf(decision),
+      ]
+        .filter(Boolean)
+        .join("\n\n"),
+      review: { action, summary: verdict.summary, issues: stuck ?? verdict.issues },
+      feedback: feedbackPrompt,
+    };
+  }
+
+  function addRow(address: ChatAddress, draft: Parameters<typeof chats.appendMessage>[1]): void {
+    const message = chats.appendMessage(address, draft);
+    if (message) agents.sendChatEvent(address.chatId, { kind: "message", message });
+  }
+
+  function reviewAgain(address: ChatAddress): Done {
+    const chat = chats.readChat(address);
+    const last = chat?.messages.at(-1);
+    const refusal = (error: string) => ({ ok: false, error }) as const;
+    if (!chat) return refusal("That chat is gone.");
+    if (!hasReviewer(chat)) return refusal("This chat has no reviewer. Pick one in the model menu.");
+    if (agents.isAnswering(address.chatId))
+      return refusal("The agent is still working. Try again when it is done.");
+    if (stateOf(address.chatId).reviews.size > 0) return refusal("A review is already running.");
+    if (last?.kind !== "review" || !endingOf(last) || last.retried)
+      return refusal("There is no unfinished review to run again.");
+
+    const message = chats.updateMessage(address, last.id, { retried: true });
+    if (message) agents.sendChatEvent(address.chatId, { kind: "message-update", message });
+    void review(finish(address, chat, chat, stateOf(address.chatId).before));
+    return { ok: true };
+  }
+
+  /** Answers whether there was one. Those that wait behind it go on. */
+  function stopCurrent(chatId: string): boolean {
+    const [current] = reviewed.get(chatId)?.reviews ?? [];
+    current?.abort();
+    return current !== undefined;
+  }
+
+  function stopAllOf(chatId: string): boolean {
+    const reviews = reviewed.get(chatId)?.reviews ?? new Set();
+    for (const stop of reviews) stop.abort();
+    return reviews.size > 0;
+  }
+
+  return {
+    ...{ snapshot, finish, review, reviewAgain, stopCurrent, stopAllOf },
+    isReviewing: (chatId: string) => (reviewed.get(chatId)?.reviews.size ?? 0) > 0,
+    count: () => [...reviewed.values()].reduce((sum, { reviews }) => sum + reviews.size, 0),
+    forget(chatId: string): void {
+      stopAllOf(chatId);
+      reviewed.delete(chatId);
+    },
+    /** Resolves when they have saved how they ended. */
+    async stopEvery(): Promise<void> {
+      for (const chatId of reviewed.keys()) stopAllOf(chatId);
+      await Promise.all([...reviewed.values()].map(({ last }) => last));
+    },
+  };
+}
+
+type ReviewDraft = Omit<ReviewMessage, "id" | "at">;
+
+export function hasReviewer({ reviewerChoiceId }: ReviewerSettings): boolean {
+  return reviewerChoiceId.trim() !== "";
+}
+
+/** The same change is reviewed again only while it is open. One that was sent back no longer fails on small points. */
+function isDue(rounds: Rounds, diff: string): boolean {
+  const { judge, askedForChanges } = rounds;
+  const diffHash = createHash("sha1").update(diff).digest("hex");
+  if (diffHash === rounds.diffHash) return !judge.isComplete && judge.currentRound < MAX_REVIEW_ROUNDS;
+  rounds.diffHash = diffHash;
+  judge.currentRound = 0;
+  judge.isComplete = false;
+  if (askedForChanges) judge.nitsBlock = false;
+  return true;
+}
+
+/** Why there is no verdict. Empty when there is one: a run that was cut off may have finished its answer before. */
+function endingFor({ ok, stopped, error, output }: ReviewerOutcome): Ending | "" {
+  if (stopped) return "stopped";
+  const isWhole = ok
+    ? output.trim() !== ""
+    : parseReviewVerdict(output, { cut: true }).status !== "UNREADABLE";
+  if (isWhole) return "";
+  return error === "timeout" ? "timeout" : "failed";
+}
+
+function optionsOf({ action, verdict }: ReviewDecision): string {
+  return action !== "UNREADABLE" && verdict.choices.length > 0 ? choicesFence(verdict.choices) : "";
+}
