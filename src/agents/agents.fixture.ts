@@ -89,6 +89,13 @@ export class ScriptedEngine implements ChatEngine {
     return agent;
   }
 
+  /** The chats whose CLI has begun a turn by itself. */
+  readonly adoptable = new Set<string>();
+  hasAdoptable = (_cli: string, _sessionId: string, chatId: string) => this.adoptable.has(chatId);
+  dropAdoptable(_cli: string, _sessionId: string, chatId: string): void {
+    this.adoptable.delete(chatId);
+  }
+
   stopSessions(ids: readonly string[]): number {
     this.released.push(...ids);
     return 0;

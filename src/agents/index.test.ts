@@ -4,6 +4,7 @@ import { type TestContext, test } from "node:test";
 import type { AgentScript } from "../../stand-ins/agent-cli/script.ts";
 import { openStage } from "../../stand-ins/stage.ts";
 import { until } from "../../test/until.ts";
+import { helpersBeside } from "../helpers/helpers.fixture.ts";
 import { agentsFor, given, OPUS, onDisk, openAgents, rowsOf } from "./agents.fixture.ts";
 import { MASK } from "./variables/index.ts";
 
@@ -92,6 +93,7 @@ test("no part of a secret is saved, though a limit, a line break or JSON's escap
       ],
     ],
   });
+  helpersBeside(app);
   app.switches.agentApprovalPicker = true;
   const chat = await app.newChat({ approvalLevel: "auto" });
   given(await app.zp.envSet({ ...chat, name: "API_TOKEN", value: token }));

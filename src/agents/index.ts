@@ -59,8 +59,18 @@ export {
   type WorkStep,
   withoutThread,
 } from "./chats/index.ts";
-export type { AgentEvent, ImageBlock, MusePlanUsage, SendOptions, TurnResult } from "./engine/index.ts";
-export { contextWindowFor } from "./engine/index.ts";
+export type {
+  AgentEvent,
+  AgentWatch,
+  EventOf,
+  ImageBlock,
+  KeptProcess,
+  MusePlanUsage,
+  ProcessAnswer,
+  SendOptions,
+  TurnResult,
+} from "./engine/index.ts";
+export { contextWindowFor, readClaudeEvent } from "./engine/index.ts";
 export {
   type AgentShell,
   createAgentShell,
@@ -88,7 +98,10 @@ export interface AgentsNeeds {
   standIns?: { engine?: ChatEngine; writer?: ChatWriter };
 }
 
-export interface Agents extends Domain, TurnsApi, Pick<Engine, "museUsageOf"> {
+export interface Agents
+  extends Domain,
+    TurnsApi,
+    Pick<Engine, "museUsageOf" | "userStops" | "hasAdoptable" | "dropAdoptable"> {
   readonly chats: ChatStore;
   readonly logins: AgentLogins;
   readonly models: Pick<AgentModels, "findChoice" | "cheapChoiceFor" | "effortFor">;
@@ -188,9 +201,10 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
     },
   });
 
+  const chatEngine = standIns?.engine ?? engine;
   const turns = createTurns({
     chats,
-    engine: standIns?.engine ?? engine,
+    engine: chatEngine,
     models,
     profiles,
     variables,
@@ -272,6 +286,9 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
     findProgram: (name) => shell.resolveExecutable(name),
     whenPathIsRead: () => shell.warmLoginPath(),
     museUsageOf: engine.museUsageOf,
+    userStops: engine.userStops,
+    hasAdoptable: chatEngine.hasAdoptable,
+    dropAdoptable: chatEngine.dropAdoptable,
     memoryPressure: pressure.level,
     stopTurns: turns.stopAll,
     stopRunning,

@@ -12,6 +12,7 @@ import { createPageRegistry } from "../base/page-registry.ts";
 import { createCloud } from "../cloud/index.ts";
 import { createContext } from "../context/index.ts";
 import { createDictation } from "../dictation/index.ts";
+import { createHelpers } from "../helpers/index.ts";
 import { createJobs } from "../jobs/index.ts";
 import { createKeepAwake } from "../keep-awake/index.ts";
 import { createMeetings } from "../meetings/index.ts";
@@ -113,8 +114,10 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const memory: Memory = createMemory(host, { agents, projects, backend });
   const context = createContext(host, { agents });
   const memoryUsage = createMemoryUsage(host, { agents, backend });
+  const helpers = createHelpers(host, { agents });
   const jobs = createJobs(host, {
     agents,
+    helpers,
     shell,
     notifyAgentChat: notifications.notifyAgentChat,
     hasCommand: (name): boolean => tools.has(name),
@@ -181,6 +184,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     memory,
     context,
     memoryUsage,
+    helpers,
     jobs,
     plans,
     attachments,

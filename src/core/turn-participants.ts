@@ -1,6 +1,7 @@
 import type { Agents, TurnParticipant } from "../agents/index.ts";
 import type { Attachments } from "../attachments/index.ts";
 import type { Context } from "../context/index.ts";
+import type { Helpers } from "../helpers/index.ts";
 import type { Jobs } from "../jobs/index.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
 import type { Memory } from "../memory/index.ts";
@@ -22,6 +23,7 @@ interface Takers {
   keepAwake: KeepAwake;
   notifications: Notifications;
   usage: Usage;
+  helpers: Helpers;
   jobs: Jobs;
   plans: Plans;
   outputs: Outputs;
@@ -59,7 +61,7 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     own.streamedWords,
     own.liveJoin,
     own.approvalRows,
-    own.helperRows,
+    domains.helpers.participant,
     domains.schedules.participant,
     own.codexContext,
     own.nextLogin,

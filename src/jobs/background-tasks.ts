@@ -86,6 +86,7 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
   return {
     list: () => Promise.all(listBackground(indexDir).map(viewOf)),
     running,
+    titleOf,
     restart,
     stop(id: string): void {
       const { root, key } = find(id);

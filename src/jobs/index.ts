@@ -8,6 +8,7 @@ import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
+import type { Helpers } from "../helpers/index.ts";
 import type { Notifications } from "../notifications/index.ts";
 import { type FolderUser, isInside, projectDir } from "../projects/index.ts";
 import { listOf, textOf } from "../rules/loose-json.ts";
@@ -24,6 +25,8 @@ const MAX_CLEARED_IDS = 5000;
 export interface JobsNeeds extends Pick<Notifications, "notifyAgentChat"> {
   agents: Agents;
   shell: AgentShell;
+  /** The Tasks list shows them too. */
+  helpers: Pick<Helpers, "list" | "clearEnded">;
   /** Whether agents have that command. */
   hasCommand(name: string): boolean;
   /** The window has named its projects. */
@@ -39,7 +42,7 @@ export interface Jobs extends Domain {
 }
 
 export function createJobs(host: Host, needs: JobsNeeds): Jobs {
-  const { agents, shell, hasCommand, notifyAgentChat } = needs;
+  const { agents, shell, helpers, hasCommand, notifyAgentChat } = needs;
   const indexDir = join(host.dataDir, "background-tasks");
   const jobsOf = (address: ChatAddress) => chatJobs(host, indexDir, address);
   const variablesOf = (address: ChatAddress) => ({
@@ -107,7 +110,12 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
       return { ok: true, watching: scan(repoPaths) };
     });
     registry.handle(members.backgroundTasks, () =>
-      answer(async () => ({ tasks: await tasks.list(), agents: [] })),
+      answer(async () => {
+        const titled = helpers
+          .list()
+          .map(async (view) => ({ ...view, chatTitle: await tasks.titleOf(view) }));
+        return { tasks: await tasks.list(), agents: await Promise.all(titled) };
+      }),
     );
     registry.handle(members.stopBackgroundTask, (_, { id }) =>
       answer(() => {
@@ -123,7 +131,10 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
     );
     registry.handle(members.backgroundTaskLog, (_, { id }) => answer(() => ({ text: tasks.log(id) })));
     registry.handle(members.clearEndedBackgroundTasks, (_, { ids }) =>
-      answer(() => ({ cleared: tasks.clearEnded(ids?.slice(0, MAX_CLEARED_IDS)), agents: 0 })),
+      answer(() => {
+        const meant = ids?.slice(0, MAX_CLEARED_IDS);
+        return { cleared: tasks.clearEnded(meant), agents: helpers.clearEnded(meant) };
+      }),
     );
   }
 

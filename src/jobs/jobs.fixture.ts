@@ -38,6 +38,7 @@ export function jobsBeside(app: OpenAgents, clock = hurried) {
   const jobs = createJobs(host, {
     ...{ agents, shell, rememberProjects() {} },
     notifyAgentChat: (_, ...notice) => void notices.push(notice),
+    helpers: { list: () => [], clearEnded: () => 0 },
     hasCommand: (name): boolean => tools.has(name),
   });
   const plans = createPlans(agents);

@@ -36,7 +36,8 @@ export class ClaudeSession implements ClaudeProcess {
   readonly #sessionId: string;
   readonly #transcript: ReturnType<typeof openTranscript>;
   readonly #queue: Job[] = [];
-  readonly #tasks = new Set<Fields>();
+  /** What works in the background, each with what ends it. */
+  readonly #tasks = new Map<Fields, AbortController>();
   readonly #asking = new Map<unknown, (answer: Fields) => void>();
   readonly #permissions: Permissions;
   /** The model of each turn that was answered in this session, also by its earlier processes. */
@@ -141,25 +142,33 @@ export class ClaudeSession implements ClaudeProcess {
 
   inBackground(task: Fields, work: (signal: AbortSignal) => Promise<void>, end: Fields): void {
     const list = () =>
-      print({ type: "system", subtype: "background_tasks_changed", tasks: [...this.#tasks] });
-    this.#tasks.add(task);
+      print({ type: "system", subtype: "background_tasks_changed", tasks: [...this.#tasks.keys()] });
+    const stop = new AbortController();
+    this.#tasks.set(task, stop);
     list();
     print({ type: "system", subtype: "task_started", ...task, is_backgrounded: true });
     // After the call's receipt, which the caller is about to print.
     setImmediate(async () => {
-      await work(new AbortController().signal);
+      const ended = await work(stop.signal).then(
+        () => end,
+        (error) => {
+          if (!stop.signal.aborted) throw error;
+          return { ...end, status: "stopped", summary: "Stopped." };
+        },
+      );
       this.#tasks.delete(task);
       print({
         type: "system",
         subtype: "task_updated",
         task_id: task.task_id,
-        patch: { status: end.status },
+        patch: { status: ended.status },
       });
-      print({ type: "system", subtype: "task_notification", ...task, ...end });
+      print({ type: "system", subtype: "task_notification", ...task, ...ended });
       list();
+      // It reports on one that it was told to stop, and not on one that it gave up.
       if (end.status === "stopped") return;
       await setTimeout(REPORT_AFTER_MS);
-      this.#enqueue({ report: `${task.description} reports: ${end.summary}` });
+      this.#enqueue({ report: `${task.description} reports: ${ended.summary}` });
     });
   }
 
@@ -196,6 +205,11 @@ export class ClaudeSession implements ClaudeProcess {
       );
       if (at >= 0) this.#queue.splice(at, 1);
       return { cancelled: at >= 0 };
+    }
+    if (request.subtype === "stop_task") {
+      const task = [...this.#tasks.keys()].find(({ task_id }) => task_id === request.task_id);
+      if (task) this.#tasks.get(task)?.abort();
+      return task && {};
     }
     if (request.subtype !== "set_model" || readScript()?.refuseModelSwitch) return undefined;
     this.#model = textOf(request.model);

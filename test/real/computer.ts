@@ -5,6 +5,8 @@ import { dirname, join } from "node:path";
 import type { TestContext } from "node:test";
 import { given, onDisk, openAgents, rowsOf } from "../../src/agents/agents.fixture.ts";
 import type { ChatAddress, ComposerSettings, NewChat } from "../../src/contract/records/chat.ts";
+import { helpersBeside } from "../../src/helpers/helpers.fixture.ts";
+import type { Helpers } from "../../src/helpers/index.ts";
 import { CLI_FACTS } from "../../src/rules/agents/agent-clis.ts";
 import { scratchFolder } from "../folders.ts";
 import { until } from "../until.ts";
@@ -49,9 +51,11 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
     ...cli.configure(home, model.url, setting),
     ...setting.env,
   };
+  let helpers: Helpers;
   function start() {
     const started = openAgents(folder, { env });
     started.switches.agentApprovalPicker = true;
+    helpers = helpersBeside(started);
     return started;
   }
   let app = start();
@@ -63,6 +67,7 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
     model,
     chat,
     app: () => app,
+    helpers: () => helpers,
     /** Resolves when the turn is over. */
     send: (text: string, settings?: Partial<ComposerSettings>) =>
       app.zp.chatSend({ ...chat, text, settings }),

@@ -282,7 +282,7 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     ]);
   },
 
-  async "a subagent in the background is waited for, and reported on"(open) {
+  async "a subagent in the background outlives its turn, is listed, and is reported on once"(open) {
     const pc = await open({
       script: {
         Delegate: [[{ helper: "Count the files", background: true }], [{ say: "It is under way." }]],
@@ -290,16 +290,39 @@ export const MAIN_PATHS: Record<string, RealCase> = {
         "There are three.": [[{ say: "The helper found three." }]],
       },
     });
-    const turn = pc.send("Delegate");
-    await until(() => pc.rows().includes("text: It is under way."));
+    given(await pc.send("Delegate"));
+    assert.deepEqual(pc.rows().slice(1), ["agent", "text: It is under way.", "meta"]);
+    const listed = () => pc.helpers().list()[0];
+    assert.deepEqual([listed()?.name, listed()?.running], ["A helper", true]);
     pc.model.release("answered");
-    given(await turn);
+    await until(() => pc.rows().length > 6);
+    await until(() => !pc.app().agents.isWorking(pc.chat.chatId));
     assert.deepEqual(pc.rows().slice(1), [
-      "agent: There are three.",
-      "text: It is under way.",
-      "text: The helper found three.",
-      "meta",
+      ...["agent: There are three.", "text: It is under way.", "meta"],
+      ...['user: Background agent "A helper" finished', "text: The helper found three.", "meta"],
     ]);
+    assert.equal(listed()?.status, "completed");
+  },
+
+  async "a subagent in the background can be stopped, and the chat goes on"(open) {
+    const pc = await open({
+      script: {
+        Delegate: [[{ helper: "Take long", background: true }], [{ say: "It is under way." }]],
+        "Take long": [[{ run: "touch begun; sleep 600" }]],
+        "And now": [[{ say: "Ready." }]],
+      },
+    });
+    given(await pc.send("Delegate"));
+    await until(() => pc.file("begun") !== null);
+    given(await pc.app().zp.stopBackgroundAgent(pc.helpers().list()[0]!.id));
+    const row = () => pc.saved().messages.find((message) => message.kind === "agent");
+    await until(() => row()?.done);
+    assert.deepEqual([row()?.failed, pc.helpers().list()[0]?.status], ["stopped", "stopped"]);
+    await until(() => !pc.app().agents.isWorking(pc.chat.chatId));
+    given(await pc.send("And now"));
+    const notes = pc.rows().filter((line) => line.startsWith("user: Background"));
+    assert.deepEqual(notes, ['user: Background agent "A helper" stopped']);
+    assert.deepEqual(pc.rows().slice(-3), ["user: And now", "text: Ready.", "meta"]);
   },
 
   async "a subagent in the background that ends during the last words is still reported on"(open) {

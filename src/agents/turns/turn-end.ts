@@ -27,7 +27,7 @@ export function closeTurn(services: TurnServices, run: TurnRun, result: TurnResu
   const { seen } = events;
   const { signedOut, quotaText } = events.finish(result);
   const closingRow = saveClosingRow(services, turn, seen, result);
-  if (result.ok) noteWhatWasTold(services, run);
+  if (result.ok && !turn.request.adopt) noteWhatWasTold(services, run);
   const error = signedOut ? saySignedOut(services, turn) : result.error;
   const end = { result: { ...result, error }, closingRow, usage: seen.usage, quotaText };
   hooks.call("afterClosingRow", end);

@@ -83,7 +83,10 @@ function objectionTo(services: TurnServices, request: ChatSendRequest, chat: Cha
   const { repoPath } = addressOf(request);
   if (repoPath && !isFolder(repoPath)) return PROJECT_GONE;
   if (!chat) return CHAT_GONE.error;
-  if (request.adopt) return "There is no background agent report to show.";
+  const { coderChoiceId, sessionId, id } = chat;
+  const cli = cliOf(coderChoiceId);
+  if (request.adopt && !(cli && services.engine.hasAdoptable(cli, sessionId, id)))
+    return "There is no background agent report to show.";
   return services.runtimes.isQuitting ? "Tamsel is quitting." : whyFolderIsUnusable(services, repoPath, chat);
 }
 
@@ -202,9 +205,11 @@ async function askAgent(services: TurnServices, run: TurnRun, admission: Admissi
   const { turn, hooks, events } = run;
   const { address, chat, cli, trigger, stopped } = turn;
   const { text } = turn.message;
+  const adopt = turn.request.adopt === true;
 
+  // A turn that the CLI began by itself is sent no text, and runs on what it began with.
   const gathered = await unlessStopped(stopped, () =>
-    Promise.all([hooks.together("context"), hooks.together("chooseModel")]),
+    Promise.all(adopt ? [[], []] : [hooks.together("context"), hooks.together("chooseModel")]),
   );
   if (!gathered || stopped.aborted) return STOPPED;
   const [context, [chosen]] = gathered;
@@ -230,7 +235,7 @@ async function askAgent(services: TurnServices, run: TurnRun, admission: Admissi
   if (!options || stopped.aborted) return STOPPED;
   const answer = agent.send(
     context.join("").replaceAll(UNDRAWN_LETTERS, "") + text,
-    Object.assign({}, ...options),
+    Object.assign({ adopt }, ...options),
   );
   stopped.addEventListener("abort", () => agent.stop());
   if (stopped.aborted) agent.stop();

@@ -210,8 +210,6 @@ test("a secret reaches the agent and nothing else, however deep it lies or where
         toolUseId: "t",
         edit: { files: [{ path: ".env", kind: "add", added: 1, removed: 0, more: 0, hunks }], moreFiles: 0 },
       },
-      { kind: "agent-start", agentId: "a", name: secret, askedTo: secret },
-      { kind: "agent-delta", agentId: "a", tool: "Bash", detail: secret },
       {
         kind: "approval",
         approval: {
@@ -239,7 +237,7 @@ test("a secret reaches the agent and nothing else, however deep it lies or where
     /sk-live/,
   );
   const kinds = onDisk(chat).messages.map(({ kind }) => kind);
-  assert.deepEqual(kinds, ["text", "thinking", "tool", "agent", "approval", "error", "text", "meta"]);
+  assert.deepEqual(kinds, ["text", "thinking", "tool", "approval", "error", "text", "meta"]);
   assert.deepEqual(saved(chat, "tool")[0]?.edit?.files[0]?.hunks[0]?.lines, [`+KEY=${MASK}`]);
   assert.equal(saved(chat, "approval")[0]?.approval.state, "deny");
 });
@@ -309,52 +307,6 @@ test("a fault of the app's own still ends the turn", async (t) => {
   assert.deepEqual(rowsOf(onDisk(chat)).slice(3), ["user: Two", `error: ${sentence}`]);
   assert.deepEqual(app.events.at(-1), { chatId: chat.chatId, kind: "turn-end", ok: false });
   assert.equal((await app.zp.chatSend({ ...chat, text: "Three" })).ok, true);
-});
-
-test("a subagent's row is finished by its first answer, or closed with the turn", async (t) => {
-  const app = agentsFor(t);
-  const chat = await app.newChat();
-  const figures = { tokens: 70, tools: 0, durationMs: 9 };
-  app.engine.next.push((agent) =>
-    agent.tell(
-      { kind: "agent-start", agentId: "call-1", name: "Scout", askedTo: "Look" },
-      { kind: "agent-start", agentId: "call-2", name: "Lost", askedTo: "" },
-      { kind: "agent-task", agentId: "task-1", toolUseId: "call-1", name: "Scout", background: true },
-      { kind: "tool-result", toolUseId: "call-1", text: "", usage: null, launched: true },
-      { kind: "agent-delta", agentId: "call-1", tool: "Read", detail: "a.ts" },
-      {
-        kind: "agent-result",
-        agentId: "task-1",
-        toolUseId: "",
-        status: "failed",
-        text: "First",
-        usage: figures,
-      },
-      {
-        kind: "agent-result",
-        agentId: "task-1",
-        toolUseId: "",
-        status: "completed",
-        text: "Again",
-        usage: figures,
-      },
-    ),
-  );
-  await app.zp.chatSend({ ...chat, text: "Go" });
-  assert.deepEqual(
-    saved(chat, "agent").map((row) => [
-      row.text,
-      row.done,
-      row.failed,
-      row.stranded,
-      row.tools,
-      row.steps?.[0]?.detail,
-    ]),
-    [
-      ["First", true, "failed", undefined, 1, "a.ts"],
-      ["", true, undefined, true, 0, undefined],
-    ],
-  );
 });
 
 test("the closing row tells of a refused speed and a backup model", async (t) => {

@@ -8,7 +8,7 @@ export interface ChatAgent
   on(name: "event", listener: (event: AgentEvent) => void): unknown;
 }
 
-export interface ChatEngine extends Pick<Engine, "stopSessions"> {
+export interface ChatEngine extends Pick<Engine, "stopSessions" | "hasAdoptable" | "dropAdoptable"> {
   createAgent(options: AgentOptions): ChatAgent & Pick<HeadlessAgent, "prewarm">;
 }
 

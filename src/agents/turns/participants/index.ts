@@ -6,7 +6,6 @@ import { naming } from "./agent-naming.ts";
 import { approvalRows } from "./approval-rows.ts";
 import { autoChoice } from "./auto-choice.ts";
 import { codexContext } from "./codex-context.ts";
-import { helperRows } from "./helper-rows.ts";
 import { nextLogin } from "./next-login.ts";
 import { streamedWords } from "./streamed-words.ts";
 import { chatNotes, handover, pickedChats } from "./turn-preamble.ts";
@@ -21,7 +20,6 @@ export function ownParticipants(services: TurnServices, liveJoin: LiveJoins) {
     streamedWords: streamedWords(services),
     liveJoin: liveJoin.participant,
     approvalRows: approvalRows(services),
-    helperRows: helperRows(services),
     codexContext: codexContext(services),
     nextLogin: nextLogin(services),
     naming: naming(services),

@@ -1,0 +1,83 @@
+/** The agents and commands that an agent CLI starts: they are followed beyond their turn, listed, reported on and stopped. */
+import type { Agents, TurnParticipant } from "../agents/index.ts";
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import { refusalOf } from "../base/page-registry.ts";
+import type { ChatAddress } from "../contract/records/chat.ts";
+import type { HelperAgentView } from "../contract/records/chat-work.ts";
+import { zpAgent } from "../contract/zp-agent.ts";
+import { cliOf } from "../rules/agents/agent-clis.ts";
+import { ChatHelpers } from "./chat-helpers.ts";
+
+export interface Helpers extends Domain {
+  readonly participant: TurnParticipant;
+  /** Those of every chat, in the order in which the chats first had one. They lack their chats' titles. */
+  list(): HelperAgentView[];
+  /** Takes ended ones off the list, all or those named, and answers how many. */
+  clearEnded(ids?: readonly string[]): number;
+}
+
+interface HelpersNeeds {
+  agents: Agents;
+}
+
+export function createHelpers(host: Host, { agents }: HelpersNeeds): Helpers {
+  const { clock } = host;
+  const { reportError } = host.errors;
+  const chats = new Map<string, ChatHelpers>();
+
+  function helpersOf(address: ChatAddress): ChatHelpers {
+    const known = chats.get(address.chatId);
+    const helpers =
+      known ?? new ChatHelpers(address, { agents, clock, reportError, onRecord() {}, onChange() {} });
+    chats.set(address.chatId, helpers);
+    return helpers;
+  }
+
+  async function stop(id: string): Promise<void> {
+    for (const chat of chats.values()) {
+      const helper = chat.find(id);
+      if (helper) return chat.watch?.stop(helper.taskId);
+    }
+    throw new Error("That agent is gone.");
+  }
+
+  const participant: TurnParticipant = {
+    name: "helpers",
+    begin: (turn) => helpersOf(turn.address).begin(turn),
+    launch: ({ address, settings }) => ({
+      options: { agentWatch: helpersOf(address).watchFor(cliOf(settings.choiceId)) },
+    }),
+    workOf: (chatId) => (chats.get(chatId)?.areOut ? "helpers" : undefined),
+    processesOf: ({ chatId }) => ({ background: chats.get(chatId)?.waiting() ?? [] }),
+    chatDeleted({ chatId }) {
+      chats.get(chatId)?.dispose();
+      chats.delete(chatId);
+    },
+  };
+
+  return {
+    participant,
+    list: () => [...chats.values()].flatMap((chat) => chat.views()),
+    clearEnded: (ids) => [...chats.values()].reduce((sum, chat) => sum + chat.clearEnded(ids), 0),
+    operations(registry) {
+      const { members } = zpAgent;
+      registry.handle(members.chatAgentSteps, (_, { chatId, messageId }) => ({
+        ok: true,
+        log: chats.get(chatId)?.logOf(messageId) ?? null,
+      }));
+      registry.handle(members.stopBackgroundAgent, async (_, { id }) => {
+        try {
+          await stop(id);
+          return { ok: true };
+        } catch (error) {
+          return refusalOf(error);
+        }
+      });
+    },
+    /** Those whose turn is over. A running turn counts itself. */
+    running: () => ({
+      agents: [...chats].filter(([chatId, chat]) => chat.watch?.busy() && !agents.isAnswering(chatId)).length,
+    }),
+  };
+}

@@ -1,0 +1,124 @@
+/**
+ * Follows the helpers of one chat, from the first record that names them until long after their turn. It reads all that
+ * the chat's process prints, whoever holds that.
+ */
+import type { Agents, AgentWatch, KeptProcess } from "../../agents/index.ts";
+import type { Clock } from "../../base/clock.ts";
+import type { ReportError } from "../../base/reporting.ts";
+import type { AgentCli } from "../../contract/records/agents.ts";
+import type { Fields } from "../../rules/loose-json.ts";
+import { releasable } from "./clis/claude-helpers.ts";
+import type { Follow, HelperFollower } from "./follower.ts";
+import { HelperTable } from "./helper-table.ts";
+
+export interface WatchParts {
+  clock: Clock;
+  userStops: Agents["userStops"];
+  reportError: ReportError;
+  /** Before the watch itself reads it. */
+  onRecord(record: Fields): void;
+  /** Anything that lists, rows or reports show has changed. */
+  onChange(): void;
+  /** The CLI began a turn by itself, while no turn of the chat held its process. */
+  onOwnTurn(): void;
+}
+
+export class ChatWatch implements AgentWatch {
+  readonly cli: AgentCli;
+  readonly table: HelperTable;
+  readonly releasable = releasable;
+  readonly #follower: HelperFollower;
+  readonly #parts: WatchParts;
+  #process?: KeptProcess;
+
+  constructor(cli: AgentCli, follow: Follow, parts: WatchParts) {
+    const { clock, userStops, onChange } = parts;
+    this.cli = cli;
+    this.table = new HelperTable(clock);
+    this.#parts = parts;
+    this.#follower = follow({ table: this.table, clock, userStops, onChange });
+  }
+
+  /** Of the process that it follows; empty when there is none. */
+  get sessionId(): string {
+    return this.#process?.sessionId ?? "";
+  }
+
+  get canStop(): boolean {
+    return this.#follower.stop !== undefined;
+  }
+
+  /** The process has begun a turn that no turn of the chat has taken up. */
+  get hasOwnTurn(): boolean {
+    return (this.#process?.pendingLines.length ?? 0) > 0;
+  }
+
+  attach(entry: KeptProcess): void {
+    if (entry === this.#process) return;
+    this.#process = entry;
+    entry.watch = this;
+    entry.tap = (record) => {
+      try {
+        if (record) this.#read(record);
+        else if (entry === this.#process) this.#lose();
+      } catch (error) {
+        this.#parts.reportError("helper-watch", error);
+      }
+    };
+  }
+
+  busy(): boolean {
+    return this.table.running.length > 0 || Boolean(this.#follower.lists?.());
+  }
+
+  claims(record: Fields): boolean {
+    return this.#follower.claims?.(record) ?? false;
+  }
+
+  wantsTurn(): void {
+    this.#parts.onOwnTurn();
+  }
+
+  /** A helper that the turn waited for can't go on without it. */
+  turnEnds(): void {
+    this.#noting(() => {
+      this.#follower.turnEnds?.();
+      for (const { taskId, foreground } of this.table.running)
+        if (foreground) this.table.end(taskId, "stopped", { reporter: "none" });
+    });
+  }
+
+  /** Rejects with a sentence for the user. The helper ends when its CLI says so. */
+  async stop(taskId: string): Promise<void> {
+    const helper = this.table.helpers.get(taskId);
+    const { cannotStop, stop } = this.#follower;
+    if (helper?.status !== "running") throw new Error("That agent is not running.");
+    if (!this.#process?.process.usable) throw new Error("That agent is no longer running.");
+    if (!stop) throw new Error(cannotStop);
+    const answer = await stop(helper, this.#process);
+    if (!answer.ok) throw new Error(answer.error);
+  }
+
+  #read(record: Fields): void {
+    this.#parts.onRecord(record);
+    this.#noting(() => this.#follower.read(record));
+  }
+
+  #lose(): void {
+    const entry = this.#process!;
+    entry.watch = undefined;
+    entry.tap = undefined;
+    this.#process = undefined;
+    this.#noting(() => {
+      this.#follower.lost?.();
+      this.table.loseAll();
+    });
+  }
+
+  #noting(work: () => void): void {
+    const state = () => `${this.table.revision} ${this.busy()}`;
+    const before = state();
+    work();
+    if (state() !== before) this.#parts.onChange();
+  }
+}

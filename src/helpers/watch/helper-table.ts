@@ -1,0 +1,122 @@
+/** Where each helper of one chat stands, and what it has used. The order is that of their first starts. */
+import type { Clock } from "../../base/clock.ts";
+import { ReportQueue } from "./report-queue.ts";
+import type { End, Figures, HelperEnding, WatchedHelper } from "./watched-helper.ts";
+
+const ENDED_KEPT = 20;
+const ACTIVITY_CHARS = 160;
+
+export interface Progress extends Figures {
+  tokenBasis?: WatchedHelper["tokenBasis"];
+  activity?: string;
+}
+
+type Start = Partial<Pick<WatchedHelper, "toolUseId" | "kind" | "name" | "askedTo" | "foreground">>;
+
+export class HelperTable {
+  readonly helpers = new Map<string, WatchedHelper>();
+  readonly reports = new ReportQueue();
+  readonly #clock: Clock;
+  #changes = 0;
+
+  constructor(clock: Clock) {
+    this.#clock = clock;
+  }
+
+  /** Differs after every change. */
+  get revision(): number {
+    return this.#changes + this.reports.revision;
+  }
+
+  get running(): WatchedHelper[] {
+    return [...this.helpers.values()].filter(({ status }) => status === "running");
+  }
+
+  isRunning(taskId: string): boolean {
+    return this.helpers.get(taskId)?.status === "running";
+  }
+
+  /** One that had ended was roused again: its next answer replaces the last. */
+  start(taskId: string, { toolUseId = "", kind = "agent", name, askedTo, foreground }: Start): void {
+    if (!taskId) return;
+    this.#changes++;
+    const known = this.helpers.get(taskId);
+    if (known) {
+      known.toolUseId ||= toolUseId;
+      Object.assign(known, { status: "running", endedAt: 0, lost: false });
+      return;
+    }
+    this.helpers.set(taskId, {
+      ...{ taskId, toolUseId, kind, askedTo: askedTo ?? "", foreground: foreground ?? false },
+      name: name || (kind === "shell" ? "command" : "agent"),
+      ...{ status: "running", lost: false, startedAt: this.#clock.now(), endedAt: 0 },
+      ...{ tokens: 0, tokenBasis: "processed", tools: 0, durationMs: 0, activity: "", answer: "" },
+    });
+  }
+
+  rename(taskId: string, name: string): void {
+    const helper = this.helpers.get(taskId);
+    if (!helper || !name || helper.name === name) return;
+    helper.name = name;
+    this.#changes++;
+  }
+
+  progress(taskId: string, { tokenBasis, activity, ...figures }: Progress): void {
+    const helper = this.helpers.get(taskId);
+    if (!helper) return;
+    this.#changes++;
+    if (tokenBasis && tokenBasis !== helper.tokenBasis) Object.assign(helper, { tokenBasis, tokens: 0 });
+    raise(helper, figures);
+    if (activity) helper.activity = activity.slice(0, ACTIVITY_CHARS);
+  }
+
+  /** What it has said so far. */
+  say(taskId: string, answer: string): void {
+    const helper = this.helpers.get(taskId);
+    if (!helper) return;
+    helper.answer = answer;
+    this.#changes++;
+  }
+
+  /** Also for one that ended before: a CLI may say so again, when the helper's own commands have roused it. */
+  end(taskId: string, status: HelperEnding, { answer = "", reporter, ...figures }: End): void {
+    const helper = this.helpers.get(taskId);
+    if (!helper) return;
+    this.#changes++;
+    Object.assign(helper, { status, answer, endedAt: this.#clock.now() });
+    raise(helper, figures);
+    const { name, kind, startedAt } = helper;
+    const isNews = reporter !== "none" && !helper.foreground && !(kind === "shell" && status === "stopped");
+    if (isNews) this.reports.add({ taskId, name, status, answer, kind, startedAt, reporter });
+    this.#trim();
+  }
+
+  /** The process is gone, and with it all that ran in it and all that it would have reported. */
+  loseAll(): void {
+    for (const helper of this.running) {
+      this.#changes++;
+      Object.assign(helper, { status: "stopped", lost: true, endedAt: this.#clock.now() });
+    }
+    this.reports.clear();
+    this.#trim();
+  }
+
+  /** Takes ended ones off the list, all or those that are meant, and answers how many. */
+  clearEnded(isMeant: (helper: WatchedHelper) => boolean = () => true): number {
+    const ended = [...this.helpers.values()].filter((helper) => helper.endedAt > 0 && isMeant(helper));
+    for (const { taskId } of ended) this.helpers.delete(taskId);
+    return ended.length;
+  }
+
+  #trim(): void {
+    const ended = [...this.helpers.values()].filter(({ endedAt }) => endedAt > 0);
+    const oldest = ended.sort((one, other) => other.endedAt - one.endedAt).slice(ENDED_KEPT);
+    this.clearEnded((helper) => oldest.includes(helper));
+  }
+}
+
+function raise(helper: WatchedHelper, { tokens = 0, tools = 0, durationMs = 0 }: Figures): void {
+  helper.tokens = Math.max(helper.tokens, tokens);
+  helper.tools = Math.max(helper.tools, tools);
+  helper.durationMs = Math.max(helper.durationMs, durationMs);
+}
