@@ -104,7 +104,7 @@ export interface Agents
     Pick<Engine, "museUsageOf" | "userStops" | "hasAdoptable" | "dropAdoptable"> {
   readonly chats: ChatStore;
   readonly logins: AgentLogins;
-  readonly models: Pick<AgentModels, "findChoice" | "cheapChoiceFor" | "effortFor">;
+  readonly models: Pick<AgentModels, "cheapChoiceFor" | "effortFor" | "findChoice" | "listChoices">;
   /** Claude's own account of what fills the chat's thread. It costs no model call. */
   readClaudeContext(
     repoPath: string,

@@ -8,13 +8,14 @@ import type { NotificationSwitches } from "../contract/records/backend.ts";
 import { zpBackend } from "../contract/zp-backend.ts";
 import type { Listen } from "../platform/desktop.ts";
 import { Signal } from "../platform/signal.ts";
-import { accountDiagnosticsOutbox, prepareAccountDb } from "./account-folders.ts";
+import { accountDiagnosticsOutbox, accountFolder, prepareAccountDb } from "./account-folders.ts";
 import { backendLaunch } from "./backend-launch.ts";
 import { registerBackendRelay } from "./backend-relay.ts";
 import type { BackendRequester } from "./backend-rpc.ts";
 import { type BackendSupervisor, createBackendSupervisor } from "./backend-supervisor.ts";
 import { type DictationGate, dictationGateState } from "./dictation-gate.ts";
 import { createNudgeAwareRequest } from "./nudge-requests.ts";
+import { registerRecordings } from "./recordings.ts";
 
 export { accountFolder } from "./account-folders.ts";
 export type { BackendRequester } from "./backend-rpc.ts";
@@ -95,12 +96,17 @@ export function createBackend(host: Host, { agents }: BackendNeeds): Backend {
     nudgeAwareRequest,
     onNotificationSwitches: switchesHeard.listen,
 
-    operations: (registry) =>
+    operations(registry) {
       registerBackendRelay(registry, {
         request: nudgeAwareRequest,
         dictationGate,
         pauseDictationKey: (reason) => supervisor.setBackendActive(false, reason),
-      }),
+      });
+      registerRecordings(registry, {
+        files: desktop.files,
+        folder: () => accountFolder(dataDir, account.currentUser()),
+      });
+    },
 
     startSteps: {
       serve: {

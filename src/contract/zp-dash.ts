@@ -72,6 +72,8 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   copyText: request<[text?: string], { ok: boolean }>(),
   /** Where a dropped or picked file lies; empty when it lies nowhere on this computer. */
   filePath: given<(file: unknown) => string>(),
+  /** Where a player finds a recording that the backend program keeps for this account. */
+  recordingAddress: request<[path: string], Answer<{ url: string }>>(),
   calendarJoinMeeting: request<[url: string], Done>(),
   ensureMeetingsProject: request<[], Answer<{ path: string }>>(),
 

@@ -102,7 +102,6 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const outputs = createOutputs(host, { agents, projects, terminals });
   const backend = createBackend(host, { agents });
   const dictation = createDictation(host, { backend });
-  const meetings = createMeetings(host, { backend });
   const updates = createUpdates(host);
   const support = createSupport(host, { cloud });
   cloud.setUsageSources({
@@ -111,6 +110,12 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const keepAwake = createKeepAwake(host);
   const notifications = createNotifications(host, { agents, backend });
+  const meetings = createMeetings(host, {
+    agents,
+    backend,
+    notifications,
+    upcomingMeetings: async () => ({ meetings: [] }),
+  });
   const memory: Memory = createMemory(host, { agents, projects, backend });
   const context = createContext(host, { agents });
   const memoryUsage = createMemoryUsage(host, { agents, backend });
@@ -139,7 +144,14 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     connectors: noAccounts,
   });
   const tools = createTools(host, {
-    commands: [memory.command, jobs.command, plans.command, skills.command, schedules.command],
+    commands: [
+      memory.command,
+      jobs.command,
+      plans.command,
+      skills.command,
+      schedules.command,
+      ...meetings.commands,
+    ],
   });
   const projectChanges = createProjectChanges(host, {
     projects,
@@ -176,11 +188,11 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     outputs,
     backend,
     dictation,
-    meetings,
     updates,
     support,
     keepAwake,
     notifications,
+    meetings,
     memory,
     context,
     memoryUsage,

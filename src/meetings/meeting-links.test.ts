@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { callsFrom } from "../base/page-calls.fixture.ts";
-import { registerMeetingLinks } from "./meeting-links.ts";
+import { createMeetingLinks } from "./meeting-links.ts";
 
 test("only a secure address of the meeting host is opened", async () => {
   const opened: string[] = [];
   const { request } = callsFrom("dashboard", (registry) =>
-    registerMeetingLinks(registry, {
+    createMeetingLinks({
       meetHost: "meet.example",
       shell: {
         openExternal: async (url) => {
@@ -14,7 +14,7 @@ test("only a secure address of the meeting host is opened", async () => {
           opened.push(url);
         },
       },
-    }),
+    }).register(registry),
   );
   const join = (url: unknown) => request("zpDash.calendarJoinMeeting", url);
 

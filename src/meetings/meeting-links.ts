@@ -1,6 +1,7 @@
-/** "Join" beside a calendar entry. The address comes from whoever sent the invitation. */
+/** Links to a video call. The address comes from whoever sent the invitation. */
 
 import { messageOf, type PageRegistry } from "../base/page-registry.ts";
+import type { Done } from "../contract/answers.ts";
 import { zpDash } from "../contract/zp-dash.ts";
 import type { Shell } from "../platform/desktop.ts";
 
@@ -10,12 +11,23 @@ export interface MeetingLinkParts {
   meetHost: string;
 }
 
-export function registerMeetingLinks(registry: PageRegistry, { shell, meetHost }: MeetingLinkParts): void {
-  registry.handle(zpDash.members.calendarJoinMeeting, async (_sender, url) => {
+export interface MeetingLinks {
+  /** Whether "Join" can be offered for it. */
+  isMeet(url: string): boolean;
+  /** Never rejects. */
+  open(url: string): Promise<Done>;
+  register(registry: PageRegistry): void;
+}
+
+export function createMeetingLinks({ shell, meetHost }: MeetingLinkParts): MeetingLinks {
+  function addressOf(url: string): URL | null {
     const address = URL.parse(url);
-    if (address?.protocol !== "https:" || address.host !== meetHost) {
-      return { ok: false, error: "Invalid Google Meet link" };
-    }
+    return address?.protocol === "https:" && address.host === meetHost ? address : null;
+  }
+
+  async function open(url: string): Promise<Done> {
+    const address = addressOf(url);
+    if (!address) return { ok: false, error: "Invalid Google Meet link" };
     try {
       // Not the text that came: what was checked is what gets opened.
       await shell.openExternal(address.href);
@@ -23,5 +35,11 @@ export function registerMeetingLinks(registry: PageRegistry, { shell, meetHost }
     } catch (error) {
       return { ok: false, error: messageOf(error) };
     }
-  });
+  }
+
+  return {
+    isMeet: (url) => addressOf(url) !== null,
+    open,
+    register: (registry) => registry.handle(zpDash.members.calendarJoinMeeting, (_sender, url) => open(url)),
+  };
 }

@@ -17,6 +17,7 @@ function makePrompt(answer: BackendResult, sighting = { id: "call-1", label: "We
       hide: () => {
         state.pending = null;
       },
+      decided() {},
       backendRequest: async (method, path, body, timeoutMs) => {
         state.sent.push([method, path, body, timeoutMs]);
         return answer;

@@ -11,6 +11,8 @@ export interface MeetingPromptParts {
   startCooldown(callId: string): void;
   /** Takes the card off the screen and forgets the pending call. */
   hide(): void;
+  /** For analytics. */
+  decided(decision: "accept" | "dismiss"): void;
   /** Never rejects. */
   backendRequest(method: string, path: string, body: unknown, timeoutMs: number): Promise<BackendResult>;
 }
@@ -20,6 +22,7 @@ export function registerMeetingPromptOperations(registry: PageRegistry, prompt: 
     const call = prompt.pending();
     if (!call) return { ok: false, error: "This meeting is no longer available." };
     if (call.id) prompt.startCooldown(call.id);
+    prompt.decided("accept");
 
     const recording = {
       title: call.label,
@@ -45,6 +48,7 @@ export function registerMeetingPromptOperations(registry: PageRegistry, prompt: 
   registry.handle(zpMeetingPill.members.dismiss, () => {
     const call = prompt.pending();
     if (call?.id) prompt.startCooldown(call.id);
+    prompt.decided("dismiss");
     // The backend then offers no call of any app for the rest of this stretch of calling.
     void prompt.backendRequest("POST", "/api/meetings/detection/decline", null, 1_500);
     prompt.hide();

@@ -10,6 +10,8 @@ export interface AgentCommand {
   olderNames?: readonly string[];
   /** The lines of the comment in its wrapper. */
   about: readonly string[];
+  /** While it is false, no agent is told of the command. */
+  isOffered?(): boolean;
   /** Asked for every turn and start-ahead. An answer that differs from the last costs the chat its kept process. */
   variables?(run: CommandRun): Record<string, string> | undefined;
   socket?: CommandSocket;

@@ -18,6 +18,7 @@ const UNKNOWN_CALLER = "Tamsel does not know this chat. Send it a message in Tam
 
 export interface Tools extends Domain {
   readonly participant: TurnParticipant;
+  /** Whether agents may be told of that command. */
   has(commandName: string): boolean;
   /** For an agent that runs outside a chat, and so has no socket. Answers the commands' folder. */
   installCommands(): string;
@@ -69,7 +70,8 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
     Promise.all([...servers.values()].map(step));
 
   return {
-    has: (commandName) => commands.some(({ name }) => name === commandName),
+    has: (commandName) =>
+      commands.some(({ name, isOffered }) => name === commandName && (isOffered?.() ?? true)),
     installCommands() {
       for (const command of commands) writeToolCommand(place, command);
       return place.folder;

@@ -8,6 +8,8 @@ export type Route = (query: URLSearchParams, body: Record<string, unknown>, id: 
 
 export interface Half {
   routes: Record<string, Route>;
+  /** For paths that `routes` can't name, such as one with an id in its middle. */
+  routeFor?(route: string): Route | undefined;
   /** Hears the first scenario and each later one. */
   play?(scenario: BackendScenario): void;
 }

@@ -12,7 +12,6 @@ const HALVES: ((program: Program) => Half)[] = [createDictationHalf, createMeeti
 
 /** Routes whose answer nobody reads. */
 const ACKNOWLEDGED = [
-  "/api/agent-run/reply",
   "/api/audio/refresh",
   "/api/diagnostics/config",
   "/api/permissions/prompt-accessibility",
@@ -65,8 +64,9 @@ export function createRoutes(parts: {
   return {
     answer(route, query, body) {
       const cut = route.lastIndexOf("/");
-      const [answer, id] = routes[route]
-        ? [routes[route], ""]
+      const own = routes[route] ?? halves.map((half) => half.routeFor?.(route)).find(Boolean);
+      const [answer, id] = own
+        ? [own, ""]
         : [routes[`${route.slice(0, cut)}/:id`], decodeURIComponent(route.slice(cut + 1))];
       if (!answer) return { status: 404, data: { detail: "Not Found" } };
       try {

@@ -2,6 +2,7 @@
 import { readFileSync, watch } from "node:fs";
 import { dirname } from "node:path";
 import type { BackendEvent, BackendResult } from "../../src/contract/records/backend.ts";
+import type { PlayedCall } from "./meetings/played-call.ts";
 import type { PlayedDictation } from "./played-dictation.ts";
 
 export const BACKEND_PROGRAM = "zenpod-backend";
@@ -32,6 +33,9 @@ export interface BackendScenario {
   transcript?: { text: string; duration_sec: number };
   /** The text selected in the app in front. */
   selection?: { text: string; truncated?: boolean };
+
+  /** The call that can be recorded. */
+  call?: PlayedCall;
 }
 
 /** Returns the way to the scenario as it is now. `changed` hears the first one and each later one. */

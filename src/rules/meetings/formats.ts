@@ -1,0 +1,67 @@
+/** Times and lengths as the Meetings screen writes them: in American English, in this computer's time zone. */
+import type { MeetingRow } from "../../contract/records/meetings.ts";
+import { numberOf } from "../loose-json.ts";
+
+const DAY_MS = 86_400_000;
+
+export type MeetingPhase = "recording" | "processing" | "ready";
+
+/** A failed meeting is over, and so counts as ready. */
+export function meetingPhase({ status }: Pick<MeetingRow, "status">): MeetingPhase {
+  return status === "recording" || status === "processing" ? status : "ready";
+}
+
+/** "1:05", "1:02:05" */
+export function meetingDuration(ms: unknown): string {
+  const seconds = Math.floor(Math.max(0, numberOf(ms)) / 1000);
+  const [hours, minutes, rest] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
+  return hours > 0 ? `${hours}:${twoDigits(minutes)}:${twoDigits(rest)}` : `${minutes}:${twoDigits(rest)}`;
+}
+
+/** "2 min", and below half a minute "29 sec" */
+export function meetingMinutes(ms: unknown): string {
+  const minutes = Math.round(numberOf(ms) / 60_000);
+  return minutes >= 1 ? `${minutes} min` : `${Math.max(0, Math.round(numberOf(ms) / 1000))} sec`;
+}
+
+/** "9:05 AM", or empty for a bad time. */
+export function meetingClockTime(value: unknown): string {
+  return written(value, { hour: "numeric", minute: "2-digit" });
+}
+
+/** "Mar 4, 3:05 PM", or empty for a bad time. */
+export function meetingDate(value: unknown): string {
+  return written(value, { month: "short", day: "numeric", hour: "numeric", minute: "2-digit" });
+}
+
+/** The heading above the rows of a day. */
+export function meetingDayGroup(value: unknown, now = Date.now()): string {
+  const date = dateOf(value);
+  if (!date) return "Earlier";
+  const day = date.toDateString();
+  if (day === new Date(now).toDateString()) return "Today";
+  if (day === new Date(now - DAY_MS).toDateString()) return "Yesterday";
+  const isThisYear = date.getFullYear() === new Date(now).getFullYear();
+  const form = isThisYear ? ({ weekday: "short" } as const) : ({ year: "numeric" } as const);
+  return date.toLocaleDateString("en-US", { ...form, month: "short", day: "numeric" });
+}
+
+export function speakerCountLabel(count: unknown): string {
+  const speakers = numberOf(count);
+  return speakers > 0 ? `${speakers} speaker${speakers === 1 ? "" : "s"}` : "";
+}
+
+function twoDigits(value: number): string {
+  return String(value).padStart(2, "0");
+}
+
+function written(value: unknown, form: Intl.DateTimeFormatOptions): string {
+  // Some versions of the browser put a narrow space before AM and PM.
+  return dateOf(value)?.toLocaleString("en-US", form).replaceAll(/\s/g, " ") ?? "";
+}
+
+function dateOf(value: unknown): Date | null {
+  if (typeof value !== "number" && (typeof value !== "string" || !value)) return null;
+  const date = new Date(value);
+  return Number.isNaN(date.getTime()) ? null : date;
+}
