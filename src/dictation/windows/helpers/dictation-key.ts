@@ -1,6 +1,6 @@
 /** The key that is held to dictate on Windows: any key by its place on the keyboard, alone or with modifiers. */
-import type { WindowsDictationKey } from "../../contract/zp-windows-dictation.ts";
-import { fieldsOf, listOf, textOf } from "../../rules/loose-json.ts";
+import type { WindowsDictationKey } from "../../../contract/zp-windows-dictation.ts";
+import { fieldsOf, listOf, textOf } from "../../../rules/loose-json.ts";
 
 type Modifier = WindowsDictationKey["mods"][number];
 
