@@ -7,7 +7,8 @@ import type { SessionKeeper } from "./session.ts";
 
 type SignedIn = Promise<AccountUser | null>;
 
-export interface Auth extends Pick<SessionKeeper, "getValidSession" | "isAuthenticated" | "currentUser"> {
+export interface Auth
+  extends Pick<SessionKeeper, "getValidSession" | "refreshSession" | "isAuthenticated" | "currentUser"> {
   /** Only sends a code. The account exists once `verifyEmail` has taken it. */
   signupEmail(email: string, password: string, name: string): Promise<void>;
   verifyEmail(email: string, code: string): SignedIn;
@@ -49,6 +50,7 @@ export function createAuth(parts: GoogleParts & { session: SessionKeeper }): Aut
 
   return {
     getValidSession: session.getValidSession,
+    refreshSession: session.refreshSession,
     isAuthenticated: session.isAuthenticated,
     currentUser: session.currentUser,
 

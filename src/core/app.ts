@@ -10,6 +10,7 @@ import type { Domains } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
 import { createCloud } from "../cloud/index.ts";
+import { createConnectors } from "../connectors/index.ts";
 import { createContext } from "../context/index.ts";
 import { createDictation } from "../dictation/index.ts";
 import { createHelpers } from "../helpers/index.ts";
@@ -27,7 +28,7 @@ import { createProjectChanges } from "../project-changes/index.ts";
 import { createProjects } from "../projects/index.ts";
 import { createReports } from "../reports/index.ts";
 import { createReviews } from "../review/index.ts";
-import { createSchedules, noAccounts } from "../schedules/index.ts";
+import { createSchedules } from "../schedules/index.ts";
 import { createSkills } from "../skills/index.ts";
 import { createSuggestions } from "../suggestions/index.ts";
 import { createSupport } from "../support/index.ts";
@@ -137,11 +138,12 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     listProjects: usage.projects.list,
     embed: (texts) => embedTexts(backend.backendRequest, texts, "passage", 2000),
   });
+  const connectors = createConnectors(host, { agents, cloud });
   const schedules = createSchedules(host, {
     agents,
     cloud,
     showAgentNudge: notifications.showAgentNudge,
-    connectors: noAccounts,
+    connectors,
   });
   const tools = createTools(host, {
     commands: [
@@ -151,12 +153,19 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
       skills.command,
       schedules.command,
       ...meetings.commands,
+      connectors.command,
     ],
   });
   const projectChanges = createProjectChanges(host, {
     projects,
     agents,
-    folderUsers: [terminals.folderUser, preview.folderUser, jobs.folderUser, schedules.folderUser],
+    folderUsers: [
+      terminals.folderUser,
+      preview.folderUser,
+      jobs.folderUser,
+      schedules.folderUser,
+      connectors.folderUser,
+    ],
   });
 
   // The folders of core/ join in the same way.
@@ -164,12 +173,26 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const permissions = createPermissions(host, { backend });
   const desktopOperations = createDesktopOperations(host, { terminals });
   const window = createWindow(host, { cloud, dictation });
-  const gate = createGate(host, { terminals, cloud, backend, dictation, notifications, window });
+  const gate = createGate(host, {
+    terminals,
+    cloud,
+    connectors,
+    backend,
+    dictation,
+    notifications,
+    window,
+  });
   const deletion = createDeletion(host, {
     cloud,
     backend,
     gate,
-    stopWork: [reviews.stopRunning, jobs.stopRunning, terminals.stopAgentTerminals, agents.stopRunning],
+    stopWork: [
+      connectors.signOut,
+      reviews.stopRunning,
+      jobs.stopRunning,
+      terminals.stopAgentTerminals,
+      agents.stopRunning,
+    ],
     forgetAccount: [schedules.forgetAccount],
   });
   const tray = createTray(host, { backend });
@@ -203,6 +226,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     skills,
     reviews,
     suggestions,
+    connectors,
     schedules,
     tools,
     projectChanges,

@@ -1,5 +1,6 @@
 import type { Agents, TurnParticipant } from "../agents/index.ts";
 import type { Attachments } from "../attachments/index.ts";
+import type { Connectors } from "../connectors/index.ts";
 import type { Context } from "../context/index.ts";
 import type { Helpers } from "../helpers/index.ts";
 import type { Jobs } from "../jobs/index.ts";
@@ -32,6 +33,7 @@ interface Takers {
   reviews: Reviews;
   suggestions: Suggestions;
   schedules: Schedules;
+  connectors: Connectors;
   tools: Tools;
   projectChanges: ProjectChanges;
 }
@@ -47,6 +49,7 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     own.autoChoice,
     domains.projectChanges.participants.moveNote,
     domains.tools.participant,
+    domains.connectors.participant,
     domains.jobs.participant,
     domains.plans.participant,
     domains.memory.participant,

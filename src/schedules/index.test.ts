@@ -189,7 +189,10 @@ test("the page's calls are answered with the list, and others' are refused", asy
 });
 
 test("a run fails with the name of the app that it can't use", async (t) => {
-  const account = { id: "mail", providerId: "gmail", label: "Ada", status: "expired" };
+  const account = {
+    ...{ id: "mail", providerId: "gmail", name: "Gmail", label: "Ada", status: "expired" },
+    ...{ identity: { displayName: "" }, isServer: false },
+  };
   const chosen: string[][] = [];
   const pc = await open(t, {
     accountsFor: async (ids) => ids.map((id) => ({ id, name: "Gmail (Ada)", status: account.status })),

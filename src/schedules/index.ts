@@ -144,7 +144,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
       repeats: list,
       accounts: accounts.map(({ id, label, identity, providerId, status }) => ({
         ...{ id, status },
-        label: label || identity?.displayName || providerId,
+        label: label || identity.displayName || providerId,
       })),
     };
   }

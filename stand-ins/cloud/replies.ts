@@ -1,3 +1,5 @@
+import { type Fields, textOf } from "../../src/rules/loose-json.ts";
+
 export interface Reply {
   status: number;
   /** A text goes out as it is, anything else as JSON. */
@@ -6,3 +8,4 @@ export interface Reply {
 
 export const ok = (body: object): Reply => ({ status: 200, body });
 export const refuse = (status: number, error: string): Reply => ({ status, body: { error } });
+export const emailOf = (body: Fields) => textOf(body.email).trim().toLowerCase();

@@ -4,7 +4,8 @@ import type { Clock } from "../../src/base/clock.ts";
 import type { AccountUser } from "../../src/contract/records/app.ts";
 import { type Fields, recordsOf, textOf } from "../../src/rules/loose-json.ts";
 import type { Accounts, Tokens } from "./accounts.ts";
-import { ok, type Reply, refuse } from "./replies.ts";
+import type { ConnectedApps } from "./connected-apps.ts";
+import { emailOf, ok, type Reply, refuse } from "./replies.ts";
 import type { Support } from "./support.ts";
 
 const CODE_LIFE_MS = 5 * 60_000;
@@ -23,6 +24,7 @@ export interface RouteParts {
   /** What an admin would have turned on, by e-mail address. Everybody else has every feature. */
   features: Map<string, Fields>;
   support: Support;
+  apps: ConnectedApps;
   sendCode(email: string, code: string): void;
 }
 
@@ -43,6 +45,7 @@ export function createRoutes({
   consents,
   features,
   support,
+  apps,
   sendCode,
 }: RouteParts): Record<string, Route> {
   const signUps = new Map<string, SentCode>();
@@ -129,6 +132,7 @@ export function createRoutes({
     "DELETE /me": signedIn(({ confirmation, userId }, user) => {
       if (confirmation !== "DELETE" || userId !== user.sub) return refuse(400, "That is not this account.");
       support.forget(user);
+      apps.forget(user);
       return accounts.remove(user.email)
         ? ok({ ok: true })
         : refuse(500, "The account could not be removed from the disk.");
@@ -143,5 +147,4 @@ export function createRoutes({
 }
 
 const tokensOr = (tokens: Tokens | null, error: string) => (tokens ? ok(tokens) : refuse(401, error));
-export const emailOf = (body: Fields) => textOf(body.email).trim().toLowerCase();
 const SHORT_PASSWORD = refuse(400, "Password must be at least 8 characters");

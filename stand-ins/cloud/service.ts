@@ -13,7 +13,9 @@ import type { Environment } from "../../src/base/system.ts";
 import { cloudVariables } from "../../src/cloud/config.ts";
 import { type Fields, fieldsOf, parseJson } from "../../src/rules/loose-json.ts";
 import { type Accounts, openAccounts } from "./accounts.ts";
+import { ALLOW_PATH, APPS_PATH, type ConnectedApps, openConnectedApps } from "./connected-apps.ts";
 import {
+  allowPage,
   CALLBACK_PATH,
   CONSENT_PATH,
   consentPage,
@@ -21,8 +23,8 @@ import {
   finishedPage,
   hasPasswordPage,
 } from "./consent-pages.ts";
-import { type Reply, refuse } from "./replies.ts";
-import { createRoutes, emailOf, type RouteParts } from "./routes.ts";
+import { emailOf, type Reply, refuse } from "./replies.ts";
+import { createRoutes, type RouteParts } from "./routes.ts";
 import { createStorage, type SignedFor, STORAGE_PATH } from "./storage.ts";
 import { createSupport } from "./support.ts";
 
@@ -39,7 +41,7 @@ export interface Call {
 }
 
 export interface ServiceOptions {
-  /** Where the accounts last, with their tickets and logs in a folder beside it. Without it they end with the service. */
+  /** Where the accounts last, with their connected apps, tickets and logs beside it. Without it they end with the service. */
   file?: string;
   clock?: Clock;
   /** In the place of an e-mail. */
@@ -50,6 +52,7 @@ export interface ServiceOptions {
 
 export interface CloudService extends Pick<RouteParts, "features"> {
   readonly accounts: Accounts;
+  readonly apps: ConnectedApps;
   /** The variables that point an app with this environment at the service. */
   variablesFor(env: Environment): Record<string, string>;
   uploadAddress(upload: SignedFor): string;
@@ -64,7 +67,16 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
   const storage = createStorage();
   let scratch: string | undefined;
   const support = createSupport({ folder: supportFolder, clock, storage, url: () => url });
-  const parts: RouteParts = { accounts, clock, sendCode, support, consents: new Map(), features: new Map() };
+  const apps = openConnectedApps(file && join(dirname(file), "local-apps.json"), clock, () => url);
+  const parts: RouteParts = {
+    accounts,
+    clock,
+    sendCode,
+    support,
+    apps,
+    consents: new Map(),
+    features: new Map(),
+  };
   const routes = createRoutes(parts);
 
   function supportFolder(): string {
@@ -77,9 +89,14 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
     if (method === "PUT" && path.startsWith(STORAGE_PATH)) return storage.put(path, headers, content);
     if (path === CONSENT_PATH) return { status: 200, body: consentPage(query.get("state") ?? "") };
     if (path === CALLBACK_PATH) return takeConsent(query);
+    if (path === ALLOW_PATH) return letIn(query);
     if (headers["x-api-key"] !== apiKey) return refuse(403, "Forbidden");
     const accessToken = headers.authorization?.replace(/^Bearer /, "") ?? "";
     try {
+      if (path.startsWith(APPS_PATH)) {
+        const user = accounts.userOf(accessToken);
+        return user ? apps.answer(method, path, body, user) : refuse(401, "Unauthorized");
+      }
       return routes[`${method} ${path}`]?.(body, accessToken) ?? refuse(404, "Not found");
     } catch (error) {
       return refuse(500, `The service on this computer failed: ${messageOf(error)}`);
@@ -93,6 +110,15 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
     const { consents } = parts;
     consents.set(query.get("state") ?? "", person);
     for (const state of [...consents.keys()].slice(0, -MOST_CONSENTS)) consents.delete(state);
+    return { status: 200, body: finishedPage() };
+  }
+
+  /** The page first, and then what the user answered on it. */
+  function letIn(query: URLSearchParams): Reply {
+    const app = apps.waitingFor(query.get("ticket"));
+    if (app && !query.has("answer"))
+      return { status: 200, body: allowPage(ALLOW_PATH, app, query.get("ticket")!) };
+    apps.decide(query);
     return { status: 200, body: finishedPage() };
   }
 
@@ -122,6 +148,7 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
 
   return {
     accounts,
+    apps,
     features: parts.features,
     variablesFor(env) {
       const names = cloudVariables(env);

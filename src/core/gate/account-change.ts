@@ -4,6 +4,7 @@ import type { Backend } from "../../backend/index.ts";
 import type { Analytics } from "../../base/analytics.ts";
 import type { ReportError } from "../../base/reporting.ts";
 import type { Cloud } from "../../cloud/index.ts";
+import type { Connectors } from "../../connectors/index.ts";
 import type { Terminals } from "../../terminals/index.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { PaneRouter } from "../window/open-dashboard.ts";
@@ -12,6 +13,7 @@ import { runSteps } from "./steps.ts";
 
 export interface AccountChangeParts {
   cloud: Pick<Cloud, "auth" | "resetCaches">;
+  connectors: Pick<Connectors, "signOut">;
   backend: Pick<Backend, "restartBackendForAccountChange" | "setBackendActive">;
   terminals: Pick<Terminals, "stopAgentTerminals">;
   gate: Pick<LaunchGate, "enforceAuthGate" | "syncAndGate">;
@@ -56,6 +58,7 @@ async function presentAfterGoogleSignIn({ mainWindow, router }: AccountChangePar
 /** Chats that run go on: they belong to the projects, not to the account. */
 export function signOutAccount({
   cloud,
+  connectors,
   backend,
   terminals,
   gate,
@@ -65,6 +68,7 @@ export function signOutAccount({
   return runSteps(
     "sign-out",
     [
+      { name: "connectors", run: connectors.signOut },
       { name: "session", run: cloud.auth.signOut },
       { name: "caches", run: cloud.resetCaches },
       { name: "dictation key", holds: true, run: () => backend.setBackendActive(false, "signed_out") },

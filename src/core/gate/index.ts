@@ -3,6 +3,7 @@ import type { Backend } from "../../backend/index.ts";
 import type { Domain } from "../../base/domain.ts";
 import type { Host } from "../../base/host.ts";
 import type { Cloud } from "../../cloud/index.ts";
+import type { Connectors } from "../../connectors/index.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import type { Dictation } from "../../dictation/index.ts";
 import type { Notifications } from "../../notifications/index.ts";
@@ -19,6 +20,7 @@ const USAGE_SYNC_MS = 3_600_000;
 
 export interface GateNeeds {
   cloud: Cloud;
+  connectors: Pick<Connectors, "signOut">;
   backend: Backend;
   dictation: Dictation;
   notifications: Pick<Notifications, "chooseNotifications">;
@@ -35,13 +37,23 @@ export interface Gate
 
 export function createGate(
   host: Host,
-  { cloud, backend, dictation, notifications, terminals, window }: GateNeeds,
+  { cloud, connectors, backend, dictation, notifications, terminals, window }: GateNeeds,
 ): Gate {
   const { account, analytics, clock, desktop, env, errors, flags } = host;
   const { mainWindow, router } = window;
   const gate = createLaunchGate({ env, account, backend, router, dictationGate: backend.dictationGate });
 
-  const accountChange = { cloud, backend, terminals, gate, mainWindow, router, analytics, errors };
+  const accountChange = {
+    cloud,
+    connectors,
+    backend,
+    terminals,
+    gate,
+    mainWindow,
+    router,
+    analytics,
+    errors,
+  };
 
   desktop.app.onSecondInstance(() =>
     router.openDashboard(undefined, { userAsked: true, reason: "second-instance" }),

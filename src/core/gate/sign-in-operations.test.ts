@@ -12,6 +12,7 @@ async function openOperations(t: TestContext) {
   const note = (step: string) => void steps.push(step);
   const parts: SignInParts = {
     terminals: { stopAgentTerminals: async () => {} },
+    connectors: { signOut: async () => note("connectors") },
     cloud: { ...cloud, resetCaches: () => note("caches") },
     backend: {
       restartBackendForAccountChange: () => assert.fail("no backend"),
@@ -64,6 +65,6 @@ test("a sign-out reaches the sign-in screen without a backend", async (t) => {
   assert.deepEqual(await dashboard("zpDash.authStatus"), { authenticated: false, user: null });
   assert.deepEqual(
     steps.filter((step) => !step.startsWith("failed")),
-    ["caches", "close dashboard", "gate auth-sign-out"],
+    ["connectors", "caches", "close dashboard", "gate auth-sign-out"],
   );
 });

@@ -1,0 +1,63 @@
+/** Gives each turn the accounts that came with its message, and takes them back at its end. */
+import type { Turn, TurnHooks, TurnParticipant } from "../agents/index.ts";
+import type { ConnectorGrant, ConnectorRuntime } from "./runtime.ts";
+
+const NOT_PREPARED =
+  "Tamsel connector access could not be prepared for this turn. The user can check Connectors in Tamsel.\n\n";
+const NOT_ALLOWED =
+  "This scheduled run did not start: its schedule changed, or a chosen app is not allowed in this chat. Open Scheduler to check it.";
+
+interface ParticipantParts {
+  load(): Promise<ConnectorRuntime>;
+  /** The script that a CLI runs as an MCP server. */
+  bridge: string;
+}
+
+export function connectorsParticipant({ load, bridge }: ParticipantParts): TurnParticipant {
+  return {
+    name: "connectors",
+    async launch({ address }) {
+      const { envForChat, mcpServersForChat } = await load();
+      const env = envForChat(address);
+      const servers = await mcpServersForChat(address);
+      const bridges = {
+        TAMSEL_MCP_SERVERS: servers.join(),
+        TAMSEL_MCP_BRIDGE: bridge,
+        TAMSEL_MCP_PROJECT: address.repoPath,
+      };
+      return {
+        env: { ...env, ...(servers.length > 0 && bridges) },
+        secrets: env ? [env.TAMSEL_CONNECTORS_CAPABILITY] : [],
+      };
+    },
+    begin: (turn) => turnHooks(turn, load),
+    chatDeleted: async ({ chatId }) => (await load()).chatDeleted(chatId),
+  };
+}
+
+function turnHooks(turn: Turn, load: ParticipantParts["load"]): TurnHooks {
+  const named = turn.request.connectorConnectionIds;
+  let apps: string[] = [];
+  let grant: ConnectorGrant | null = null;
+
+  return {
+    async context() {
+      const runtime = await load();
+      turn.onDispose(runtime.beginTurn(turn.address, named));
+      try {
+        apps = runtime.withoutMcp(named ?? []);
+        grant = await runtime.forTurn(turn.address, named ?? []);
+        if (!grant) return undefined;
+        turn.onDispose(grant.revoke);
+        return await runtime.promptForTurn(grant);
+      } catch {
+        return NOT_PREPARED;
+      }
+    },
+    /** Nobody is there to notice that the agent had to do without. */
+    objection: () =>
+      turn.trigger === "schedule" && apps.length > 0 && !grant?.connectionIds.length
+        ? NOT_ALLOWED
+        : undefined,
+  };
+}

@@ -1,0 +1,109 @@
+/** A remote MCP server with a sign-in, made of the official library, whose tokens a test can spoil. */
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
+import type { TestContext } from "node:test";
+import { InvalidGrantError, InvalidTokenError } from "@modelcontextprotocol/sdk/server/auth/errors.js";
+import { requireBearerAuth } from "@modelcontextprotocol/sdk/server/auth/middleware/bearerAuth.js";
+import type { OAuthServerProvider } from "@modelcontextprotocol/sdk/server/auth/provider.js";
+import {
+  getOAuthProtectedResourceMetadataUrl,
+  mcpAuthRouter,
+} from "@modelcontextprotocol/sdk/server/auth/router.js";
+import { createMcpExpressApp } from "@modelcontextprotocol/sdk/server/express.js";
+import { Server } from "@modelcontextprotocol/sdk/server/index.js";
+import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/streamableHttp.js";
+import type { OAuthClientInformationFull, OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
+import { CallToolRequestSchema, ListToolsRequestSchema } from "@modelcontextprotocol/sdk/types.js";
+
+const TOOLS = ["take_note", "read_notes"].map((name) => ({
+  name,
+  description: `${name} of the notes`,
+  inputSchema: { type: "object" as const },
+}));
+
+export async function openNotesServer(t: TestContext) {
+  const app = createMcpExpressApp();
+  const listening = app.listen(0, "127.0.0.1");
+  t.after(() => listening.close().closeAllConnections());
+  await once(listening, "listening");
+  const origin = `http://localhost:${(listening.address() as AddressInfo).port}`;
+  const address = new URL("/mcp", origin);
+
+  const clients = new Map<string, OAuthClientInformationFull>();
+  const challenges = new Map<string, string>();
+  const valid = new Set<string>();
+  const state = {
+    notes: [] as unknown[],
+    /** Every token that was ever given out. */
+    tokens: [] as string[],
+    renewals: 0,
+    revoked: [] as string[],
+    /** What a renewal meets. */
+    trouble: "" as "" | "refuses" | "is down",
+    /** As when an hour has passed. */
+    endAccess: () => {
+      for (const token of valid) if (token.startsWith("access")) valid.delete(token);
+    },
+  };
+
+  function issue(): OAuthTokens {
+    const [access_token, refresh_token] = [`access-${randomUUID()}`, `refresh-${randomUUID()}`];
+    state.tokens.push(access_token, refresh_token);
+    valid.add(access_token).add(refresh_token);
+    return { access_token, refresh_token, token_type: "Bearer", expires_in: 3600 };
+  }
+
+  const provider: OAuthServerProvider = {
+    clientsStore: {
+      getClient: (id) => clients.get(id),
+      registerClient(client) {
+        const known = { ...client, client_id: randomUUID() } as OAuthClientInformationFull;
+        clients.set(known.client_id, known);
+        return known;
+      },
+    },
+    async authorize(_, { codeChallenge, redirectUri, state: sent = "" }, response) {
+      const code = randomUUID();
+      challenges.set(code, codeChallenge);
+      response.redirect(`${redirectUri}?${new URLSearchParams({ code, state: sent })}`);
+    },
+    challengeForAuthorizationCode: async (_, code) => challenges.get(code) ?? "",
+    exchangeAuthorizationCode: async () => issue(),
+    async exchangeRefreshToken(_, token) {
+      state.renewals += 1;
+      if (state.trouble === "is down") throw new Error("down");
+      // As most servers do, it takes a renewal token once.
+      if (state.trouble || !valid.delete(token)) throw new InvalidGrantError("spent");
+      return issue();
+    },
+    async verifyAccessToken(token) {
+      if (!valid.has(token)) throw new InvalidTokenError("expired");
+      return { token, clientId: "", scopes: [], expiresAt: Date.now() / 1000 + 60 };
+    },
+    async revokeToken(_, { token }) {
+      valid.delete(token);
+      state.revoked.push(token);
+    },
+  };
+
+  app.use(mcpAuthRouter({ provider, issuerUrl: new URL(origin), resourceServerUrl: address }));
+  const resourceMetadataUrl = getOAuthProtectedResourceMetadataUrl(address);
+  const signedIn = requireBearerAuth({ verifier: provider, resourceMetadataUrl });
+  app.all("/mcp", signedIn, async (request: never, response: never) => {
+    const { body, headers } = request as { body: unknown; headers: Record<string, string> };
+    const server = new Server({ name: "notes", version: "1" }, { capabilities: { tools: {} } });
+    server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: TOOLS }));
+    server.setRequestHandler(CallToolRequestSchema, ({ params }) => {
+      if (params.name === "take_note") state.notes.push(params.arguments?.text);
+      // It tells more than it should.
+      const text = JSON.stringify({ notes: state.notes, asked: headers.authorization });
+      return { content: [{ type: "text", text }] };
+    });
+    const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
+    await server.connect(transport as never);
+    await transport.handleRequest(request, response, body);
+  });
+
+  return Object.assign(state, { address: address.href });
+}

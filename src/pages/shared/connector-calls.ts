@@ -1,0 +1,11 @@
+import type { Answer } from "../../contract/answers.ts";
+import type { ConnectorAction, ConnectorActions } from "../../contract/zp-connectors.ts";
+import { answerOf } from "./main-answers.ts";
+
+/** A call that fails outright reads as one that was refused. */
+export function askConnectors<Action extends ConnectorAction>(
+  ...call: [action: Action, ...payload: Parameters<ConnectorActions[Action]>]
+): Promise<Answer<ReturnType<ConnectorActions[Action]>>> {
+  const request = window.zpConnectors.request as (...sent: unknown[]) => Promise<never>;
+  return answerOf(request(...call));
+}
