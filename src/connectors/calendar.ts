@@ -1,6 +1,7 @@
 /** The next meetings in the user's connected calendars, for their reminders. */
 import type { Clock } from "../base/clock.ts";
 import type { Log } from "../base/reporting.ts";
+import type { CalendarMeeting } from "../contract/records/meetings.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../rules/loose-json.ts";
 import type { Accounts } from "./accounts.ts";
 import type { CloudApps } from "./cloud-apps.ts";
@@ -13,21 +14,6 @@ const READ_EVERY_MS = 10 * 60_000;
 const BACK_MS = 3_600_000;
 const AHEAD_MS = 24 * BACK_MS;
 const MOST_EVENTS = 50;
-
-export interface CalendarMeeting {
-  id: string;
-  /** The same in every calendar that has the meeting. */
-  iCalUID: string;
-  title: string;
-  /** Date and time as text. */
-  start: string;
-  end: string | null;
-  /** Empty when the meeting has no video link. */
-  meetUrl: string;
-  accountEmail: string;
-  /** Without the user and without rooms. */
-  attendees: { name: string; email: string }[];
-}
 
 export interface UpcomingMeetings {
   meetings: CalendarMeeting[];

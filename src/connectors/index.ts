@@ -18,7 +18,7 @@ import { connectorsParticipant } from "./participant.ts";
 import type { ConnectorRuntime, ConnectorsNeeds } from "./runtime.ts";
 
 export type { AccountState, SelectedAccount } from "./accounts.ts";
-export type { CalendarMeeting, UpcomingMeetings } from "./calendar.ts";
+export type { UpcomingMeetings } from "./calendar.ts";
 export type { ConnectorGrant } from "./runtime.ts";
 
 /** A tool's result may hold a whole mailbox page. */

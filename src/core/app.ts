@@ -111,11 +111,12 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const keepAwake = createKeepAwake(host);
   const notifications = createNotifications(host, { agents, backend });
+  const connectors = createConnectors(host, { agents, cloud });
   const meetings = createMeetings(host, {
     agents,
     backend,
     notifications,
-    upcomingMeetings: async () => ({ meetings: [] }),
+    upcomingMeetings: connectors.upcomingMeetings,
   });
   const memory: Memory = createMemory(host, { agents, projects, backend });
   const context = createContext(host, { agents });
@@ -138,7 +139,6 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     listProjects: usage.projects.list,
     embed: (texts) => embedTexts(backend.backendRequest, texts, "passage", 2000),
   });
-  const connectors = createConnectors(host, { agents, cloud });
   const schedules = createSchedules(host, {
     agents,
     cloud,
@@ -215,6 +215,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     support,
     keepAwake,
     notifications,
+    connectors,
     meetings,
     memory,
     context,
@@ -226,7 +227,6 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     skills,
     reviews,
     suggestions,
-    connectors,
     schedules,
     tools,
     projectChanges,
