@@ -4,13 +4,18 @@
  */
 import { join } from "node:path";
 import { createInterface } from "node:readline";
+import { pathToFileURL } from "node:url";
 import { systemClock } from "../src/base/clock.ts";
+import type { App } from "../src/core/app.ts";
 import { stageBackend } from "../stand-ins/backend/stage.ts";
 import { openAccounts } from "../stand-ins/cloud/accounts.ts";
 import { signIn } from "../stand-ins/cloud/signed-in.ts";
 import { provideSpeechHelper } from "../stand-ins/launchers.ts";
 import { SCENES } from "../stand-ins/scenes/index.ts";
 import { openStage } from "../stand-ins/stage.ts";
+import { BUILD } from "./build.ts";
+
+const FIRST_SCENE_MS = 7000;
 
 const first = process.argv[2] ?? Object.keys(SCENES)[0]!;
 if (!SCENES[first]) {
@@ -40,9 +45,13 @@ signIn(
 
 console.log(`This is a demo: every agent, microphone and call is played by a stand-in, and what you do here is
 forgotten when it ends. Type a scene's name to play it:\n${listOfScenes()}`);
-play(first);
 createInterface({ input: process.stdin }).on("line", (line) => play(line.trim()));
 await import("./start.ts");
+
+const main: { running: Promise<App | null> } = await import(pathToFileURL(join(BUILD, "main.js")).href);
+const app = await main.running;
+// By then the small windows have loaded, so that nothing of the scene is missed.
+if (app) setTimeout(play, FIRST_SCENE_MS, first);
 
 function play(name: string): void {
   const scene = SCENES[name];

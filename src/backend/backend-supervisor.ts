@@ -5,6 +5,8 @@ import { type Clock, within } from "../base/clock.ts";
 import type { ErrorReports } from "../base/error-reports.ts";
 import type { Log } from "../base/reporting.ts";
 import type { BackendEvent } from "../contract/records/backend.ts";
+import type { Listen } from "../platform/desktop.ts";
+import { Signal } from "../platform/signal.ts";
 import { type BackendEvents, createBackendEvents } from "./backend-events.ts";
 import type { BackendLaunch } from "./backend-launch.ts";
 import { type BackendNoticeParts, createBackendNotices } from "./backend-notices.ts";
@@ -38,6 +40,8 @@ export interface BackendSupervisor
     BackendWatch,
     Pick<BackendEvents, "activity" | "onEvent"> {
   readonly status: Pick<BackendStatus, "current" | "snapshot" | "onChange">;
+  /** Heard whenever the backend is told whether it may listen: at launch, around a sign-in, and every hour. */
+  readonly onSignInChecked: Listen<[isSignedIn: boolean]>;
   /** Tells the backend whether it may listen, and sees to it that its key listener lives. */
   reapplyBackendGates(): Promise<void>;
   /** After a sign-in or a sign-out: each account has its own database. */
@@ -73,6 +77,8 @@ export function createBackendSupervisor(parts: SupervisorParts): BackendSupervis
     isQuitting,
   });
 
+  const signInChecked = new Signal<[boolean]>();
+
   // A fresh backend is paused and remembers nothing.
   status.onChange((now) => {
     if (now !== "ready") return;
@@ -88,7 +94,12 @@ export function createBackendSupervisor(parts: SupervisorParts): BackendSupervis
 
   async function reapplyAuthGate(): Promise<void> {
     const { allowed, reason } = await parts.dictationGate();
-    await process.setBackendActive(allowed, reason);
+    await setBackendActive(allowed, reason);
+  }
+
+  function setBackendActive(...[active, reason]: Parameters<BackendProcess["setBackendActive"]>) {
+    signInChecked.emit(reason !== "signed_out");
+    return process.setBackendActive(active, reason);
   }
 
   async function startBackendHotkey(): Promise<void> {
@@ -104,6 +115,8 @@ export function createBackendSupervisor(parts: SupervisorParts): BackendSupervis
   return {
     ...process,
     ...watch,
+    setBackendActive,
+    onSignInChecked: signInChecked.listen,
     status,
     activity: events.activity,
     onEvent: events.onEvent,

@@ -1,8 +1,11 @@
 import { type BridgeObject, type Member, type Members, membersOf } from "./operations.ts";
 import { pageActivity, pageReports } from "./page-reports.ts";
+import { pallmoor } from "./pallmoor.ts";
+import { zenpodTranscript } from "./zenpod-transcript.ts";
 import { zpAgent } from "./zp-agent.ts";
 import { zpAgentNotice } from "./zp-agent-notice.ts";
 import { zpBackend } from "./zp-backend.ts";
+import { zpCard } from "./zp-card.ts";
 import { zpConnectors } from "./zp-connectors.ts";
 import { zpCriticalBattery } from "./zp-critical-battery.ts";
 import { zpDash } from "./zp-dash.ts";
@@ -32,6 +35,9 @@ export const windowObjects = [
   zpAgentNotice,
   zpMeetingPill,
   zpCriticalBattery,
+  pallmoor,
+  zenpodTranscript,
+  zpCard,
 ] as const;
 
 /** The members of each of those objects, by its name on the window. */

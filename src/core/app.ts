@@ -102,7 +102,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const outputs = createOutputs(host, { agents, projects, terminals });
   const backend = createBackend(host, { agents });
-  const dictation = createDictation(host, { backend });
+  const dictation = createDictation(host, { backend, isPopoverShown: (): boolean => tray.isPopoverShown() });
   const updates = createUpdates(host);
   const support = createSupport(host, { cloud });
   cloud.setUsageSources({
@@ -196,7 +196,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     forgetAccount: [schedules.forgetAccount],
   });
   const tray = createTray(host, { backend });
-  const activation = createActivation(host, { backend, notifications, gate, tray });
+  const activation = createActivation(host, { dictation, notifications, gate, tray });
 
   // Each phase of the start goes down this list, and each phase of the quit goes up.
   const domains = {

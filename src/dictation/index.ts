@@ -1,28 +1,53 @@
-/** Dictation as the main process has it: whether it can run, the choice to use it, and its keys. */
+/** Dictation as the main process has it: whether it can run, the choice to use it, its keys and its small windows. */
 import type { Backend } from "../backend/index.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { zpDash } from "../contract/zp-dash.ts";
 import { zpWindowsDictation } from "../contract/zp-windows-dictation.ts";
+import { createBatteryWarning } from "./battery.ts";
+import { createDictationCard } from "./card.ts";
+import { createComposerDictation } from "./composer/index.ts";
 import { registerDictationChoice } from "./dictation-choice.ts";
 import { registerDictationKeyOperations } from "./dictation-key-operations.ts";
 import { createDictionaryShortcut } from "./dictionary-shortcut.ts";
 import { registerDictionaryShortcutOperations } from "./dictionary-shortcut-operations.ts";
+import { createFocusHandBack, type FocusHandBack } from "./focus-hand-back.ts";
+import { createFocusTrace, traceFocus } from "./focus-trace.ts";
 import { createSpeechEngine, type SpeechEngine } from "./support/speech-engine.ts";
+import { registerAnimationSwitch } from "./surfaces/animation-switch.ts";
+import { createDictationSurfaces, type DictationSurfaces } from "./surfaces/index.ts";
+import { createRuntimeGate } from "./surfaces/runtime-gate.ts";
 
 export type { DictationSupport } from "./support/support-rules.ts";
 
+/** Loading two more pages must not slow the first one. */
+const WINDOWS_AFTER_MS = 3000;
+
 export interface DictationNeeds {
-  backend: Pick<Backend, "activity" | "backendRequest" | "restartBackend" | "setDictationKey">;
+  backend: Pick<
+    Backend,
+    | "activity"
+    | "backendRequest"
+    | "onEvent"
+    | "onSignInChecked"
+    | "restartBackend"
+    | "setDictationKey"
+    | "status"
+  >;
+  isPopoverShown(): boolean;
 }
 
-export interface Dictation extends Domain, Pick<SpeechEngine, "support"> {
+export interface Dictation
+  extends Domain,
+    Pick<SpeechEngine, "support">,
+    Pick<FocusHandBack, "takeActivation"> {
   /** What a set-up by the first onboarding flow lacks today, if anything. */
   unfinishedSetup(): Promise<"permissions" | "speech-model" | null>;
 }
 
-export function createDictation(host: Host, { backend }: DictationNeeds): Dictation {
-  const { os, analytics, features, flags, pages, settings } = host;
+export function createDictation(host: Host, { backend, isPopoverShown }: DictationNeeds): Dictation {
+  const { os, analytics, clock, desktop, features, flags, pages, settings } = host;
+  const isChosen = () => features().dictation;
   const engine = createSpeechEngine({
     app: host.desktop.app,
     env: host.env,
@@ -38,7 +63,39 @@ export function createDictation(host: Host, { backend }: DictationNeeds): Dictat
     isQuitting: host.quit.isQuitting,
   });
 
+  const trace = createFocusTrace(host);
+  const gate = createRuntimeGate({ clock, flags, backend, isChosen, looked: sync });
+  const handBack = createFocusHandBack(host, {
+    isDictating: () => backend.activity().dictationState !== "idle",
+    isPopoverShown,
+    showPanelsAgain: () => surfaces.sync(),
+  });
+  const surfaces = createDictationSurfaces(host, {
+    isChosen,
+    mayShow: gate.isOpen,
+    gateText: gate.text,
+    status: backend.status,
+    pillPressed: handBack.pillPressed,
+  });
+  const card = createDictationCard(host, handBack);
+  const battery = createBatteryWarning(host, surfaces.setBatteryLow);
+  const composer = createComposerDictation(host, { backend, surfaces, mayShow: gate.isOpen, trace });
+
+  backend.onEvent((event) => {
+    surfaces.hear(event);
+    card.hear(event);
+  });
+  settings.onSwitch("liveTranscript", surfaces.sync);
+  traceFocus(host, trace, backend.onEvent);
+  followPower(desktop.power, surfaces);
+
+  function sync(): void {
+    surfaces.sync();
+    if (!isChosen()) card.release();
+  }
+
   function supportChanged(): void {
+    sync();
     pages.push(zpDash.members.onAppFeaturesChanged, features());
     backend.restartBackend("Updating dictation...", "dictation-support-changed");
   }
@@ -46,12 +103,15 @@ export function createDictation(host: Host, { backend }: DictationNeeds): Dictat
   return {
     support: engine.support,
     unfinishedSetup: async () => null,
+    takeActivation: handBack.takeActivation,
 
     operations(registry) {
       if (os !== "win32") registry.notOnThisComputer(zpWindowsDictation.members.request);
       registerDictationChoice(registry, { flags, features, backend, pages, analytics });
       registerDictationKeyOperations(registry, { settings, backend });
       registerDictionaryShortcutOperations(registry, shortcut);
+      registerAnimationSwitch(registry, settings, surfaces.sync);
+      for (const part of [surfaces, card, battery, composer]) part.registerOperations(registry);
     },
     running: () => ({ dictation: backend.activity().dictationState !== "idle" }),
 
@@ -59,7 +119,24 @@ export function createDictation(host: Host, { backend }: DictationNeeds): Dictat
       prepare: { "support probe": engine.probe },
       settle: { "support probe": engine.probe },
       serve: { "support probe": engine.launchIsSettled },
+      afterWindow: {
+        windows: () => host.quit.cancelOnQuit(clock.after(WINDOWS_AFTER_MS, surfaces.prepare)),
+        "battery warning": () => host.quit.cancelOnQuit(battery.start()),
+      },
     },
-    quitSteps: { release: { "dictionary shortcut": shortcut.unregister } },
+    quitSteps: {
+      release: {
+        "dictionary shortcut": shortcut.unregister,
+        windows: gate.stop,
+        "message box": composer.stop,
+      },
+    },
   };
+}
+
+/** A sleeping or locked computer shows nothing, and displays may have come or gone when it wakes. */
+function followPower(power: Host["desktop"]["power"], { hide, recover }: DictationSurfaces): void {
+  for (const event of ["suspend", "lock-screen", "user-did-resign-active"] as const) power.on(event, hide);
+  for (const event of ["resume", "unlock-screen", "user-did-become-active"] as const)
+    power.on(event, () => recover(event));
 }

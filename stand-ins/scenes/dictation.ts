@@ -30,6 +30,11 @@ export const dictationScenes: Record<string, Scene> = {
     about: "a microphone that hears nothing",
     backend: { dictations: [{ text: NOTE, ending: "silence" }] },
   },
+  battery: {
+    about: "a battery that is nearly empty, from the demo's start on",
+    env: { TAMSEL_SIMULATE_BATTERY_PERCENT: "4" },
+    backend: { dictations: [{ text: NOTE }] },
+  },
   unclear: {
     about: "speech that could not be made out",
     backend: { dictations: [{ text: "Mumbled.", ending: "error" }] },

@@ -40,11 +40,8 @@ test("only the user's own coming back opens the dashboard", async (t) => {
         openDashboard: async (_, how) => opened.push(how?.reason) > 0,
       },
     });
-    const dictationState = is("dictating")() ? "recording" : "idle";
     createActivation(host, {
-      backend: {
-        activity: () => ({ dictationState, meetingRecordingId: null, modelDownloadInProgress: false }),
-      },
+      dictation: { takeActivation: is("dictating") },
       notifications: { recentAgentNudgeShown: is("nudge"), cardActivation: { isPressRecent: is("pressed") } },
       gate: { launchWindowPending: is("launching") },
       tray: { menubarBusy: is("popover"), popoverJustClosed: is("closed") },

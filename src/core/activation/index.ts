@@ -2,11 +2,11 @@
  * What it means that the app has come to the front. The system tells of a Dock click, the app switcher and a press on
  * one of the app's own panels in the same way, and only the first two may open the dashboard.
  */
-import type { Backend } from "../../backend/index.ts";
 import type { CancelTimer } from "../../base/clock.ts";
 import type { Domain } from "../../base/domain.ts";
 import type { Host } from "../../base/host.ts";
 import { zpVoice } from "../../contract/zp-voice.ts";
+import type { Dictation } from "../../dictation/index.ts";
 import type { Notifications } from "../../notifications/index.ts";
 import type { Gate } from "../gate/index.ts";
 import type { TrayDomain } from "../tray/index.ts";
@@ -14,7 +14,7 @@ import type { TrayDomain } from "../tray/index.ts";
 const AGENT_NUDGE_ACTIVATION_GRACE_MS = 750;
 
 export interface ActivationNeeds {
-  backend: Pick<Backend, "activity">;
+  dictation: Pick<Dictation, "takeActivation">;
   notifications: Pick<Notifications, "recentAgentNudgeShown"> & {
     cardActivation: Pick<Notifications["cardActivation"], "isPressRecent">;
   };
@@ -24,13 +24,11 @@ export interface ActivationNeeds {
 
 export function createActivation(
   host: Host,
-  { backend, notifications, gate, tray }: ActivationNeeds,
+  { dictation, notifications, gate, tray }: ActivationNeeds,
 ): Domain {
   const { clock, desktop, mainWindow, pages } = host;
   const { app } = desktop;
   let cancelDeferral: CancelTimer | undefined;
-
-  const isDictating = () => backend.activity().dictationState !== "idle";
 
   /** A minimised window counts as none, so that it is brought back. */
   function mainWindowOnScreen(): boolean {
@@ -55,14 +53,14 @@ export function createActivation(
   app.onActivate(() => {
     if (mainWindowOnScreen() || deferForNudge()) return;
     // The dashboard would pull the user away from the app that they dictate into.
-    if (!isDictating() && !tray.popoverJustClosed()) open("dock-activate");
+    if (!dictation.takeActivation() && !tray.popoverJustClosed()) open("dock-activate");
   });
 
   // With no window on screen, this is all that the app switcher sends.
   app.onDidBecomeActive(() => {
     pages.push(zpVoice.members.onAppFront, { front: true });
-    const isOwnDoing = notifications.cardActivation.isPressRecent() || tray.menubarBusy() || isDictating();
-    if (gate.launchWindowPending() || isOwnDoing || mainWindowOnScreen()) return;
+    if (notifications.cardActivation.isPressRecent() || dictation.takeActivation()) return;
+    if (gate.launchWindowPending() || tray.menubarBusy() || mainWindowOnScreen()) return;
     if (!deferForNudge()) open("app-switcher");
   });
 

@@ -34,23 +34,10 @@ test("a switch stores a boolean whatever it is sent, and leaves the other settin
   });
 });
 
-test("the waveform follows the older switch until it has its own, and both are written", async (t) => {
-  const { store, call } = openSettings(t);
-  store.writeSettingsOrThrow({ overlayHidden: true });
-  assert.deepEqual(await call("setOverlayPrefs", { showWaveform: "true" }), { showWaveform: false });
-  assert.deepEqual(store.readSettings(), { overlayHidden: true, showWaveform: false });
-  await call("setOverlayHidden", false);
-  assert.deepEqual(
-    [await call("getOverlayPrefs"), await call("getOverlayHidden")],
-    [{ showWaveform: true }, false],
-  );
-});
-
 test("a switch that can't be saved is not answered as saved", async (t) => {
   const { dataDir, call } = openSettings(t);
   mkdirSync(join(dataDir, `settings.json.${process.pid}.tmp`));
   await assert.rejects(call("setAgentSendNow", true));
-  await assert.rejects(call("setOverlayPrefs", { showWaveform: false }));
 });
 
 test("a domain hears of its switch once that is saved, and its fault does not undo the change", async (t) => {

@@ -20,6 +20,7 @@ export interface TrayDomain extends Domain {
   /** Whether an activation of the app now is about the icon or the popover. */
   menubarBusy(): boolean;
   popoverJustClosed(): boolean;
+  isPopoverShown(): boolean;
 }
 
 export function createTray(host: Host, { backend }: { backend: Pick<Backend, "status"> }): TrayDomain {
@@ -88,6 +89,7 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
     isShown: () => tray?.isShown() ?? false,
     menubarBusy: () => popover.isShown() || isRecent(popover.hiddenAt()) || isRecent(trayClickedAt),
     popoverJustClosed: () => isRecent(popover.hiddenAt()),
+    isPopoverShown: popover.isShown,
 
     operations: (registry) =>
       registerPopoverOperations(registry, {

@@ -9,7 +9,6 @@ import { until } from "../../../test/until.ts";
 import { systemClock } from "../../base/clock.ts";
 import { createPageRegistry } from "../../base/page-registry.ts";
 import { zpCriticalBattery } from "../../contract/zp-critical-battery.ts";
-import { registerCriticalBatteryOperations } from "../../dictation/critical-battery-operations.ts";
 import { createSmallWindow } from "./small-window.ts";
 
 /** The battery popup in a real browser, with its real bridge and operations, and a page of the test's own. */
@@ -33,7 +32,10 @@ async function batteryPopup(t: TestContext) {
         page.onLoaded(() => registry.push(page, zpCriticalBattery.members.onState, { percentage: 4 })),
     },
   );
-  registerCriticalBatteryOperations(registry, { percentage: () => 4, hide: popup.release, keepAwayAt() {} });
+  registry.handle(zpCriticalBattery.members.dismiss, () => {
+    popup.release();
+    return { ok: true };
+  });
   desktop.bridge.setReceiver(registry.receiver);
   return { popup, windows };
 }

@@ -1,40 +1,19 @@
-import { h, setText } from "../../design/elements.ts";
-import { iconElement } from "../../design/icons.ts";
+import { setText } from "../../design/elements.ts";
 import { restart } from "../../design/motion.ts";
+import { buildNotice } from "../shared/notice.ts";
 
 /** The page is used for one card after the other, so each state sets everything. */
 export function buildNoticeCard(): HTMLElement {
   const bridge = window.zpAgentNotice;
-  const title = h("div", { class: "t-notice__title" }, "Tamsel");
-  const body = h("div", { class: "t-notice__body" });
-  const action = h("button", { type: "button", class: "t-btn t-btn--sm t-btn--secondary" }, "Open");
-  const close = h(
-    "button",
-    { type: "button", class: "t-notice__close", "aria-label": "Close" },
-    iconElement("x", 12),
-  );
+  const { element: card, title, body, action, close } = buildNotice("Open");
   const isOnClose = ({ target }: MouseEvent) => close.contains(target as Node);
 
-  const card = h(
-    "main",
-    {
-      class: "t-notice t-notice--click",
-      mousedown: (event: MouseEvent) => event.button === 0 && !isOnClose(event) && bridge.press(),
-      click: (event: MouseEvent) => (isOnClose(event) ? bridge.dismiss() : bridge.click()),
-      mouseenter: () => bridge.hover(true),
-      mouseleave: () => bridge.hover(false),
-    },
-    h(
-      "span",
-      { class: "t-notice__icon" },
-      h("img", { src: "/icon.svg", alt: "" }),
-      h("span", { class: "t-notice__badge" }),
-    ),
-    h("div", { class: "t-notice__text" }, title, body),
-    action,
-    close,
-    h("span", { class: "t-notice__life" }, h("span", { class: "t-notice__fill" })),
-  );
+  setText(title, "Tamsel");
+  card.classList.add("t-notice--click");
+  card.addEventListener("mousedown", (event) => event.button === 0 && !isOnClose(event) && bridge.press());
+  card.addEventListener("click", (event) => (isOnClose(event) ? bridge.dismiss() : bridge.click()));
+  card.addEventListener("mouseenter", () => bridge.hover(true));
+  card.addEventListener("mouseleave", () => bridge.hover(false));
 
   bridge.onState((state) => {
     setText(title, state.title || "Tamsel");

@@ -1,5 +1,6 @@
 /** The microphone button. There is one microphone, so every pane's button shows the same state. */
 
+import type { AppFeatures } from "../../../contract/records/app.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { messageBox } from "../model/chats/message-box.ts";
@@ -35,12 +36,21 @@ function bindButton(pane: Pane): void {
 }
 
 function bindDictationState(): void {
+  window.zpDash.onAppFeaturesChanged(followSupport);
+  window.zpDash.getAppFeatures().then(followSupport, () => {});
   window.zpBackend.onEvent((event) => {
     if (event.type !== "state" && event.type !== "backend_offline" && event.type !== "backend_starting")
       return;
     dictation.recording = event.type === "state" && RECORDING_STATES.includes(event.state);
     redraw.topic(DICTATION);
   });
+}
+
+/** Where dictation is only switched off, the button stays and its press says where to turn it on. */
+function followSupport(features: AppFeatures | undefined): void {
+  if (!features) return;
+  offers.dictation = features.dictationOffered;
+  redraw.topic(DICTATION);
 }
 
 function paintDictateButton(pane: Pane): void {

@@ -1,8 +1,6 @@
 import { bridge, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
 import { switches } from "../../shared/switches.ts";
-import { redraw } from "../model/redraw.ts";
-import { offers } from "../model/settings/offered-controls.ts";
 import {
   becomes,
   box,
@@ -104,8 +102,13 @@ test("the microphone, where it is offered, starts one dictation and follows the 
   await openComposer();
   const microphone = () => drawn("#agentDictateBtn");
   assert.equal(microphone().hidden, true);
-  offers.dictation = true;
-  redraw.composer();
+  bridge.push("onAppFeaturesChanged", {
+    meetings: false,
+    dictation: true,
+    dictationOffered: true,
+    dictationUnavailableReason: "",
+  });
+  await becomes(() => microphone().hidden, false);
   bridge.answer("startDictation", () => ({ ok: false, error: "Finish the current dictation first." }));
   const letThrough = bridge.hold("startDictation");
   await person.click(microphone());

@@ -1,0 +1,4 @@
+/** The dictation card's entry. */
+import { buildCardPage } from "./card-page.ts";
+
+document.body.append(buildCardPage());
