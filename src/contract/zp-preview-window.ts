@@ -1,7 +1,7 @@
 import type { Answer } from "./answers.ts";
 import { bridgeObject, notice, push, request, signal } from "./operations.ts";
 import type { Size } from "./records/geometry.ts";
-import type { NativePageState, PageCommand } from "./records/preview.ts";
+import type { AgentTabOwner, NativePageState, PageCommand } from "./records/preview.ts";
 import type { ViewInput, ViewOutput } from "./records/web-view.ts";
 
 /** The element that shows a web page uses this, in the preview column and in a window of its own. */
@@ -17,12 +17,17 @@ export const zpWebView = bridgeObject("zpWebView", ["dashboard", "preview-window
 
 /** The page of a tab's own window, or of a sign-in window. No call names a tab: the window has only one. */
 export const zpPreviewWindow = bridgeObject("zpPreviewWindow", ["preview-window"], {
-  hello: request<[], { ok: true; state: NativePageState; hasToolbar: boolean } | { ok: false }>(),
+  hello: request<
+    [],
+    { ok: true; state: NativePageState; hasToolbar: boolean; agent: AgentTabOwner | null } | { ok: false }
+  >(),
   command: request<[payload: PageCommand], Answer>(),
+  agentControl: request<[payload: { action: "take-over" | "hand-back" }], { ok: boolean; error?: string }>(),
   openExternal: request<[], Answer>(),
   /** Closes the window, which puts its tab back into the panel. */
   dock: notice(),
   onState: push<NativePageState>(),
+  onAgent: push<AgentTabOwner>(),
   onNotice: push<string>(),
   onFocusAddress: signal(),
 });

@@ -2,6 +2,7 @@
  * Puts the app together. A domain is made once, after those that it needs, and joins by its name in `domains`. Where
  * two need each other, the earlier one is handed a function.
  */
+import { createAgentBrowser } from "../agent-browser/index.ts";
 import { createAgentShell, createAgents } from "../agents/index.ts";
 import { createAttachments } from "../attachments/index.ts";
 import { createBackend, localGet } from "../backend/index.ts";
@@ -145,6 +146,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     showAgentNudge: notifications.showAgentNudge,
     connectors,
   });
+  const agentBrowser = createAgentBrowser(host, { preview });
   const tools = createTools(host, {
     commands: [
       memory.command,
@@ -154,6 +156,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
       schedules.command,
       ...meetings.commands,
       connectors.command,
+      agentBrowser.command,
     ],
   });
   const projectChanges = createProjectChanges(host, {
@@ -228,6 +231,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     reviews,
     suggestions,
     schedules,
+    agentBrowser,
     tools,
     projectChanges,
     settings,

@@ -1,3 +1,4 @@
+import type { AgentBrowser } from "../agent-browser/index.ts";
 import type { Agents, TurnParticipant } from "../agents/index.ts";
 import type { Attachments } from "../attachments/index.ts";
 import type { Connectors } from "../connectors/index.ts";
@@ -34,6 +35,7 @@ interface Takers {
   suggestions: Suggestions;
   schedules: Schedules;
   connectors: Connectors;
+  agentBrowser: AgentBrowser;
   tools: Tools;
   projectChanges: ProjectChanges;
 }
@@ -50,6 +52,7 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     domains.projectChanges.participants.moveNote,
     domains.tools.participant,
     domains.connectors.participant,
+    domains.agentBrowser.participant,
     domains.jobs.participant,
     domains.plans.participant,
     domains.memory.participant,

@@ -16,8 +16,8 @@ export interface WebViews {
 
 export interface WebView {
   state(): WebViewState;
-  /** These also bring back a page that hangs or has died. */
-  load(url: string): void;
+  /** These also bring back a page that hangs or has died. Resolves with the browser's word for why it can't load. */
+  load(url: string): Promise<string>;
   reload(): void;
   go(step: -1 | 1): void;
   stop(): void;
@@ -31,7 +31,7 @@ export interface WebView {
   input(input: ViewInput): void;
   /** The selected text if it has changed since the last call and is in no text field; else empty. */
   takeSelection(): Promise<string>;
-  /** A session beside the host's own. While one is open, the page draws and takes input unwatched. */
+  /** A session beside the host's own, with the page that the commands before it have made. */
   openDevTools(): Promise<WebViewDevTools>;
 }
 
@@ -76,9 +76,24 @@ export interface WindowRequest {
   size: Size | null;
 }
 
+export interface PageLayout extends Size {
+  /** As a phone lays pages out. */
+  mobile: boolean;
+}
+
 export interface WebViewDevTools {
   /** `session` names the session of a frame of another site; without it the page itself is meant. */
   send(method: string, parameters?: object, session?: string): Promise<unknown>;
   on(method: string, listener: (parameters: unknown) => void, session?: string): () => void;
+  /** False once the page has gone, and the session with it. */
+  isOpen(): boolean;
+  /** While on, as it is at first, the page draws and takes input unwatched. */
+  keepDrawing(on: boolean): void;
+  /** Lays the page out at a size of its own, shrunk to fit the view; with null, at the view's size again. */
+  layOut(layout: PageLayout | null): Promise<void>;
+  /** The size of the page in the view to that in its own pixels: 1 unless it is shrunk. */
+  scale(): number;
+  /** What the page shows, in its own pixels, as a JPEG in base 64. */
+  capture(): Promise<string>;
   close(): void;
 }

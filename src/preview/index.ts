@@ -9,6 +9,7 @@ import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
+import type { AgentTabOwner } from "../contract/records/preview.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import { zpPreviewWindow, zpWebView } from "../contract/zp-preview-window.ts";
 import type { FolderUser, Git } from "../projects/index.ts";
@@ -16,7 +17,12 @@ import { fieldsOf, textOf } from "../rules/loose-json.ts";
 import type { Files } from "./files/files.ts";
 import { createPreviewPlaces, type PreviewPlaces } from "./places.ts";
 import type { DevServers } from "./servers/dev-servers.ts";
+import type { AgentPage } from "./tabs/agent-tabs.ts";
+import type { AgentDriver } from "./tabs/tab.ts";
 import type { Tabs } from "./tabs/tabs.ts";
+
+export type { AgentPage } from "./tabs/agent-tabs.ts";
+export { checkAgentBrowserTarget } from "./tabs/targets.ts";
 
 export interface PreviewNeeds {
   shell: AgentShell;
@@ -27,6 +33,11 @@ export interface PreviewNeeds {
 
 export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
   readonly folderUser: FolderUser;
+  /** A tab among those of the folder's place, behind what the user sees. It is still to be sent to the address. */
+  openAgentTab(
+    url: string,
+    asked: { owner: AgentTabOwner; folder: string; driver: AgentDriver },
+  ): Promise<AgentPage>;
 }
 
 export function createPreview(host: Host, { shell, git, themeArguments }: PreviewNeeds): Preview {
@@ -56,6 +67,8 @@ export function createPreview(host: Host, { shell, git, themeArguments }: Previe
 
   return {
     placeOf: places.placeOf,
+    openAgentTab: async (url, { folder, ...asked }) =>
+      (await tabs.load()).openForAgent(url, { ...asked, place: places.placeOf(folder) }),
     folderUser: {
       worksIn: (folder) => (servers.loaded?.runsIn(folder) ? "server" : undefined),
       async deleted({ folders, projectIds, worktreeId }) {
@@ -66,7 +79,11 @@ export function createPreview(host: Host, { shell, git, themeArguments }: Previe
     },
 
     operations(registry) {
-      registry.onNotice(zpAgent.members.setPreviewPlaces, (_, list) => places.set(list));
+      registry.onNotice(zpAgent.members.setPreviewPlaces, (_, list) => {
+        places.set(list);
+        // It is the first that a dashboard says when it has loaded.
+        tabs.loaded?.showAgentTabs();
+      });
       tabOperations(registry, tabs.load);
       windowOperations(registry, tabs.load);
       serverOperations(registry, servers.load);
@@ -90,6 +107,9 @@ function tabOperations(registry: PageRegistry, tabs: () => Promise<Tabs>): void 
   registry.handle(members.previewShowNative, async ({ page }, tab) => (await tabs()).show(page, tab));
   registry.handle(members.previewCloseNative, async (_, id) => (await tabs()).close(id));
   registry.handle(members.previewNativeCommand, async (_, command) => (await tabs()).command(command));
+  registry.handle(members.previewAgentControl, async (_, { id, action }) =>
+    (await tabs()).agentControl(id, action),
+  );
   registry.handle(members.previewDetach, async (_, { id, at }) => (await tabs()).detach(id, at), { refused });
   registry.handle(members.previewAttach, async (_, { id }) => (await tabs()).attach(id), { refused });
   registry.handle(members.previewWindowFocus, async (_, { id }) => (await tabs()).focusWindow(id));
@@ -109,6 +129,10 @@ function windowOperations(registry: PageRegistry, tabs: () => Promise<Tabs>): vo
   registry.handle(
     members.command,
     async ({ page }, asked) => (await tabs()).ofWindow(page)?.command(asked) ?? closed,
+  );
+  registry.handle(
+    members.agentControl,
+    async ({ page }, { action }) => (await tabs()).ofWindow(page)?.agentControl(action) ?? closed,
   );
   registry.handle(
     members.openExternal,

@@ -43,13 +43,17 @@ export interface AgentTab {
   partition: string;
 }
 
-export interface AgentTabState {
-  id: string;
+/** Who drives an agent's tab, as the strip above its page tells it. */
+export interface AgentTabOwner {
   agent: string;
   chatTitle: string;
   chat: string;
   busy: boolean;
   takenOver: boolean;
+}
+
+export interface AgentTabState extends AgentTabOwner {
+  id: string;
 }
 
 export type PreviewFileKind =

@@ -15,9 +15,15 @@ const find = <Found extends HTMLElement>(selector: string) => document.querySele
 
 Object.assign(window, {
   zpPreviewWindow: {
-    hello: async () => ({ ok: true, hasToolbar: true, state: { id: "tab", url: "http://a.test/" } }),
+    hello: async () => ({
+      ok: true,
+      hasToolbar: true,
+      state: { id: "tab", url: "http://a.test/" },
+      agent: null,
+    }),
     command: async (asked: unknown) => ({ ok: commands.push(asked) > 0 }),
     onState: (listener: typeof tell) => (tell = listener),
+    onAgent() {},
     onNotice() {},
     onFocusAddress() {},
   },

@@ -1,10 +1,11 @@
 /** A web page under a toolbar, which acts on it as the panel's does. A sign-in window has the page alone. */
 import type { Answer } from "../../contract/answers.ts";
-import type { NativePageState, PageCommand } from "../../contract/records/preview.ts";
+import type { AgentTabOwner, NativePageState, PageCommand } from "../../contract/records/preview.ts";
 import { h, setText } from "../../design/elements.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
 import { normalizeBrowserAddress } from "../../rules/preview/address.ts";
 import { isAddressKey } from "../../rules/preview/keys.ts";
+import { createAgentStrip } from "../shared/agent-strip.ts";
 import { createWebView } from "../shared/web-view/index.ts";
 
 export async function startPreviewWindow(place: HTMLElement): Promise<void> {
@@ -38,6 +39,10 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
     iconButton("dock", "Put back in panel", () => bridge.dock()),
   );
   const note = h("p", { class: "note", role: "status" });
+  const strip = createAgentStrip(async (action) => {
+    const answer = await bridge.agentControl({ action });
+    if (!answer.ok) showNote(answer.error || "That did not work. Try again.");
+  });
   const reason = h("p", { class: "t-empty__text" });
   const failure = h(
     "div",
@@ -89,6 +94,7 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
     view.focus();
   }
 
+  const drawOwner = (owner: AgentTabOwner | null) => strip.draw(owner && { ...owner, name: owner.agent });
   const command = (asked: PageCommand) => tell(bridge.command(asked));
   const showNote = (text: string) => setText(note, text);
 
@@ -98,6 +104,7 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
   }
 
   bridge.onState(take);
+  bridge.onAgent(drawOwner);
   bridge.onNotice(showNote);
   bridge.onFocusAddress(() => field.focus());
   window.addEventListener("keydown", (event) => isAddressKey(event) && field.focus());
@@ -105,7 +112,8 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
   const first = await bridge.hello();
   if (!first.ok) return;
   toolbar.hidden = !first.hasToolbar;
-  place.append(toolbar, note, h("main", {}, view.element, failure));
+  place.append(toolbar, note, strip.element, h("main", {}, view.element, failure));
+  drawOwner(first.agent);
   take(first.state);
   view.show(first.state.id);
   view.focus();

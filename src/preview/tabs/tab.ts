@@ -1,4 +1,4 @@
-import type { NativePageState } from "../../contract/records/preview.ts";
+import type { AgentTabOwner, NativePageState } from "../../contract/records/preview.ts";
 import type { AppWindow, Page } from "../../platform/desktop.ts";
 import type { WebView } from "../../platform/web-view.ts";
 
@@ -17,6 +17,26 @@ export interface Tab {
   window: TabWindow | null;
   /** The tab whose sign-in window this is. */
   readonly opener: Tab | null;
+  /** Null for a tab of the user's own. */
+  agent: AgentHold | null;
+}
+
+/** An agent's hold on a tab. */
+export interface AgentHold {
+  owner: AgentTabOwner;
+  readonly driver: AgentDriver;
+  readonly place: string;
+  usedAt: number;
+  /** The dashboard that has the tab in its column. */
+  dashboard: Page | null;
+}
+
+/** What an agent's tool learns of the user's doings in its tab. */
+export interface AgentDriver {
+  /** The user has clicked or typed in the page. */
+  touched(): void;
+  /** A button of the strip. False when there is nothing to take over or to hand back. */
+  control(action: "take-over" | "hand-back"): boolean;
 }
 
 export interface TabWindow {

@@ -87,8 +87,11 @@ function setUp(t: TestContext) {
         canGoBack: false,
         canGoForward: false,
       }),
-      load: (url) => facts.loads.push(url),
-      reload: () => facts.loads.push(facts.loads.at(-1)!),
+      async load(url) {
+        facts.loads.push(url);
+        return "";
+      },
+      reload: () => void facts.loads.push(facts.loads.at(-1)!),
       input: ({ type }) => facts.inputs.push(type),
       takeSelection: async () => "selected",
       watch: (viewer) => Object.assign(facts, { isWatched: viewer !== null }),

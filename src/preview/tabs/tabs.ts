@@ -5,7 +5,12 @@ import { fileURLToPath } from "node:url";
 import type { Host } from "../../base/host.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import type { Answer } from "../../contract/answers.ts";
-import type { NativePageState, NativeTab, PageCommand } from "../../contract/records/preview.ts";
+import type {
+  AgentTabOwner,
+  NativePageState,
+  NativeTab,
+  PageCommand,
+} from "../../contract/records/preview.ts";
 import type { ViewInput, ViewKey } from "../../contract/records/web-view.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import { zpPreviewWindow } from "../../contract/zp-preview-window.ts";
@@ -21,10 +26,11 @@ import {
 } from "../../rules/preview/address.ts";
 import { captureKey, isAddressKey, isCloseTabKey, isReopenTabKey } from "../../rules/preview/keys.ts";
 import { screenPoint } from "../../rules/preview/window-bounds.ts";
-import { isPreviewPartition, LEGACY_PARTITION } from "../../rules/projects/agent-place.ts";
+import { isPreviewPartition, LEGACY_PARTITION, type Place } from "../../rules/projects/agent-place.ts";
+import { type AgentPage, createAgentTabs, takesOver } from "./agent-tabs.ts";
 import { createCookieStores, storeOf } from "./cookie-stores.ts";
 import { createCopyOnSelect } from "./copy-on-select.ts";
-import { navigationState, type Tab, type TabWindow } from "./tab.ts";
+import { type AgentDriver, navigationState, type Tab, type TabWindow } from "./tab.ts";
 import { createTabWindows } from "./tab-windows.ts";
 import { checkAgentBrowserTarget, checkPdfTarget } from "./targets.ts";
 import { createViewers, type Watched } from "./viewers.ts";
@@ -46,6 +52,7 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
   const windows = createTabWindows(host, themeArguments);
   const copyOnSelect = createCopyOnSelect(host);
   const followed = new WeakSet<Page>();
+  const agentTabs = createAgentTabs(host, tabs, { load, destroy, report });
 
   const find = (id: unknown) => tabs.get(tabId(id));
   const inWindowOf = (page: Page) => [...tabs.values()].find((tab) => tab.window?.page === page);
@@ -79,7 +86,7 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
     followDashboard(dashboard);
     const url = previewLoadTarget({ ...asked, target: checked?.url ?? "", loaded: tab.target });
     if (url && asked.reload && url === tab.view.state().url) tab.view.reload();
-    else if (url) load(tab, url);
+    else if (url) void load(tab, url);
     return { ok: true };
   }
 
@@ -87,14 +94,29 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
     facts: Pick<Tab, "id" | "kind" | "partition" | "opener">,
     open: (owner: WebViewOwner) => WebView,
   ): Tab {
-    const tab: Tab = { ...facts, target: "", error: "", window: null, view: open(ownerOf(() => tab)) };
+    const view = open(ownerOf(() => tab));
+    const tab: Tab = { ...facts, target: "", error: "", window: null, agent: null, view };
     tabs.set(tab.id, tab);
     return tab;
   }
 
-  function load(tab: Tab, url: string): void {
+  function load(tab: Tab, url: string): Promise<string> {
     tab.target = url;
-    void stores.ready(tab.partition).then(() => tab.view.load(url));
+    return stores.ready(tab.partition).then(() => tab.view.load(url));
+  }
+
+  function openForAgent(
+    url: string,
+    asked: { owner: AgentTabOwner; place: Place | null; driver: AgentDriver },
+  ): AgentPage {
+    const partition = asked.place?.partition ?? LEGACY_PARTITION;
+    const tab = add({ id: agentTabs.newId(), kind: "browser", partition, opener: null }, (owner) =>
+      views.open(storeOf(partition), owner),
+    );
+    tab.target = url;
+    const dashboard = mainWindow.dashboard();
+    if (dashboard) followDashboard(dashboard);
+    return agentTabs.hold(tab, asked.owner, asked.place, asked.driver);
   }
 
   /** A sign-in window goes with its tab, so that none hands its result to a page that is gone. */
@@ -109,10 +131,12 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
   function followDashboard(dashboard: Page): void {
     if (followed.has(dashboard)) return;
     followed.add(dashboard);
-    dashboard.onLoadStart(() => {
-      for (const tab of [...tabs.values()]) if (!tab.window) destroy(tab);
-    });
-    dashboard.onDestroyed(destroyAll);
+    const lose = (isLost: (tab: Tab) => boolean) => () => {
+      for (const tab of [...tabs.values()]) if (!(tab.opener ?? tab).agent && isLost(tab)) destroy(tab);
+      agentTabs.lost(dashboard);
+    };
+    dashboard.onLoadStart(lose((tab) => !tab.window));
+    dashboard.onDestroyed(lose(() => true));
   }
 
   function destroyAll(): void {
@@ -126,7 +150,7 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
     else if (asked.action === "navigate" && tab.kind === "browser") {
       const checked = checkAgentBrowserTarget(asked.url);
       if (!checked.ok) return checked;
-      load(tab, checked.url);
+      void load(tab, checked.url);
     } else return { ok: false, error: "Unknown preview action." };
     return { ok: true };
   }
@@ -198,8 +222,12 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
       return;
     }
     const address = normalizeBrowserAddress(url);
-    if (target === "tab" && address.ok)
-      pages.push(panel.onPreviewOpenUrl, { url: address.url, opener: (tab.opener ?? tab).id });
+    if (target !== "tab" || !address.ok) return;
+    const opened = tab.opener ?? tab;
+    if (opened.agent && !agentTabs.isInSight(opened)) {
+      // There is no column for a second tab, and the agent has only this one.
+      if (checkAgentBrowserTarget(address.url).ok) void load(opened, address.url);
+    } else pages.push(panel.onPreviewOpenUrl, { url: address.url, opener: opened.id });
   }
 
   function isInFront(tab: Tab): boolean {
@@ -251,6 +279,12 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
     return { ok: true };
   }
 
+  function agentControl(tab: Tab | undefined, action: unknown): { ok: boolean; error?: string } {
+    if (!tab?.agent) return { ok: false, error: "That tab is closed." };
+    if (action !== "take-over" && action !== "hand-back") return { ok: false, error: "Unknown action." };
+    return { ok: tab.agent.driver.control(action) };
+  }
+
   async function openOutside(tab: Tab): Promise<Answer> {
     const { url = "" } = navigationState(tab);
     if (!/^(?:https?|file):/.test(url)) return { ok: false, error: "This page has no address to open." };
@@ -268,6 +302,10 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
     show,
     detach,
     destroyAll,
+    openForAgent,
+    /** The dashboard has loaded, and can show the tabs that agents have opened meanwhile. */
+    showAgentTabs: agentTabs.join,
+    agentControl: (id: unknown, action: unknown) => agentControl(find(id), action),
     forgetStores: stores.forget,
 
     close(id: unknown): { ok: true } {
@@ -284,6 +322,7 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
     input(page: Page, id: unknown, input: ViewInput): void {
       const tab = find(id);
       if (!tab || !viewers.shows(page, tab) || (input.type === "keydown" && takeKey(tab, input))) return;
+      if (takesOver(input)) tab.agent?.driver.touched();
       tab.view.input(input);
       if (!tab.opener) copyOnSelect.follow(tab, input);
     },
@@ -309,7 +348,14 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
       const tab = inWindowOf(page);
       return (
         tab && {
-          hello: () => ({ ok: true, state: navigationState(tab), hasToolbar: !tab.opener }) as const,
+          hello: () =>
+            ({
+              ok: true,
+              state: navigationState(tab),
+              hasToolbar: !tab.opener,
+              agent: tab.agent?.owner ?? null,
+            }) as const,
+          agentControl: (action: unknown) => agentControl(tab, action),
           command: (asked: PageCommand) => command(tab, asked),
           openOutside: () => openOutside(tab),
           dock: () => tab.window?.window.close(),

@@ -20,13 +20,13 @@ interface ServerOptions {
 }
 
 export function browserServerFor({ lean, env }: ServerOptions): McpServer | undefined {
-  const { TAMSEL_BROWSER_MCP, TAMSEL_BROWSER_SOCK, TAMSEL_BROWSER_CHAT, TAMSEL_BROWSER_AGENT = "" } = env;
+  const { TAMSEL_BROWSER_MCP, TAMSEL_BROWSER_SOCK, TAMSEL_BROWSER_CHAT } = env;
   if (lean || !TAMSEL_BROWSER_MCP || !TAMSEL_BROWSER_SOCK || !TAMSEL_BROWSER_CHAT) return undefined;
   return {
     name: "tamsel_browser",
     command: process.execPath,
     args: [TAMSEL_BROWSER_MCP],
-    env: { TAMSEL_BROWSER_SOCK, TAMSEL_BROWSER_CHAT, TAMSEL_BROWSER_AGENT },
+    env: { TAMSEL_BROWSER_SOCK, TAMSEL_BROWSER_CHAT },
     inherits: ["TAMSEL_BROWSER_KEY"],
   };
 }

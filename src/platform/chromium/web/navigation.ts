@@ -100,12 +100,16 @@ export function followNavigation({ id, session }: Target, owner: WebViewOwner) {
       patterns: [{ resourceType: "Document" }],
       handleAuthRequests: true,
     }),
-    load(url: string): void {
+    async load(url: string): Promise<string> {
       asked = url;
       state.loading ||= isBlank;
-      session.send("Page.navigate", { url }).catch((error) => {
-        if (/invalid URL/.test(error.message)) owner.loadFailed("");
-      });
+      try {
+        return (await session.send("Page.navigate", { url })).errorText ?? "";
+      } catch (error) {
+        const { message } = error as Error;
+        if (/invalid URL/.test(message)) owner.loadFailed("");
+        return message;
+      }
     },
     go(step: -1 | 1): void {
       const entry = history[place + step];

@@ -35,21 +35,25 @@ export class ChromiumWebView implements WebView {
     return state?.url ? { ...state } : { ...NOWHERE, url: this.#url, loading: state?.loading ?? false };
   }
 
-  load(url: string): void {
-    this.#command(({ navigation }) => navigation.load(url));
+  load(url: string): Promise<string> {
+    const loaded = Promise.withResolvers<string>();
+    this.#command((page) => loaded.resolve(page ? page.navigation.load(url) : "the page has gone"));
     if (!this.#page?.navigation.state.url) this.#url = url;
+    return loaded.promise;
   }
 
   reload(): void {
-    this.#command(({ navigation }) =>
-      navigation.state.url ? navigation.reload() : navigation.load(this.#url),
-    );
+    this.#command((page) => {
+      if (page?.navigation.state.url) page.navigation.reload();
+      else void page?.navigation.load(this.#url);
+    });
   }
 
   go(step: -1 | 1): void {
-    this.#command(({ navigation }) =>
-      navigation.state.url ? navigation.go(step) : navigation.load(this.#url),
-    );
+    this.#command((page) => {
+      if (page?.navigation.state.url) page.navigation.go(step);
+      else void page?.navigation.load(this.#url);
+    });
   }
 
   stop(): void {
@@ -89,14 +93,15 @@ export class ChromiumWebView implements WebView {
     this.#owner.closed();
   }
 
-  #command(run: (page: WebPage) => void): void {
+  /** `run` gets null when there is no page, and none can be made. */
+  #command(run: (page: WebPage | null) => void): void {
     this.#lastCommand = this.#lastCommand
       .then(async () => {
         if (this.#page && !(await this.#page.responds())) this.#dropPage();
         if (!this.#page && !this.#isClosed) await this.#makePage();
-        if (this.#page) run(this.#page);
       })
-      .catch(() => this.#lose("launch-failed"));
+      .catch(() => this.#lose("launch-failed"))
+      .then(() => run(this.#page));
   }
 
   async #makePage(): Promise<void> {

@@ -3,7 +3,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Point, Size } from "../../../contract/records/geometry.ts";
 import type { ViewDialog, ViewInput } from "../../../contract/records/web-view.ts";
 import type { Clipboard, Display, Look, Os } from "../../desktop.ts";
-import type { Viewer, WebViewOwner, WindowRequest } from "../../web-view.ts";
+import type { PageLayout, Viewer, WebViewDevTools, WebViewOwner, WindowRequest } from "../../web-view.ts";
+import type { Parameters } from "../devtools.ts";
 import { type Frame, type Frames, followFrames } from "./frames.ts";
 import { createPageInput, type PageInput } from "./input.ts";
 import type { FromFrame } from "./messages.ts";
@@ -39,6 +40,7 @@ const GESTURE_MS = 5000;
 /** A new window and the word of its opener come by different roads, at most this far apart. */
 const OPENER_MS = 1000;
 const HANG_MS = 2000;
+const ORIGIN: Point = { x: 0, y: 0 };
 
 export class WebPage {
   readonly navigation: Navigation;
@@ -52,7 +54,10 @@ export class WebPage {
   #viewer: Viewer | null = null;
   #size: Size;
   #isDrawing = true;
-  #devToolsSessions = 0;
+  /** The DevTools sessions that keep the page drawing. */
+  readonly #drawingFor = new Set<string>();
+  /** What a DevTools session has asked for, in the place of the view's own size. */
+  #layout: PageLayout | null = null;
   /** Input keeps its order, although a paste has to wait for the clipboard. */
   #lastInput = Promise.resolve();
   #touchedAt = Number.NEGATIVE_INFINITY;
@@ -133,24 +138,44 @@ export class WebPage {
     return Promise.race([Promise.allSettled([asked]).then(() => true), late]);
   }
 
-  async openDevTools() {
+  async openDevTools(): Promise<WebViewDevTools> {
     const { browser, target } = this.#parts;
     const { tools } = browser;
-    const { sessionId } = await tools.browser.send("Target.attachToTarget", {
-      targetId: target.id,
-      flatten: true,
-    });
-    this.#devToolsSessions++;
-    this.#followDrawing();
+    const control = tools.browser;
+    const { sessionId } = await control.send("Target.attachToTarget", { targetId: target.id, flatten: true });
+    const own = tools.session(sessionId);
+    let isOpen = true;
+    const unfollow = control.on(
+      "Target.detachedFromTarget",
+      (event) => event.sessionId === sessionId && end(),
+    );
+    const end = () => {
+      isOpen = false;
+      unfollow();
+    };
+    void tools.closed.then(end);
+    own.on("Target.detachedFromTarget", (frame) => tools.forget(frame.sessionId));
+
+    const keepDrawing = (on: boolean) => {
+      this.#drawingFor[on ? "add" : "delete"](sessionId);
+      this.#followDrawing();
+    };
+    keepDrawing(true);
     return {
-      send: (method: string, parameters = {}, session = sessionId) =>
-        tools.session(session).send(method, parameters),
-      on: (method: string, listener: (parameters: unknown) => void, session = sessionId) =>
-        tools.session(session).on(method, listener),
+      send: (method, parameters = {}, session = sessionId) =>
+        tools.session(session).send(method, parameters as Parameters),
+      on: (method, listener, session = sessionId) => tools.session(session).on(method, listener),
+      isOpen: () => isOpen,
+      keepDrawing,
+      layOut: async (layout) => {
+        this.#layout = layout;
+        await this.#layOut();
+      },
+      scale: () => this.#scale(),
+      capture: () => this.#capture(),
       close: () => {
-        this.#devToolsSessions--;
-        this.#followDrawing();
-        tools.browser.send("Target.detachFromTarget", { sessionId }).catch(() => {});
+        keepDrawing(false);
+        control.send("Target.detachFromTarget", { sessionId }).catch(() => {});
       },
     };
   }
@@ -222,10 +247,13 @@ export class WebPage {
 
   #heard(message: FromFrame, frame: Frame): void {
     const { pointer } = message;
-    const inPage = <Place extends Point>(place: Place): Place =>
-      pointer
-        ? { ...place, x: place.x + this.#pointer.x - pointer.x, y: place.y + this.#pointer.y - pointer.y }
-        : place;
+    const scale = this.#scale();
+    const [from, to] = pointer ? [pointer, this.#pointer] : [ORIGIN, ORIGIN];
+    const inPage = <Place extends Point>(place: Place): Place => ({
+      ...place,
+      x: to.x + (place.x - from.x) * scale,
+      y: to.y + (place.y - from.y) * scale,
+    });
     const viewer = this.#viewer;
     switch (message.kind) {
       case "pointer":
@@ -270,20 +298,46 @@ export class WebPage {
     } while (performance.now() - openedAt < OPENER_MS);
   }
 
+  /** Cut and never raised, or the page's far edge could end up outside the view. */
+  #scale(): number {
+    if (!this.#layout) return 1;
+    const { width, height } = this.#size;
+    const share = Math.min(1, width / this.#layout.width, height / this.#layout.height);
+    return Math.floor(share * 1000) / 1000;
+  }
+
+  /** Any other session's picture would undo the layout of this one. */
+  async #capture(): Promise<string> {
+    const { session } = this.#parts.target;
+    const picture = { format: "jpeg", quality: 70 };
+    if (!this.#layout) return (await session.send("Page.captureScreenshot", picture)).data;
+    // A part of the page is drawn at its full size, however much the view shrinks it.
+    const { cssVisualViewport: seen } = await session.send("Page.getLayoutMetrics");
+    const { pageX: x, pageY: y, clientWidth: width, clientHeight: height } = seen;
+    const clip = { x, y, width, height, scale: this.#layout.width / width };
+    return (await session.send("Page.captureScreenshot", { ...picture, clip })).data;
+  }
+
   #layOut(): Promise<unknown> {
     const { host, target } = this.#parts;
     const { width: screenWidth, height: screenHeight } = host.displays()[0]!.bounds;
     const metrics = { ...this.#size, screenWidth, screenHeight, deviceScaleFactor: 0, mobile: false };
     const features = [{ name: "prefers-color-scheme", value: host.look().tone }];
+    const layout = this.#layout && {
+      ...{ ...this.#layout, deviceScaleFactor: 0, scale: this.#scale() },
+      // The picture keeps the size of the view.
+      dontSetVisibleSize: true,
+    };
     return Promise.all([
       target.session.send("Emulation.setDeviceMetricsOverride", metrics),
+      layout && target.session.send("Emulation.setDeviceMetricsOverride", layout),
       target.session.send("Emulation.setEmulatedMedia", { features }),
     ]);
   }
 
   /** A page in a minimised window is hidden: its animations stop and its timers slow down. */
   #followDrawing(): void {
-    const draws = this.#viewer !== null || this.#devToolsSessions > 0;
+    const draws = this.#viewer !== null || this.#drawingFor.size > 0;
     if (draws === this.#isDrawing) return;
     this.#isDrawing = draws;
     const { browser, target } = this.#parts;

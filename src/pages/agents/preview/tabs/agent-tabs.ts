@@ -1,14 +1,10 @@
 /** What agents and pages open. Unless the user is watching the opener, it joins its own place, behind what is shown. */
 import type { AgentTab, AgentTabState, Opener } from "../../../../contract/records/preview.ts";
-import { h, setText } from "../../../../design/elements.ts";
 import { normalizeBrowserAddress } from "../../../../rules/preview/address.ts";
-import { type AgentOwner, agentStripText } from "../../../../rules/preview/agent-strip.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { flashNote } from "../../model/notes.ts";
 import { paneForChat } from "../../model/panes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
-import { textButton } from "../../model/preview/controls.ts";
-import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { placeOfChat } from "../../model/projects/place-on-screen.ts";
 import { openBehind, openPath } from "./file-tabs.ts";
 import { activeTab, addBehind, addInFront, findTab, isShowing, placeKey, takeOut } from "./places.ts";
@@ -62,35 +58,9 @@ export function onAgentState({ id, agent: name, chatTitle, chat, busy, takenOver
   addBehind(tab, home);
 }
 
-export function dotOf({ busy, takenOver }: AgentOwner): "taken" | "busy" | "idle" {
-  if (takenOver) return "taken";
-  return busy ? "busy" : "idle";
-}
-
-/** The line over an agent's page, with the button that takes it from the agent or hands it back. */
-export function createAgentStrip() {
-  const dot = h("span", { class: "t-dot agent-tab-dot" });
-  const text = h("span", { class: "agent-preview-owner" });
-  const button = textButton("Take over", changeHands);
-  const element = h("div", { id: "agentPreviewAgentStrip", hidden: true }, dot, text, button);
-
-  function draw({ agent }: PreviewTab): void {
-    const words = agentStripText(agent);
-    element.hidden = !words;
-    if (!agent || !words) return;
-    dot.dataset.state = dotOf(agent);
-    text.dataset.tip = words.text;
-    setText(text, words.text);
-    setText(button, words.action);
-  }
-
-  return { element, draw };
-}
-
-async function changeHands(): Promise<void> {
+export async function changeHands(action: "take-over" | "hand-back"): Promise<void> {
   const tab = activeTab();
-  const action = agentStripText(tab?.agent)?.command;
-  if (!tab || !action) return;
+  if (!tab) return;
   const answer = await answerOf(window.zpAgent.previewAgentControl({ id: tab.id, action }));
   if (!answer.ok) flashNote(answer.error || "That did not work. Try again.", "error");
 }

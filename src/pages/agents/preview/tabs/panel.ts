@@ -6,6 +6,7 @@ import { iconElement } from "../../../../design/icons.ts";
 import { spinnerElement } from "../../../../design/markup.ts";
 import { motionScale, reducedMotion } from "../../../../design/motion.ts";
 import { copyableSelection, isEditableNode, isSelectionKey } from "../../../../rules/preview/selection.ts";
+import { createAgentStrip } from "../../../shared/agent-strip.ts";
 import { copyText } from "../../../shared/clipboard.ts";
 import { here } from "../../../shared/platform-words.ts";
 import { switches } from "../../../shared/switches.ts";
@@ -17,7 +18,7 @@ import { followDrag, holdOnly, iconButton, oncePerFrame } from "../column/contro
 import { columnLayout } from "../column/layout.ts";
 import { ENTER_EASE } from "../column/motion.ts";
 import { column, isCoveringChat, isOnScreen, setOpen, toggleExpanded } from "../column-state.ts";
-import { createAgentStrip } from "./agent-tabs.ts";
+import { changeHands } from "./agent-tabs.ts";
 import { loadPending, openExternal } from "./file-tabs.ts";
 import { kindOf } from "./kinds.ts";
 import { createPageBox } from "./page-box.ts";
@@ -32,7 +33,7 @@ export function createPanel() {
   const layout = columnLayout();
   const pane = layout.paneOf("preview");
   const strip = createStrip();
-  const agentStrip = createAgentStrip();
+  const agentStrip = createAgentStrip(changeHands);
   const pageBox = createPageBox();
   const fileTools = createFileTools();
   const expand = iconButton("expand", "Expand preview", toggleExpanded, "agentPreviewExpand");
@@ -78,7 +79,7 @@ export function createPanel() {
     tab.unseen = false;
     void loadPending(tab);
     strip.draw();
-    agentStrip.draw(tab);
+    agentStrip.draw(tab.agent);
     markExpandButton(expand);
     const view = tab.isOpening ? opening(tab) : kindOf(tab)?.view(tab);
     if (!view) return;

@@ -2,13 +2,13 @@
 import type { Point } from "../../../../contract/records/geometry.ts";
 import { type MenuItem, menu } from "../../../../design/menu.ts";
 import { agentOwnerLine } from "../../../../rules/preview/agent-strip.ts";
+import { dotOf } from "../../../shared/agent-strip.ts";
 import { here } from "../../../shared/platform-words.ts";
 import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { followDrag, oncePerFrame, PREVIEW_MENU } from "../column/controls.ts";
 import { createTabRow, type RowTab } from "../column/tab-row.ts";
-import { dotOf } from "./agent-tabs.ts";
 import { closeTab, closeTabs, type Sweep, tabsToClose } from "./closing.ts";
 import { iconOf } from "./kinds.ts";
 import { pinnedFirst, places, selectTab, tabInStrip } from "./places.ts";

@@ -165,7 +165,7 @@ test("an agent's tab leaves a closed panel closed, can be taken over, and follow
   assert.ok(!isSeen("agentRightCol"));
   await click("Show the page an agent opened");
   assert.deepEqual(
-    [strip(), part("agentPreviewAgentStrip").textContent],
+    [strip(), document.querySelector(".agent-strip")!.textContent],
     ["[a.test]", "Claude is using this tabTake over"],
   );
   await picture("preview-agent-tab");

@@ -1,0 +1,220 @@
+/** Runs an agent's requests on its chat's own tab, one step after the other, and keeps out of the user's way there. */
+
+import type { AgentPage } from "../preview/index.ts";
+import { type Fields, textOf } from "../rules/loose-json.ts";
+import type { AddressCheck } from "../rules/preview/address.ts";
+import { changesPage, describeStep, readRequest, type Step } from "./request.ts";
+import { type PageAction, runStep } from "./steps.ts";
+import { outlineSection, pageLine, takePicture } from "./tab/read-page.ts";
+import { LOAD_LIMIT_MS, StepError, TabSession, withLimit } from "./tab/tab-session.ts";
+
+export interface BrowserReply {
+  /** Every step ran, and the page was read. */
+  ok: boolean;
+  text: string;
+  /** A JPEG in base 64. */
+  image?: string;
+}
+
+export interface TabOwnerState {
+  busy: boolean;
+  takenOver: boolean;
+}
+
+export interface TabDriver {
+  touched(): void;
+  control(action: "take-over" | "hand-back"): boolean;
+}
+
+export interface EngineNeeds {
+  /** The text of `page/in-page.ts`. */
+  script: string;
+  checkAddress(address: unknown): AddressCheck;
+  openTab(chatId: string, url: string, driver: TabDriver): Promise<AgentPage>;
+  show(chatId: string, page: AgentPage, state: TabOwnerState): void;
+}
+
+interface ChatTab {
+  session: TabSession;
+  /** The requests that are at work in it: an agent may send several at once. */
+  running: number;
+  takenOver: boolean;
+  rest?: NodeJS.Timeout;
+}
+
+const MAX_LISTED_ERRORS = 10;
+/** After so long without a request, a page that nobody watches rests. */
+const REST_MS = 30_000;
+const NO_PAGE = 'No page is open for this chat. Start with {"action":"goto","url":"..."}.';
+const REFUSAL =
+  "REFUSED. The user took over this tab: they clicked or typed in it, or pressed Take over. Do not use the browser again in this turn. Tell the user what you were about to do and ask them to continue; their next message hands the tab back.";
+const TAKEN_OVER =
+  "The user has taken over this tab. Reading it still works; changing it is refused until they hand it back or send a new message.";
+
+export type BrowserEngine = ReturnType<typeof createBrowserEngine>;
+
+export function createBrowserEngine({ script, checkAddress, openTab, show }: EngineNeeds) {
+  const tabs = new Map<string, ChatTab>();
+
+  function tabOf(chatId: string): ChatTab | undefined {
+    const tab = tabs.get(chatId);
+    if (!tab || tab.session.page.isOpen()) return tab;
+    tabs.delete(chatId);
+    return undefined;
+  }
+
+  function tell(chatId: string, { session, running, takenOver }: ChatTab): void {
+    if (session.page.isOpen()) show(chatId, session.page, { busy: running > 0, takenOver });
+  }
+
+  function setTakenOver(chatId: string, takenOver: boolean): boolean {
+    const tab = tabOf(chatId);
+    if (!tab) return false;
+    if (tab.takenOver !== takenOver) {
+      tab.takenOver = takenOver;
+      tell(chatId, tab);
+    }
+    return true;
+  }
+
+  async function open(chatId: string, url: string): Promise<ChatTab> {
+    const page = await openTab(chatId, url, {
+      touched: () => void setTakenOver(chatId, true),
+      control: (action) => setTakenOver(chatId, action === "take-over"),
+    });
+    const tab: ChatTab = { session: new TabSession(page, script), running: 0, takenOver: false };
+    tabs.set(chatId, tab);
+    return tab;
+  }
+
+  async function run(chatId: string, asked: Fields): Promise<BrowserReply> {
+    const request = readRequest(asked);
+    if (typeof request === "string") return { ok: false, text: request };
+    const { steps, observe } = request;
+    const lines: string[] = [];
+    let ok = true;
+    let tab: ChatTab | undefined;
+
+    /** Takes part in the tab's work until the request is answered. */
+    function use(found: ChatTab | undefined): void {
+      if (!found || found === tab) return;
+      leave();
+      tab = found;
+      tab.running++;
+      clearTimeout(tab.rest);
+      tab.session.page.used();
+      if (steps.length > 0) tell(chatId, tab);
+    }
+    function leave(): void {
+      if (!tab) return;
+      tab.running--;
+      tab.session.page.used();
+      restLater(tab);
+      if (steps.length > 0) tell(chatId, tab);
+    }
+
+    async function goto(address: unknown, since: number): Promise<string> {
+      const checked = checkAddress(address);
+      if (!checked.ok) throw new StepError(checked.error || "that address cannot be opened");
+      const isNew = !tab?.session.page.isOpen();
+      if (isNew) use(await open(chatId, checked.url));
+      const { session } = tab!;
+      const problem = await withLimit(session.page.load(checked.url), LOAD_LIMIT_MS, "the page");
+      // A new session has heard nothing of the load.
+      const unseen = await session.attach();
+      if (!unseen) await session.untilNavigating(since);
+      await session.settle(since, { unseen });
+      if (problem) throw new StepError(`the page did not load: ${problem}`);
+      if (!isNew) return "";
+      return session.page.isInSight()
+        ? "opened a new tab among this chat's preview tabs; the user sees it when they open this chat"
+        : "opened a new tab off screen (the Agents screen is not showing)";
+    }
+
+    async function runOne(step: Step, since: number): Promise<string> {
+      if (step.action === "goto") return goto(step.url, since);
+      if (!tab?.session.page.isOpen())
+        throw new StepError("no page is open for this chat yet; start with a goto step");
+      await tab.session.attach();
+      return runStep(tab.session, step as Step & { action: PageAction }, since);
+    }
+
+    try {
+      use(tabOf(chatId));
+      tab?.session.keepDrawing(true);
+      for (const [index, step] of steps.entries()) {
+        const label = `${index + 1}. ${describeStep(step)}`;
+        const since = Date.now();
+        const took = () => `(${Date.now() - since} ms)`;
+        if (tab?.takenOver && changesPage(step)) {
+          lines.push(`${label}: ${REFUSAL}`);
+          ok = false;
+        } else {
+          try {
+            const note = await runOne(step, since);
+            lines.push(`${label}: ok ${took()}${note && ` ${note}`}`);
+          } catch (error) {
+            lines.push(`${label}: FAILED ${took()}: ${messageFor(error)}`);
+            ok = false;
+          }
+        }
+        if (ok) continue;
+        if (index + 1 < steps.length) lines.push(`Steps ${index + 2} to ${steps.length} were not run.`);
+        break;
+      }
+
+      if (!tab?.session.page.isOpen()) {
+        lines.push(NO_PAGE);
+        return { ok: ok && steps.length > 0, text: lines.join("\n") };
+      }
+      const { session } = tab;
+      try {
+        await session.attach();
+      } catch (error) {
+        return { ok: false, text: [...lines, messageFor(error)].join("\n") };
+      }
+      let image: string | undefined;
+      try {
+        lines.push("", await pageLine(session));
+        if (/^(?:outline|full|both)$/.test(observe)) lines.push(...(await outlineSection(session, observe)));
+        if (observe === "screenshot" || observe === "both") {
+          const startedAt = Date.now();
+          image = await takePicture(session);
+          lines.push(`Screenshot attached (${Date.now() - startedAt} ms).`);
+        }
+      } catch (error) {
+        lines.push(`Reading the page failed: ${(error as Error).message}`);
+        ok = false;
+      }
+      if (steps.every(({ action }) => action !== "console")) lines.push(...errorLines(session));
+      if (tab.takenOver) lines.push("", TAKEN_OVER);
+      return { ok, text: lines.join("\n"), image };
+    } finally {
+      leave();
+    }
+  }
+
+  return {
+    run,
+    /** Whenever the user writes to the chat. */
+    handBack: (chatId: string) => void setTakenOver(chatId, false),
+    release: (chatId: string) => void tabs.delete(chatId),
+  };
+}
+
+function errorLines(session: TabSession): string[] {
+  const errors = session.takeErrors();
+  if (errors.length === 0) return [];
+  const listed = errors.slice(-MAX_LISTED_ERRORS).map(({ kind, text }) => `- ${kind}: ${text}`);
+  return ["", `Errors from the page since the last call (${errors.length}):`, ...listed];
+}
+
+function restLater(tab: ChatTab): void {
+  if (tab.running > 0) return;
+  tab.rest = setTimeout(() => tab.session.keepDrawing(false), REST_MS).unref();
+}
+
+function messageFor(error: unknown): string {
+  const { message } = error as Error;
+  return error instanceof StepError ? message : `unexpected error: ${textOf(message)}`;
+}

@@ -1,0 +1,73 @@
+/** What an agent gets to see of its page. */
+import type { Observation } from "../actions.ts";
+import { quoted } from "../outline/clip.ts";
+import { outlineDiff } from "../outline/outline-diff.ts";
+import { type AxNode, type FrameTree, MAX_OUTLINE_LINES, outlineLines } from "../outline/outline-lines.ts";
+import { type Answer, StepError, type TabSession, withLimit } from "./tab-session.ts";
+
+/** A plain read of a new page should cost about 2,000 tokens. */
+const FIRST_LINES = 200;
+const MAX_FRAMES = 8;
+const PICTURE_MS = 5000;
+
+/** Makes lines of the page as it is now. */
+type Outliner = (max: number, urls: boolean) => string[];
+
+export async function readOutline(tab: TabSession): Promise<Outliner> {
+  const { nodes }: { nodes: AxNode[] } = await tab.send("Accessibility.getFullAXTree");
+  const frames = new Map<number | undefined, FrameTree>();
+  const elements = nodes.filter(({ role, backendDOMNodeId }) => role?.value === "Iframe" && backendDOMNodeId);
+  for (const { backendDOMNodeId } of elements.slice(0, MAX_FRAMES)) {
+    // A frame that still loads or has gone is told as not read.
+    const tree = await readFrame(tab, backendDOMNodeId).catch(() => null);
+    if (tree) frames.set(backendDOMNodeId, tree);
+  }
+  return (max, urls) => outlineLines(nodes, max, { urls, frames });
+}
+
+async function readFrame(tab: TabSession, backendNodeId: number | undefined): Promise<FrameTree | null> {
+  const { node }: Answer = await tab.send("DOM.describeNode", { backendNodeId });
+  if (!node.frameId) return null;
+  const foreign = tab.frames.get(node.frameId);
+  const { nodes } = foreign
+    ? await tab.send("Accessibility.getFullAXTree", {}, foreign.session)
+    : await tab.send("Accessibility.getFullAXTree", { frameId: node.frameId });
+  return { nodes, prefix: foreign ? `f${foreign.number}` : "" };
+}
+
+/** After the first time, a plain read tells only what has changed. */
+export async function outlineSection(tab: TabSession, observe: Observation): Promise<string[]> {
+  const startedAt = Date.now();
+  const isPlain = observe === "outline";
+  const before = tab.lastOutline;
+  const outline = await readOutline(tab);
+  // Only plain outlines are compared, or each address would count as a change.
+  const plain = outline(MAX_OUTLINE_LINES, false);
+  const lines = isPlain ? plain : outline(MAX_OUTLINE_LINES, true);
+  tab.lastOutline = plain;
+  const took = `${Date.now() - startedAt} ms`;
+  const total = lines.length;
+
+  const changes = isPlain ? outlineDiff(before, lines) : null;
+  if (changes?.length === 0) return [`Outline: no change since the last read (${took}).`];
+  if (changes) return [`Outline changes since the last read (${changes.length} lines, ${took}):`, ...changes];
+  if (!isPlain || total <= FIRST_LINES) return [`Outline (${total} lines, ${took}):`, ...lines];
+  return [
+    `Outline, first ${FIRST_LINES} of ${total} lines (${took}). Use a find step for the rest, or observe "full":`,
+    ...lines.slice(0, FIRST_LINES),
+  ];
+}
+
+/** The visible part of the page, as a JPEG in base 64. */
+export async function takePicture(tab: TabSession): Promise<string> {
+  const picture = await withLimit(Promise.resolve(tab.capture()), PICTURE_MS, "screenshot");
+  if (!picture) throw new StepError("the tab has not been drawn yet, so there is nothing to capture");
+  return picture;
+}
+
+/** The browser's own page about a failed load is no address that an agent knows. */
+export async function pageLine(tab: TabSession): Promise<string> {
+  const { title, url } = await tab.run<{ title: string; url: string }>("whereItIs");
+  const address = url.startsWith("chrome-error:") ? tab.page.view.state().url : url;
+  return `Page: ${quoted(title || "untitled")} at ${address}`;
+}
