@@ -6,7 +6,6 @@ import type { MenuItem } from "../../design/menu.ts";
 import { openLayers } from "../../design/open-layer.ts";
 import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { isEnabled, type ModelPrefs, resolveDefault } from "../../rules/agents/agent-model-prefs.ts";
-import { offers } from "../agents/model/settings/offered-controls.ts";
 import type { CreateCard } from "../shared/settings-card.ts";
 import { choiceButton, group, groups, row, rowButton } from "../shared/settings-rows.ts";
 import { changePrefs, groupWithTools, keepingFocus, PREFS_CHANGED, readPrefs } from "./card-parts.ts";
@@ -51,7 +50,6 @@ export const agentModels: CreateCard = (dashboard) => {
           title: "Reviewer",
           description: "Which agent checks a new chat's changes, with its default model below.",
           words: "default reviewer review model new chat",
-          hidden: !offers.review,
         },
         reviewer,
       ),

@@ -2,7 +2,6 @@
 import { bridge, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test } from "../../../../test/pages/harness.ts";
 import { menu } from "../../../design/menu.ts";
-import { offers } from "../model/settings/offered-controls.ts";
 import { drawn, fillComposer, openComposer, send, startTurn } from "./composer.fixture.ts";
 
 const DRAFT = "Work the totals out once for the whole cart, and keep the rounding as it is today.\n".repeat(
@@ -24,7 +23,6 @@ const LOOKS: Record<string, () => Promise<unknown>> = {
   "model-list": () => send("/model"),
   "model-search": () => send("/model").then(() => person.type("o")),
   async reviewer() {
-    offers.review = true;
     await person.click(drawn("#agentModelBtn"));
     await person.press("End");
   },

@@ -27,6 +27,7 @@ import { setFollowing } from "./scrolling/scroll-position.ts";
 import { withFoldingWork } from "./scrolling/turn-fold.ts";
 import { sideAnswerRows } from "./side-answers.ts";
 import { liveRows, liveTurnToShow } from "./streaming/chat-bottom.ts";
+import { liveReviewRows } from "./streaming/live-review.ts";
 import { paintLiveReply } from "./streaming/live-streaming.ts";
 
 /** Draws a pane's chat. A `live` draw keeps every row whose messages did not change. */
@@ -67,6 +68,7 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
       : alsoToldRows(chat, edges)),
     ...view.turnDom.flatMap(({ host, turn, running }) => [
       host,
+      ...liveReviewRows(chat.id, turn, edges),
       ...(running ? [] : sideAnswerRows(asides, turn, edges)),
     ]),
     ...liveRows(pane, liveTurnToShow(chat.id, turns.at(-1)), edges),

@@ -7,6 +7,7 @@ import { TURN_ID_PREFIX } from "../model/frame.ts";
 import { running } from "../model/live/running.ts";
 import { KeptRows, sameItems } from "../turns/kept-rows.ts";
 import { renderTurn } from "../turns/render-turn.ts";
+import { canRunAgain } from "../turns/review/ended-review.ts";
 import { endsInError } from "../turns/rows/error-row.ts";
 import type { DrawnTurn } from "./pane-view.ts";
 
@@ -41,7 +42,9 @@ export function drawTurns(
     const newest = turn === turns.at(-1);
     const runs = newest && !idle && !turn.meta;
     const waiting = newest && idle && running.backgroundWaitByChat.has(chat.id);
-    const failed = endsInError(chat, turn.items.at(-1));
+    const last = turn.items.at(-1);
+    // What such a row offers goes as soon as anything follows it.
+    const failed = endsInError(chat, last) || (last?.kind === "review" && canRunAgain(last, chat));
     const kept = earlier.get(firstId(turn));
     earlier.delete(firstId(turn));
     if (later.has(turn)) return kept ?? roomFor(turn);

@@ -11,6 +11,8 @@ import { renderAnswer } from "./markdown/blocks.ts";
 
 import { planCard } from "./plan/plan-card.ts";
 
+import { canRunAgain } from "./review/ended-review.ts";
+import { reviewRow } from "./review/review-card.ts";
 import { closingLine } from "./rows/closing-line.ts";
 import { contextCard } from "./rows/context-card.ts";
 import { errorRow, errorRowSources } from "./rows/error-row.ts";
@@ -44,8 +46,11 @@ const MESSAGE_KINDS: { [Kind in AgentMessage["kind"]]: MessageKind<Extract<Agent
     meta: { draw: closingLine },
     context: { draw: contextCard },
     plan: { draw: (message, chat) => planCard({ message, tools: new Set() }, chat.id) },
+    review: {
+      draw: reviewRow,
+      dependsOn: (message, { chat }) => [canRunAgain(message, chat)],
+    },
     // These have no look of their own yet.
-    review: { draw: answerNode },
     schedule: { draw: answerNode },
     compact: { draw: answerNode },
   };

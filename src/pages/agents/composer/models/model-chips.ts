@@ -11,7 +11,6 @@ import type { Pane } from "../../model/panes.ts";
 import { type RoleState, roleState } from "../../model/settings/composer-settings.ts";
 import { loginFor, loginsFor } from "../../model/settings/logins.ts";
 import { catalog, shortModelLabel } from "../../model/settings/model-choices.ts";
-import { offers } from "../../model/settings/offered-controls.ts";
 import type { PanePart } from "../../model/view-part.ts";
 import { modelMenu, openModelMenu } from "./model-menu.ts";
 
@@ -87,7 +86,7 @@ function spokenEffort(effort: string): string {
 
 function renderReviewerChip(pane: Pane, reviewer: RoleState): void {
   const button = pane.part("agentReviewerBtn");
-  button.hidden = !reviewer.on || !offers.review;
+  button.hidden = !reviewer.on;
   if (button.hidden) return;
   const text =
     `${shortModelLabel(reviewer.choice, reviewer.choiceId)} ${shortEffort(reviewer.effort)}`.trim();

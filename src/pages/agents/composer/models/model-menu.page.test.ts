@@ -5,7 +5,6 @@ import type { ChatRecord } from "../../../../contract/records/chat.ts";
 import { composerSettings } from "../../model/settings/composer-settings.ts";
 import { refreshLogins } from "../../model/settings/logins.ts";
 import { reloadModelCatalog } from "../../model/settings/model-catalog.ts";
-import { offers } from "../../model/settings/offered-controls.ts";
 import { answerModels, becomes, box, drawn, MODELS, model, openComposer, send } from "../composer.fixture.ts";
 
 const MENU = ".agent-model-menu:not(.is-closing)";
@@ -196,19 +195,8 @@ test("with nothing to pick the menu says why, and fills when another look finds 
   await until(() => control("slider"));
 });
 
-test("review is offered only when it can be done", async () => {
-  await openComposer({ reviewerChoiceId: "codex:big" });
-  await openFrom();
-  assert.deepEqual(
-    [drawn("#agentReviewerBtn").hidden, drawn(".agent-model-menu__tabs").hidden],
-    [true, true],
-  );
-  assert.equal(composerSettings().reviewerChoiceId, "codex:big");
-});
-
 test("the Reviewer tab offers another agent's model, and turning review off keeps the menu by a chip", async () => {
   await openComposer();
-  offers.review = true;
   await openFrom();
   await person.click(drawn(`${MENU} [data-value="reviewer"]`));
   assert.deepEqual(

@@ -12,7 +12,6 @@ import { activeRole } from "../../model/settings/composer-settings.ts";
 import { loginsFor } from "../../model/settings/logins.ts";
 import { loadModelCatalog } from "../../model/settings/model-catalog.ts";
 import { listedChoices, type Role } from "../../model/settings/model-choices.ts";
-import { offers } from "../../model/settings/offered-controls.ts";
 import { listedGroups, modelListFace } from "./model-list.ts";
 import { emptyMenuNote, whyMenuIsEmpty } from "./model-menu-empty.ts";
 import { mainFace, speedListFace } from "./model-menu-main.ts";
@@ -76,7 +75,7 @@ function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): 
   function draw(): void {
     drawnFrom = shownFacts(menu.tab);
     const empty = listedChoices().length === 0;
-    tabs.hidden = empty || menu.view !== "main" || !offers.review;
+    tabs.hidden = empty || menu.view !== "main";
     popup.dataset.view = empty ? "empty" : menu.view;
     keepingFocus(popup, () => {
       face.replaceChildren(...(empty ? emptyMenuNote() : FACES[menu.view](menu)));

@@ -9,6 +9,7 @@ import { viewOf } from "../pane-view.ts";
 import { noticeScroll } from "../scrolling/scroll-follow.ts";
 import { pinChatToBottom } from "../scrolling/scroll-position.ts";
 import { paintLiveThought } from "./chat-bottom.ts";
+import { paintLiveReview } from "./live-review.ts";
 import { notePaintDone, paintIsDue, paintLiveReply } from "./live-streaming.ts";
 import { paintIdleLines, paintWorking } from "./working-line.ts";
 
@@ -39,6 +40,7 @@ export function paintWorkingLine(pane: Pane): void {
   const live = running.streamingByChat.get(pane.chatId ?? "");
   const rows = viewOf(pane).edgeRows;
   const line = rows?.get("working");
+  paintLiveReview(pane.chatId ?? "", rows);
   if (live && line) paintWorking(line, live);
   else if (rows) paintIdleLines(pane.chatId ?? "", rows);
 }

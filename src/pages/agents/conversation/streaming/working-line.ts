@@ -84,8 +84,13 @@ export function paintWorking(line: HTMLElement, live: LiveTurn): void {
 
 /** One ticker moves the clocks of all panes on, for as long as any chat answers or one on screen waits. */
 function syncWorkingTicker(): void {
-  if (running.answering.size || (viewIsShown() && visibleChatIds().some(hasIdleLine))) startWorkingTicker();
+  if (running.answering.size || (viewIsShown() && visibleChatIds().some(waits))) startWorkingTicker();
   else stopWorkingTicker();
+}
+
+/** Something of the chat goes on without its agent. */
+function waits(chatId: string): boolean {
+  return hasIdleLine(chatId) || running.reviewLiveByChat.has(chatId);
 }
 
 function startWorkingTicker(): void {
@@ -104,7 +109,7 @@ function startWorkingTicker(): void {
 
 function moveClocks(): void {
   for (const chatId of visibleChatIds())
-    if (running.answering.has(chatId) || hasIdleLine(chatId)) redraw.workingLine(chatId);
+    if (running.answering.has(chatId) || waits(chatId)) redraw.workingLine(chatId);
   paintPlanClocks();
 }
 

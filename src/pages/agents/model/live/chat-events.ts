@@ -82,9 +82,7 @@ function updateModel(event: ChatEvent): void {
       noteBackgroundWait(chatId, event.items);
       break;
     case "review-progress":
-      if (event.done) running.reviewLiveByChat.delete(chatId);
-      else running.reviewLiveByChat.set(chatId, event);
-      redraw.chatLive(chatId);
+      noteReview(chatId, event);
       break;
     case "schedule-chat":
       if (state.spaces.some((space) => space.path === event.repoPath)) void refreshChats();
@@ -97,6 +95,17 @@ function updateModel(event: ChatEvent): void {
       flashNote(event.text, "error");
       break;
   }
+}
+
+function noteReview(chatId: string, event: Extract<ChatEvent, { kind: "review-progress" }>): void {
+  const { reviewLiveByChat } = running;
+  const goesOn = !event.done && reviewLiveByChat.has(chatId);
+  if (event.done) reviewLiveByChat.delete(chatId);
+  else reviewLiveByChat.set(chatId, event);
+  if (goesOn) redraw.workingLine(chatId);
+  else redraw.chatLive(chatId);
+  // The tab's mark and the clocks follow it.
+  redraw.composer();
 }
 
 function noteContext(chatId: string, { tokens, window }: { tokens: number; window: number }): void {

@@ -13,7 +13,6 @@ import { ownState } from "../own-state.ts";
 import { readLastModels, saveLastModels } from "./last-models.ts";
 import { modelPrefs, runnableChoices } from "./model-choices.ts";
 import { readReviewerModel } from "./model-memory.ts";
-import { offers } from "./offered-controls.ts";
 
 type Speeds = Pick<ComposerSettings, "fast" | "reviewerFast" | "ultrafast" | "reviewerUltrafast">;
 
@@ -78,7 +77,7 @@ function applyNewChatDefaults(choices: NewChatChoices): void {
   if (!runnable.length) return;
 
   const coder = newChatCoder(runnable, prefs, readLastModels().coderChoiceId ?? "");
-  const reviewer = offers.review ? newChatReviewer(runnable, prefs, readReviewerModel()) : undefined;
+  const reviewer = newChatReviewer(runnable, prefs, readReviewerModel());
   // A chat not made yet reads its model and levels from the ones last used.
   if (coder) saveLastModels({ coderChoiceId: coder.choiceId, ...(coder.effort && { effort: coder.effort }) });
   if (reviewer?.effort) saveLastModels({ reviewerEffort: reviewer.effort });

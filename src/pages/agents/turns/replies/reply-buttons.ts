@@ -38,7 +38,12 @@ export function offerChoices(root: HTMLElement, chat: OpenedChat): void {
   const questionRow = [...root.getElementsByClassName("agent-msg-user-row")].at(-1);
   for (const box of boxes) {
     // What a helper was offered is no question to the user.
-    if (!box.parentElement?.closest(".agent-msg-text")?.matches("[data-row-key], .agent-note")) continue;
+    if (
+      !box.parentElement
+        ?.closest(".agent-msg-text")
+        ?.matches("[data-row-key], .agent-note, .agent-review-options")
+    )
+      continue;
     const live =
       !questionRow || Boolean(questionRow.compareDocumentPosition(box) & Node.DOCUMENT_POSITION_FOLLOWING);
     const key = `${chat.id}:${question?.id}:${box.dataset.source}`;
