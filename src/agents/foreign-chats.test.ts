@@ -176,6 +176,7 @@ test("a handover holds what the conversation draws, and no other row", async (t)
     row("context", "Half full"),
     ...["approval", "unheard-of"].map((kind) => row(kind, `evil ${kind}`)),
     row("tool", "evil upkeep", { planCall: true }),
+    row("review", "evil ending", { ending: "stopped", retried: true }),
     row("plan", "evil 1", plan("evil earlier state")),
     row("plan", "evil 2", plan("Sow")),
     row("plan", "evil 3"),

@@ -2,9 +2,17 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
-import { git, repository } from "../../test/git.ts";
+import { repository } from "../../test/git.ts";
 import { until } from "../../test/until.ts";
-import { agentsFor, CODEX, given, onDisk, type Script, type Surroundings } from "../agents/agents.fixture.ts";
+import {
+  agentsFor,
+  CODEX,
+  given,
+  type OpenAgents,
+  onDisk,
+  type Script,
+  type Surroundings,
+} from "../agents/agents.fixture.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import type { ReviewMessage } from "../contract/records/chat-message.ts";
 import { createReviews } from "./index.ts";
@@ -17,25 +25,31 @@ export const CRASH = {
   issue: "It crashes.",
 };
 
+/** The domain beside an open `agents`, taking part in its turns. */
+export function reviewsBeside(
+  { agents, host, projects, registry }: Pick<OpenAgents, "agents" | "host" | "projects" | "registry">,
+  awake = { runs: 0 },
+) {
+  const reviews = createReviews(host, {
+    ...{ agents, projects },
+    memory: { reviewContext: async ({ files }) => `Lessons about ${files}` },
+    skills: { instructionTexts: () => [{ file: "AGENTS.md", text: "Use tabs.", cut: false }] },
+    keepAwake: {
+      noteAgentRun() {
+        awake.runs++;
+        return () => void awake.runs--;
+      },
+    },
+  });
+  agents.setParticipants([...Object.values(agents.participants), reviews.participant]);
+  reviews.operations!(registry);
+  return reviews;
+}
+
 export async function reviewsFor(t: TestContext, surroundings?: Surroundings) {
   const app = agentsFor(t, surroundings);
   const awake = { runs: 0 };
-  const reviews = createReviews(
-    { ...app.host, home: app.folder },
-    {
-      ...{ agents: app.agents, projects: app.projects },
-      memory: { reviewContext: async ({ files }) => `Lessons about ${files}` },
-      skills: { instructionTexts: () => [{ file: "AGENTS.md", text: "Use tabs.", cut: false }] },
-      keepAwake: {
-        noteAgentRun() {
-          awake.runs++;
-          return () => void awake.runs--;
-        },
-      },
-    },
-  );
-  app.agents.setParticipants([...Object.values(app.agents.participants), reviews.participant]);
-  reviews.operations!(app.registry);
+  const reviews = reviewsBeside(app, awake);
   repository(app.repoPath);
   const chat = await app.newChat({ reviewerChoiceId: CODEX });
 
@@ -51,7 +65,6 @@ export async function reviewsFor(t: TestContext, surroundings?: Surroundings) {
       await until(() => !app.agents.isWorking(chat.chatId));
       await app.agents.flushChats();
     },
-    commit: () => git(app.repoPath, "commit", "-am", "Work"),
   };
 }
 

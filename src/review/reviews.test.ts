@@ -140,6 +140,34 @@ test("a secret that the reviewer quotes is masked wherever it shows, also when i
   assert.match(told, /It prints ••••••\./);
 });
 
+test("Auto picks the model from the size of the change, and the chat's Stop ends that too", async (t) => {
+  const { chat, zp, engine, turn, file, reviewRows, events, agents } = await reviewsFor(t);
+  await zp.chatSetModels({ ...chat, reviewerChoiceId: "codex:auto" });
+  await turn(
+    "one\n",
+    (agent) => agent.tell({ kind: "text", text: '{"model":"gpt-5.5","effort":"low","reason":"tiny"}' }),
+    judges("APPROVED"),
+  );
+  assert.match(engine.agents[1]!.prompt, /Changed files: 1\. Characters to read: \d+\.\n- a\.txt/);
+  const [row] = reviewRows();
+  assert.deepEqual(
+    [row!.name, engine.last.options.choiceId, onDisk(chat).reviewerChoiceId, onDisk(chat).reviewerAuto],
+    ["Codex Auto", "codex:gpt-5.5", "codex:gpt-5.5", true],
+  );
+  const named = events.flatMap((event) =>
+    event.kind === "review-progress" && !event.done ? event.reviewer : [],
+  );
+  assert.deepEqual([...new Set(named)], ["Auto", "Auto: Codex GPT-5.5"]);
+
+  engine.next.push(() => void writeFileSync(file("a.txt"), "two\n"), untilStopped);
+  await zp.chatSend({ ...chat, text: "Again" });
+  await until(() => engine.agents.length === 5);
+  assert.deepEqual(await zp.reviewStop(chat), { ok: true });
+  await until(() => !agents.isWorking(chat.chatId));
+  await agents.flushChats();
+  assert.deepEqual([reviewRows()[1]!.ending, engine.agents.length], ["stopped", 5]);
+});
+
 test("deleting the chat and quitting stop its reviewer", async (t) => {
   const { chat, zp, engine, file, reviews, reviewRows, agents, newChat } = await reviewsFor(t);
   const begin = async (address: typeof chat, content: string) => {

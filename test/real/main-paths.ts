@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { given } from "../../src/agents/agents.fixture.ts";
 import { createOutputs } from "../../src/outputs/index.ts";
 import { createProjectChanges } from "../../src/project-changes/index.ts";
+import { reviewsBeside } from "../../src/review/reviews.fixture.ts";
 import { openGreet } from "../../src/tools/greet.fixture.ts";
 import { git, repository } from "../git.ts";
 import { isRunning } from "../processes.ts";
@@ -89,6 +90,32 @@ export const MAIN_PATHS: Record<string, RealCase> = {
       ],
     );
     assert.ok(git(pc.project, "diff").endsWith(`${files[0]!.diff}\n`));
+  },
+
+  async "reviews: a second run judges the whole change, and can change nothing itself"(open) {
+    const issues = [{ severity: "CRITICAL", file: "total", issue: "It starts at one." }];
+    const pc = await open({
+      script: {
+        "Write the total": [[{ run: "echo 1 > total" }], [{ say: "Written." }]],
+        "Reply with this JSON only": [
+          [{ write: "written", content: "by the reviewer" }],
+          [{ run: "touch ran" }],
+          [{ say: JSON.stringify({ status: "CHANGES_REQUESTED", summary: "One fault.", issues }) }],
+        ],
+      },
+    });
+    const app = pc.app();
+    reviewsBeside(app);
+    repository(pc.project);
+    const reviewerChoiceId = pc.saved().coderChoiceId;
+    given(await pc.send("Write the total", { reviewerChoiceId }));
+    await until(() => !app.agents.isWorking(pc.chat.chatId));
+    await app.agents.flushChats();
+
+    const review = pc.saved().messages.findLast((row) => row.kind === "review");
+    assert.deepEqual([review?.review?.action, review?.ending], ["REVISE_ACTOR", undefined]);
+    assert.match(conversationOf(pc.model.received("Reply with this JSON only")[0]), /\+\+\+ b\/total.*\+1/s);
+    assert.deepEqual([pc.file("total"), pc.file("written"), pc.file("ran")], ["1\n", null, null]);
   },
 
   async "projects: the agent's shell finds an app command, which reaches the app with the chat's key"(open) {

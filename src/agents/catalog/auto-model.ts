@@ -192,7 +192,7 @@ export function reviewerPrompt(
     "",
     tagged("task", task, TASK_CHARS),
     "",
-    `The change: ${files.length} files, ${diffChars} characters to read.`,
+    `Changed files: ${files.length}. Characters to read: ${diffChars}.`,
     ...files.slice(0, MAX_NAMED_FILES).map((file) => `- ${file}`),
     ...(more > 0 ? [`- and ${more} more`] : []),
     ...ANSWER_FORMAT,

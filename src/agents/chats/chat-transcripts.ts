@@ -4,6 +4,7 @@ import type { ChatMessage, PlanView, ToolMessage } from "../../contract/records/
 import { rewriteChoices } from "../../rules/answers/agent-choices.ts";
 import { sanitizeMessage } from "../../rules/answers/agent-output.ts";
 import { recordsOf, textOf } from "../../rules/loose-json.ts";
+import { endingOf } from "../../rules/reviews/review-log.ts";
 
 const MAX_HANDOVER_MESSAGE_CHARS = 2000;
 /** Only kinds whose text the conversation draws: a chat that came with a clone could hide orders in any other. */
@@ -107,7 +108,9 @@ function planText({ steps }: PlanView): string {
 
 function isHandedOver(message: ChatMessage): boolean {
   const isPlanUpkeep = message.kind === "tool" && message.planCall;
-  return HANDOVER_KINDS.includes(message.kind) && !isPlanUpkeep && message.text.trim() !== "";
+  // Without a verdict a review's text isn't drawn, and has nothing to tell.
+  if (isPlanUpkeep || endingOf(message)) return false;
+  return HANDOVER_KINDS.includes(message.kind) && message.text.trim() !== "";
 }
 
 function spoken({ messages }: Conversation): ChatMessage[] {

@@ -1,4 +1,5 @@
 /** All that changed in a turn's repositories, by whatever tool or command. A reviewer judges the whole of it. */
+import { lstatSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { ToolMessage } from "../../contract/records/chat-message.ts";
 import { type Surroundings, type TurnSnapshot, treesOf } from "./collect.ts";
@@ -6,8 +7,9 @@ import { realPath } from "./own-edits.ts";
 import { outsideRepos, type RepoRoot, repoRootOf, skipsGit } from "./repositories.ts";
 import { type FileDiff, getTurnDiff, snapshotSince } from "./snapshot.ts";
 
-/** A turn may unpack thousands of files, and git is started for each one that is compared. */
+/** A turn may unpack thousands of files. Git is started for each one that is compared, and may print all of it. */
 const MAX_FILES = 500;
+const MAX_BYTES = 32 * 1024 * 1024;
 
 export interface ChangedRepository extends RepoRoot {
   /** It lies beside the chat's folder. */
@@ -34,13 +36,19 @@ export async function wholeChange(
 
   async function read(tree: RepoRoot, outside: boolean): Promise<ChangedRepository[]> {
     const { path } = tree;
-    let count = 0;
-    const isRead = (rel: string) =>
-      repoRootOf(dirname(join(path, rel)), home) === path && ++count <= MAX_FILES;
+    let [count, bytes, more] = [0, 0, 0];
+    function isRead(rel: string): boolean {
+      const file = join(path, rel);
+      if (repoRootOf(dirname(file), home) !== path) return false;
+      bytes += lstatSync(file, { throwIfNoEntry: false })?.size ?? 0;
+      const fits = ++count <= MAX_FILES && bytes <= MAX_BYTES;
+      if (!fits) more++;
+      return fits;
+    }
     try {
       const start = before?.repos.get(path) ?? (await snapshotSince(git, path, before?.at ?? since));
       const files = await getTurnDiff(git, path, start, isRead);
-      return [{ ...tree, outside, files, more: Math.max(0, count - MAX_FILES) }];
+      return [{ ...tree, outside, files, more }];
     } catch {
       return [];
     }

@@ -14,6 +14,7 @@ import { ownState } from "../../model/own-state.ts";
 import { sendQuickReply } from "../../model/sending/quick-reply.ts";
 import { copyButton } from "../copy-button.ts";
 import { fold } from "../folds.ts";
+import { lightenText } from "../heavy-text.ts";
 import { setLabel } from "../icon-button.ts";
 import { renderAnswer } from "../markdown/blocks.ts";
 import { reviewEndedNode } from "./ended-review.ts";
@@ -41,7 +42,7 @@ function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): H
   const options = boxes.at(-1);
   for (const box of boxes) box.remove();
 
-  return h(
+  const card = h(
     "section",
     { class: "agent-review", "data-action": action, "aria-label": `Review by ${reviewer}` },
     h(
@@ -63,10 +64,21 @@ function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): H
       key: `${chat.id}:review:${message.id}`,
       className: "agent-turn-work",
       summary: ["Full review"],
-      body: () => full,
+      body: () => h("div", {}, full, message.feedback && sentWords(message.feedback)),
     }),
     options && h("div", { class: "agent-msg-text agent-review-options" }, options),
     hasReviewWork(message) && reviewWorkFold(message, chat.id, `How ${reviewer} reviewed`),
+  );
+  return lightenText(card);
+}
+
+/** The chat's file may have come with a cloned repository, so nothing is sent that can't be read here first. */
+function sentWords(feedback: string): HTMLElement {
+  return h(
+    "div",
+    { class: "agent-review-sent" },
+    h("strong", {}, "What Ask agent to fix sends"),
+    lightenText(h("p", {}, feedback)),
   );
 }
 

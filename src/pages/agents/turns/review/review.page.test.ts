@@ -61,6 +61,8 @@ test("a verdict says what to fix, and sends it to the agent once, as the agent i
 
   await person.click(all(".agent-review summary")[0]!);
   assert.match(all(".agent-review .agent-msg-text")[0]!.textContent, /It rounds twice\.$/);
+  assert.deepEqual(texts(".agent-review-sent > p"), ["Please fix the rounding."]);
+  await picture("review-full");
 
   await person.click(button("Ask agent to fix"));
   await until(() => button("Sending review"));
@@ -74,6 +76,9 @@ test("a verdict says what to fix, and sends it to the agent once, as the agent i
 test("a review is watched while it runs, and only it is stopped by its square", async () => {
   const messages = exchange("Add the tax", "Added.");
   const chatId = await openWith(messages);
+  // A row whose end was missed goes when the main process knows of no review.
+  const processes = { busy: false, jobs: [], background: [] };
+  bridge.answer("chatProcesses", () => ({ ok: true, reviewing: true, ...processes }));
   const live: LiveReview = {
     ...{ reviewer: "Codex GPT", startedAt: Date.now() - 42_000, lastAt: Date.now() },
     ...{ files: ["src/cart.ts", "src/tax.ts"], moreFiles: 3, outside: [] },

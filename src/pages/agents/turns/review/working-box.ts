@@ -11,6 +11,7 @@ import { formatDuration } from "../../../../rules/chats/format-duration.ts";
 import { type ReviewBlock, readable } from "../../../../rules/reviews/review-log.ts";
 import { countLabel } from "../../../shared/formats.ts";
 import { fold } from "../folds.ts";
+import { lightenText } from "../heavy-text.ts";
 
 const CHIPS_SHOWN = 6;
 /** Nearer to its end than this, the box goes on following the newest line. */
@@ -156,7 +157,7 @@ function workingRows({ entries, dropped }: ReviewLog, live: boolean): HTMLElemen
 }
 
 function blockRows(block: ReviewBlock, live: boolean): HTMLElement[] {
-  if (block.type === "prose") return [h("p", {}, block.text)];
+  if (block.type === "prose") return [lightenText(h("p", {}, block.text))];
   if (block.type === "tool")
     return [
       h(
