@@ -17,6 +17,8 @@ export interface Setting extends CliSetting {
   script: ModelScript;
   /** Another CLI than the case's own, for a case that needs two. */
   cli?: RealCli;
+  /** A further CLI on the same computer, with a model service of its own that follows the same script. */
+  beside?: RealCli;
   /** What lies in the project, by path. */
   files?: Record<string, string>;
   chat?: Partial<NewChat>;
@@ -34,6 +36,7 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
   t.after(async () => {
     await app.close();
     model.close();
+    otherModel?.close();
     assert.deepEqual(app.faults, []);
   });
   const folder = scratchFolder(t);
@@ -42,6 +45,9 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
   for (const [path, text] of Object.entries(setting.files ?? {})) writeFile(join(project, path), text);
 
   const model = await openModelServer(cli.wire, setting.script, project);
+  const { beside } = setting;
+  const otherModel = beside && (await openModelServer(beside.wire, setting.script, project));
+  if (beside) provideProgram(beside, home, setting, t.name);
   const bin = provideProgram(cli, home, setting, t.name);
   const env = {
     HOME: home,
@@ -49,6 +55,7 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
     SHELL: "/bin/bash",
     PATH: `${bin}:${process.env.PATH}`,
     ...cli.configure(home, model.url, setting),
+    ...(otherModel && beside?.configure(home, otherModel.url, setting)),
     ...setting.env,
   };
   let helpers: Helpers;

@@ -1,0 +1,48 @@
+import assert from "node:assert/strict";
+import { given } from "../../../src/agents/agents.fixture.ts";
+import { reviewsBeside } from "../../../src/review/reviews.fixture.ts";
+import { repository } from "../../git.ts";
+import { until } from "../../until.ts";
+import { REAL_CODEX } from "../codex/real-codex.ts";
+import type { RealCase } from "../computer.ts";
+import { conversationOf } from "../model-server.ts";
+
+const verdict = (status: string, issues: object[]) =>
+  JSON.stringify({ status, summary: "The total.", issues });
+const FAULT = { severity: "CRITICAL", file: "total", line: 1, issue: "It starts at one." };
+
+export const CASES: Record<string, RealCase> = {
+  async "reviews: Codex finds Claude's fault, Claude mends it, and the second review approves"(open) {
+    const pc = await open({
+      beside: REAL_CODEX,
+      script: {
+        "Write the total": [[{ write: "total", content: "1\n" }], [{ say: "Written." }]],
+        "update your code in the worktree": [[{ edit: "total", old: "1", new: "0" }], [{ say: "Mended." }]],
+        "Reply with this JSON only": [
+          (request) => [
+            {
+              say: conversationOf(request).includes("-1\n+0")
+                ? verdict("APPROVED", [])
+                : verdict("CHANGES_REQUESTED", [FAULT]),
+            },
+          ],
+        ],
+      },
+    });
+    const app = pc.app();
+    reviewsBeside(app);
+    repository(pc.project);
+    async function reviewOf(text: string) {
+      given(await pc.send(text, { reviewerChoiceId: REAL_CODEX.choiceId }));
+      await until(() => !app.agents.isWorking(pc.chat.chatId));
+      await app.agents.flushChats();
+      return pc.saved().messages.findLast((row) => row.kind === "review")!;
+    }
+
+    const first = await reviewOf("Write the total");
+    assert.deepEqual([first.review?.action, pc.file("total")], ["REVISE_ACTOR", "1\n"]);
+    const second = await reviewOf(first.feedback!);
+    assert.deepEqual([second.review?.action, pc.file("total")], ["PROCEED", "0\n"]);
+    assert.match(second.name!, /^Codex /);
+  },
+};
