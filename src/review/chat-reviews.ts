@@ -52,6 +52,7 @@ interface FinishedTurn {
   askedAt: number;
   folder: string;
   exchange: Exchange;
+  before: TurnSnapshot | null;
   change: Promise<Change>;
 }
 
@@ -59,7 +60,7 @@ interface FinishedTurn {
 interface ReviewedChat {
   /** The repositories beside its folder that its turns worked in. */
   outside: Parameters<ChangeReader["rememberOutside"]>[0];
-  /** What its last finished turn began from. */
+  /** What the turn began from whose review ended without a verdict, for when it is run again. */
   before: TurnSnapshot | null;
   /** The change that is being read. The next turn must not add to it. */
   reading: Promise<unknown>;
@@ -124,7 +125,6 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const folder = agents.folderOf(address.repoPath, chat);
     const askedAt = messages[asked]?.at ?? 0;
     const toolRows = messages.slice(asked + 1).filter((message) => message.kind === "tool");
-    state.before = before;
     const change = reader
       .wholeChange(surroundings, { folder, before, since: askedAt, toolRows })
       .then((repositories) => {
@@ -135,7 +135,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     state.reading = change.catch(() => {});
     const { cli = "", label = "the agent" } = closing?.model ?? {};
     const turn: FinishedTurn = {
-      ...{ address, settings, folder, askedAt, change },
+      ...{ address, settings, folder, askedAt, before, change },
       anchorId: closing?.id ?? "",
       actorName: `${cli} ${label}`.trim(),
       exchange: lastExchange(chat),
@@ -152,7 +152,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     state.last = state.last
       .then(() => reviewNow(turn, state, stop.signal))
       .catch((error) => {
-        const text = agents.redactorFor(turn.address)(`The review could not run: ${messageOf(error)}`);
+        const text = `The review could not run: ${masked(turn.address, messageOf(error))}`;
         addRow(turn.address, { role: "assistant", kind: "error", text });
       })
       .finally(() => {
@@ -188,7 +188,19 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       ...{ address, settings, prompt, change, request, anchorId, stop },
     });
     const ending = endingFor(outcome);
+    // It may hold megabytes of files.
+    state.before = ending ? turn.before : null;
+    outcome.error = masked(address, outcome.error);
     addRow(address, ending ? endingRow(rounds, outcome, ending) : verdictRow(turn, rounds, outcome));
+  }
+
+  /** What can't be masked is not shown. */
+  function masked(address: ChatAddress, text: string): string {
+    try {
+      return agents.redactorFor(address)(text);
+    } catch {
+      return "The chat's variables could not be read.";
+    }
   }
 
   function roundsOf(

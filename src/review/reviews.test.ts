@@ -140,7 +140,33 @@ test("a secret that the reviewer quotes is masked wherever it shows, also when i
   assert.match(told, /It prints ••••••\./);
 });
 
-test("Auto picks the model from the size of the change, and the chat's Stop ends that too", async (t) => {
+test("while the chat's secrets can't be read, nothing that the reviewer says is shown or saved", async (t) => {
+  const { chat, zp, turn, host, engine, file, agents, events, reviewRows } = await reviewsFor(t);
+  await zp.envSet({ ...chat, name: "API_TOKEN", value: "quince-and-pear", secret: true });
+  const { decrypt } = host.secrets;
+  engine.next.push(
+    () => {
+      writeFileSync(file("a.txt"), "one\n");
+      host.secrets.decrypt = () => {
+        throw new Error("The store is locked.");
+      };
+      return undefined;
+    },
+    judges("REJECTED", [], { summary: "It prints quince-and-pear." }),
+  );
+  await zp.chatSend({ ...chat, text: "Go" });
+  await until(() => !agents.isWorking(chat.chatId));
+  host.secrets.decrypt = decrypt;
+  await agents.flushChats();
+  assert.deepEqual(reviewRows()[0]?.ending, "failed");
+  assert.doesNotMatch(JSON.stringify([events, onDisk(chat)]), /quince/);
+
+  engine.next.length = 0;
+  await turn("two\n", judges("APPROVED"));
+  assert.equal(reviewRows()[1]?.review?.action, "PROCEED");
+});
+
+test("Auto picks the model from the size of the change, and its square ends that too", async (t) => {
   const { chat, zp, engine, turn, file, reviewRows, events, agents } = await reviewsFor(t);
   await zp.chatSetModels({ ...chat, reviewerChoiceId: "codex:auto" });
   await turn(
