@@ -53,7 +53,12 @@ export const SCREENS: Screens = {
     isOffered: (features) => features.dictationOffered,
     exposes: (features) => (features?.dictation ? "dictation" : null),
   },
-  connectors: { title: "Connectors", icon: "connectors", exposes: () => "connectors" },
+  connectors: {
+    title: "Connectors",
+    icon: "connectors",
+    load: () => import("../connectors/screen.ts"),
+    exposes: () => "connectors",
+  },
   workspaces: { title: "Workspaces", icon: "layers", load: () => import("../workspaces/screen.ts") },
   settings: { title: "Settings", namesItself: true, load: () => import("../settings/screen.ts") },
   help: {

@@ -17,12 +17,15 @@ import type { ChatMessage } from "../../../src/contract/records/chat-message.ts"
 import { zpAgent } from "../../../src/contract/zp-agent.ts";
 import type { PageOfChat } from "../../../src/contract/zp-agent-chats.ts";
 import { zpBackend } from "../../../src/contract/zp-backend.ts";
+import { zpConnectors } from "../../../src/contract/zp-connectors.ts";
 import { zpDash } from "../../../src/contract/zp-dash.ts";
 import { zpWebView } from "../../../src/contract/zp-preview-window.ts";
 import { inline } from "../../../src/design/icons.ts";
 import { chatRecord, closing, listed, said, user } from "./records.ts";
 
-type Calls = PageObject<typeof zpAgent.members> & Omit<PageObject<typeof zpDash.members>, "authStatus">;
+type Calls = PageObject<typeof zpAgent.members> &
+  Omit<PageObject<typeof zpDash.members>, "authStatus"> &
+  Pick<PageObject<typeof zpConnectors.members>, "request">;
 type Name = {
   [Key in keyof Calls]: Calls[Key] extends (...values: never[]) => unknown ? Key : never;
 }[keyof Calls];
@@ -51,10 +54,10 @@ export class ScriptedBridge {
   #calls: { name: string; values: unknown[] }[] = [];
   readonly #listeners = new Map<string, Set<(...heard: unknown[]) => void>>();
 
-  /** Puts `zpAgent`, `zpDash`, `zpBackend` and `zpWebView` on the window. */
+  /** Puts the dashboard's bridge objects on the window. */
   constructor() {
     const given = { platform: "linux", modes: MODES, defaultMode: "build", legacyModes: {} };
-    for (const { objectName, members } of [zpAgent, zpDash, zpBackend, zpWebView]) {
+    for (const { objectName, members } of [zpAgent, zpDash, zpBackend, zpWebView, zpConnectors]) {
       const entries = Object.entries<{ kind: unknown }>(members as never).map(([name, { kind }]) => [
         name,
         kind === "given" ? given[name as keyof typeof given] : this.#member(name, kind),

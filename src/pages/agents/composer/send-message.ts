@@ -4,6 +4,7 @@ import { switches } from "../../shared/switches.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { activeChatRecord, activeSpace } from "../model/chats/selection.ts";
 import { NO_CHAT, refuseWithoutAgent } from "../model/chats/start-chat.ts";
+import { TamselConnectors } from "../model/connectors.ts";
 import { ownState } from "../model/own-state.ts";
 import { focusedPane } from "../model/panes.ts";
 import { askAside, canAskAside, isPlainQuestion } from "../model/sending/ask-aside.ts";
@@ -58,7 +59,10 @@ async function chatToSendTo(space: ProjectSpace, pressedIn: string): Promise<str
   if (!catalog.choices.length) await catalog.request;
   const moved = state.activeSpaceId !== space.id || (state.activeChatId ?? NO_CHAT) !== pressedIn;
   if (moved || refuseWithoutAgent()) return undefined;
-  return pressedIn || (await createUntitledAgent())?.id;
+  const chatId = pressedIn || (await createUntitledAgent())?.id;
+  // An account that was turned on a moment ago goes with the message.
+  await TamselConnectors.settled();
+  return chatId;
 }
 
 /** The job keeps running; only the turn that waits on it ends. */

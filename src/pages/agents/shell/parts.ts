@@ -26,6 +26,7 @@ import type { PanePart, ViewPart } from "../model/view-part.ts";
 import { artifactsTab, changesTab } from "../outputs/parts.ts";
 import { previewParts } from "../preview/parts.ts";
 import { radio } from "../radio/radio.ts";
+import { connectorsChip } from "../side-tools/connectors-chip.ts";
 import { contextMeter } from "../side-tools/context-meter.ts";
 import { toolColumn } from "../side-tools/tool-column.ts";
 import { focusButton, focusEdge } from "../sidebar/layout/focus-mode.ts";
@@ -73,6 +74,7 @@ export const PANE_PARTS: PanePart[] = [
   modelChips,
   modeButton,
   approvalButton,
+  connectorsChip,
   contextMeter,
   dictateButton,
   sendButton,

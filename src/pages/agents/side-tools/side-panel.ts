@@ -64,7 +64,7 @@ export function closeStalePanel(): void {
   if (shown.panel && (shown.about !== onScreen() || !shown.panel.anchor.checkVisibility())) menu.close();
 }
 
-export function refreshSidePanel({ chatId }: { chatId: string }): void {
+export function refreshSidePanel({ chatId }: { chatId: string | null }): void {
   if (chatId === state.activeChatId) void shown.panel?.refresh?.();
 }
 

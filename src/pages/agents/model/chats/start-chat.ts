@@ -3,6 +3,7 @@ import type { ChatRecord, NewChat } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { isEnabled, newChatCoder } from "../../../../rules/agents/agent-model-prefs.ts";
+import { TamselConnectors } from "../connectors.ts";
 import { flashNote } from "../notes.ts";
 import { focusedPane } from "../panes.ts";
 import { currentApprovalLevel } from "../settings/approval-level.ts";
@@ -36,6 +37,7 @@ export async function startChat(
   }
 
   const { chat } = answer;
+  await TamselConnectors.adopt({ projectId: space.path, chatId: chat.id });
   loaded.chatById.set(chat.id, chat);
   state.chats = [emptyRow(chat, space), ...state.chats.filter(({ id }) => id !== chat.id)];
   // Words written before there was a chat are this one's, and never leave the box.

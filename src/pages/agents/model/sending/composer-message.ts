@@ -2,6 +2,7 @@
 import type { ComposerSettings } from "../../../../contract/records/chat.ts";
 import type { Attachment } from "../../../../contract/records/chat-message.ts";
 import { isAudioFile } from "../../../../rules/composer/attachment-kinds.ts";
+import { composerConnectorConnectionIds } from "../connectors.ts";
 import type { ComposerMessage, Draft, HeldPaste } from "./unsent.ts";
 
 /** Words that were not typed in the box: a fixed reply, a correction, a retry. */
@@ -16,7 +17,7 @@ export function plainMessage(text: string, settings: Partial<ComposerSettings>):
     attachments: [],
     pastes: [],
     settings,
-    connectorConnectionIds: [],
+    connectorConnectionIds: composerConnectorConnectionIds(),
     suggested: false,
   };
 }
