@@ -7,14 +7,18 @@ import { type ChromiumDesktop, createChromiumDesktop } from "../src/platform/chr
 import { findBrowser } from "../src/platform/chromium/find-browser.ts";
 import { provideBuild } from "./build.ts";
 
-export async function openTestDesktop(pagesFolder: string): Promise<ChromiumDesktop> {
+/** The switches are the browser's own, such as one for a microphone that plays a file. */
+export async function openTestDesktop(
+  pagesFolder: string,
+  switches: readonly string[] = [],
+): Promise<ChromiumDesktop> {
   await provideBuild();
   const profile = mkdtempSync(join(tmpdir(), "tamsel-test-"));
   const program = findBrowser({ os: "linux", env: process.env });
   if (!program) throw new Error("No Chromium-family browser was found.");
   const desktop = createChromiumDesktop({
     os: "linux",
-    browser: { program, profile, display: false, isRoot: process.getuid?.() === 0 },
+    browser: { program, profile, display: false, isRoot: process.getuid?.() === 0, switches },
     look: { tone: "dark", background: "#000000" },
     pagesFolder,
     scriptsFolder: join(BUILD, "host"),

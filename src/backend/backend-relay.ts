@@ -13,7 +13,9 @@ import type { DictationGate, PauseReason } from "./dictation-gate.ts";
 export interface BackendRelayParts {
   request: BackendRequester;
   /** Windows only: answers the routes of the local dictation store, and null for any other. */
-  dictationStore?(method: string, path: string, body: unknown): Promise<BackendResult | null>;
+  dictationStore?:
+    | ((method: string, path: string, body: unknown) => Promise<BackendResult | null>)
+    | undefined;
   dictationGate(): Promise<Pick<DictationGate, "allowed" | "reason">>;
   /** Tells the backend to ignore the dictation key. Never rejects. */
   pauseDictationKey(reason: PauseReason): Promise<unknown>;

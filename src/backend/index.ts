@@ -10,7 +10,7 @@ import type { Listen } from "../platform/desktop.ts";
 import { Signal } from "../platform/signal.ts";
 import { accountDiagnosticsOutbox, accountFolder, prepareAccountDb } from "./account-folders.ts";
 import { backendLaunch } from "./backend-launch.ts";
-import { registerBackendRelay } from "./backend-relay.ts";
+import { type BackendRelayParts, registerBackendRelay } from "./backend-relay.ts";
 import type { BackendRequester } from "./backend-rpc.ts";
 import { type BackendSupervisor, createBackendSupervisor } from "./backend-supervisor.ts";
 import { type DictationGate, dictationGateState } from "./dictation-gate.ts";
@@ -24,6 +24,8 @@ export { localGet } from "./local-get.ts";
 
 export interface BackendNeeds {
   agents: Pick<Agents, "findProgram">;
+  /** Where dictation needs no backend program: answers its routes, and null for any other. */
+  dictationStore?: BackendRelayParts["dictationStore"];
 }
 
 export interface Backend extends Domain, BackendSupervisor {
@@ -33,7 +35,7 @@ export interface Backend extends Domain, BackendSupervisor {
   readonly onNotificationSwitches: Listen<[heard: Partial<NotificationSwitches>]>;
 }
 
-export function createBackend(host: Host, { agents }: BackendNeeds): Backend {
+export function createBackend(host: Host, { agents, dictationStore }: BackendNeeds): Backend {
   const { account, dataDir, desktop, env, errors, features, flags, pages, quit } = host;
   const { localBackend } = platformFeatures(host.os);
   const dbPath = () => prepareAccountDb(dataDir, account.currentUser(), errors.reportError);
@@ -99,6 +101,7 @@ export function createBackend(host: Host, { agents }: BackendNeeds): Backend {
     operations(registry) {
       registerBackendRelay(registry, {
         request: nudgeAwareRequest,
+        dictationStore,
         dictationGate,
         pauseDictationKey: (reason) => supervisor.setBackendActive(false, reason),
       });

@@ -11,6 +11,7 @@ import { zpCriticalBattery } from "./zp-critical-battery.ts";
 import { zpDash } from "./zp-dash.ts";
 import { zpMeetingPill } from "./zp-meeting-pill.ts";
 import { zpMenu } from "./zp-menu.ts";
+import { zpMicrophone } from "./zp-microphone.ts";
 import { zp } from "./zp-onboarding.ts";
 import { zpPreviewWindow, zpWebView } from "./zp-preview-window.ts";
 import { zpRemote } from "./zp-remote.ts";
@@ -38,6 +39,7 @@ export const windowObjects = [
   pallmoor,
   zenpodTranscript,
   zpCard,
+  zpMicrophone,
 ] as const;
 
 /** The members of each of those objects, by its name on the window. */

@@ -28,11 +28,14 @@ export interface WindowsDictationStatus {
   busy: boolean;
 }
 
+export interface AgyState {
+  installed: boolean;
+  /** Null when agy didn't say. */
+  signedIn: boolean | null;
+}
+
 /** Exists on every platform, but only Windows answers: elsewhere a request fails. */
 export const zpWindowsDictation = bridgeObject("zpWindowsDictation", ["dashboard"], {
-  request: request<
-    [command: WindowsDictationCommand],
-    Answer<WindowsDictationStatus | { agy: { installed: boolean; signedIn: boolean } }>
-  >(),
+  request: request<[command: WindowsDictationCommand], Answer<WindowsDictationStatus | { agy: AgyState }>>(),
   onChange: push<WindowsDictationStatus>(),
 });

@@ -73,7 +73,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     account: cloud.account,
     analytics: cloud.analytics,
     quit,
-    features: () => currentAppFeatures(host, dictation.support()),
+    features: () => currentAppFeatures(host, dictation.support(), dictation.windows),
     smallWindow: (name, prepare) =>
       createSmallWindow(services, { name, prepare, theme: () => window.theme() }),
     mainWindow: {
@@ -102,8 +102,16 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     themeArguments: () => themeArgs(window.theme()),
   });
   const outputs = createOutputs(host, { agents, projects, terminals });
-  const backend = createBackend(host, { agents });
-  const dictation = createDictation(host, { backend, isPopoverShown: (): boolean => tray.isPopoverShown() });
+  const backend = createBackend(host, {
+    agents,
+    dictationStore: async (method, path, body) => dictation.windows?.answer(method, path, body) ?? null,
+  });
+  const dictation = createDictation(host, {
+    agents,
+    backend,
+    shell,
+    isPopoverShown: (): boolean => tray.isPopoverShown(),
+  });
   const updates = createUpdates(host);
   const support = createSupport(host, { cloud });
   cloud.setUsageSources({

@@ -4,10 +4,11 @@ import type { Backend } from "../backend/index.ts";
 import type { Analytics } from "../base/analytics.ts";
 import type { AppPages } from "../base/app-pages.ts";
 import type { FlagFiles } from "../base/flag-files.ts";
-import type { PageRegistry } from "../base/page-registry.ts";
+import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import type { Answer } from "../contract/answers.ts";
 import type { AppFeatures } from "../contract/records/app.ts";
 import { zpDash } from "../contract/zp-dash.ts";
+import type { WindowsDictation } from "./windows/index.ts";
 
 export interface DictationChoiceParts {
   flags: Pick<FlagFiles, "isOnboarded" | "saveDictationChoice">;
@@ -15,6 +16,8 @@ export interface DictationChoiceParts {
   backend: Pick<Backend, "activity" | "restartBackend">;
   pages: Pick<AppPages, "push">;
   analytics: Analytics;
+  /** It has a switch of its own there. */
+  windows?: Pick<WindowsDictation, "setChosen"> | null;
 }
 
 const ON = { event: "dictation_enabled", message: "Setting up dictation...", reason: "dictation-enabled" };
@@ -29,7 +32,16 @@ export function registerDictationChoice(registry: PageRegistry, parts: Dictation
   registry.handle(zpDash.members.enableDictation, () => choose(true));
   registry.handle(zpDash.members.disableDictation, () => choose(false));
 
-  function choose(isWanted: boolean): Answer<AppFeatures> {
+  async function choose(isWanted: boolean): Promise<Answer<AppFeatures>> {
+    if (parts.windows) {
+      try {
+        await parts.windows.setChosen(isWanted);
+      } catch (error) {
+        return refusalOf(error);
+      }
+      parts.analytics.track((isWanted ? ON : OFF).event, {});
+      return { ok: true, ...features() };
+    }
     const obstacle = obstacleTo(isWanted);
     if (obstacle) return { ok: false, error: obstacle };
     if (!flags.saveDictationChoice(isWanted))

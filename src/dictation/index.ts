@@ -17,6 +17,11 @@ import { createSpeechEngine, type SpeechEngine } from "./support/speech-engine.t
 import { registerAnimationSwitch } from "./surfaces/animation-switch.ts";
 import { createDictationSurfaces, type DictationSurfaces } from "./surfaces/index.ts";
 import { createRuntimeGate } from "./surfaces/runtime-gate.ts";
+import {
+  createWindowsDictation,
+  type WindowsDictation,
+  type WindowsDictationNeeds,
+} from "./windows/index.ts";
 
 export type { DictationSupport } from "./support/support-rules.ts";
 
@@ -24,6 +29,8 @@ export type { DictationSupport } from "./support/support-rules.ts";
 const WINDOWS_AFTER_MS = 3000;
 
 export interface DictationNeeds {
+  agents: WindowsDictationNeeds["agents"];
+  shell: WindowsDictationNeeds["shell"];
   backend: Pick<
     Backend,
     | "activity"
@@ -41,11 +48,14 @@ export interface Dictation
   extends Domain,
     Pick<SpeechEngine, "support">,
     Pick<FocusHandBack, "takeActivation"> {
+  /** On Windows, the choice and the answers that the backend program has elsewhere. Null on any other system. */
+  readonly windows: Pick<WindowsDictation, "answer" | "isChosen"> | null;
   /** What a set-up by the first onboarding flow lacks today, if anything. */
   unfinishedSetup(): Promise<"permissions" | "speech-model" | null>;
 }
 
-export function createDictation(host: Host, { backend, isPopoverShown }: DictationNeeds): Dictation {
+export function createDictation(host: Host, needs: DictationNeeds): Dictation {
+  const { backend, isPopoverShown } = needs;
   const { os, analytics, clock, desktop, features, flags, pages, settings } = host;
   const isChosen = () => features().dictation;
   const engine = createSpeechEngine({
@@ -63,28 +73,32 @@ export function createDictation(host: Host, { backend, isPopoverShown }: Dictati
     isQuitting: host.quit.isQuitting,
   });
 
+  const windows = os === "win32" ? createWindowsDictation(host, { ...needs, chosenChanged }) : null;
+  const isDictating = () => windows?.isDictating() ?? backend.activity().dictationState !== "idle";
+
   const trace = createFocusTrace(host);
   const gate = createRuntimeGate({ clock, flags, backend, isChosen, looked: sync });
   const handBack = createFocusHandBack(host, {
-    isDictating: () => backend.activity().dictationState !== "idle",
+    isDictating,
     isPopoverShown,
     showPanelsAgain: () => surfaces.sync(),
   });
   const surfaces = createDictationSurfaces(host, {
     isChosen,
-    mayShow: gate.isOpen,
+    mayShow: windows?.isDictating ?? gate.isOpen,
     gateText: gate.text,
-    status: backend.status,
+    current: windows?.current ?? backend.status.snapshot,
     pillPressed: handBack.pillPressed,
   });
   const card = createDictationCard(host, handBack);
   const battery = createBatteryWarning(host, surfaces.setBatteryLow);
   const composer = createComposerDictation(host, { backend, surfaces, mayShow: gate.isOpen, trace });
 
-  backend.onEvent((event) => {
+  (windows ?? backend).onEvent((event) => {
     surfaces.hear(event);
     card.hear(event);
   });
+  backend.onSignInChecked((isSignedIn) => isSignedIn || windows?.cancel());
   settings.onSwitch("liveTranscript", surfaces.sync);
   traceFocus(host, trace, backend.onEvent);
   followPower(desktop.power, surfaces);
@@ -94,26 +108,32 @@ export function createDictation(host: Host, { backend, isPopoverShown }: Dictati
     if (!isChosen()) card.release();
   }
 
-  function supportChanged(): void {
+  function chosenChanged(): void {
     sync();
     pages.push(zpDash.members.onAppFeaturesChanged, features());
+  }
+
+  function supportChanged(): void {
+    chosenChanged();
     backend.restartBackend("Updating dictation...", "dictation-support-changed");
   }
 
   return {
+    windows,
     support: engine.support,
     unfinishedSetup: async () => null,
     takeActivation: handBack.takeActivation,
 
     operations(registry) {
-      if (os !== "win32") registry.notOnThisComputer(zpWindowsDictation.members.request);
-      registerDictationChoice(registry, { flags, features, backend, pages, analytics });
+      if (windows) windows.registerOperations(registry);
+      else registry.notOnThisComputer(zpWindowsDictation.members.request);
+      registerDictationChoice(registry, { flags, features, backend, pages, analytics, windows });
       registerDictationKeyOperations(registry, { settings, backend });
       registerDictionaryShortcutOperations(registry, shortcut);
       registerAnimationSwitch(registry, settings, surfaces.sync);
       for (const part of [surfaces, card, battery, composer]) part.registerOperations(registry);
     },
-    running: () => ({ dictation: backend.activity().dictationState !== "idle" }),
+    running: () => ({ dictation: isDictating() }),
 
     startSteps: {
       prepare: { "support probe": engine.probe },
@@ -121,6 +141,7 @@ export function createDictation(host: Host, { backend, isPopoverShown }: Dictati
       serve: { "support probe": engine.launchIsSettled },
       afterWindow: {
         windows: () => host.quit.cancelOnQuit(clock.after(WINDOWS_AFTER_MS, surfaces.prepare)),
+        "Windows dictation": windows?.start ?? (() => {}),
         "battery warning": () => host.quit.cancelOnQuit(battery.start()),
       },
     },
@@ -129,6 +150,7 @@ export function createDictation(host: Host, { backend, isPopoverShown }: Dictati
         "dictionary shortcut": shortcut.unregister,
         windows: gate.stop,
         "message box": composer.stop,
+        "Windows dictation": windows?.close ?? (() => {}),
       },
     },
   };

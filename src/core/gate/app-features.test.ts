@@ -16,7 +16,7 @@ test("what is turned on follows from the computer, the onboarding and the accoun
     ["darwin", lacks("macos"), 1, {}, "meetings"],
     ["darwin", lacks("macos"), 2, all, "wren"],
     ["linux", lacks("chip"), 1, all, ""],
-    ["win32", works, 1, all, "dictation dictationOffered"],
+    ["win32", lacks("chip"), 1, all, "dictation dictationOffered"],
   ];
   for (const [os, support, flow, granted, on] of cases) {
     const features = currentAppFeatures(
@@ -26,6 +26,7 @@ test("what is turned on follows from the computer, the onboarding and the accoun
         flags: { onboardedFlow: () => flow, onboardedWithDictation: () => true },
       },
       support,
+      os === "win32" ? { isChosen: () => true } : null,
     );
     const turnedOn = Object.entries(features).flatMap(([name, value]) => (value === true ? [name] : []));
     assert.equal(turnedOn.join(" "), on, JSON.stringify([os, support, flow, granted]));

@@ -15,16 +15,22 @@ export interface FeatureFacts {
 export function currentAppFeatures(
   { os, account, flags }: FeatureFacts,
   support: DictationSupport,
+  /** Its dictation needs no backend program, and has a switch of its own. */
+  onWindows?: { isChosen(): boolean } | null,
 ): AppFeatures {
+  if (onWindows) {
+    const dictation = onWindows.isChosen();
+    return { meetings: false, dictation, dictationOffered: true, dictationUnavailableReason: "" };
+  }
   const granted = account.features();
   // The first onboarding showed Meetings to everyone whose chip could run them, and they keep it.
   const keepsMeetings = flags.onboardedFlow() === 1 && (support.supported || support.reason !== "chip");
-  const features = {
-    meetings: os !== "win32" && (keepsMeetings || (support.supported && granted?.meetings === true)),
+  return {
+    meetings: keepsMeetings || (support.supported && granted?.meetings === true),
     dictation: support.supported && flags.onboardedWithDictation(),
     dictationOffered: support.supported,
     dictationUnavailableReason: support.supported ? "" : support.message,
+    // The voice agent sees the screen and works apps through the Mac's backend program.
+    wren: os === "darwin" && granted?.wren === true,
   };
-  // The voice agent sees the screen and works apps through the Mac's backend program.
-  return os === "win32" ? features : { ...features, wren: os === "darwin" && granted?.wren === true };
 }

@@ -1,7 +1,6 @@
 /** agy's speech for the backend program, which starts this as a process of its own and talks to it in lines of JSON. */
 import { createInterface } from "node:readline";
 import { messageOf } from "../../base/page-registry.ts";
-import { hostOs } from "../../base/system.ts";
 import { isFields, parseJson, textOf } from "../../rules/loose-json.ts";
 import { createAgySpeech } from "./agy-speech.ts";
 import { floatToPcm } from "./pcm.ts";
@@ -17,7 +16,6 @@ const READY = {
 
 const { TAMSEL_AGY_BIN = "", TAMSEL_AGY_CWD = "" } = process.env;
 const speech = createAgySpeech({
-  os: hostOs(),
   executable: TAMSEL_AGY_BIN,
   cwd: TAMSEL_AGY_CWD,
   env: process.env,

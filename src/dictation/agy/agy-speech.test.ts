@@ -10,7 +10,6 @@ import type { AgentScript } from "../../../stand-ins/agent-cli/script.ts";
 import { openStage } from "../../../stand-ins/stage.ts";
 import { until } from "../../../test/until.ts";
 import { createAgentShell } from "../../agents/index.ts";
-import { hostOs } from "../../base/system.ts";
 import type { Os } from "../../platform/desktop.ts";
 import { isIdle, promptText } from "./agy-screen.ts";
 import { type AgySpeechOptions, createAgySpeech } from "./agy-speech.ts";
@@ -37,7 +36,6 @@ async function openSpeech(t: TestContext, agy: AgentScript, changes: Partial<Agy
   const staged = stageAgy(t, agy);
   const { env, executable, cwd } = staged;
   const speech = createAgySpeech({
-    os: hostOs(),
     executable,
     cwd,
     env: { ...env, ANTIGRAVITY_MIC: "elsewhere:1" },

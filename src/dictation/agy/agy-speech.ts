@@ -8,9 +8,8 @@ import { join } from "node:path";
 import type { Terminal } from "@xterm/headless";
 import { type Clock, systemClock } from "../../base/clock.ts";
 import { openTerminal, type PseudoTerminal } from "../../base/pseudo-terminal.ts";
-import type { RunProgram } from "../../base/run-program.ts";
 import type { Environment } from "../../base/system.ts";
-import type { Listen, Os } from "../../platform/desktop.ts";
+import type { Listen } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
 import { isIdle, promptText } from "./agy-screen.ts";
 import { BYTES_PER_SECOND } from "./pcm.ts";
@@ -18,7 +17,6 @@ import { isFromProcess } from "./socket-owner.ts";
 import { openSoundListener, type SoundListener } from "./sound-listener.ts";
 
 export interface AgySpeechOptions {
-  os: Os;
   executable: string;
   /** Made when it is missing. agy's log goes there too. */
   cwd: string;
@@ -26,7 +24,6 @@ export interface AgySpeechOptions {
   /** For each wait on agy's screen. */
   timeoutMs?: number;
   clock?: Clock;
-  run?: RunProgram;
 }
 
 /**
@@ -56,7 +53,7 @@ const MAX_WAITING_BYTES = 30 * BYTES_PER_SECOND;
 const KEYS = { enter: "\r", escape: "\x1b", clearLine: "\x15", record: "\x1b[15~" };
 
 export function createAgySpeech(options: AgySpeechOptions): AgySpeech {
-  const { os, env, cwd, clock = systemClock, timeoutMs = TIMEOUT_MS } = options;
+  const { env, cwd, clock = systemClock, timeoutMs = TIMEOUT_MS } = options;
   const screenChanged = new Signal();
   const partial = new Signal<[string]>();
   const failed = new Signal<[Error]>();
@@ -145,8 +142,7 @@ export function createAgySpeech(options: AgySpeechOptions): AgySpeech {
       display.onData(type);
       sound = await openSoundListener({
         isExpected: () => isActive,
-        isAgy: async (socket) =>
-          agy !== null && isFromProcess(socket, agy.pid, { os, env, run: options.run }),
+        isAgy: async (socket) => agy !== null && isFromProcess(socket, agy.pid, { env }),
         onConnected() {
           flush();
           screenChanged.emit();

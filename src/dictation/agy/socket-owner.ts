@@ -2,11 +2,11 @@
 import { readdir, readFile, readlink } from "node:fs/promises";
 import type { Socket } from "node:net";
 import { powerShell, type RunProgram, runProgram } from "../../base/run-program.ts";
-import type { Environment } from "../../base/system.ts";
+import { type Environment, hostOs } from "../../base/system.ts";
 import type { Os } from "../../platform/desktop.ts";
 
 export interface OwnerParts {
-  os: Os;
+  os?: Os;
   env: Environment;
   run?: RunProgram;
 }
@@ -18,16 +18,20 @@ const WINDOWS_PARENTS =
   "Get-CimInstance Win32_Process -Property ProcessId,ParentProcessId | ForEach-Object { '{0} {1}' -f $_.ProcessId, $_.ParentProcessId }";
 
 /** Whether the connection comes from that process or from one below it. False when nobody can tell. */
-export async function isFromProcess(socket: Socket, root: number, parts: OwnerParts): Promise<boolean> {
+export async function isFromProcess(
+  socket: Socket,
+  root: number,
+  { os = hostOs(), env, run = runProgram }: OwnerParts,
+): Promise<boolean> {
   const ends = { theirs: socket.remotePort ?? 0, ours: socket.localPort ?? 0 };
-  const owners = await OWNERS[parts.os](ends, { run: runProgram, ...parts });
+  const owners = await OWNERS[os](ends, { env, run });
   if (owners.length === 0) return false;
   if (owners.includes(root)) return true;
-  const parents = await parentsOf({ run: runProgram, ...parts });
+  const parents = await parentsOf({ os, env, run });
   return owners.some((owner) => isBelow(owner, root, parents));
 }
 
-const OWNERS: Record<Os, (ends: Ends, parts: Required<OwnerParts>) => Promise<number[]>> = {
+const OWNERS: Record<Os, (ends: Ends, parts: Omit<Required<OwnerParts>, "os">) => Promise<number[]>> = {
   async linux({ theirs, ours }) {
     const table = await readFile("/proc/net/tcp", "utf8").catch(() => "");
     const hex = (port: number) => port.toString(16).toUpperCase().padStart(4, "0");

@@ -2,7 +2,6 @@
  * The two windows of a dictation: the pill, and over it the box with the words as they are heard. The pill's page
  * decides when it wants to be seen and how large it is. Where it goes, and whether it may, is decided here.
  */
-import type { Backend } from "../../backend/index.ts";
 import type { CancelTimer } from "../../base/clock.ts";
 import { activeDisplay } from "../../base/displays.ts";
 import type { Host } from "../../base/host.ts";
@@ -55,7 +54,8 @@ export interface SurfaceParts {
   isChosen(): boolean;
   mayShow(): boolean;
   gateText(): string;
-  status: Pick<Backend["status"], "snapshot">;
+  /** For a pill's page that has just loaded. */
+  current(): BackendEvent;
   pillPressed(): void;
 }
 
@@ -84,7 +84,7 @@ export function createDictationSurfaces(host: SurfaceHost, parts: SurfaceParts):
 
   const pill = host.smallWindow("overlay", ({ page }) => {
     page.onLoaded(() => {
-      pages.pushTo(page, zpBackend.members.onEvent, parts.status.snapshot());
+      pages.pushTo(page, zpBackend.members.onEvent, parts.current());
       pages.pushTo(page, pallmoor.members.onBatteryWarning, { active: isBatteryLow });
       sendPreferences();
     });
@@ -280,7 +280,7 @@ export function createDictationSurfaces(host: SurfaceHost, parts: SurfaceParts):
       if (!parts.isChosen()) return;
       log(`[pill] recover reason=${reason} ${snapshot()}`);
       const page = pill.current()?.page;
-      if (page) pages.pushTo(page, zpBackend.members.onEvent, parts.status.snapshot());
+      if (page) pages.pushTo(page, zpBackend.members.onEvent, parts.current());
       settle(WAKE_SETTLE_MS, () => {
         placeAnew("wake");
         sync();

@@ -211,8 +211,8 @@ export function createDictationController(parts: ControllerParts): DictationCont
     text = "";
     endsWhenRecording = false;
     isLocked = locked;
-    recorder.begin();
     update("starting");
+    recorder.begin();
     try {
       target = await parts.captureTarget(own.signal);
       if (!target) throw new Error("Click a text field before starting dictation.");

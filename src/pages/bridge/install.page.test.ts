@@ -17,6 +17,7 @@ test("every page has its own objects, whatever it was started with", () => {
     "zpBackend",
     "zpConnectors",
     "zpDash",
+    "zpMicrophone",
     "zpRemote",
     "zpScheduler",
     "zpVoice",

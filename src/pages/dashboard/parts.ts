@@ -20,6 +20,9 @@ export const DASHBOARD_PARTS: DashboardPart[] = [
   ({ railFoot, showView }) => initProfile({ place: railFoot, showView, setOwnerName }),
   watchBackend,
   () =>
+    window.zpDash.platform === "win32" &&
+    import("../shared/microphone.ts").then(({ followMicrophone }) => followMicrophone()),
+  () =>
     afterStart()
       .then(() => window.zpDash.syncUsageNow())
       .catch(() => {}),

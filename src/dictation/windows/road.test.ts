@@ -1,0 +1,126 @@
+/** The whole road of a dictation on Windows, on this computer: only Windows' own calls are played. */
+import assert from "node:assert/strict";
+import { readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { BUILD } from "../../../scripts/build.ts";
+import type { AgentScript } from "../../../stand-ins/agent-cli/script.ts";
+import { openStage } from "../../../stand-ins/stage.ts";
+import { openTestDesktop } from "../../../test/desktop.ts";
+import { scratchFolder } from "../../../test/folders.ts";
+import { until } from "../../../test/until.ts";
+import { createAgentShell } from "../../agents/index.ts";
+import { trackAppPages } from "../../base/app-pages.ts";
+import { hostIn } from "../../base/host.fixture.ts";
+import { createPageRegistry } from "../../base/page-registry.ts";
+import type { BackendEvent } from "../../contract/records/backend.ts";
+import { toneFile } from "../agy/sound.fixture.ts";
+import { playHelpers } from "./helpers/helpers.fixture.ts";
+import { createWindowsDictation } from "./index.ts";
+
+async function openRoad(t: TestContext, agy: AgentScript) {
+  const folder = scratchFolder(t);
+  const stage = openStage(["agy"]);
+  stage.play({ agy });
+  const env = { ...process.env, ...stage.env };
+  const shell = createAgentShell({ env });
+  const agyProgram = join(folder, "agy.exe");
+  symlinkSync(shell.resolveExecutable("agy", stage.env.PATH), agyProgram);
+
+  const sound = join(folder, "voice.wav");
+  writeFileSync(sound, toneFile(2000));
+  const desktop = await openTestDesktop(join(BUILD, "pages"), [
+    "--use-fake-device-for-media-stream",
+    `--use-file-for-fake-audio-capture=${sound}`,
+  ]);
+  const registry = createPageRegistry();
+  const pages = trackAppPages(desktop.app, registry);
+  desktop.bridge.setReceiver(registry.receiver);
+
+  const clipboard: string[] = [];
+  const account = { currentUser: () => ({ sub: "ada" }) };
+  const host = hostIn(folder, {
+    os: "win32",
+    env,
+    pages,
+    account: { ...hostIn(folder).account, ...(account as object) },
+    desktop: { ...desktop, clipboard: { writeText: async (text: string) => void clipboard.push(text) } },
+  });
+  const played = playHelpers();
+  const dictation = createWindowsDictation(host, {
+    agents: {
+      loginVariables: () => ({}),
+      logins: { statusOf: async () => ({ loggedIn: null }) } as never,
+    },
+    shell: { ...shell, runEnv: () => env as Record<string, string>, resolveExecutable: () => agyProgram },
+    chosenChanged() {},
+    startHelper(script, events) {
+      const helper = played.start(script, events);
+      const own = played.last();
+      setImmediate(() => own.say(script.includes("DictationKey") ? { type: "ready" } : { ready: true }));
+      return helper;
+    },
+  });
+  t.after(async () => {
+    await dictation.close();
+    await desktop.close();
+    stage.close();
+  });
+  dictation.registerOperations(registry);
+  const events: BackendEvent[] = [];
+  dictation.onEvent((event) => events.push(event));
+
+  const pill = desktop.windows.createPage({
+    kind: "overlay",
+    file: "overlay/overlay.html",
+    bridgeScript: readFileSync(join(BUILD, "bridges", "small-windows-bridge.js"), "utf8"),
+  });
+  desktop.windows.create({ width: 400, height: 100 }).addView(pill);
+  await until(() => !pill.isLoading());
+
+  const helper = (kind: "DictationKey" | "DictationPaste") =>
+    played.helpers.findLast(({ script }) => script.includes(kind))!;
+  const answerPaste = async (action: "target" | "paste", reply: object) => {
+    const { id } = await until(() =>
+      helper("DictationPaste").sent.find((request) => request.action === action && !answered.has(request.id)),
+    );
+    answered.add(id);
+    helper("DictationPaste").say({ id, ...reply });
+  };
+  const answered = new Set<unknown>();
+  return { dictation, events, pill, stage, clipboard, helper, answerPaste, ask: dictation.answer };
+}
+
+test("a held key turns the microphone's sound into corrected words in the window in front", async (t) => {
+  const { dictation, events, pill, stage, clipboard, helper, answerPaste, ask } = await openRoad(t, {
+    dictations: ["ask git hub for my address please"],
+  });
+  await ask("POST", "/api/dictionary", { phrase: "git hub", replacement: "GitHub" });
+  await ask("POST", "/api/expansions", { trigger: "my address", expanded_text: "12 Main Street" });
+  await ask("POST", "/api/auto-enter?enabled=true", null);
+  await dictation.setChosen(true);
+
+  helper("DictationKey").say({ type: "down" });
+  await answerPaste("target", { ok: true, target: "4242" });
+  await until(() => events.some((event) => event.type === "transcript_partial" && /for my/.test(event.text)));
+  assert.equal(await pill.run("document.querySelector('.pill').dataset.state"), "listening");
+  assert.ok(events.some((event) => event.type === "level" && event.value > 0.5));
+  helper("DictationKey").say({ type: "up" });
+  await answerPaste("paste", { ok: true });
+  await until(() => !dictation.isDictating());
+
+  const words = "ask GitHub for 12 Main Street please";
+  assert.deepEqual(clipboard, [words]);
+  const { id: _, ...request } = helper("DictationPaste").sent.at(-1)!;
+  assert.deepEqual(request, { action: "paste", target: "4242", enter: true });
+  const history = (await ask("GET", "/api/history", null))?.data as {
+    formatted: string;
+    route_reason: string;
+  }[];
+  assert.deepEqual(
+    history.map(({ formatted, route_reason }) => [formatted, route_reason]),
+    [[words, "dictionary,expansions"]],
+  );
+  // The pitch tells that no sound was lost or stretched on its way.
+  assert.match(stage.calls("agy")[0]!.input.join(), /^heard [\d.]+ s at 4[34]\d Hz$/);
+});
