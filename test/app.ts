@@ -17,7 +17,7 @@ import type { Page } from "../src/platform/desktop.ts";
 import { type BackendStage, stageBackend } from "../stand-ins/backend/stage.ts";
 import { signIn } from "../stand-ins/cloud/signed-in.ts";
 import { type CloudStage, stageCloud } from "../stand-ins/cloud/stage.ts";
-import { provideBackend } from "../stand-ins/launchers.ts";
+import { provideBackend, provideSpeechHelper } from "../stand-ins/launchers.ts";
 import { openStage, type Stage } from "../stand-ins/stage.ts";
 import { provideBuild } from "./build.ts";
 import { PATIENCE_MS } from "./patience.ts";
@@ -36,6 +36,8 @@ type Ending = Pick<TestContext, "after">;
 export interface ComputerOptions {
   /** False is a computer that has never seen the app. Otherwise someone is signed in and has finished onboarding. */
   signedIn?: boolean;
+  /** It turns speech into text, and its user has chosen dictation. Meetings need that too. */
+  dictation?: boolean;
   /** The agent programs that it has; Claude Code alone unless told. Each costs a start several processes. */
   agents?: string[];
   env?: Record<string, string>;
@@ -114,9 +116,10 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
     TAMSEL_HEADLESS: "1",
     TAMSEL_AGENT_AUTOUPDATE: "off",
     ...installersAt(NOWHERE),
+    ...(options.dictation && { ZP_APPLE_SPEECH_HELPER: provideSpeechHelper() }),
     ...options.env,
   };
-  if (options.signedIn !== false) signIn(dataDir, cloud.accounts, OWNER);
+  if (options.signedIn !== false) signIn(dataDir, cloud.accounts, OWNER, options);
 
   const stops: (() => Promise<unknown>)[] = [];
   t.after(async () => {

@@ -29,7 +29,11 @@ export function actionsFor(message: Message, product: string): Action[] {
     return (
       (script && nextReview(script)) ?? [{ say: "I am only a stand-in, with no model to judge this by." }]
     );
-  if (message.lean) return script?.lean ?? [{ say: [passAnswer(message.text)] }];
+  if (message.lean)
+    return (
+      replyTo(message.text, { replies: script?.passes ?? {} }) ??
+      script?.lean ?? [{ say: [passAnswer(message.text)] }]
+    );
   if (!script) return byHand(message, product);
   const scripted = replyTo(message.text, script) ?? (message.joined ? undefined : nextTurn(script));
   return scripted ?? [{ say: `You said: ${ownWords(message.text)}` }];

@@ -16,7 +16,9 @@ export interface AgentScript {
   replies?: Record<string, Action[]>;
   /** For each change that it is to review, in order. After the last, it can't judge. */
   reviews?: Action[][];
-  /** For the app's other passes, such as naming a chat. They use up no turn, and without this get a fitting answer. */
+  /** For the app's other passes that hold the key. */
+  passes?: Record<string, Action[]>;
+  /** For the rest of them, such as naming a chat. They use up no turn, and without this get a fitting answer. */
   lean?: Action[];
   /** How long a process takes before it reads anything. */
   startDelayMs?: number;

@@ -34,7 +34,7 @@ export function createSpeechEngine(parts: SpeechEngineParts): SpeechEngine {
 
   async function probe(): Promise<void> {
     if (!isWorthProbing(machine)) return;
-    const result = await probeSpeechEngine(findSpeechHelper(app, env), clock);
+    const result = await probeSpeechEngine(findSpeechHelper(app, env), clock, env);
     log(`[tamsel] apple speech probe ${describe(result)}`);
     const before = support().supported;
     answer = result;

@@ -56,10 +56,10 @@ function isProgram(file: string): boolean {
 }
 
 /** Never rejects, and leaves no process behind. */
-export function probeSpeechEngine(helper: string, clock: Clock): Promise<ProbeResult> {
+export function probeSpeechEngine(helper: string, clock: Clock, env?: Environment): Promise<ProbeResult> {
   if (!helper) return Promise.resolve({ outcome: "missing", error: "Apple speech helper not found" });
   const { promise, resolve } = Promise.withResolvers<ProbeResult>();
-  const child = spawn(helper, ["--locale", LOCALE]);
+  const child = spawn(helper, ["--locale", LOCALE], { env });
   let output = "";
   let errors = "";
 

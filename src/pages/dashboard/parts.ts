@@ -1,5 +1,6 @@
 /** What runs in the dashboard whichever screen is shown. */
 import { setOwnerName } from "../agents/screen.ts";
+import { followMeetings } from "../meetings/follow-events.ts";
 import { afterStart } from "../shared/after-start.ts";
 import { onMac } from "../shared/platform-words.ts";
 import type { Dashboard } from "../shared/screen.ts";
@@ -19,6 +20,7 @@ export const DASHBOARD_PARTS: DashboardPart[] = [
   ({ showView }) => window.zpDash.onDictionaryQuickAdd(() => showView("dictionary")),
   ({ railFoot, showView }) => initProfile({ place: railFoot, showView, setOwnerName }),
   watchBackend,
+  followMeetings,
   () =>
     window.zpDash.platform === "win32" &&
     import("../shared/microphone.ts").then(({ followMicrophone }) => followMicrophone()),

@@ -61,7 +61,7 @@ export function createScreenSlot(name: ScreenName, row: ScreenRow, dashboard: Da
   return {
     element,
     start() {
-      if (!row.load) create(row.atStart ?? unbuiltScreen(name, title));
+      if (!row.load) create(row.atStart ?? unbuiltScreen(title));
     },
     async show(tab) {
       element.hidden = false;

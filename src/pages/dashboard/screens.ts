@@ -42,6 +42,7 @@ export const SCREENS: Screens = {
     title: "Meetings",
     namesItself: true,
     icon: "meetings",
+    load: () => import("../meetings/screen.ts"),
     isOffered: (features) => features.meetings,
     exposes: (features) => (features?.meetings && features.dictation ? "meetings" : null),
   },

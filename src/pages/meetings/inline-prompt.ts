@@ -1,0 +1,37 @@
+import { h } from "../../design/elements.ts";
+
+/** Puts a text box in the place of an element. Answers what was entered, or nothing after Escape. */
+export function promptInline(anchor: HTMLElement, text: string, placeholder: string): Promise<string | null> {
+  const { promise, resolve } = Promise.withResolvers<string | null>();
+  let isOver = false;
+  const box = h("input", {
+    type: "text",
+    class: "t-field meeting-inline",
+    value: text,
+    placeholder,
+    "aria-label": placeholder,
+    // What lies under it must not act on the click, nor the screen on the keys.
+    click: (event: Event) => event.stopPropagation(),
+    blur: () => end(box.value.trim()),
+    keydown(event: KeyboardEvent) {
+      event.stopPropagation();
+      if (event.isComposing) return;
+      if (event.key === "Enter") end(box.value.trim());
+      if (event.key === "Escape") end(null);
+    },
+  });
+
+  function end(answer: string | null): void {
+    if (isOver) return;
+    isOver = true;
+    const hadFocus = document.activeElement === box;
+    box.replaceWith(anchor);
+    if (hadFocus) anchor.focus();
+    resolve(answer);
+  }
+
+  anchor.replaceWith(box);
+  box.focus();
+  box.select();
+  return promise;
+}

@@ -1,0 +1,72 @@
+import { test } from "node:test";
+import { meetingAnswers, playedCall } from "../../stand-ins/scenes/meetings.ts";
+import { newComputer } from "../app.ts";
+import { lacksDisplay, openOwnDisplay } from "../own-display.ts";
+import { savePicture } from "../pages/runner.ts";
+import { until } from "../until.ts";
+import { CONVERSATION, visit, visitAgents } from "./visitor.ts";
+
+const PACE_MS = 700;
+
+test("a call is offered, recorded while notes are typed, named, summed up, played, and read by an agent", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const display = await openOwnDisplay();
+  const computer = await newComputer(t, { env: display.env, dictation: true });
+  t.after(display.close);
+  computer.stage.play({ claude: { passes: meetingAnswers } });
+  const open = await computer.open();
+  const { app } = open;
+  await until(() => app.host.features().meetings && app.host.features().dictation, "meetings are offered");
+  const visitor = await visit(await open.dashboard());
+  await visitor.use(".rail [data-view=meetings]");
+  await visitor.reads(".meetings-first h2", "No meetings yet");
+  await savePicture(visitor.page, "meetings-first");
+
+  computer.backend.play({ call: playedCall(PACE_MS) });
+  const card = await display.windowOf(372, 98);
+  await display.picture("meeting-card");
+  await display.click(card.x + 310, card.y + 46);
+  await visitor.sees(".rail [data-view=meetings].has-badge");
+  await visitor.reads(".meeting-turn", "Shall we go through the release?");
+  await savePicture(visitor.page, "meeting-recording");
+
+  const press = (selector: string) => visitor.use(selector);
+  await press("[data-value=notes]");
+  await visitor.choose("Edit notes");
+  await visitor.type("ask about\n- [ ] prices");
+  await press("[data-value=transcript]");
+  await visitor.reads(".meeting-turn", "look at the numbers again in January");
+  await press("[data-value=notes]");
+  await visitor.reads(".meeting-notes-face", "ask about");
+  await visitor.reads(".meeting-notes-face [role=checkbox]", "prices");
+  await savePicture(visitor.page, "meeting-notes");
+
+  await visitor.choose("Stop recording");
+  await visitor.reads(".meeting-dock", "1×");
+  await press("[data-value=transcript]");
+  await savePicture(visitor.page, "meeting-transcript");
+  await visitor.choose("Name speakers");
+  await visitor.choose("Suggest names");
+  await visitor.reads(".t-field-msg", "It's Dana.");
+  await savePicture(visitor.page, "meeting-names");
+  await visitor.choose("Save names");
+  await visitor.reads(".meeting-turn-head", "Tom");
+
+  await press("[data-value=insights]");
+  await visitor.choose("Write a summary");
+  await visitor.reads(".meeting-action", "Write the release notes");
+  await savePicture(visitor.page, "meeting-summary");
+  await visitor.reads(".meetings-row", "Release on Thursday");
+
+  await press("[data-value=transcript]");
+  await press(".meeting-turn:nth-child(3) .meeting-turn-time");
+  await visitor.sees(".meeting-turn:nth-child(3).is-playing");
+  await visitor.sees('.meeting-dock [aria-pressed="true"]');
+  await savePicture(visitor.page, "meeting-playing");
+
+  computer.stage.play({ claude: { turns: [[{ shell: "tamsel-meetings show latest --notes" }]] } });
+  const agents = await visitAgents(open);
+  await agents.type("what did we decide?\n");
+  await agents.reads(CONVERSATION, "Ship on Thursday");
+});
