@@ -1,4 +1,5 @@
 /** The dictation half of the backend's stand-in: History, the user's words and transcriptions, and played dictations. */
+import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { copyFileSync, existsSync, mkdirSync, rmSync } from "node:fs";
 import { basename, extname, join } from "node:path";
@@ -61,6 +62,7 @@ export function createDictationHalf({ emit, scenario, lists }: Program): Half {
   const expansions = lists.list<Expansion>("expansions");
   const transcriptions = lists.list<Transcription>("transcriptions");
   const key = { active: false };
+  const ownField = { focused: false };
   const engine = { selected: "apple", preferred: "apple", checking: false, agyAvailable: false };
   let waiting: PlayedDictation[] = [];
 
@@ -73,6 +75,8 @@ export function createDictationHalf({ emit, scenario, lists }: Program): Half {
   }
 
   function pasted({ text, heard = text, learned = [] }: PlayedDictation, seconds: number): void {
+    // Into any other program it would only write by accident: the user who plays a scene is in a terminal.
+    if (ownField.focused) typeIntoApp(text);
     const row = history.add({
       id: lists.nextId(),
       created_at: now(),
@@ -160,7 +164,7 @@ export function createDictationHalf({ emit, scenario, lists }: Program): Half {
   const routes: Record<string, Route> = {
     ...Object.fromEntries(ACKNOWLEDGED.map((name) => [`POST /api/${name}`, () => ({ ok: true })])),
     ...keptSwitch("/api/active", key, { changed: pressNext }),
-    ...keptSwitch("/api/own-text-field", { focused: false }),
+    ...keptSwitch("/api/own-text-field", ownField),
     ...keptSwitch("/api/focus-follow", { enabled: false }),
     ...keptSwitch("/api/continuous", { enabled: false }),
     ...keptSwitch("/api/auto-enter", { enabled: false }),
@@ -272,6 +276,11 @@ export function createDictationHalf({ emit, scenario, lists }: Program): Half {
       pressNext();
     },
   };
+}
+
+/** The real backend works every desktop by itself. This one needs a helper, and without it the words are only listed. */
+function typeIntoApp(text: string): void {
+  if (process.env.DISPLAY) execFile("xdotool", ["type", "--delay", "1", text], () => {});
 }
 
 function wordFrom(body: Record<string, unknown>) {

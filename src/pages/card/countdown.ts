@@ -3,6 +3,8 @@ import { restart } from "../../design/motion.ts";
 
 export interface Countdown {
   start(ms: number): void;
+  /** The work is done: the card goes soon, wherever the pointer is. */
+  finish(ms: number): void;
   stop(): void;
 }
 
@@ -12,6 +14,7 @@ export function createCountdown(element: HTMLElement, ended: () => void): Countd
   let endsAt = 0;
   /** What is left while the pointer is on the card. */
   let heldMs = 0;
+  let isFinished = false;
 
   function run(ms: number): void {
     clearTimeout(timer);
@@ -24,7 +27,7 @@ export function createCountdown(element: HTMLElement, ended: () => void): Countd
   }
 
   function hold(): void {
-    if (timer === undefined) return;
+    if (timer === undefined || isFinished) return;
     clearTimeout(timer);
     timer = undefined;
     heldMs = Math.max(1, endsAt - performance.now());
@@ -37,8 +40,14 @@ export function createCountdown(element: HTMLElement, ended: () => void): Countd
     start(ms) {
       element.style.setProperty("--life", `${ms}ms`);
       restart(element, "is-counting");
+      isFinished = false;
       run(ms);
       if (element.matches(":hover")) hold();
+    },
+    finish(ms) {
+      element.classList.remove("is-counting");
+      isFinished = true;
+      run(ms);
     },
     stop() {
       clearTimeout(timer);

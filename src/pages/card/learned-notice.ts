@@ -55,7 +55,8 @@ export function buildLearnedNotice(close: () => void): LearnedNotice {
       setText(body, "Couldn't undo. Try again.");
       element.classList.add("is-error");
     }
-    countdown.start(isDone ? UNDONE_MS : LIFE_MS);
+    if (isDone) countdown.finish(UNDONE_MS);
+    else countdown.start(LIFE_MS);
   });
 
   return {

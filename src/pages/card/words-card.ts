@@ -59,7 +59,7 @@ export function buildWordsCard(close: () => void): WordsCard {
     setText(problem, answer.ok ? "" : "Could not copy. Select the text, or try again.");
     if (answer.ok) paintCopy("check", "Copied");
     // On a failure the words must stay where they can be read.
-    if (answer.ok) countdown.start(COPIED_MS);
+    if (answer.ok) countdown.finish(COPIED_MS);
     else countdown.stop();
   });
 

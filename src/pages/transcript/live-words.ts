@@ -4,7 +4,7 @@ import { h, setText } from "../../design/elements.ts";
 export function buildLiveWords(): HTMLElement {
   // The page loads a face at the first text that needs it, and the first words would be drawn in another.
   void document.fonts.load(`14px ${getComputedStyle(document.body).fontFamily}`);
-  const box = h("main", { class: "live-words", role: "status", hidden: true });
+  const box = h("div", { class: "live-words", role: "status", hidden: true });
   window.zenpodTranscript.onUpdate((heard) => {
     const text = heard?.text ?? "";
     setText(box, text);

@@ -68,7 +68,7 @@ function paintDictateButton(pane: Pane): void {
 }
 
 async function startDictation(pane: Pane): Promise<void> {
-  if (dictation.pending || dictation.recording || !pane.chatId) return;
+  if (dictation.pending || dictation.recording) return;
   messageBox(pane).focus();
   dictation.pending = true;
   redraw.topic(DICTATION);
