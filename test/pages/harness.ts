@@ -86,6 +86,10 @@ export const picture = (name: string): Promise<void> => host.picture(name);
 /** For a `*.page.bench.ts`: one row of the table. */
 export const record = (figure: Figure): void => host.record(figure);
 
+/** An element's text as it is seen, without what styles hide. */
+// biome-ignore lint/performance/useDomNodeTextContent: the text content has the hidden parts too
+export const seenText = ({ innerText }: HTMLElement): string => innerText.trim();
+
 /** The next drawn frame. */
 export const frame = (): Promise<void> => new Promise((resolve) => requestAnimationFrame(() => resolve()));
 

@@ -1,13 +1,10 @@
 import "./card.css";
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
-import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
+import { assert, person, picture, seenText, test, until } from "../../../test/pages/harness.ts";
 import type { BackendEvent } from "../../contract/records/backend.ts";
 import { buildCardPage } from "./card-page.ts";
 
 const WORDS = "Please move the release to Thursday.";
-
-/** Only what is seen of it. */
-const textOf = ({ innerText }: HTMLElement) => innerText;
 
 function openCard() {
   let tell: (event: BackendEvent) => void = () => {};
@@ -30,12 +27,12 @@ function openCard() {
   });
   document.body.append(buildCardPage());
   const button = (label: string) =>
-    [...document.querySelectorAll("button")].find((one) => one.checkVisibility() && textOf(one) === label)!;
+    [...document.querySelectorAll("button")].find((one) => one.checkVisibility() && seenText(one) === label)!;
   return {
     seen,
     answers,
     button,
-    text: () => textOf(document.body),
+    text: () => seenText(document.body),
     lose: (text: string) => tell({ type: "no_target", text, words: 6, duration_sec: 3.44, reason: "failed" }),
     learn: (terms: string[], more = {}) => tell({ type: "dictionary_learned", terms, ids: [5], ...more }),
   };

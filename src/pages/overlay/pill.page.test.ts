@@ -1,11 +1,8 @@
 import "./overlay.css";
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
-import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
+import { assert, person, picture, seenText, test, until } from "../../../test/pages/harness.ts";
 import type { BackendEvent } from "../../contract/records/backend.ts";
 import { buildPill } from "./pill.ts";
-
-/** Only what is seen of it. */
-const textOf = ({ innerText }: HTMLElement) => innerText.trim();
 
 function openPill() {
   const hear: Record<string, (payload: unknown) => void> = {};
@@ -51,20 +48,20 @@ test("the words stay until they are pasted, silence ends without a word, and an 
   assert.deepEqual([seen.visible, seen.words], [false, ""]);
 
   say(state("recording"), { type: "mic_silence", active: true });
-  assert.match(textOf(pill), /Check your mic/);
+  assert.match(seenText(pill), /Check your mic/);
   await assertAccessible("the pill with a hint");
   say({ type: "mic_silence", active: false }, state("idle"));
   assert.equal(seen.visible, false);
 
   say(state("recording"), { type: "error", reason: "no_speech" }, state("idle"));
-  assert.deepEqual([seen.visible, textOf(pill)], [true, "Didn't catch that. Try again."]);
+  assert.deepEqual([seen.visible, seenText(pill)], [true, "Didn't catch that. Try again."]);
   await until(() => !seen.visible);
 });
 
 test("a notice of the backend waits for its end, and the two switches take effect in the middle of a dictation", async () => {
   const { pill, hear, seen, say, state, heard } = openPill();
   say({ type: "backend_recovering", message: "Applying changes..." }, state("idle"));
-  assert.deepEqual([seen.visible, textOf(pill)], [true, "Applying changes…"]);
+  assert.deepEqual([seen.visible, seenText(pill)], [true, "Applying changes…"]);
   const { width } = pill.getBoundingClientRect();
   assert.equal(seen.size.width, Math.ceil(width) + 32);
   say({ type: "backend_ready" });
