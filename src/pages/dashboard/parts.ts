@@ -24,6 +24,10 @@ export const DASHBOARD_PARTS: DashboardPart[] = [
   () =>
     window.zpDash.platform === "win32" &&
     import("../shared/microphone.ts").then(({ followMicrophone }) => followMicrophone()),
+  (dashboard) =>
+    afterStart()
+      .then(() => import("../scheduler/schedules.ts"))
+      .then(({ followSchedules }) => followSchedules(dashboard)),
   () =>
     afterStart()
       .then(() => window.zpDash.syncUsageNow())

@@ -37,7 +37,7 @@ export const SCREENS: Screens = {
     atStart: createAgentsScreen,
     exposes: () => "agents",
   },
-  scheduler: { title: "Scheduler", icon: "clock" },
+  scheduler: { title: "Scheduler", icon: "clock", load: () => import("../scheduler/screen.ts") },
   meetings: {
     title: "Meetings",
     namesItself: true,

@@ -20,11 +20,13 @@ import { zpBackend } from "../../../src/contract/zp-backend.ts";
 import { zpConnectors } from "../../../src/contract/zp-connectors.ts";
 import { zpDash } from "../../../src/contract/zp-dash.ts";
 import { zpWebView } from "../../../src/contract/zp-preview-window.ts";
+import { zpScheduler } from "../../../src/contract/zp-scheduler.ts";
 import { inline } from "../../../src/design/icons.ts";
 import { chatRecord, closing, listed, said, user } from "./records.ts";
 
 type Calls = PageObject<typeof zpAgent.members> &
   Omit<PageObject<typeof zpDash.members>, "authStatus"> &
+  Pick<PageObject<typeof zpScheduler.members>, "call"> &
   Pick<PageObject<typeof zpConnectors.members>, "request">;
 type Name = {
   [Key in keyof Calls]: Calls[Key] extends (...values: never[]) => unknown ? Key : never;
@@ -57,7 +59,14 @@ export class ScriptedBridge {
   /** Puts the dashboard's bridge objects on the window. */
   constructor() {
     const given = { platform: "linux", modes: MODES, defaultMode: "build", legacyModes: {} };
-    for (const { objectName, members } of [zpAgent, zpDash, zpBackend, zpWebView, zpConnectors]) {
+    for (const { objectName, members } of [
+      zpAgent,
+      zpDash,
+      zpBackend,
+      zpWebView,
+      zpScheduler,
+      zpConnectors,
+    ]) {
       const entries = Object.entries<{ kind: unknown }>(members as never).map(([name, { kind }]) => [
         name,
         kind === "given" ? given[name as keyof typeof given] : this.#member(name, kind),
@@ -192,7 +201,8 @@ export class ScriptedBridge {
 
   #member(name: string, kind: unknown) {
     if (kind === "push") {
-      const listeners = new Set<(...heard: unknown[]) => void>();
+      // Two objects may have a push of the same name.
+      const listeners = this.#listeners.get(name) ?? new Set<(...heard: unknown[]) => void>();
       this.#listeners.set(name, listeners);
       return (listener: (...heard: unknown[]) => void) => {
         listeners.add(listener);

@@ -26,6 +26,7 @@ import type { PanePart, ViewPart } from "../model/view-part.ts";
 import { artifactsTab, changesTab } from "../outputs/parts.ts";
 import { previewParts } from "../preview/parts.ts";
 import { radio } from "../radio/radio.ts";
+import { repeatBar } from "../repeats/repeat-bar.ts";
 import { connectorsChip } from "../side-tools/connectors-chip.ts";
 import { contextMeter } from "../side-tools/context-meter.ts";
 import { toolColumn } from "../side-tools/tool-column.ts";
@@ -68,6 +69,7 @@ export const VIEW_PARTS: ViewPart[] = [
 
 export const PANE_PARTS: PanePart[] = [
   paneHead,
+  repeatBar,
   composer,
   attachments,
   skillPicker,

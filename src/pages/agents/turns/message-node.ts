@@ -2,6 +2,7 @@ import type { OpenedChat } from "../../../contract/records/chat.ts";
 import type { ChatMessage, UserMessage } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
 import { isReport } from "../../../rules/chats/turns.ts";
+import { scheduleCard } from "../../scheduler/run-line.ts";
 import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../model/live/live-turn.ts";
 import { isBeingAnswered } from "./approval/approval-answer.ts";
 import { approvalNode } from "./approval/approval-node.ts";
@@ -50,8 +51,8 @@ const MESSAGE_KINDS: { [Kind in AgentMessage["kind"]]: MessageKind<Extract<Agent
       draw: reviewRow,
       dependsOn: (message, { chat }) => [canRunAgain(message, chat)],
     },
-    // These have no look of their own yet.
-    schedule: { draw: answerNode },
+    schedule: { draw: scheduleCard },
+    // It has no look of its own.
     compact: { draw: answerNode },
   };
 

@@ -4,11 +4,13 @@ import { copyButton } from "../copy-button.ts";
 import { deleteExchange } from "../delete-exchange.ts";
 import { iconButton, onPress } from "../icon-button.ts";
 import { startMessageEdit } from "../replies/message-edit.ts";
+import { repeatButton } from "./repeat-button.ts";
 
 /** The buttons on the hover line under one of the user's own messages. */
 export function userMessageButtons(message: UserMessage, chat: OpenedChat): HTMLElement[] {
   return [
     ...(message.text ? [copyButton("Copy this message", () => message.text)] : []),
+    ...repeatButton(message, chat.id),
     // What was added while the agent worked has no answer of its own.
     ...(message.joined ? [] : [editButton(message, chat.id), deleteExchangeButton(message, chat.id)]),
   ];

@@ -2,6 +2,7 @@ import type { OpenedChat } from "../../../../contract/records/chat.ts";
 import type { UserMessage } from "../../../../contract/records/chat-message.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
+import { runLine } from "../../../scheduler/run-line.ts";
 import { TURN_ID_PREFIX } from "../../model/frame.ts";
 import { bubbleOrEditor, startMessageEdit } from "../replies/message-edit.ts";
 import { attachmentTile } from "./attachment-tile.ts";
@@ -31,6 +32,7 @@ export function userRow(message: UserMessage, chat: OpenedChat): HTMLElement {
   return h(
     "div",
     { class: "agent-msg-user-row", id: TURN_ID_PREFIX + id },
+    message.origin === "schedule" && runLine(message),
     bubbleOrEditor(bubble, message, chat.id),
     message.joined && remark("steer", "Added while working", JOINED_TIP),
     message.notesSent && remark("note", "Your notes went with this message"),
