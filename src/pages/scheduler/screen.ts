@@ -60,7 +60,20 @@ export const createScreen: CreateScreen = (place, dashboard) => {
     ),
     create,
   );
-  const page = h("div", { class: "scheduler" }, head, body);
+  const tabs = segmented(h("div", { "aria-label": "What to show" }), {
+    options: [
+      { value: "schedules", label: "Schedules", count: 0 },
+      { value: "history", label: "History" },
+    ],
+    onChange(tab) {
+      scheduler.tab = tab;
+      draw();
+    },
+  });
+  for (const option of tabs.el.querySelectorAll<HTMLElement>("[data-value]"))
+    option.dataset.analyticsId = `scheduler_tab_${option.dataset.value}`;
+  const tools = h("div", { class: "scheduler-tools" }, tabs.el, computerNote());
+  const page = h("div", { class: "scheduler" }, head, tools, body);
   place.append(page);
 
   function draw(): void {
@@ -70,12 +83,13 @@ export const createScreen: CreateScreen = (place, dashboard) => {
     if (isLoaded && !detail) scheduler.detailId = "";
     head.hidden = detail !== undefined;
     create.hidden = isLoaded && !error && schedules.length === 0;
-    const focused = keyOf(document.activeElement);
-    body.replaceChildren(...(detail ? schedulePage(detail) : listView()));
-    if (focused && document.activeElement === document.body)
-      [...body.querySelectorAll<HTMLElement>("[data-action]")]
-        .find((control) => keyOf(control) === focused)
-        ?.focus();
+    const hasLists = isLoaded && !error && schedules.length > 0 && !detail;
+    tools.hidden = !hasLists;
+    if (hasLists) {
+      tabs.setCount("schedules", schedules.length);
+      if (tabs.value !== scheduler.tab) tabs.set(scheduler.tab, true);
+    }
+    fill(body, detail ? schedulePage(detail) : listView());
   }
 
   async function carryOut(action: Action, control: HTMLElement, event: MouseEvent): Promise<void> {
@@ -136,6 +150,21 @@ export const createScreen: CreateScreen = (place, dashboard) => {
   }
 };
 
+/** What looks as before stays, so that a press that is under way and a selected text are not cut off. */
+function fill(body: HTMLElement, next: HTMLElement[]): void {
+  const focused = keyOf(document.activeElement);
+  const before = [...body.children];
+  const kept = next.map((one, index) => (before[index]?.isEqualNode(one) ? before[index] : one));
+  for (const [index, one] of kept.entries())
+    if (!before[index]) body.append(one);
+    else if (before[index] !== one) before[index].replaceWith(one);
+  for (const one of before.slice(kept.length)) one.remove();
+  if (focused && document.activeElement === document.body)
+    [...body.querySelectorAll<HTMLElement>("[data-action]")]
+      .find((control) => keyOf(control) === focused)
+      ?.focus();
+}
+
 function keyOf(control: Element | null): string {
   const { action, schedule, run } = control instanceof HTMLElement ? control.dataset : {};
   return action ? [action, schedule, run].join(" ") : "";
@@ -156,7 +185,7 @@ function listView(): HTMLElement[] {
       ),
     ];
   if (schedules.length === 0) return [emptyView()];
-  return [toolsLine(), ...(tab === "history" ? runHistory(schedules) : scheduleLists([...schedules]))];
+  return tab === "history" ? runHistory(schedules) : scheduleLists(schedules);
 }
 
 function emptyView(): HTMLElement {
@@ -179,28 +208,6 @@ function emptyView(): HTMLElement {
       ),
     ),
   );
-}
-
-function toolsLine(): HTMLElement {
-  const tabs = segmented(h("div", { "aria-label": "What to show" }), {
-    options: [
-      { value: "schedules", label: "Schedules", count: scheduler.schedules.length },
-      { value: "history", label: "History" },
-    ],
-    value: scheduler.tab,
-    onChange(tab) {
-      scheduler.tab = tab;
-      // Only what is under the tabs, so that the thumb can slide and the focus stays.
-      const lists =
-        tab === "history" ? runHistory(scheduler.schedules) : scheduleLists([...scheduler.schedules]);
-      while (line.nextSibling) line.nextSibling.remove();
-      line.after(...lists);
-    },
-  });
-  for (const option of tabs.el.querySelectorAll<HTMLElement>("[data-value]"))
-    option.dataset.analyticsId = `scheduler_tab_${option.dataset.value}`;
-  const line = h("div", { class: "scheduler-tools" }, tabs.el, computerNote());
-  return line;
 }
 
 function openMore(anchor: HTMLElement, schedule: Schedule, keyboard: boolean): void {
