@@ -7,18 +7,11 @@ import type { ScheduleRow } from "./schedules.ts";
 /** What schedules ask of the connectors. Each rejects when the accounts can't be read. */
 export interface ConnectorAccounts {
   /** In the order of the ids. `status` is "connected" for one that works, and "missing" for one that is gone. */
-  accountsFor(connectionIds: string[]): Promise<{ id: string; name: string; status: string }[]>;
+  accountsFor(connectionIds: readonly string[]): Promise<{ id: string; name: string; status: string }[]>;
   selectedForChat(address: ChatAddress): Promise<ConnectorConnection[]>;
   /** Makes exactly these the chat's. */
-  selectForChat(address: ChatAddress, connectionIds: string[]): Promise<unknown>;
+  selectForChat(address: ChatAddress, connectionIds: readonly string[]): Promise<unknown>;
 }
-
-/** For an app without connectors: no chat has an account. */
-export const noAccounts: ConnectorAccounts = {
-  accountsFor: async (ids) => ids.map((id) => ({ id, name: "", status: "missing" })),
-  selectedForChat: async () => [],
-  selectForChat: async () => {},
-};
 
 /** A run never goes ahead without one of the accounts that were chosen for it. */
 export async function checkAccounts(connectors: ConnectorAccounts, row: ScheduleRow): Promise<void> {

@@ -15,11 +15,18 @@ import type { ChatAddress } from "../contract/records/chat.ts";
 import { type Schedule, type SchedulerCall, zpScheduler } from "../contract/zp-scheduler.ts";
 import { createChatNotices } from "../notifications/chat-notices.ts";
 import { createTools } from "../tools/index.ts";
-import { type ConnectorAccounts, createSchedules, noAccounts } from "./index.ts";
+import type { ConnectorAccounts } from "./accounts.ts";
+import { createSchedules } from "./index.ts";
 import { DAILY } from "./schedules.fixture.ts";
 
 const POSIX = { skip: process.platform === "win32" };
 const SCRIPT = join(import.meta.dirname, "tamsel-schedule-cli.tool.ts");
+
+const noAccounts: ConnectorAccounts = {
+  accountsFor: async () => [],
+  selectedForChat: async () => [],
+  selectForChat: async () => {},
+};
 
 async function open(t: TestContext, connectors: ConnectorAccounts = noAccounts) {
   const app = agentsFor(t);
@@ -197,7 +204,7 @@ test("a run fails with the name of the app that it can't use", async (t) => {
   const pc = await open(t, {
     accountsFor: async (ids) => ids.map((id) => ({ id, name: "Gmail (Ada)", status: account.status })),
     selectedForChat: async () => [account],
-    selectForChat: async (_, ids) => void chosen.push(ids),
+    selectForChat: async (_, ids) => void chosen.push([...ids]),
   });
   const input = {
     ...DAILY,

@@ -30,8 +30,6 @@ import { noticeOf, scheduleRuns } from "./schedule-runs.ts";
 import { createAgentSchedules } from "./schedules.ts";
 import { createUsageCounts } from "./usage-counts.ts";
 
-export { type ConnectorAccounts, noAccounts } from "./accounts.ts";
-
 const TICK_MS = 15_000;
 
 export interface SchedulesNeeds extends Pick<Notifications, "showAgentNudge"> {

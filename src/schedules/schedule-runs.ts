@@ -29,7 +29,11 @@ export function scheduleRuns({
   /** The connectors know a chat by its file. */
   async function selectAccounts(address: ChatAddress, row: ScheduleRow): Promise<void> {
     await chats.flushChat(address);
-    await connectors.selectForChat(address, row.connectorConnectionIds);
+    const ids = row.connectorConnectionIds;
+    await connectors.selectForChat(address, ids).catch((error) => {
+      // A run that needs no account goes ahead without the connectors: its message names none.
+      if (ids.length > 0) throw error;
+    });
   }
 
   return {
