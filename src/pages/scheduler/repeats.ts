@@ -67,7 +67,3 @@ export function repeatState({ enabled, lastRun, nextAt, timezone }: Repeat): str
   });
   return `Next: ${next} (${timezone})`;
 }
-
-export function openRepeat(address: ChatAddress, messageId: string): void {
-  void import("./repeat-dialog.ts").then(({ openRepeatDialog }) => openRepeatDialog(address, messageId));
-}

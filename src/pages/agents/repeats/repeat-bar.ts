@@ -3,11 +3,11 @@ import "./repeat-bar.css";
 import type { ChatAddress } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
-import { openRepeat, REPEATS, readRepeats, repeatState, repeatsOf } from "../../scheduler/repeats.ts";
+import { REPEATS, readRepeats, repeatState, repeatsOf } from "../../scheduler/repeats.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { type Pane, paneForChat } from "../model/panes.ts";
 import type { PanePart } from "../model/view-part.ts";
-import { labelRepeatButtons } from "../turns/rows/repeat-button.ts";
+import { labelRepeatButtons, openRepeat } from "../turns/rows/repeat-button.ts";
 
 export const repeatBar: PanePart = {
   slot: "head",

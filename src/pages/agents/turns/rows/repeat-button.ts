@@ -1,7 +1,8 @@
 /** Under a message of the user's: sends it again at a set time, day after day. */
+import type { ChatAddress } from "../../../../contract/records/chat.ts";
 import type { UserMessage } from "../../../../contract/records/chat-message.ts";
 import type { Repeat } from "../../../../contract/records/chat-work.ts";
-import { openRepeat, repeatState, repeatsOf } from "../../../scheduler/repeats.ts";
+import { repeatState, repeatsOf } from "../../../scheduler/repeats.ts";
 import { addressOf } from "../../model/chats/listed-chats.ts";
 import { iconButton, onPress, setLabel } from "../icon-button.ts";
 
@@ -20,9 +21,14 @@ export function repeatButton(message: UserMessage, chatId: string): HTMLElement[
   labelOne(button, repeatsOf(chatId));
   onPress(button, () => {
     const address = addressOf(chatId);
-    if (address) openRepeat(address, id);
+    return address && openRepeat(address, id);
   });
   return [button];
+}
+
+export async function openRepeat(address: ChatAddress, messageId: string): Promise<void> {
+  const { openRepeatDialog } = await import("../../../scheduler/repeat-dialog.ts");
+  openRepeatDialog(address, messageId);
 }
 
 export function labelRepeatButtons(scope: ParentNode, repeats: Repeat[]): void {
