@@ -68,7 +68,7 @@ export async function openEngine() {
     /** The reply's text, with every time in it left out. */
     async ask(chat: string, steps: object[], observe = "none") {
       const { text, ok, image } = await engine.run(chat, { steps, observe });
-      return { ok, image, text: text.replaceAll(/ ?\(?\d+ ms\)?/g, ""), lines: text.split("\n") };
+      return { ok, image, text: text.replaceAll(/ ?\(\d+ ms\)/g, "") };
     },
     /** As a column of this size would. */
     show: (chat: string, size: Size) => tabs.get(chat)!.view.watch({ size, receive: nothing }),
