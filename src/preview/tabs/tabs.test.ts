@@ -7,11 +7,12 @@ import { pathToFileURL } from "node:url";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { hostIn } from "../../base/host.fixture.ts";
-import type { NativeTab } from "../../contract/records/preview.ts";
+import type { AgentTab, NativeTab } from "../../contract/records/preview.ts";
 import type { ViewInput } from "../../contract/records/web-view.ts";
 import type { AppWindow, Display, Page, Rect } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
 import type { WebView, WebViewOwner } from "../../platform/web-view.ts";
+import type { AgentDriver } from "./tab.ts";
 import { createTabs } from "./tabs.ts";
 
 const SHOP = "persist:tamsel-preview-shop";
@@ -297,4 +298,59 @@ test("a selection is copied a moment after it ends, unless the switch is off", a
     }
   }
   assert.deepEqual([told("clipboard"), told("Copied")], [["selected"], [{ id: "a" }]]);
+});
+
+function openAgentTab({ tabs }: ReturnType<typeof setUp>, driver: Partial<AgentDriver> = {}) {
+  const page = tabs.openForAgent("https://a.test/", {
+    owner: { agent: "Claude", chatTitle: "Shop", chat: "c", busy: true, takenOver: false },
+    place: null,
+    driver: { touched: nothing, control: () => true, ...driver },
+  });
+  return page.load("https://a.test/").then(() => page);
+}
+
+test("an agent's tab outlives a reload of the dashboard, and a click in it takes it over", async (t) => {
+  const app = setUp(t);
+  const { tabs, dashboard, told, views } = app;
+  const heard: string[] = [];
+  const control = (action: string) => heard.push(action) > 0;
+  const page = await openAgentTab(app, { touched: () => heard.push("touched"), control });
+  dashboard.loadStart.emit();
+  assert.deepEqual([views[0]!.isOpen, page.isInSight()], [true, false]);
+  tabs.showAgentTabs();
+  tabs.showAgentTabs();
+  const joined = told("AgentTab") as AgentTab[];
+  assert.deepEqual([joined.length, joined[0], page.isInSight()], [2, joined[1], true]);
+
+  const { id } = joined[0]!;
+  tabs.watch(dashboard, { id, ...SIZE });
+  const place = { x: 0, y: 0, ...NO_KEYS };
+  tabs.input(dashboard, id, { type: "wheel", deltaX: 0, deltaY: 9, ...place });
+  tabs.input(dashboard, id, { type: "mousemove", button: 0, buttons: 0, detail: 0, ...place });
+  tabs.input(dashboard, id, { type: "mousedown", button: 0, buttons: 1, detail: 1, ...place });
+  assert.deepEqual(tabs.agentControl(id, "hand-back"), { ok: true });
+  assert.deepEqual(tabs.agentControl(id, "close"), { ok: false, error: "Unknown action." });
+  assert.deepEqual(heard, ["touched", "hand-back"]);
+  tabs.close(id);
+  assert.deepEqual([page.isOpen(), tabs.agentControl(id, "hand-back").ok], [false, false]);
+});
+
+test("an agent's tab out of sight takes its pop-ups in, never a local file, and closes when idle", async (t) => {
+  const app = setUp(t);
+  const { dashboard, told, views, clock, folder, askForWindow } = app;
+  const pages = [await openAgentTab(app), await openAgentTab(app)] as const;
+  dashboard.loadStart.emit();
+  writeFileSync(join(folder, "local.html"), "");
+  askForWindow(views[0]!.owner, pathToFileURL(join(folder, "local.html")).href);
+  askForWindow(views[0]!.owner, "https://b.test/");
+  await setImmediate();
+  assert.deepEqual([views[0]!.loads, told("OpenUrl")], [["https://a.test/", "https://b.test/"], []]);
+
+  await clock.turn(6 * 60_000);
+  pages[1].used();
+  await clock.turn(6 * 60_000);
+  assert.deepEqual(
+    pages.map((page) => page.isOpen()),
+    [false, true],
+  );
 });
