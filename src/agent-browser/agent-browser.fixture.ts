@@ -1,18 +1,32 @@
-/** The engine on real pages, with a browser of its own and no app around it. */
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+/** Agents' tabs as real pages, with a browser of their own and no app around them. */
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { BUILD } from "../../scripts/build.ts";
-import { provideBuild } from "../../test/build.ts";
+import { pathToFileURL } from "node:url";
+import { buildSync } from "esbuild";
+import type { OpenAgents } from "../agents/agents.fixture.ts";
+import type { Host } from "../base/host.ts";
+import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
+import { writeWhole } from "../base/whole-file.ts";
 import type { Size } from "../contract/records/geometry.ts";
 import { findBrowser } from "../platform/chromium/find-browser.ts";
 import { createWebViews } from "../platform/chromium/web/index.ts";
 import type { WebView } from "../platform/web-view.ts";
-import { checkAgentBrowserTarget } from "../preview/index.ts";
+import { type AgentPage, checkAgentBrowserTarget } from "../preview/index.ts";
+import { createTools } from "../tools/index.ts";
 import { createBrowserEngine, type TabDriver } from "./engine.ts";
+import { createAgentBrowser } from "./index.ts";
 
-export async function openEngine() {
-  await provideBuild();
+const nothing = () => {};
+
+/** Built in memory, because not every test may write to the build folder. */
+function scriptFrom(file: string): string {
+  const entry = join(import.meta.dirname, "..", file);
+  const options = { bundle: true, write: false, format: "iife", globalName: "script" } as const;
+  return buildSync({ ...options, entryPoints: [entry] }).outputFiles[0]!.text;
+}
+
+function openPages() {
   const folder = mkdtempSync(join(tmpdir(), "tamsel-agent-browser-"));
   const bounds = { x: 0, y: 0, width: 1440, height: 900 };
   const views = createWebViews({
@@ -23,18 +37,16 @@ export async function openEngine() {
       display: false,
       isRoot: process.getuid?.() === 0,
     },
-    frameScript: readFileSync(join(BUILD, "host", "web-frame.js"), "utf8"),
+    frameScript: scriptFrom("platform/chromium/page/web-frame.ts"),
     clipboard: { async writeText() {}, writeImage: async () => true },
     displays: () => [{ id: 1, bounds, workArea: bounds, scaleFactor: 1 }],
     look: () => ({ tone: "light", background: "#ffffff" }),
   });
-  const nothing = () => {};
   const tabs = new Map<string, { view: WebView; driver: TabDriver; isOpen: boolean; states: string[] }>();
 
-  const engine = createBrowserEngine({
-    script: readFileSync(join(BUILD, "host", "in-page.js"), "utf8"),
-    checkAddress: checkAgentBrowserTarget,
-    async openTab(chat, _, driver) {
+  return {
+    tab: (chat: string) => tabs.get(chat)!,
+    open(chat: string, driver: TabDriver): AgentPage {
       const view = views.open("store", {
         mayNavigate: () => true,
         windowRequested: nothing,
@@ -54,27 +66,73 @@ export async function openEngine() {
         load: view.load.bind(view),
         isOpen: () => tab.isOpen,
         isInSight: () => true,
-        setOwner: nothing,
+        setOwner: ({ busy, takenOver }) =>
+          void tab.states.push(`${busy ? "busy" : "idle"}${takenOver ? " taken" : ""}`),
         used: nothing,
       };
     },
-    show: (chat, _, { busy, takenOver }) =>
-      void tabs.get(chat)!.states.push(`${busy ? "busy" : "idle"}${takenOver ? " taken" : ""}`),
+    async close() {
+      await views.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+export function openEngine() {
+  const pages = openPages();
+  const engine = createBrowserEngine({
+    script: scriptFrom("agent-browser/page/in-page.ts"),
+    checkAddress: checkAgentBrowserTarget,
+    openTab: async (chat, _, driver) => pages.open(chat, driver),
+    show: (chat, page, state) => page.setOwner({ agent: "", chatTitle: "", chat, ...state }),
   });
 
   return {
     engine,
-    tab: (chat: string) => tabs.get(chat)!,
+    tab: pages.tab,
+    close: pages.close,
     /** The reply's text, with every time in it left out. */
     async ask(chat: string, steps: object[], observe = "none") {
       const { text, ok, image } = await engine.run(chat, { steps, observe });
       return { ok, image, text: text.replaceAll(/ ?\(\d+ ms\)/g, "") };
     },
     /** As a column of this size would. */
-    show: (chat: string, size: Size) => tabs.get(chat)!.view.watch({ size, receive: nothing }),
-    async close() {
-      await views.close();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-    },
+    show: (chat: string, size: Size) => pages.tab(chat).view.watch({ size, receive: nothing }),
+  };
+}
+
+/**
+ * Gives the app's agents the browser, as a command and as an MCP server. The server makes the file "server-started" in
+ * the project.
+ */
+export async function browserBeside(app: OpenAgents) {
+  const pages = openPages();
+  const resourcesPath = join(app.host.dataDir, "resources");
+  const script = (name: string, before = "") => {
+    const source = pathToFileURL(join(import.meta.dirname, "commands", `${name}.tool.ts`));
+    writeWhole(toolScript(agentToolsDir(resourcesPath), name), `${before}import("${source}");`);
+  };
+  script("tamsel-browser-cli");
+  script(
+    "tamsel-browser-mcp",
+    'import { writeFileSync } from "node:fs"; writeFileSync("server-started", "");',
+  );
+  writeWhole(join(resourcesPath, "host", "in-page.js"), scriptFrom("agent-browser/page/in-page.ts"));
+
+  const desktop = { ...app.host.desktop, app: { execPath: process.execPath, resourcesPath } };
+  const host = { ...app.host, desktop } as Host;
+  const browser = createAgentBrowser(host, {
+    preview: { openAgentTab: async (_, { owner, driver }) => pages.open(owner.chat, driver) },
+  });
+  const tools = createTools(host, { commands: [browser.command] });
+  await tools.startSteps?.serve?.sockets?.();
+  app.agents.setParticipants([
+    tools.participant,
+    browser.participant,
+    ...Object.values(app.agents.participants),
+  ]);
+  return async () => {
+    tools.quitSteps?.stopIntake?.sockets?.();
+    await pages.close();
   };
 }

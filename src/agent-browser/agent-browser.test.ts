@@ -26,10 +26,10 @@ const SHOP = `<title>Shop</title>
 const CHAT = "chat";
 
 let site: Site;
-let browser: Awaited<ReturnType<typeof openEngine>>;
+let browser: ReturnType<typeof openEngine>;
 
 before(async () => {
-  browser = await openEngine();
+  browser = openEngine();
   site = await serveSite({
     "/": (response) => response.writeHead(302, { location: "/shop" }).end(),
     "/shop": SHOP,

@@ -1,0 +1,5 @@
+import { fillsInForm } from "../browsing.ts";
+
+export const CASES = {
+  "browser: fills in a form on a web page": fillsInForm("mcp__tamsel_browser__browser"),
+};

@@ -1,0 +1,3 @@
+import { fillsInForm } from "../browsing.ts";
+
+export const CASES = { "browser: fills in a form on a web page": fillsInForm("mcp__tamsel_browser.browser") };
