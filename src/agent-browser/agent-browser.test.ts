@@ -38,6 +38,7 @@ before(async () => {
     "/missing": (response) =>
       response.writeHead(404, { "content-type": "text/html" }).end("<title>Lost</title>"),
     "/next": `<title>Next</title><h1>Next page</h1><button disabled>Off</button><a class="row" href="/missing">Away</a>
+      <a class="row" href="/aside" target="_blank">Aside</a>
       <button class="row" onclick="say(confirm('Sure?'))">Ask</button><button class="row" onclick="alert('Saved'); say('told')">Tell</button>`,
   });
 });
@@ -93,14 +94,15 @@ test("every action works through a redirect, a banner, a foreign frame, late par
       { action: "wait", text: "Next page" },
       { action: "find", text: "AWAY" },
       { action: "eval", expression: "({ at: location.pathname })" },
-      { action: "click", selector: "a" },
+      { action: "click", selector: "a", name: "Aside" },
+      { action: "click", selector: "a", name: "Away" },
       { action: "console" },
     ],
     "outline",
   );
   assert.match(
     travelled.text,
-    /find "AWAY": ok 1 match:\n {3}- link "Away" url=.*= \{"at":"\/next"\}.*console: ok \n {3}.*request: 404 .*Page: "Lost" at \S+\/missing/s,
+    /find "AWAY": ok 1 match:\n {3}- link "Away" url=.*= \{"at":"\/next"\}.*asked for a new tab at \S+\/aside;.*console: ok \n {3}.*request: 404 .*Page: "Lost" at \S+\/missing/s,
   );
   assert.equal(travelled.ok, true, travelled.text);
 });
@@ -137,12 +139,12 @@ test("a step that fails says why, and the rest is not run", async () => {
     [{ action: "click", selector: "button" }, /"button" matches 3 visible elements; add a name/],
     [{ action: "click", selector: "a[" }, /"a\[" is not a CSS selector the page accepts/],
     [{ action: "click", selector: "button", name: "Off" }, /e\d+ is disabled/],
-    [{ action: "select", selector: "a", value: "x" }, /e\d+: not a dropdown/],
+    [{ action: "select", selector: "h1", value: "x" }, /e\d+: not a dropdown/],
     [{ action: "wait", text: "next", ms: 10 }, /"next" did not appear within 0 s; the page has "Next page"/],
     [{ action: "eval", expression: "no.where" }, /ReferenceError: no is not defined/],
     [{ action: "viewport", width: 150 }, /viewport needs a width and height between 200 and 3840/],
-    [{ action: "upload", selector: "a", paths: ["x.txt"] }, /"x.txt" is not an absolute path/],
-    [{ action: "upload", selector: "a", paths: ["/"] }, /no file at \//],
+    [{ action: "upload", selector: "h1", paths: ["x.txt"] }, /"x.txt" is not an absolute path/],
+    [{ action: "upload", selector: "h1", paths: ["/"] }, /no file at \//],
     [{ action: "press", key: "Hyper+a" }, /"Hyper" is not a modifier/],
     [
       { action: "click", selector: "button", name: "Ask" },
@@ -163,15 +165,27 @@ test("a tab that the user has taken is read and not changed, until it is handed 
   const { driver, states } = browser.tab(CHAT);
   states.length = 0;
   driver.touched();
-  const steps = [{ action: "find", text: "next" }, { action: "click", selector: "a" }, { action: "wait" }];
+  const steps = [
+    { action: "find", text: "next" },
+    { action: "click", selector: "a", name: "Away" },
+    { action: "wait" },
+  ];
   const refused = await browser.ask(CHAT, steps, "outline");
   assert.match(
     refused.text,
-    /find "next": ok.*\n2\. click "a": REFUSED\..*\nSteps 3 to 3 were not run\..*heading "Next page".*taken over/s,
+    /find "next": ok.*\n2\. click "a" named "Away": REFUSED\..*\nSteps 3 to 3 were not run\..*heading "Next page".*taken over/s,
   );
   browser.engine.handBack(CHAT);
   assert.equal((await browser.ask(CHAT, steps)).ok, true);
   assert.deepEqual(states, ["idle taken", "busy taken", "idle taken", "idle", "busy", "idle"]);
+});
+
+test("a tab is busy until the last of several requests is answered", async () => {
+  await browser.ask(CHAT, [goto("/next")]);
+  const { states } = browser.tab(CHAT);
+  states.length = 0;
+  await Promise.all([500, 10].map((ms) => browser.ask(CHAT, [{ action: "wait", ms }])));
+  assert.deepEqual(states, ["busy", "busy", "busy", "idle"]);
 });
 
 test("a chat without a tab is told how to get one, and a closed tab is opened anew", async () => {

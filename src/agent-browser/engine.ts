@@ -83,6 +83,7 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
       control: (action) => setTakenOver(chatId, action === "take-over"),
     });
     const tab: ChatTab = { session: new TabSession(page, script), running: 0, takenOver: false };
+    tab.session.isAgentsTurn = () => tab.running > 0 && !tab.takenOver;
     tabs.set(chatId, tab);
     return tab;
   }

@@ -9,8 +9,10 @@ import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
+import type { ChatRecord } from "../contract/records/chat.ts";
 import { checkAgentBrowserTarget, type Preview } from "../preview/index.ts";
 import { CLI_FACTS, cliOf } from "../rules/agents/agent-clis.ts";
+import { isUntitled, NEW_CHAT, shownName } from "../rules/chats/agent-chat-name.ts";
 import type { AgentCommand } from "../tools/index.ts";
 import { CALL_LIMIT_MS, MAX_REQUEST_CHARS } from "./commands/limits.ts";
 
@@ -66,7 +68,7 @@ export function createAgentBrowser(
         const agent = cli && CLI_FACTS[cli].label.replace(/ Code$/, "");
         notes.set(address.chatId, {
           agent,
-          chatTitle: chat.title.trim().slice(0, MAX_TITLE_CHARS),
+          chatTitle: isNamed(chat) ? shownName(chat).slice(0, MAX_TITLE_CHARS) : "",
           folder: chat.cwd || address.repoPath,
         });
         return { TAMSEL_BROWSER_MCP: toolScript(agentToolsDir(resourcesPath), "tamsel-browser-mcp") };
@@ -109,4 +111,10 @@ export function createAgentBrowser(
       },
     },
   };
+}
+
+/** Before its first answer a chat may have no name that would tell the user which one is meant. */
+function isNamed(chat: ChatRecord): boolean {
+  const name = shownName(chat);
+  return name !== NEW_CHAT && !isUntitled(name);
 }

@@ -49,11 +49,14 @@ const settled =
 const RUNS: Record<PageAction, Run> = {
   async click({ tab, step, ref, since }) {
     const point = await pointOf(tab, ref);
+    tab.openedAside = "";
     const chooser = await chooserOpenedBy(tab, point.element.session, async () => {
       await click(tab, point, step.double ? 2 : 1);
       await tab.settle(since);
     });
-    return chooser ? "the page asked for a file; send an upload step with this ref and the file paths" : "";
+    if (chooser) return "the page asked for a file; send an upload step with this ref and the file paths";
+    const { openedAside } = tab;
+    return openedAside && `the page asked for a new tab at ${clip(openedAside, 200)}; goto it to see it here`;
   },
 
   fill: settled(async ({ tab, step, ref }) => {

@@ -31,7 +31,11 @@ const MOST_QUIET_WAIT_MS = 1000;
 const LONG_REQUEST_MS = 5000;
 const PROBE_MS = 150;
 const MAX_ERRORS = 50;
-const DOMAINS = ["Page", "Runtime", "Network", "Log", "DOM"];
+const DOMAINS = {
+  ...{ Page: {}, Runtime: {}, Log: {}, DOM: {} },
+  // Nobody asks for what the page has loaded, and its process would keep up to 100 MB of it.
+  Network: { maxTotalBufferSize: 0, maxResourceBufferSize: 0 },
+};
 const ENDLESS = /^(?:WebSocket|EventSource|Ping)$/;
 
 export async function withLimit<Value>(work: Promise<Value>, ms: number, what: string): Promise<Value> {
@@ -48,6 +52,11 @@ export class TabSession {
   lastOutline: string[] | null = null;
   /** The file input for which the page has asked to open a chooser. */
   chooser: { node: number; session: string } | null = null;
+
+  /** Whether what the page says now is said to the agent. */
+  isAgentsTurn = () => false;
+  /** The address for which the page has asked for a new tab, which is then the user's. */
+  openedAside = "";
 
   /** Runs in the page, see `page/in-page.ts`. */
   readonly #script: string;
@@ -101,7 +110,8 @@ export class TabSession {
   }
 
   #enable(session?: string): Promise<unknown> {
-    return Promise.all(DOMAINS.map((domain) => this.send(`${domain}.enable`, {}, session)));
+    const enable = ([domain, options]: [string, object]) => this.send(`${domain}.enable`, options, session);
+    return Promise.all(Object.entries(DOMAINS).map(enable));
   }
 
   async send(method: string, parameters = {}, session?: string): Promise<Answer> {
@@ -240,6 +250,9 @@ export class TabSession {
   #listenTo(session: string): void {
     const on = (method: string, listener: (event: Answer) => void) =>
       this.#tools!.on(method, listener, session || undefined);
+    on("Page.windowOpen", ({ url }) => {
+      this.openedAside = url;
+    });
     on("Page.fileChooserOpened", ({ backendNodeId = 0 }) => {
       this.chooser = { node: backendNodeId, session };
     });
@@ -277,7 +290,7 @@ export class TabSession {
    * Any other answer is the user's.
    */
   #asked(type: string, message: string): void {
-    if (type === "alert" || type === "beforeunload") {
+    if (this.isAgentsTurn() && (type === "alert" || type === "beforeunload")) {
       if (type === "alert") this.#note("alert", message);
       this.#tools?.send("Page.handleJavaScriptDialog", { accept: true }).catch(() => {});
       return;

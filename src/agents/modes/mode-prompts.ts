@@ -35,7 +35,7 @@ export const AGY_WORK_STYLE = `# Working efficiently
 Each tool call is a full round trip to the model, so fewer calls give a faster answer.
 
 - Group independent work into one call: join shell commands with ";" or "&&", read several files or line ranges in one command (with \`sed -n\` or \`head\`, for example) rather than one call each, and make several independent tool calls in the same step.
-- When a command's help output explains its use, use it. Do not read the source of Tamsel's own commands.
+- When a command's help output explains its use, use it. Do not read the source of Tamsel's own commands (\`tamsel-job\`, \`tamsel-browser\`, \`tamsel-plan\` and the others).
 - Read only what the request needs. Once the answer or the change is clear, stop looking, do it, and check it with the smallest command that proves it.`;
 
 export const AGY_TURN_REMINDER =

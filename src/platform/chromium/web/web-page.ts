@@ -162,8 +162,11 @@ export class WebPage {
     };
     keepDrawing(true);
     return {
-      send: (method, parameters = {}, session = sessionId) =>
-        tools.session(session).send(method, parameters as Parameters),
+      send: (method, parameters = {}, session = sessionId) => {
+        // What the page does after a tool's click is no wish of the user's.
+        if (method.startsWith("Input.")) this.#touchedAt = Number.NEGATIVE_INFINITY;
+        return tools.session(session).send(method, parameters as Parameters);
+      },
       on: (method, listener, session = sessionId) => tools.session(session).on(method, listener),
       isOpen: () => isOpen,
       keepDrawing,
