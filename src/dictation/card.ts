@@ -57,7 +57,7 @@ export function createDictationCard(
     return {
       x: Math.round(workArea.x + (workArea.width - CARD_WIDTH) / 2),
       // Over the pill.
-      y: Math.round(workArea.y + workArea.height - fitting - 72),
+      y: Math.max(workArea.y, Math.round(workArea.y + workArea.height - fitting - 72)),
       width: CARD_WIDTH,
       height: fitting,
     };

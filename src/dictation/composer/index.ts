@@ -16,7 +16,7 @@ const START_MS = 3000;
 type Answer = { ok: boolean; error?: string };
 
 export interface ComposerParts {
-  backend: Pick<Backend, "activity" | "backendRequest" | "status">;
+  backend: Pick<Backend, "activity" | "backendRequest" | "onSignInChecked" | "status">;
   surfaces: Pick<DictationSurfaces, "dictateIntoApp" | "endDictationIntoApp" | "isDictatingIntoApp">;
   mayShow(): boolean;
   trace: Pick<FocusTrace, "note">;
@@ -43,6 +43,9 @@ export function createComposerDictation(
     // A fresh backend has forgotten it.
     if (status === "ready") void followFocus();
   });
+
+  // It comes with every health check too, and then a value that was given up is sent again.
+  backend.onSignInChecked(() => focusSync.setReady(backend.status.current() === "ready"));
 
   /** The page's frame on the screen. Null when any part of it can't be trusted. */
   function frameOnScreen(sent: unknown): Rect | null {
