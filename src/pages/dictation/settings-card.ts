@@ -22,8 +22,10 @@ import {
   switchRow,
 } from "../shared/settings-rows.ts";
 import { showToast } from "../shared/toast.ts";
+import { agyRow } from "./agy-row.ts";
 import { dictationKeyRow } from "./dictation-key-row.ts";
 import { dictionaryShortcutRow } from "./dictionary-shortcut-row.ts";
+import { windowsKeyRow } from "./windows-key-row.ts";
 
 const LEVEL = "Keeps your input volume right.";
 
@@ -31,7 +33,10 @@ export const dictation: CreateCard = (dashboard) => {
   const { zpDash } = window;
   const use = useDictationRow(dashboard);
   const warning = accessibilityWarning();
-  const key = dictationKeyRow();
+  // Windows dictates without the backend program, whose work some of these rows set.
+  const hasBackend = zpDash.platform !== "win32";
+  const key = hasBackend ? dictationKeyRow() : windowsKeyRow();
+  const agy = hasBackend ? null : agyRow(dashboard);
   const handsFree = backendSwitch("/api/continuous", {
     title: "Hands-free dictation",
     description: "Double-tap to keep the mic open. Press once to finish.",
@@ -70,9 +75,7 @@ export const dictation: CreateCard = (dashboard) => {
     shortcut.element,
   );
   const isOn = () => dashboard.appFeatures?.dictation === true;
-  // Windows dictates without the backend program, whose work these rows set.
-  const backendRows = [key, level, context, noise, shortcut];
-  const hasBackend = zpDash.platform !== "win32";
+  const backendRows = [level, context, noise, shortcut];
   let isShown = false;
 
   async function readLevel(): Promise<void> {
@@ -92,7 +95,7 @@ export const dictation: CreateCard = (dashboard) => {
     watch.hide();
     if (!isShown || !isOn()) return;
     watch.show();
-    for (const one of [handsFree, enter, ...(hasBackend ? [key, noise, shortcut] : [])]) void one.read();
+    for (const one of [key, handsFree, enter, ...(hasBackend ? [noise, shortcut] : [])]) void one.read();
     if (hasBackend) void readLevel();
     zpDash.getOverlayPrefs().then(
       ({ showWaveform }) => animation.show(showWaveform === true),
@@ -109,22 +112,24 @@ export const dictation: CreateCard = (dashboard) => {
 
   return {
     element: groups(
-      group("Dictation", use.element, warning, key.element, handsFree.element, level.element),
+      group("Dictation", use.element, warning, agy?.element, key.element, handsFree.element, level.element),
       talking,
       output,
     ),
     show() {
       isShown = true;
+      agy?.show();
       read();
     },
     hide() {
       isShown = false;
       watch.hide();
+      agy?.hide();
       key.cancel();
     },
     featuresChanged() {
       use.paint();
-      for (const element of [handsFree.element, talking, output]) element.hidden = !isOn();
+      for (const element of [key.element, handsFree.element, talking, output]) element.hidden = !isOn();
       for (const { element } of backendRows) element.hidden = !isOn() || !hasBackend;
       if (!isOn()) warning.hidden = true;
       read();
@@ -133,6 +138,10 @@ export const dictation: CreateCard = (dashboard) => {
 };
 
 function useDictationRow(dashboard: Dashboard): { element: HTMLElement; paint(): void } {
+  const HOLD =
+    window.zpDash.platform === "win32"
+      ? "Hold a key and speak in any app. agy sends your voice to Google."
+      : "Hold a key and speak in any app. Off frees memory.";
   const title = "Use dictation";
   const button = switchButton(title, false, turn);
   const unavailable = rowValue("Not available");
@@ -146,7 +155,7 @@ function useDictationRow(dashboard: Dashboard): { element: HTMLElement; paint():
     button.ariaChecked = String(features?.dictation === true);
     unavailable.hidden = isOffered;
     const why = features?.dictationUnavailableReason || "Dictation does not run on this Mac.";
-    setDescription(element, isOffered ? "Hold a key and speak in any app. Off frees memory." : why);
+    setDescription(element, isOffered ? HOLD : why);
   }
 
   /** The new features come as a push, which paints the row. */

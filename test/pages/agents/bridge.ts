@@ -21,6 +21,7 @@ import { zpConnectors } from "../../../src/contract/zp-connectors.ts";
 import { zpDash } from "../../../src/contract/zp-dash.ts";
 import { zpWebView } from "../../../src/contract/zp-preview-window.ts";
 import { zpScheduler } from "../../../src/contract/zp-scheduler.ts";
+import { zpWindowsDictation } from "../../../src/contract/zp-windows-dictation.ts";
 import { inline } from "../../../src/design/icons.ts";
 import { chatRecord, closing, listed, said, user } from "./records.ts";
 
@@ -66,6 +67,7 @@ export class ScriptedBridge {
       zpWebView,
       zpScheduler,
       zpConnectors,
+      zpWindowsDictation,
     ]) {
       const entries = Object.entries<{ kind: unknown }>(members as never).map(([name, { kind }]) => [
         name,
