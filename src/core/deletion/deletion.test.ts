@@ -98,7 +98,8 @@ test("the cloud is asked only when all has stopped, and again for as long as it 
   await clock.turn(250);
   assert.deepEqual(await deleting, { ok: true });
   assertGone();
-  assert.deepEqual([app.steps.at(-1), app.cloud.account.isBeingDeleted()], ["sign-in screen", false]);
+  assert.deepEqual(app.steps.slice(-2), ["rows", "sign-in screen"]);
+  assert.equal(app.cloud.account.isBeingDeleted(), false);
 });
 
 test("a wrong word, another account or a running dictation stops nothing", async (t) => {

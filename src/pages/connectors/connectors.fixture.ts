@@ -89,6 +89,7 @@ export function scriptConnectors(connections: ConnectorConnection[] = [GMAIL, NO
       main.chats.set(chatId!, connectionIds!);
       return { selectedConnectionIds: connectionIds! };
     },
+    access: projectFacts,
     setAccess(payload) {
       main.starting = payload.connectionIds!;
       return projectFacts(payload);

@@ -6,13 +6,13 @@ import { folderName } from "../../rules/projects/folder-path.ts";
 import { ownState } from "../agents/model/own-state.ts";
 import { choiceFor } from "../agents/model/settings/model-choices.ts";
 import { state } from "../agents/model/state.ts";
+import { askConnectors } from "../shared/connector-calls.ts";
 import { answerOf } from "../shared/main-answers.ts";
 
 export const known = ownState(() => ({
   /** The Default project's folder, when no listed project tells it. */
   defaultPath: "",
   accounts: [] as ConnectorConnection[],
-  apps: [] as { id: string; name: string }[],
   /** False until the connected apps have been read once. */
   hasApps: false,
 }));
@@ -62,18 +62,18 @@ export function labelFromId(choiceId: string): string {
 }
 
 export async function readApps(): Promise<void> {
-  const answer = await answerOf(window.zpConnectors.request("state"));
+  const answer = await askConnectors("state");
   if (!answer.ok) return;
-  Object.assign(known, { accounts: answer.connections ?? [], apps: answer.providers ?? [], hasApps: true });
+  Object.assign(known, { accounts: answer.connections, hasApps: true });
 }
 
 /** "Gmail (Ada)". Empty for an account that is gone. */
 export function appName(id: string): string {
   const account = known.accounts.find((one) => one.id === id);
   if (!account) return "";
-  const app = known.apps.find((one) => one.id === account.providerId)?.name || account.providerId;
-  const owner = account.label || account.identity?.displayName;
-  return owner ? `${app} (${owner})` : app;
+  const { name, label, identity } = account;
+  const owner = label || identity.displayName;
+  return owner ? `${name} (${owner})` : name;
 }
 
 export function appsText({ connectorConnectionIds: ids }: Schedule): string {

@@ -1,5 +1,6 @@
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
+import { GMAIL, NOTES, scriptConnectors } from "../connectors/connectors.fixture.ts";
 import { bridge, control, seen, texts } from "../settings/settings.fixture.ts";
 import { HOUR, openScheduler, run, schedule } from "./scheduler.fixture.ts";
 
@@ -129,6 +130,8 @@ test("a list that can't be read says why, and the rail tells how many wait", asy
 
 test("the sheet makes a schedule only when it is complete, and shows a refusal", async () => {
   const { kept } = await openScheduler([schedule("Logs")]);
+  const connectors = scriptConnectors([GMAIL, { ...NOTES, status: "expired" }]);
+  connectors.starting = [GMAIL.id];
   await person.click(control("New schedule"));
   await until(() => seen(".schedule-next").length > 0 && !seen(".schedule-sheet .t-spinner").length);
   const create = () => control("Create schedule");
@@ -139,6 +142,8 @@ test("the sheet makes a schedule only when it is complete, and shows a refusal",
   await person.click(control("Project: Select project"));
   await person.click(control("Shop"));
   await until(() => !create().disabled);
+  await until(() => control("Gmail (ada@example.com)").ariaChecked === "true");
+  assert.ok(control("notes (Team notes) (needs to sign in again)").disabled);
   await assertAccessible("the schedule sheet");
   await picture("scheduler-sheet");
 
@@ -155,7 +160,8 @@ test("the sheet makes a schedule only when it is complete, and shows a refusal",
   const [call] = bridge.calls("call").at(-1)!;
   assert.equal(call.op, "create");
   if (call.op !== "create") return;
-  const { prompt, repoPath, when, template } = call.input;
+  const { prompt, repoPath, when, template, connectorConnectionIds } = call.input;
+  assert.deepEqual(connectorConnectionIds, [GMAIL.id]);
   assert.deepEqual([prompt, repoPath, template.approvalLevel], ["check the logs", "/home/ada/shop", "full"]);
   assert.deepEqual([when.frequency, "weekday" in when && when.weekday], ["weekly", 1]);
 });

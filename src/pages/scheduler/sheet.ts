@@ -16,7 +16,7 @@ import { loadModelCatalog } from "../agents/model/settings/model-catalog.ts";
 import { runnableChoices } from "../agents/model/settings/model-choices.ts";
 import { usualCoderId } from "../agents/model/settings/new-chat-defaults.ts";
 import { checkbox } from "../agents/sidebar/sheets/sheet-parts.ts";
-import { answerOf } from "../shared/main-answers.ts";
+import { askConnectors } from "../shared/connector-calls.ts";
 import { here } from "../shared/platform-words.ts";
 import {
   appName,
@@ -251,10 +251,7 @@ function createForm(edited: Schedule | undefined, prompt: string) {
     const { repoPath } = choice;
     await readApps();
     if (!choice.isAppsChosen) {
-      const answer =
-        repoPath === ""
-          ? null
-          : await answerOf(window.zpConnectors.request("access", { projectId: repoPath }));
+      const answer = repoPath === "" ? null : await askConnectors("access", { projectId: repoPath });
       // The user may have picked another project, or an app, meanwhile.
       if (repoPath !== choice.repoPath) return;
       if (!choice.isAppsChosen) choice.apps = new Set(answer?.ok ? answer.connectionIds : []);

@@ -4,13 +4,23 @@ import type { ChatAddress } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { REPEATS, readRepeats, repeatState, repeatsOf } from "../../scheduler/repeats.ts";
+import { afterStart } from "../../shared/after-start.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
+import { ownState } from "../model/own-state.ts";
 import { type Pane, paneForChat } from "../model/panes.ts";
+import { redraw } from "../model/redraw.ts";
 import type { PanePart } from "../model/view-part.ts";
 import { labelRepeatButtons, openRepeat } from "../turns/rows/repeat-button.ts";
 
+const start = ownState(() => ({ isOver: false }));
+
 export const repeatBar: PanePart = {
   slot: "head",
+  start: () =>
+    void afterStart().then(() => {
+      start.isOver = true;
+      redraw.topic(REPEATS);
+    }),
   build: () => [
     h("div", {
       ...{ id: "agentRepeats", class: "agent-repeats", hidden: true },
@@ -31,8 +41,10 @@ function drawRepeats(pane: Pane): void {
   const bar = pane.part("agentRepeats");
   const address = pane.chatId ? addressOf(pane.chatId) : null;
   // A chat that comes on screen is asked about once. After that its events tell.
-  if (address && bar.dataset.chat !== address.chatId) readRepeats(address).catch(() => {});
-  bar.dataset.chat = address?.chatId ?? "";
+  if (address && start.isOver && bar.dataset.chat !== address.chatId) {
+    bar.dataset.chat = address.chatId;
+    readRepeats(address).catch(() => {});
+  }
   const repeats = repeatsOf(address?.chatId);
   bar.hidden = repeats.length === 0;
   bar.replaceChildren(...(address ? repeats.map((repeat) => repeatRow(address, repeat)) : []));
