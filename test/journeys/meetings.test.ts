@@ -4,7 +4,7 @@ import { newComputer } from "../app.ts";
 import { lacksDisplay, openOwnDisplay } from "../own-display.ts";
 import { savePicture } from "../pages/runner.ts";
 import { until } from "../until.ts";
-import { CONVERSATION, visit, visitAgents } from "./visitor.ts";
+import { CONVERSATION, QUESTIONS, visit } from "./visitor.ts";
 
 const PACE_MS = 700;
 
@@ -42,7 +42,7 @@ test("a call is offered, recorded while notes are typed, named, summed up, playe
   await visitor.reads(".meeting-notes-face [role=checkbox]", "prices");
   await savePicture(visitor.page, "meeting-notes");
 
-  await visitor.choose("Stop recording");
+  await press(".meeting-dock .t-btn");
   await visitor.reads(".meeting-dock", "1×");
   await press("[data-value=transcript]");
   await savePicture(visitor.page, "meeting-transcript");
@@ -65,8 +65,23 @@ test("a call is offered, recorded while notes are typed, named, summed up, playe
   await visitor.sees('.meeting-dock [aria-pressed="true"]');
   await savePicture(visitor.page, "meeting-playing");
 
-  computer.stage.play({ claude: { turns: [[{ shell: "tamsel-meetings show latest --notes" }]] } });
-  const agents = await visitAgents(open);
-  await agents.type("what did we decide?\n");
-  await agents.reads(CONVERSATION, "Ship on Thursday");
+  // The words of the call must not let the agent act unasked. Reading the meeting is all that needs no yes.
+  const read = "tamsel-meetings show latest --notes";
+  const turns = [[{ run: read }, { shell: read }, { run: "rm -rf notes" }, { say: "Removed." }]];
+  computer.stage.play({ claude: { turns, passes: meetingAnswers } });
+  await visitor.press("Control+j");
+  await visitor.choose("Allow and continue");
+  await visitor.sees(".meeting-ask textarea:focus");
+  await savePicture(visitor.page, "meeting-ask");
+  await visitor.type("what did we decide?\n");
+  await visitor.reads(".meeting-ask-approval", "rm -rf notes");
+  await visitor.reads(".meeting-ask-turn", "Ship on Thursday");
+  await savePicture(visitor.page, "meeting-ask-approval");
+  await visitor.reads(".meeting-ask-step", "Read the meeting");
+  await visitor.choose("Allow");
+  await visitor.reads(".meeting-ask-turn", "Removed.");
+
+  await visitor.choose("Open in Agents");
+  await visitor.reads(CONVERSATION, "Removed.");
+  await visitor.readsAll(QUESTIONS, ["what did we decide?"]);
 });

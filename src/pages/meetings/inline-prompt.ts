@@ -15,9 +15,10 @@ export function promptInline(anchor: HTMLElement, text: string, placeholder: str
     blur: () => end(box.value.trim()),
     keydown(event: KeyboardEvent) {
       event.stopPropagation();
-      if (event.isComposing) return;
-      if (event.key === "Enter") end(box.value.trim());
-      if (event.key === "Escape") end(null);
+      if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+      // The element gets the focus back, and must not take the same key for a press.
+      event.preventDefault();
+      end(event.key === "Enter" ? box.value.trim() : null);
     },
   });
 

@@ -51,7 +51,7 @@ export function createListPane({ model, recordButton, choose, deleted }: ListPan
     query = typed.trim().toLowerCase();
     draw();
   });
-  const list = h("div", { class: "meetings-list", role: "list" });
+  const list = h("div", { class: "meetings-list" });
   const none = h("p", { class: "meetings-none", hidden: true }, "No meetings match.");
   const detection = switchButton("Ask when a call starts", true, changeDetection);
   const element = h(
@@ -113,28 +113,24 @@ export function createListPane({ model, recordButton, choose, deleted }: ListPan
     const shownText = kind === "rec" ? "" : text;
     return kept.keep(id, [meeting.title, time, kind, shownText, isOpen, status], () =>
       h(
-        "div",
-        { role: "listitem" },
+        "button",
+        {
+          type: "button",
+          class: "meetings-row",
+          "data-meeting-id": id,
+          "aria-current": isOpen && "true",
+          click: () => choose(id),
+          contextmenu: (event: MouseEvent) => openMenu(event, meeting),
+        },
+        h("span", { class: "meetings-row-title" }, titleOf(meeting)),
+        h("span", { class: "meetings-row-time" }, time),
         h(
-          "button",
-          {
-            type: "button",
-            class: "meetings-row",
-            "data-meeting-id": id,
-            "aria-current": isOpen && "true",
-            click: () => choose(id),
-            contextmenu: (event: MouseEvent) => openMenu(event, meeting),
-          },
-          h("span", { class: "meetings-row-title" }, titleOf(meeting)),
-          h("span", { class: "meetings-row-time" }, time),
-          h(
-            "span",
-            { class: "meetings-row-status", "data-kind": kind },
-            kind === "rec" && h("i", { class: "t-dot t-dot--live" }),
-            kind === "bad" && iconElement("warning", 12),
-            kind === "busy" && spinnerElement("sm"),
-            h("span", {}, text),
-          ),
+          "span",
+          { class: "meetings-row-status", "data-kind": kind },
+          kind === "rec" && h("i", { class: "t-dot t-dot--live" }),
+          kind === "bad" && iconElement("warning", 12),
+          kind === "busy" && spinnerElement("sm"),
+          h("span", {}, text),
         ),
       ),
     );

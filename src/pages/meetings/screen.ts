@@ -11,6 +11,7 @@ import { here } from "../shared/platform-words.ts";
 import { productEvent } from "../shared/product-events.ts";
 import { type CreateScreen, type Dashboard, type Screen, screenNote } from "../shared/screen.ts";
 import { showToast } from "../shared/toast.ts";
+import type { AskPanel } from "./ask/panel.ts";
 import { firstPage } from "./first-page.ts";
 import { createListPane, titleOf } from "./list-pane.ts";
 import { createMeetingHead } from "./meeting-head.ts";
@@ -34,6 +35,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
   const { state } = model;
   let isPaneHidden = false;
   let clock: number | undefined;
+  let ask: AskPanel | undefined;
 
   const recordButton = h(
     "button",
@@ -50,7 +52,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
 
   const setup = createSetupPage(model);
   const first = firstPage(recordNow);
-  const pane = createListPane({ model, recordButton, choose, deleted: () => {} });
+  const pane = createListPane({ model, recordButton, choose, deleted: (id) => ask?.forget(id) });
   const speakers = createSpeakersDialog(model);
   const transcript = createTranscriptView(model, {
     playFrom: (ms) => player.playFrom(ms),
@@ -85,7 +87,8 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
   });
   const copySummary = iconButton("copy", "Copy summary", copyInsights);
   const more = iconButton("more", "More", openMore);
-  const tools = h("div", { class: "meetings-tools" }, copySummary, more);
+  const askButton = iconButton("sparkle", here("Ask about this meeting (⌘J)"), toggleAsk);
+  const tools = h("div", { class: "meetings-tools" }, copySummary, askButton, more);
   const bar = h("header", { class: "meetings-bar" }, sidebar, crumbs, tools);
 
   const body = h(
@@ -156,6 +159,32 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
     setText(crumb, shown ? titleOf(shown.meeting) : "");
     drawTabTools(tabs.current());
     drawDocks();
+    ask?.follow(askable());
+  }
+
+  /** A recording that failed has nothing to tell. */
+  function askable() {
+    const meeting = sceneNow() === "library" ? state.shown?.meeting : undefined;
+    return meeting && meeting.status !== "failed" ? meeting : null;
+  }
+
+  async function toggleAsk(): Promise<void> {
+    if (!askable()) return;
+    if (!ask) {
+      const { createAskPanel } = await import("./ask/panel.ts");
+      ask ??= createAskPanel({ dashboard, toggled: drawAsk });
+      screen.append(ask.element);
+      ask.follow(askable());
+    }
+    if (ask.isOpen()) ask.close();
+    else ask.open();
+  }
+
+  function drawAsk(): void {
+    const isOpen = ask?.isOpen() === true;
+    screen.classList.toggle("has-ask", isOpen);
+    askButton.ariaPressed = String(isOpen);
+    if (!isOpen && isSeen) askButton.focus();
   }
 
   function drawTabTools(tab: MeetingTab): void {
@@ -201,6 +230,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
     const elapsed = startedAt ? Date.now() - startedAt : 0;
     recorder.setTime(`Recording ${meetingDuration(elapsed)}`);
     setText(recordButton.lastElementChild, meetingDuration(elapsed));
+    recordButton.ariaLabel = `Stop recording, ${meetingDuration(elapsed)}`;
     pane.tick(elapsed);
   }
 
@@ -311,6 +341,12 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
   model.on(["recording"], drawRecording);
   model.onEvent((event) => event.type === "meeting_partial" && event.text && recorder.heard());
   followRecording(dashboard, model);
+  document.addEventListener("keydown", (event) => {
+    const { key, metaKey, ctrlKey, shiftKey, altKey } = event;
+    if (!isSeen || key.toLowerCase() !== "j" || !(metaKey || ctrlKey) || shiftKey || altKey) return;
+    event.preventDefault();
+    void toggleAsk();
+  });
 
   return {
     show({ entered }) {

@@ -3,6 +3,7 @@ import type { AppFeatures } from "../../contract/records/app.ts";
 import { agentLogins } from "../agent-setup/logins-card.ts";
 import { agentModels } from "../agent-setup/models-card.ts";
 import { dictation } from "../dictation/settings-card.ts";
+import { meetingSettings } from "../meetings/settings-card.ts";
 import { agentNotificationSettings } from "../notifications/notification-settings.ts";
 import { anyPermissionNeeded } from "../shared/permission-needs.ts";
 import type { CreateCard } from "../shared/settings-card.ts";
@@ -65,7 +66,7 @@ export const SECTIONS: Section[] = [
     name: "Meetings",
     group: "Features",
     isOffered: (on) => on?.meetings ?? true,
-    cards: [],
+    cards: [meetingSettings],
   },
   {
     id: "agents",

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { TranscriptLine } from "../../contract/records/meetings.ts";
+import { onlyReadsMeetings } from "./ask-words.ts";
 import { meetingClockTime, meetingDayGroup, meetingDuration, meetingMinutes } from "./formats.ts";
 import { countNoteLines, noteTask, tickNoteTask } from "./note-tasks.ts";
 import { meetingTurns, speakerSlot, transcriptText } from "./transcript.ts";
@@ -85,4 +86,26 @@ test("ticking a task changes the first box of its line and nothing else", () => 
   assert.equal(tickNoteTask(ticked, 1, false), notes);
   assert.deepEqual([tickNoteTask(notes, 0, true), tickNoteTask(notes, 9, true)], [null, null]);
   assert.equal(countNoteLines("one\n\n \r\ntwo\n"), 2);
+});
+
+test("only a command that reads meetings and does nothing else runs unasked", () => {
+  for (const reads of [
+    "tamsel-meetings",
+    "tamsel-meetings show 3fa9 --notes",
+    'tamsel-meetings search "it\'s 50%"',
+  ])
+    assert.ok(onlyReadsMeetings(reads), reads);
+  for (const more of [
+    "tamsel-meetings list; rm -rf ~",
+    "tamsel-meetings list\nrm -rf ~",
+    "tamsel-meetings search $(id)",
+    "tamsel-meetings search `id`",
+    "tamsel-meetings list > ~/.profile",
+    "tamsel-meetings list | sh",
+    "tamsel-meetings list & id",
+    "tamsel-meetings-x",
+    "./tamsel-meetings list",
+    "PATH=. tamsel-meetings list",
+  ])
+    assert.ok(!onlyReadsMeetings(more), more);
 });

@@ -11,7 +11,9 @@ type SentSettings = Partial<ComposerSettings> | undefined;
 export function chatTurnSettings({ chats, models, isOn }: TurnServices, chat: ChatRecord): TurnSettings {
   const choiceId = chat.coderChoiceId;
   const choice = models.findChoice(choiceId);
-  const approval = isOn("agentApprovalPicker") ? effectiveLevel(cliOf(choiceId), chat.approvalLevel) : "full";
+  // A chat that was made without full access keeps its level also while the menu for it is hidden.
+  const hasLevel = isOn("agentApprovalPicker") || !chat.fullPermissions;
+  const approval = hasLevel ? effectiveLevel(cliOf(choiceId), chat.approvalLevel) : "full";
   return {
     choiceId,
     loginId: chats.threadLoginOf(chat),

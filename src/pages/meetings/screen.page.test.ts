@@ -1,0 +1,175 @@
+import { assertAccessible } from "../../../test/pages/accessibility.ts";
+import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
+import { meeting, openMeetings } from "./meetings.fixture.ts";
+
+const find = <Kind extends HTMLElement = HTMLElement>(selector: string) =>
+  document.querySelector<Kind>(selector)!;
+const seen = (selector: string) =>
+  [...document.querySelectorAll<HTMLElement>(selector)]
+    .filter((one) => one.checkVisibility())
+    .map((one) => one.textContent!.trim());
+const button = (label: string) =>
+  [...document.querySelectorAll<HTMLButtonElement>("button")].find(
+    (one) => one.checkVisibility() && (one.ariaLabel ?? one.textContent!).trim() === label,
+  )!;
+const choose = (id: string) => person.click(find(`[data-meeting-id="${id}"]`));
+const title = () => find<HTMLInputElement>(".meeting-title");
+const shows = (id: string) =>
+  until(() => title()?.value === id && title().checkVisibility(), `${id} is shown`);
+const notesSent = (sent: [string, unknown][]) =>
+  sent
+    .filter(([route]) => route.endsWith("user-notes"))
+    .map(([route, body]) => [route, (body as { text: string }).text]);
+
+test("notes that can't be saved stay with their meeting, are tried again, and come back with it", async () => {
+  const { refuse, sent, hear, meetings, model } = await openMeetings(meeting("a"), meeting("b"));
+  await shows("a");
+  await person.click(find("[data-value=notes]"));
+  await person.click(button("Edit notes"));
+  refuse("POST a/user-notes", "The disk is full.");
+  await person.type("call Bo");
+  meetings.set("c", meeting("c", { status: "recording", user_notes: "new" }));
+  hear({ type: "meeting_started", meeting_id: "c" });
+  await shows("c");
+  await until(() => find("#toast").textContent!.includes("The disk is full."));
+  assert.deepEqual(seen(".meeting-notes-face"), ["new"]);
+  assert.deepEqual([...new Set(notesSent(sent).map(String))], ["POST a/user-notes,call Bo"]);
+
+  await choose("a");
+  await shows("a");
+  assert.deepEqual(seen(".meeting-notes-face"), ["call Bo"]);
+  assert.match(seen(".meeting-notes-state")[0]!, /Not saved yet/);
+  refuse("POST a/user-notes", "");
+  await model.notes.flush("a");
+  assert.deepEqual(
+    [meetings.get("a")!.meeting.user_notes, meetings.get("c")!.meeting.user_notes],
+    ["call Bo", "new"],
+  );
+  assert.equal(localStorage.getItem("tamsel_meeting_notes_unsaved"), null);
+});
+
+test("a slow save of old notes never wins over newer ones, nor does a reading from before it", async () => {
+  const { hold, hear, meetings, model } = await openMeetings(meeting("a"));
+  await shows("a");
+  const letSave = hold("POST a/user-notes");
+  const letRead = hold("GET a");
+  model.notes.hold("a", "one");
+  const saving = model.notes.flush("a");
+  hear({ type: "meeting_capture_finalized" });
+  model.notes.hold("a", "one two");
+  letSave();
+  await saving;
+  meetings.get("a")!.meeting.user_notes = "one";
+  letRead();
+  await until(() => find(".meeting-notes-face").textContent === "one two");
+});
+
+test("a title goes to the meeting whose name was changed, though another one is on its way", async () => {
+  const { hold, sent } = await openMeetings(meeting("a"), meeting("b"));
+  await shows("a");
+  const letRead = hold("GET b");
+  await person.click(title());
+  await person.press("Control+a");
+  await person.type("Budget");
+  await choose("b");
+  await until(() => sent.length > 0);
+  assert.deepEqual(sent, [["PATCH a", { title: "Budget" }]]);
+  letRead();
+  await shows("b");
+});
+
+test("a summary that is being edited waits for its own meeting when a recording takes the screen", async () => {
+  const a = { ...meeting("a"), insights: { summary: "Old.", next_steps: ["Call Bo"], done: ["Call Bo"] } };
+  const { hear, meetings, sent } = await openMeetings(a, meeting("b"));
+  await shows("a");
+  await person.click(button("Edit"));
+  const box = find<HTMLTextAreaElement>(".meeting-summary-box");
+  assert.equal(box.value, "Old.\n\n## Action items\n- [x] Call Bo");
+  await person.type("New. ");
+  meetings.set("c", meeting("c"));
+  hear({ type: "meeting_started", meeting_id: "c" });
+  await shows("c");
+  assert.equal(box.checkVisibility(), false);
+  assert.deepEqual(seen(".t-empty__title"), ["No summary yet"]);
+
+  await choose("a");
+  await shows("a");
+  assert.match(box.value, /^New\. Old\./);
+  await choose("b");
+  await until(() => seen("[role=alertdialog], [role=dialog]").length > 0);
+  await person.press("Escape");
+  await until(() => seen("[role=alertdialog], [role=dialog]").length === 0);
+  assert.equal(title().value, "a");
+  await person.click(button("Save"));
+  await until(() => seen(".meeting-lead")[0] === "New. Old.");
+  assert.equal(sent[0]![0], "PUT a/insights");
+  assert.ok(seen(".meeting-byline")[0]!.includes("Edited by you."));
+});
+
+test("a guessed name is confirmed by Return, and Escape leaves a name alone", async () => {
+  const guessed = meeting("a");
+  guessed.participants = [{ label: "S1", display_name: "Dana", source: "inferred", evidence: "It's Dana." }];
+  guessed.speakers = { S1: "Dana" };
+  const { sent } = await openMeetings(guessed);
+  await shows("a");
+  await person.click(find("[data-value=transcript]"));
+  await assertAccessible("the transcript");
+  await person.click(find(".meeting-speaker.is-guess"));
+  await person.press("Escape");
+  await person.click(find(".meeting-speaker.is-guess"));
+  await person.press("Enter");
+  await until(() => sent.length > 0);
+  assert.deepEqual(sent, [["POST a/speakers", { label: "S1", display_name: "Dana" }]]);
+});
+
+test("set-up asks for what is missing and ends by itself", async () => {
+  const stage = await openMeetings();
+  stage.permissions = { microphone: "denied", screen: "denied" };
+  stage.settings = { setup_complete: false };
+  await stage.model.loadSettings();
+  assert.deepEqual(seen(".meetings-setup h2"), ["Let Tamsel hear you"]);
+  await assertAccessible("the set-up");
+  stage.permissions = { microphone: "granted", screen: "denied" };
+  await stage.model.readPermissions();
+  assert.deepEqual(seen(".meetings-setup h2"), ["Let Tamsel hear the whole call"]);
+  await picture("meetings-setup");
+  stage.permissions = { microphone: "granted", screen: "granted" };
+  await until(() => seen(".meetings-first h2")[0] === "No meetings yet");
+  assert.deepEqual(stage.sent, [["POST settings", { setup_complete: true }]]);
+  await assertAccessible("the first page");
+});
+
+test("each state of a meeting shows what can be done with it", async () => {
+  const whole = {
+    ...meeting("whole"),
+    insights: {
+      summary: "Ships.",
+      decisions: ["Friday"],
+      next_steps: [{ task: "Call", owner: "Bo" }],
+      done: [],
+    },
+  };
+  const failed = meeting("failed", { status: "failed", error: "Screen access was denied" });
+  const stage = await openMeetings(whole, failed, meeting("rec", { status: "recording" }));
+  await shows("whole");
+  assert.deepEqual(seen(".meeting-summary h3"), ["Action items1 open", "Decisions"]);
+  await person.click(find(".meeting-summary [role=checkbox]"));
+  await until(() => seen(".meeting-summary h3 small")[0] === "All done");
+  await assertAccessible("a summary");
+  await picture("meeting-dark");
+
+  await choose("failed");
+  await until(() => seen(".meeting-failure .t-empty__text").length > 0);
+  assert.match(seen(".meeting-failure .t-empty__text")[0]!, /^Screen access was denied\. Check that Tamsel/);
+  assert.equal(seen(".meetings-tools, .meeting-tabs").length, 0);
+
+  stage.recording = { meeting_id: "rec", started_at: Date.now() - 65_000 };
+  await stage.model.load();
+  await choose("rec");
+  await shows("rec");
+  assert.equal(find(".rail-button[data-view=meetings]").ariaDescription, "Recording a meeting");
+  stage.hear({ type: "meeting_partial", track: "sys", text: "and then" });
+  assert.deepEqual(seen(".meeting-live .meeting-turn-words"), ["and then"]);
+  assert.match(seen(".meeting-dock b")[0]!, /^Recording 1:0/);
+  await assertAccessible("a recording");
+});
