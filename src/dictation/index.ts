@@ -85,7 +85,7 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
   });
   const surfaces = createDictationSurfaces(host, {
     isChosen,
-    mayShow: windows?.isDictating ?? gate.isOpen,
+    mayShow: windows?.hasNews ?? gate.isOpen,
     gateText: gate.text,
     current: windows?.current ?? backend.status.snapshot,
     pillPressed: handBack.pillPressed,

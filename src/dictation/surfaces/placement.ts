@@ -18,7 +18,7 @@ const LEAST_BOX_HEIGHT = 162;
 const BOX_TOP_GAP = 8;
 
 const MIN_PILL: Size = { width: 48, height: 40 };
-const MAX_PILL: Size = { width: 360, height: 88 };
+const MAX_PILL: Size = { width: 360, height: 96 };
 const USUAL_PILL: Size = { width: 100, height: 60 };
 const FURTHEST = 100_000;
 

@@ -42,6 +42,8 @@ export interface WindowsDictation {
   /** Rejects with a sentence for the user. */
   setChosen(on: boolean): Promise<void>;
   isDictating(): boolean;
+  /** Also while an error is shown. */
+  hasNews(): boolean;
   cancel(): void;
   /** Answers what the pages ask of the backend program elsewhere. Null for what only that has. */
   answer(method: string, path: string, body: unknown): Promise<BackendResult | null>;
@@ -123,9 +125,7 @@ export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds)
 
   async function agyState(): Promise<AgyState> {
     // Between dictations, an agy of another login than the active one has to go.
-    const { state } = controller.status();
-    if (engineLogin && engineLogin !== loginText() && (state === "idle" || state === "error"))
-      controller.releaseEngine();
+    if (engineLogin && engineLogin !== loginText() && isIn("idle", "error")) controller.releaseEngine();
     const variables = shell.runEnv(loginVariables());
     if (!shell.resolveExecutable("agy", variables.PATH)) return { installed: false, signedIn: false };
     return { installed: true, signedIn: (await agents.logins.statusOf("agy", loginVariables())).loggedIn };
@@ -149,8 +149,16 @@ export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds)
     if (status.state === "off") paste.close();
     pages.push(zpWindowsDictation.members.onChange, status);
     if (!isOldError) tell(eventFor(status));
+    if (!isOldError && status.state === "error") void notify(status.error);
     if (status.state === "recording" && status.text) tell({ type: "transcript_partial", text: status.text });
   });
+
+  /** Where the pill can't show, nobody would see what went wrong. */
+  async function notify(error: string): Promise<void> {
+    if (await desktop.windows.canShowPanels()) return;
+    const open = () => void host.mainWindow.openDashboard("history", { userAsked: true });
+    desktop.notifications.show({ title: "Dictation", body: error }, open);
+  }
 
   controller.onDictated((dictated) => {
     try {
@@ -188,12 +196,13 @@ export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds)
     needs.chosenChanged();
   }
 
-  const isRecording = () => controller.status().state === "recording";
+  const isIn = (...states: WindowsDictationStatus["state"][]) => states.includes(controller.status().state);
 
   return {
     isChosen: () => isChosen,
     setChosen,
-    isDictating: () => !["off", "idle"].includes(controller.status().state),
+    isDictating: () => isIn("starting", "recording", "transcribing"),
+    hasNews: () => !isIn("off", "idle"),
     cancel: controller.cancel,
     current: () => eventFor(controller.status()),
     onEvent: events.listen,
@@ -206,7 +215,7 @@ export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds)
       const [route, query] = path.split("?");
       if (route !== "/api/dictation/stop") return store?.handle(method, path, body) ?? null;
       if (new URLSearchParams(query).get("cancel") === "true") controller.cancel();
-      else if (isRecording()) await controller.toggle();
+      else if (isIn("recording")) await controller.toggle();
       return { status: 200, data: { ok: true } };
     },
 

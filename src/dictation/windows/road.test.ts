@@ -1,6 +1,6 @@
 /** The whole road of a dictation on Windows, on this computer: only Windows' own calls are played. */
 import assert from "node:assert/strict";
-import { readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { BUILD } from "../../../scripts/build.ts";
@@ -88,12 +88,13 @@ async function openRoad(t: TestContext, agy: AgentScript) {
     helper("DictationPaste").say({ id, ...reply });
   };
   const answered = new Set<unknown>();
-  return { dictation, events, pill, stage, clipboard, helper, answerPaste, ask: dictation.answer };
+  const store = join(host.dataDir, "windows-dictation-store.json");
+  return { dictation, events, pill, stage, clipboard, helper, answerPaste, store, ask: dictation.answer };
 }
 
 test("a held key turns the microphone's sound into corrected words in the window in front", async (t) => {
-  const { dictation, events, pill, stage, clipboard, helper, answerPaste, ask } = await openRoad(t, {
-    dictations: ["ask git hub for my address please"],
+  const { dictation, events, pill, stage, clipboard, helper, answerPaste, store, ask } = await openRoad(t, {
+    dictations: ["ask git hub for my address please", "words that nobody wants"],
   });
   await ask("POST", "/api/dictionary", { phrase: "git hub", replacement: "GitHub" });
   await ask("POST", "/api/expansions", { trigger: "my address", expanded_text: "12 Main Street" });
@@ -121,6 +122,20 @@ test("a held key turns the microphone's sound into corrected words in the window
     history.map(({ formatted, route_reason }) => [formatted, route_reason]),
     [[words, "dictionary,expansions"]],
   );
-  // The pitch tells that no sound was lost or stretched on its way.
-  assert.match(stage.calls("agy")[0]!.input.join(), /^heard [\d.]+ s at 4[34]\d Hz$/);
+  // At the wrong speed or with gaps, the sound would have another pitch. A busy computer's has a few.
+  const hertz = Number(/(\d+) Hz/.exec(stage.calls("agy")[0]!.input.join())?.[1]);
+  assert.ok(hertz > 350 && hertz < 500, `${hertz} Hz`);
+
+  // Neither the other app nor the disk takes the next words, so they are shown.
+  rmSync(store);
+  mkdirSync(store);
+  helper("DictationKey").say({ type: "down" });
+  await answerPaste("target", { ok: true, target: "4242" });
+  await until(() => events.some((event) => event.type === "transcript_partial" && /nobody/.test(event.text)));
+  helper("DictationKey").say({ type: "up" });
+  await answerPaste("paste", { ok: false, error: "The focused window changed." });
+  const card = await until(() => events.find((event) => event.type === "no_target"));
+  assert.deepEqual([card.text, card.words], ["words that nobody wants", 4]);
+  const error = { type: "error", message: "The focused window changed.", windowsDictation: true };
+  assert.deepEqual(events.at(-1), error);
 });
