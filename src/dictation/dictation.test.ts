@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { pallmoor } from "../contract/pallmoor.ts";
 import type { BackendResult } from "../contract/records/backend.ts";
+import { zpBackend } from "../contract/zp-backend.ts";
 import { openDictation } from "./dictation.fixture.ts";
 
 const state = (name: "idle" | "recording" | "transcribing") => ({ type: "state", state: name }) as const;
@@ -39,6 +40,13 @@ test("the pill shows only to somebody who is signed in and has chosen dictation,
   world.chosen = false;
   signIn(false);
   assert.deepEqual([pill.isOpen, windows.transcript!.isOpen], [false, false]);
+});
+
+test("a pill whose page loads in the middle of a dictation is told of it", async (t) => {
+  const { windows, clock, hear } = await openDictation(t);
+  hear(state("recording"));
+  await clock.turn(0);
+  assert.deepEqual(windows.overlay!.told[zpBackend.members.onEvent.channel], state("recording"));
 });
 
 test("both windows follow the focus from display to display while somebody speaks, and at no other time", async (t) => {

@@ -7,7 +7,7 @@ import { activeDisplay } from "../../base/displays.ts";
 import type { Host } from "../../base/host.ts";
 import type { PageRegistry } from "../../base/page-registry.ts";
 import { pallmoor } from "../../contract/pallmoor.ts";
-import type { BackendEvent } from "../../contract/records/backend.ts";
+import type { BackendEvent, DictationState } from "../../contract/records/backend.ts";
 import { zenpodTranscript } from "../../contract/zenpod-transcript.ts";
 import { zpBackend } from "../../contract/zp-backend.ts";
 import type { Display, Rect } from "../../platform/desktop.ts";
@@ -69,7 +69,7 @@ export function createDictationSurfaces(host: SurfaceHost, parts: SurfaceParts):
   const { screen } = desktop;
   const logChange = createChangeLog(log);
   const report = (error: unknown) => host.errors.reportError("dictation-surfaces", error);
-  let state = "idle";
+  let state: DictationState = "idle";
   let focus: FocusReading | null = null;
   let intoApp: { frame: Rect | null } | null = null;
   let size = pillSize(null);
@@ -85,6 +85,8 @@ export function createDictationSurfaces(host: SurfaceHost, parts: SurfaceParts):
   const pill = host.smallWindow("overlay", ({ page }) => {
     page.onLoaded(() => {
       pages.pushTo(page, zpBackend.members.onEvent, parts.current());
+      // The page may load, or load again, in the middle of a dictation.
+      if (state !== "idle") pages.pushTo(page, zpBackend.members.onEvent, { type: "state", state });
       pages.pushTo(page, pallmoor.members.onBatteryWarning, { active: isBatteryLow });
       sendPreferences();
     });
@@ -204,7 +206,7 @@ export function createDictationSurfaces(host: SurfaceHost, parts: SurfaceParts):
     if (page) pages.pushTo(page, zenpodTranscript.members.onUpdate, { text: words, placement: "above" });
   }
 
-  function setState(next: string): void {
+  function setState(next: DictationState): void {
     if (next === state) return;
     const begins = state === "idle";
     state = next;

@@ -28,7 +28,7 @@ export function buildPill(): HTMLElement {
 
   const stop = (cancel: boolean) => () =>
     void backend.request("POST", `/api/dictation/stop?cancel=${cancel}`).catch(() => {});
-  const wave = buildWave((strength) => pill.style.setProperty("--zp-glow", strength.toFixed(3)));
+  const wave = buildWave((strength) => pill.style.setProperty("--zp-glow", strength.toFixed(2)));
   const hint = (name: string, text: string) => h("span", { class: `pill__hint pill__hint--${name}` }, text);
   const errorLine = h("span", { class: "pill__line" }, NOT_HEARD);
   const startingLine = h("span", { class: "pill__line" }, GETTING_READY);

@@ -1,12 +1,13 @@
 /** The pill's waveform: it grows with the voice, and always ripples a little, so that it never looks frozen. */
+import { h } from "../../design/elements.ts";
 
 const BARS = 10;
 const AT_REST = 0.16;
 const LOWEST = 0.12;
 /** The motion was tuned for a display of sixty frames a second. */
 const STEP_MS = 1000 / 60;
-/** A panel's frames are copied one by one, so it draws only every other one. */
-const FRAME_MS = 2 * STEP_MS;
+/** Every frame of a panel is copied to the screen by the main process, so the bars move in steps. */
+const FRAME_MS = 3 * STEP_MS;
 
 export interface Wave {
   element: HTMLElement;
@@ -18,10 +19,8 @@ export interface Wave {
 
 /** `glow` is told how much the voice warms the pill's outline. */
 export function buildWave(glow: (strength: number) => void): Wave {
-  const element = document.createElement("span");
-  element.className = "pill__wave";
-  element.ariaHidden = "true";
-  const bars = Array.from({ length: BARS }, () => element.appendChild(document.createElement("i")));
+  const bars = Array.from({ length: BARS }, () => h("i"));
+  const element = h("span", { class: "pill__wave", "aria-hidden": "true" }, ...bars);
   const heights = new Float32Array(BARS).fill(AT_REST);
   let target = 0;
   let warmth = 0;
@@ -29,12 +28,9 @@ export function buildWave(glow: (strength: number) => void): Wave {
   let drawnAt = 0;
   let isRunning = false;
 
-  function frame(now: number): void {
+  function frame(): void {
+    const now = performance.now();
     const steps = Math.min((now - drawnAt) / STEP_MS, 6);
-    if (now - drawnAt < FRAME_MS - 4) {
-      requestAnimationFrame(frame);
-      return;
-    }
     drawnAt = now;
     if (isLive) target = Math.max(0, target - 0.014 * steps);
     const loud = isLive ? Math.min(1, 1.5 * target) : 0;
@@ -51,7 +47,7 @@ export function buildWave(glow: (strength: number) => void): Wave {
     warmth += (loud - warmth) * follow(0.1, steps);
     glow(warmth);
     isRunning = isMoving || warmth > 0.005;
-    if (isRunning) requestAnimationFrame(frame);
+    if (isRunning) setTimeout(frame, FRAME_MS);
   }
 
   return {
@@ -64,7 +60,7 @@ export function buildWave(glow: (strength: number) => void): Wave {
       isLive = now;
       if (isRunning) return;
       isRunning = true;
-      requestAnimationFrame(frame);
+      frame();
     },
   };
 }
