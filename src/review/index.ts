@@ -1,6 +1,5 @@
 /** A second model that judges what each turn of a chat changed. Read on the first turn of a chat that has one. */
-import type { TurnParticipant } from "../agents/index.ts";
-import { addressOf } from "../agents/index.ts";
+import { addressOf, type TurnParticipant } from "../agents/index.ts";
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";

@@ -103,11 +103,18 @@ export function buildReviewPrompt(parts: PromptParts): string {
     ["Files:", ...change.files.map(({ status, path }) => `• [${status}] ${path}`), moreFiles(change)]
       .filter(Boolean)
       .join("\n"),
-    `Diff (only what changed while ${actorName}'s turn ran; earlier uncommitted work is left out on purpose):\n\`\`\`diff\n${change.diff}\n\`\`\``,
+    `Diff (only what changed while ${actorName}'s turn ran; earlier uncommitted work is left out on purpose):\n${fenced(change.diff)}`,
     instructions(actorName),
   ]
     .filter(Boolean)
     .join("\n\n");
+}
+
+/** The file may hold fences of its own, and what follows one of them must not read as an instruction. */
+function fenced(diff: string): string {
+  let fence = "```";
+  while (diff.includes(fence)) fence += "`";
+  return `${fence}diff\n${diff}\n${fence}`;
 }
 
 function instructions(actorName: string): string {
