@@ -5,6 +5,7 @@
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { pathToFileURL } from "node:url";
+import { AGENT_BINARIES } from "../src/agents/launch/launch-rules.ts";
 import { systemClock } from "../src/base/clock.ts";
 import type { App } from "../src/core/app.ts";
 import { stageBackend } from "../stand-ins/backend/stage.ts";
@@ -24,12 +25,16 @@ if (!SCENES[first]) {
 }
 
 const stage = openStage();
+/** Without a script of its own, an agent repeats what it is told. */
+const agents = Object.fromEntries(AGENT_BINARIES.map((name) => [name, {}]));
+stage.play(agents);
 const backend = stageBackend(stage);
 const dataDir = join(stage.env.HOME!, "data");
 process.on("exit", stage.close);
 
-// Otherwise the demo would change the user's own settings and login items.
-for (const name of ["XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME"]) delete process.env[name];
+// Otherwise the demo would change the user's own settings and login items, and ask a real account service.
+for (const name of Object.keys(process.env))
+  if (/^(XDG_\w+_HOME|TAMSEL_CLOUD_)/.test(name)) delete process.env[name];
 Object.assign(process.env, backend.env, SCENES[first].env, {
   ZP_USER_DATA_DIR: dataDir,
   TAMSEL_LOG_DIR: join(stage.env.HOME!, "logs"),
@@ -56,7 +61,7 @@ if (app) setTimeout(play, FIRST_SCENE_MS, first);
 function play(name: string): void {
   const scene = SCENES[name];
   if (scene?.backend) backend.play(scene.backend);
-  if (scene?.programs) stage.play(scene.programs);
+  if (scene?.programs) stage.play({ ...agents, ...scene.programs });
   if (scene) console.log(`Playing ${name}: ${scene.about}.`);
   else if (name) console.log(`There is no scene "${name}". These can be played:\n${listOfScenes()}`);
 }
