@@ -7,6 +7,7 @@ import type { CliEngine, CliEngines } from "./cli-engines.ts";
 import type { EngineServices } from "./engine-services.ts";
 import { type TurnSetup, turnSetup } from "./setup/turn-setup.ts";
 import { AgentInterruptGuard } from "./stopping/agent-interrupt-guard.ts";
+import { awaitAccess } from "./turn/held-access.ts";
 import type { StartAhead } from "./turn/kept-runner.ts";
 import { runOnce } from "./turn/one-shot-run.ts";
 import type { ImageBlock, JoinAnswer, JoinRequest, Turn, UnjoinAnswer } from "./turn/turn.ts";
@@ -141,6 +142,10 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-
     }
     await untilStopped(turn, this.#services.shell.warmLoginPath());
     if (turn.stopped) return stoppedBeforeStart(turn);
+    if (kept && !turn.adopt && !kept.runner.setsAccess) {
+      await awaitAccess(turn, kept, () => this.#newTurn(setup, { adopt: true }));
+      if (turn.stopped) return stoppedBeforeStart(turn);
+    }
     this.#services.rememberSession(setup.choice.cli, this.sessionId);
     const runOneShot = () => runOnce(turn, engine.reader(setup, turn.sessionId), engine);
     return kept ? kept.runner.run(turn, kept.pool, runOneShot) : runOneShot();

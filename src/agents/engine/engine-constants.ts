@@ -24,6 +24,9 @@ export const CLAUDE_CHAT_ENV = { CLAUDE_CODE_PRINT_BG_WAIT_CEILING_MS: "0" } as 
 export const HELD_SETTINGS_NOTE =
   "Background agents are still running in this chat, so this message uses the settings they started with. Your new settings apply once they finish.";
 
+export const HELD_ACCESS_NOTE =
+  "Background agents are still running in this chat, with other permissions than this message has. It is sent when they finish, or when you stop them in Tasks.";
+
 export const UNFINISHED_MESSAGE =
   "The CLI exited without a completed turn. Send another message to recover the saved session.";
 export const UNNAMED_ERROR = "The agent reported an error.";

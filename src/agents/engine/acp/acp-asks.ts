@@ -21,9 +21,8 @@ export class AcpAsks {
     this.#turn = turn;
     this.#server = server;
     this.#cards = new TurnAsks(turn);
-    // A process that is held under its earlier access may ask although this turn has no level.
-    this.#showsCards =
-      !planning && !server.grantsUnasked && Boolean(level || server.access.level || server.access.full);
+    // It may ask in a turn that it began by itself, after the chat's level has changed.
+    this.#showsCards = !planning && !server.access.full && Boolean(level || server.access.level);
   }
 
   /** False for a request that is left to the process's own answer. */
@@ -43,7 +42,7 @@ export class AcpAsks {
     const { choice, settings } = this.#turn.setup;
     const params = fieldsOf(request.params);
     if (!this.#showsCards) {
-      if (!this.#server.grantsUnasked) this.#noteRefusal(params, "app");
+      if (!this.#server.access.full) this.#noteRefusal(params, "app");
       return false;
     }
     const card = fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli);

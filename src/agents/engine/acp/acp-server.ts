@@ -38,10 +38,8 @@ export class AcpRefusal extends Error {}
 
 export class AcpServer extends WarmEntry {
   readonly cli: AcpOpening;
-  /** What the process was started for. One that is held for its background agents serves later turns under this. */
+  /** What the process was started for. */
   readonly access: AcpAccess;
-  /** A request may be granted unasked. Once a turn below full access has used the process, never again. */
-  grantsUnasked: boolean;
   /** As last set, or as the CLI reported them. */
   effort = "";
   mode = "";
@@ -66,14 +64,13 @@ export class AcpServer extends WarmEntry {
     super(process, { ...dialect, refusal }, clock);
     this.cli = cli;
     this.access = access;
-    this.grantsUnasked = access.full;
     this.#clock = clock;
   }
 
   /** The answer to a request that no user sees. Undefined for one that the app does not serve. */
   unaskedReply(request: Fields): object | undefined {
     if (request.method === PERMISSION_REQUEST)
-      return acpUnaskedReply(fieldsOf(request.params), { fullAccess: this.grantsUnasked });
+      return acpUnaskedReply(fieldsOf(request.params), { fullAccess: this.access.full });
     return isCursorRequest(request) ? CANCELLED : undefined;
   }
 

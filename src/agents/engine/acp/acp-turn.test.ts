@@ -93,15 +93,6 @@ test("a request that no user sees is granted at full access only, in a turn and 
   }
 });
 
-test("a process that is held at full access grants nothing once the chat asks", async () => {
-  const agentWatch = { ...simpleWatch(), busy: () => true };
-  const { cli, world } = await turnOf("grok", { agentWatch });
-  await answerLast(cli);
-  const { all } = await turnOf("grok", { ...ASK, agentWatch, sessionId: "s1" }, undefined, world);
-  cli.print(acp.asks(1));
-  assert.deepEqual([all("note").length, all("approval").length, repliesTo(cli, 1)], [1, 1, []]);
-});
-
 test("how a turn ends after a refusal", async () => {
   const cases: [Cli, AgentOptions, stopReason: string, goesOn: boolean, end: RegExp][] = [
     ["grok", ASK, "cancelled", false, /^stopped$/],

@@ -44,7 +44,6 @@ export class AcpTurn extends KeptTurn {
     const { cli, access } = plan;
     const { warm, lean } = turn.setup.settings;
     super(turn, server, pool, cli.reader(turn.setup));
-    server.grantsUnasked &&= access.full;
     this.#server = server;
     this.#records = cli.records();
     this.#asks = new AcpAsks(turn, server, access);

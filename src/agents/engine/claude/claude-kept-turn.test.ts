@@ -201,6 +201,31 @@ test("a process with agents at work takes a message under its old settings, and 
   assert.equal(puppets.length, 1);
 });
 
+test("a message with another access waits for the agents, shows their report, and has a process of its own", async () => {
+  const { begin, clock, cli, puppets, later } = await releasedTurn();
+  const { all, events, outcome } = await begin({ ...later, mode: "planner" }, "Plan it");
+  assert.match(all("note")[0]?.text ?? "", /with other permissions/);
+  await clock.turn(3_600_000);
+  assert.deepEqual([puppets.length, cli.heard.length], [1, 2]);
+
+  cli.print(says.listed([]), says.ended("a"), says.init, says.text("Found it"));
+  await clock.turn(500);
+  cli.print(says.report());
+  await clock.turn(500);
+  assert.deepEqual([all("text")[0]?.text, cli.signals, puppets.length], ["Found it", ["SIGTERM"], 2]);
+  assert.match(puppets[1]!.stdin.written.at(-1) ?? "", /Plan it/);
+  puppets[1]!.print(...ANSWER);
+  assert.equal((await outcome())?.ok, true);
+  assert.equal(events.filter(({ kind }) => kind === "done").length, 1);
+});
+
+test("Stop ends a message that waits for agents, and leaves those at work", async () => {
+  const { begin, cli, puppets, later } = await releasedTurn();
+  const { agent, sent } = await begin({ ...later, mode: "planner" });
+  agent.stop();
+  assert.deepEqual([(await sent).stopped, cli.signals, puppets.length], [true, [], 1]);
+});
+
 test("a turn that Claude finished by itself while parked does not swallow the next message", async () => {
   const { begin, cli, later } = await releasedTurn();
   cli.print(says.listed([]), says.init, says.text("By myself"), says.result());

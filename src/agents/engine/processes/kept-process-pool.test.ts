@@ -4,7 +4,7 @@ import { turnedClock } from "../../../../test/clock.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn } from "../claude/claude-protocol.ts";
 import { Puppet, says, simpleWatch } from "../engine.fixture.ts";
 import { CliProcess } from "./cli-process.ts";
-import { WarmClaudePool } from "./kept-process-pool.ts";
+import { HELD_MS, IDLE_MS, WarmClaudePool } from "./kept-process-pool.ts";
 import { WarmEntry } from "./warm-entry.ts";
 
 const SESSION = { sessionId: "s1", chatId: "chat" };
@@ -92,17 +92,26 @@ test("the oldest go when there are too many, and sooner under memory pressure", 
   assert.deepEqual(living(...entries, park()), [true, false, false, false, false, false, false]);
 });
 
-test("a process waits five minutes, or one under pressure unless agents work in it", async () => {
+test("a process in which agents work is kept for a day", async () => {
+  const { clock, pool, held } = openPool();
+  pool.setMemoryPressure("critical");
+  const entry = held();
+  await clock.turn(HELD_MS - 1);
+  assert.deepEqual(living(entry), [true]);
+  await clock.turn(IDLE_MS);
+  assert.deepEqual(living(entry), [false]);
+});
+
+test("a process waits five minutes, or one under pressure", async () => {
   const cases = [
-    { pressure: ["normal", "normal"], isHeld: false, waits: 300_000 },
-    { pressure: ["normal", "warning"], isHeld: false, waits: 60_000 },
-    { pressure: ["warning", "normal"], isHeld: false, waits: 300_000 },
-    { pressure: ["warning", "critical"], isHeld: true, waits: 300_000 },
+    { pressure: ["normal", "normal"], waits: 300_000 },
+    { pressure: ["normal", "warning"], waits: 60_000 },
+    { pressure: ["warning", "normal"], waits: 300_000 },
   ] as const;
-  for (const { pressure, isHeld, waits } of cases) {
-    const { clock, pool, park, held } = openPool();
+  for (const { pressure, waits } of cases) {
+    const { clock, pool, park } = openPool();
     pool.setMemoryPressure(pressure[0]);
-    const entry = isHeld ? held() : park();
+    const entry = park();
     await clock.turn(50_000);
     pool.setMemoryPressure(pressure[1]);
     await clock.turn(waits - 50_001);

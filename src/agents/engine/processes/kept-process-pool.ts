@@ -3,8 +3,9 @@ import type { CancelTimer, Clock } from "../../../base/clock.ts";
 import type { Fields } from "../../../rules/loose-json.ts";
 import { isHeld, type WarmEntry } from "./warm-entry.ts";
 
-/** A hard limit: a process with background agents inside ends too. */
 export const IDLE_MS = 300_000;
+/** For background agents and commands that never end. */
+export const HELD_MS = 24 * 3_600_000;
 /** The most processes that may be parked, not counting held ones. Each takes some 350 MB. */
 export const MAX_IDLE = 4;
 
@@ -34,7 +35,7 @@ export class WarmClaudePool {
   readonly #clock: Clock;
   readonly #rules: PoolRules;
   /** In the order of parking, so the oldest comes first. */
-  readonly #parked = new Map<WarmEntry, { since: number; cancelTimer?: CancelTimer }>();
+  readonly #parked = new Map<WarmEntry, { since: number; idleSince: number; cancelTimer?: CancelTimer }>();
   #limits = LIMITS.normal;
   #closed = false;
 
@@ -69,6 +70,11 @@ export class WarmClaudePool {
     return this.#ownedBy(owner).some((entry) => entry.signature === signature);
   }
 
+  /** Background agents hold the chat's process, and it was started for another access. */
+  isHeldOtherwise(access: string, owner: Owner): boolean {
+    return this.#ownedBy(owner).some((entry) => isHeld(entry) && entry.accessKey !== access);
+  }
+
   /** Takes out the chat's process that has begun a turn by itself. */
   takeAdoptable(owner: Owner): WarmEntry | undefined {
     const entry = this.#adoptable(owner);
@@ -96,7 +102,8 @@ export class WarmClaudePool {
       },
       onClose: () => this.#forget(entry),
     };
-    this.#parked.set(entry, { since: this.#clock.now() });
+    const now = this.#clock.now();
+    this.#parked.set(entry, { since: now, idleSince: now });
     this.#review(entry);
     this.#trimIdle();
   }
@@ -158,13 +165,15 @@ export class WarmClaudePool {
     this.drop(entry);
   }
 
-  /** Ends a process that has waited long enough, else looks again in time. A held one is spared only the shorter wait. */
+  /** Ends a process that has been idle for long enough, else looks again in time. */
   #review(entry: WarmEntry): void {
     const parking = this.#parked.get(entry);
     if (!parking) return;
     parking.cancelTimer?.();
+    const now = this.#clock.now();
     const { waitMs } = this.#limits;
-    const left = (isHeld(entry) ? IDLE_MS : waitMs) - (this.#clock.now() - parking.since);
+    if (entry.watch?.busy() && now - parking.since < HELD_MS) parking.idleSince = now;
+    const left = (isHeld(entry) ? IDLE_MS : waitMs) - (now - parking.idleSince);
     if (left <= 0) this.drop(entry);
     else parking.cancelTimer = this.#clock.after(Math.min(left, waitMs), () => this.#review(entry));
   }

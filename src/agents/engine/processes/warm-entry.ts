@@ -14,6 +14,8 @@ export class WarmEntry extends LineProtocol {
   unclaimed = false;
   /** The model it runs now, for a CLI that can switch. */
   model = "";
+  /** What its first turn was allowed to do. Unlike other settings, a later turn never runs under another's. */
+  accessKey = "";
   /** In US dollars, for a CLI that reports one running total over all its turns. */
   costTotal = 0;
   watch?: AgentWatch;

@@ -14,6 +14,8 @@ export interface KeptRunner extends PoolRules {
   oneShotSwitch?: string;
   /** The CLI has no one-shot run. Also a turn whose process is not to be kept goes this way. */
   runsEveryTurn?: boolean;
+  /** Every turn names what it may do, so it can run on a process that was started for another access. */
+  setsAccess?: true;
   run(turn: Turn, pool: WarmClaudePool, runOneShot: RunOneShot): Promise<TurnResult>;
   /** Starts the chat's process while the user still types. It begins no turn. */
   startAhead?(setup: TurnSetup, pool: WarmClaudePool, owner: Owner): StartAhead;

@@ -6,6 +6,7 @@ import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
 import type { Answer, Holder } from "../processes/line-protocol.ts";
 import type { WarmEntry } from "../processes/warm-entry.ts";
+import { accessKey } from "./held-access.ts";
 import { startTimeLimit, type TimeLimit } from "./time-limit.ts";
 import type { Turn } from "./turn.ts";
 import { type StreamReader, TurnReader } from "./turn-reader.ts";
@@ -34,7 +35,9 @@ export abstract class KeptTurn implements Holder {
 
   run(): Promise<TurnResult> {
     const { turn, entry } = this;
-    turn.setup.settings.agentWatch?.attach(entry);
+    const { settings } = turn.setup;
+    entry.accessKey ||= accessKey(settings);
+    settings.agentWatch?.attach(entry);
     turn.terminate = () => this.terminate();
     entry.holder = this;
     // A listener may have stopped the turn since its process was taken.
