@@ -176,6 +176,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
       jobs.folderUser,
       schedules.folderUser,
       connectors.folderUser,
+      helpers.folderUser,
     ],
   });
 
@@ -200,6 +201,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     stopWork: [
       connectors.signOut,
       reviews.stopRunning,
+      helpers.stopRunning,
       jobs.stopRunning,
       terminals.stopAgentTerminals,
       agents.stopRunning,

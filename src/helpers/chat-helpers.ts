@@ -93,7 +93,7 @@ export class ChatHelpers {
     if (!this.#watch) return [];
     const { running, reports } = this.#watch.table;
     const itemOf = ({ name, kind, startedAt }: WatchedHelper | ReportItem): WaitItem => ({
-      name: taskLabel(this.#masked(name)),
+      name: taskLabel(this.masked(name)),
       shell: kind === "shell",
       startedAt,
     });
@@ -130,7 +130,7 @@ export class ChatHelpers {
     const { cli, canStop } = this.#watch!;
     return {
       ...{ id: this.idOf(taskId), kind: "agent", shell: kind === "shell", cli, canStop },
-      ...{ name: this.#masked(helper.name), activity: this.#masked(helper.activity) },
+      ...{ name: this.masked(helper.name), activity: this.masked(helper.activity) },
       ...{ status: lost ? "lost" : status, running: status === "running", foreground },
       ...{ startedAt, endedAt, tokens, tokenBasis, tools, messageId: this.#messageIdOf(helper) },
       ...{ repoPath, projectName: basename(repoPath), chatId, chatTitle: "" },
@@ -141,7 +141,7 @@ export class ChatHelpers {
     return this.#watchedRows.messageIdOf(helper) || this.#rows.messageIdOf(helper);
   }
 
-  #masked(text: string): string {
+  masked(text: string): string {
     return this.#turn?.redact(text) ?? text;
   }
 

@@ -6,13 +6,18 @@ import { refusalOf } from "../base/page-registry.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import type { HelperAgentView } from "../contract/records/chat-work.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
+import type { FolderUser } from "../projects/index.ts";
 import { cliOf } from "../rules/agents/agent-clis.ts";
 import { ChatHelpers } from "./chat-helpers.ts";
+import { createMailbox } from "./mailbox/mailbox.ts";
 
 export interface Helpers extends Domain {
   readonly participant: TurnParticipant;
   /** Those of every chat, in the order in which the chats first had one. They lack their chats' titles. */
   list(): HelperAgentView[];
+  readonly folderUser: FolderUser;
+  /** No note is sent any more that waits now. The helpers themselves end with their CLIs' processes. */
+  stopRunning(): void;
   /** Takes ended ones off the list, all or those named, and answers how many. */
   clearEnded(ids?: readonly string[]): number;
 }
@@ -25,11 +30,17 @@ export function createHelpers(host: Host, { agents }: HelpersNeeds): Helpers {
   const { clock } = host;
   const { reportError } = host.errors;
   const chats = new Map<string, ChatHelpers>();
+  const mailbox = createMailbox(host, { agents, helpersOf: (chatId) => chats.get(chatId) });
 
   function helpersOf(address: ChatAddress): ChatHelpers {
     const known = chats.get(address.chatId);
     const helpers =
-      known ?? new ChatHelpers(address, { agents, clock, reportError, onRecord() {}, onChange() {} });
+      known ??
+      new ChatHelpers(address, {
+        ...{ agents, clock, reportError },
+        onRecord: mailbox.observe,
+        onChange: mailbox.remember,
+      });
     chats.set(address.chatId, helpers);
     return helpers;
   }
@@ -60,7 +71,10 @@ export function createHelpers(host: Host, { agents }: HelpersNeeds): Helpers {
     participant,
     list: () => [...chats.values()].flatMap((chat) => chat.views()),
     clearEnded: (ids) => [...chats.values()].reduce((sum, chat) => sum + chat.clearEnded(ids), 0),
+    folderUser: { moved: mailbox.moved },
+    stopRunning: mailbox.holdAll,
     operations(registry) {
+      mailbox.operations(registry);
       const { members } = zpAgent;
       registry.handle(members.chatAgentSteps, (_, { chatId, messageId }) => ({
         ok: true,
@@ -75,6 +89,8 @@ export function createHelpers(host: Host, { agents }: HelpersNeeds): Helpers {
         }
       });
     },
+    startSteps: { afterWindow: { "helper mailbox": mailbox.start } },
+    quitSteps: { stopIntake: { "helper mailbox": mailbox.stop }, exit: { "helper mailbox": mailbox.close } },
     /** Those whose turn is over. A running turn counts itself. */
     running: () => ({
       agents: [...chats].filter(([chatId, chat]) => chat.watch?.busy() && !agents.isAnswering(chatId)).length,

@@ -27,6 +27,8 @@ export type Part =
   | { edit: string; old: string; new: string }
   /** A subagent, whose brief is a cue of its own. */
   | { helper: string; background?: boolean }
+  /** A message to a subagent, by its id. */
+  | { tell: string; message: string }
   /** A tool by the CLI's own name for it. */
   | { tool: string; input: object };
 

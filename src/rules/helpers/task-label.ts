@@ -5,3 +5,9 @@ export function taskLabel(name: string): string {
   const label = name.trim();
   return label.length <= LABEL_CHARS && !label.includes("\n") ? label : "";
 }
+
+/** For a helper that is known only by what it was asked. */
+export function shortName(askedTo: string): string {
+  const name = askedTo.replaceAll(/\s+/g, " ").trim();
+  return name.length > LABEL_CHARS ? `${name.slice(0, LABEL_CHARS - 3)}...` : name || "helper";
+}

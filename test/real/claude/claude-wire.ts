@@ -91,6 +91,7 @@ function toolCall(
   if ("write" in part) return ["Write", { file_path: resolve(folder, part.write), content: part.content }];
   if ("edit" in part)
     return ["Edit", { file_path: resolve(folder, part.edit), old_string: part.old, new_string: part.new }];
+  if ("tell" in part) return ["SendMessage", { to: part.tell, message: part.message }];
   const brief = { description: "A helper", prompt: part.helper, subagent_type: "general-purpose" };
   return ["Agent", { ...brief, run_in_background: part.background ?? false }];
 }

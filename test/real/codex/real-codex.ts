@@ -14,7 +14,7 @@ export const REAL_CODEX: RealCli = {
   wire: CODEX_WIRE,
   skips: {
     "approvals: ": "At Ask it works in the project unasked, and asks only to leave it.",
-    "a subagent": "Its subagents are threads of their own, which nothing follows yet.",
+    "a subagent works": "A turn never waits for a subagent unless the model says so.",
     "when it has to end the process": "An interrupt is enough.",
   },
 

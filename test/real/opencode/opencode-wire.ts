@@ -79,6 +79,7 @@ function toolCall(
   if ("write" in part) return ["write", { filePath: resolve(folder, part.write), content: part.content }];
   if ("edit" in part)
     return ["edit", { filePath: resolve(folder, part.edit), oldString: part.old, newString: part.new }];
+  if ("tell" in part) throw new Error("OpenCode can't write to a subagent.");
   return ["task", { description: "A helper", prompt: part.helper, subagent_type: "general" }];
 }
 

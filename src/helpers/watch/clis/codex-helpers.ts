@@ -1,11 +1,14 @@
 /**
- * Each Codex helper is a thread of its own, which outlives its parent's turn. The parent's thread marks its start and
- * its end; its own carries its steps, its tokens and its words. Codex never reports on one by itself.
+ * Each Codex helper is a thread of its own, which outlives its parent's turn and carries its steps, its tokens and its
+ * words. How the parent's thread tells of one depends on the model: by the calls that start, await and close it, or by
+ * notes that also mark its end. Codex never reports on one by itself.
  */
-import { type Fields, fieldsOf, numberOf, textOf } from "../../../rules/loose-json.ts";
+import { shortName } from "../../../rules/helpers/task-label.ts";
+import { type Fields, fieldsOf, listOf, numberOf, textOf } from "../../../rules/loose-json.ts";
 import { type Follow, refused, STOP_TIMEOUT_MS } from "../follower.ts";
 import type { HelperEnding } from "../watched-helper.ts";
 
+const ASKED_TO_CHARS = 2000;
 const IN_SHELL = /^\/bin\/\w+ -l?c '(.*)'$/s;
 const CHANGE_OF_FOLDER = /^cd (?:"[^"]*"|'[^']*'|\S+) && /;
 
@@ -13,6 +16,8 @@ export const followCodex: Follow = ({ table }) => {
   /** By helper. It is what a stop has to name. */
   const turnIds = new Map<string, string>();
   const stoppedByUser = new Set<string>();
+  /** Those that were started by a call. Only their own thread tells when they are done. */
+  const called = new Set<string>();
 
   function end(threadId: string, status: HelperEnding): void {
     const answer = table.helpers.get(threadId)?.answer;
@@ -20,8 +25,21 @@ export const followCodex: Follow = ({ table }) => {
     if (table.isRunning(threadId)) table.end(threadId, status, { answer, reporter: isNews ? "app" : "none" });
   }
 
-  function readParent({ id, type, kind, agentThreadId, agentPath }: Fields): void {
-    if (type !== "subAgentActivity") return;
+  function readCall({ id, tool, prompt, receiverThreadIds, agentsStates }: Fields): void {
+    const askedTo = textOf(prompt).trim().slice(0, ASKED_TO_CHARS);
+    for (const threadId of listOf(receiverThreadIds).map(textOf)) {
+      const { status } = fieldsOf(fieldsOf(agentsStates)[threadId]);
+      if (tool === "spawnAgent") {
+        called.add(threadId);
+        table.start(threadId, { toolUseId: textOf(id), name: shortName(askedTo), askedTo });
+      } else if (tool === "wait" && status !== "running" && status !== "pendingInit") {
+        // The main agent has its answer.
+        table.reports.drop(table.reports.waitingFor("app").filter(({ taskId }) => taskId === threadId));
+      }
+    }
+  }
+
+  function readNote({ id, kind, agentThreadId, agentPath }: Fields): void {
     const threadId = textOf(agentThreadId);
     if (kind === "started")
       table.start(threadId, { toolUseId: textOf(id), name: textOf(agentPath).split("/").findLast(Boolean) });
@@ -48,6 +66,7 @@ export const followCodex: Follow = ({ table }) => {
     } else if (method === "turn/completed") {
       if (turn.status === "interrupted") end(threadId, "stopped");
       if (turn.status === "failed") end(threadId, "failed");
+      if (turn.status === "completed" && called.has(threadId)) end(threadId, "completed");
     }
   }
 
@@ -56,7 +75,9 @@ export const followCodex: Follow = ({ table }) => {
       const params = fieldsOf(given);
       const threadId = textOf(params.threadId);
       if (table.helpers.has(threadId)) readOwn(threadId, method, params);
-      else if (method === "item/completed") readParent(fieldsOf(params.item));
+      const item = method === "item/completed" ? fieldsOf(params.item) : {};
+      if (item.type === "collabAgentToolCall") readCall(item);
+      if (item.type === "subAgentActivity") readNote(item);
     },
 
     claims: ({ params }) => table.helpers.has(textOf(fieldsOf(params).threadId)),

@@ -2,11 +2,12 @@
  * Muse tells of a helper when it starts and when it finishes, so there are no steps to show. It reports on one in a
  * turn that no chat shows.
  */
+
+import { shortName } from "../../../rules/helpers/task-label.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../rules/loose-json.ts";
 import type { Follow } from "../follower.ts";
 import type { HelperEnding } from "../watched-helper.ts";
 
-const NAME_CHARS = 60;
 const ASKED_TO_CHARS = 2000;
 const CUT_SHORT = /cancel|stop|interrupt/i;
 
@@ -33,7 +34,7 @@ export const followMuse: Follow = ({ table }) => {
     };
     const askedTo = textOf(item.objective).trim().slice(0, ASKED_TO_CHARS);
     if (!table.helpers.has(id))
-      table.start(id, { name: names.get(textOf(item.workflowRunId)) ?? museName(askedTo), askedTo });
+      table.start(id, { name: names.get(textOf(item.workflowRunId)) ?? shortName(askedTo), askedTo });
 
     const control = textOf(item.controlStatus);
     const status = textOf(item.status);
@@ -62,9 +63,4 @@ export const followMuse: Follow = ({ table }) => {
 function museEnding(word: unknown): HelperEnding {
   if (/^complete/i.test(textOf(word))) return "completed";
   return CUT_SHORT.test(textOf(word)) ? "stopped" : "failed";
-}
-
-function museName(objective: string): string {
-  const name = objective.replaceAll(/\s+/g, " ").trim();
-  return name.length > NAME_CHARS ? `${name.slice(0, NAME_CHARS - 3)}...` : name || "helper";
 }
