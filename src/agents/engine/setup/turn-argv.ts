@@ -93,6 +93,10 @@ export function accessOf({ mode, readOnly, fullPermissions, lean, approval }: Ag
   };
 }
 
+export function accessKey(options: AgentOptions): string {
+  return JSON.stringify(accessOf(options));
+}
+
 /** A chat's file may have come with a cloned repository, and a word that begins with a dash would be read as a flag. */
 function isFolderWord(folder: string): boolean {
   return folder !== "" && !folder.startsWith("-");

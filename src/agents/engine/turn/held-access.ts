@@ -3,19 +3,14 @@
  * and one that may do more would be turned away, so both wait.
  */
 import { sleep } from "../../../base/clock.ts";
-import type { AgentSettings } from "../agent-options.ts";
 import { HELD_ACCESS_NOTE } from "../engine-constants.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
-import { accessOf } from "../setup/turn-argv.ts";
+import { accessKey } from "../setup/turn-argv.ts";
 import { type KeptRunner, ownerOf } from "./kept-runner.ts";
 import type { Turn } from "./turn.ts";
 import { NOTHING_TO_ADOPT, untilStopped } from "./turn-result.ts";
 
 const LOOK_MS = 500;
-
-export function accessKey(settings: AgentSettings): string {
-  return JSON.stringify(accessOf(settings));
-}
 
 /** Returns when the turn can have a process of its own access, or is stopped. */
 export async function awaitAccess(

@@ -6,7 +6,7 @@ import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
 import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
 import type { Answer, Holder } from "../processes/line-protocol.ts";
 import type { WarmEntry } from "../processes/warm-entry.ts";
-import { accessKey } from "./held-access.ts";
+import { accessKey } from "../setup/turn-argv.ts";
 import { startTimeLimit, type TimeLimit } from "./time-limit.ts";
 import type { Turn } from "./turn.ts";
 import { type StreamReader, TurnReader } from "./turn-reader.ts";
