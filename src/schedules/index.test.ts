@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFile } from "node:child_process";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { promisify } from "node:util";
@@ -229,4 +229,41 @@ test("a run fails with the name of the app that it can't use", async (t) => {
   given(await pc.call({ op: "run", id: made!.id }));
   await until(async () => given(await pc.call({ op: "list" })).schedules[0]!.runs[0]!.status === "done");
   assert.deepEqual(chosen.at(-1), ["mail"]);
+});
+
+test("a message repeats as a turn that can't schedule anything, and goes with its chat", POSIX, async (t) => {
+  const pc = await open(t);
+  const chat = await pc.newChat();
+  given(await pc.zp.chatSend({ ...chat, text: "Summarise the day" }));
+  const messageId = onDisk(chat).messages[0]!.id;
+  const rule = {
+    frequency: "daily",
+    time: "09:00",
+    timezone: "UTC",
+    missed: "catch-up",
+    weekday: 0,
+  } as const;
+  const save = { ...chat, ...rule, action: "save", messageId } as const;
+  assert.match(
+    JSON.stringify(await pc.zp.chatRepeat({ ...save, expectedConnectorConnectionIds: ["mail"] })),
+    /Connector selection changed/,
+  );
+  const { repeats } = given(await pc.zp.chatRepeat({ ...save, expectedConnectorConnectionIds: [] }));
+  const said: string[] = [];
+  pc.engine.next.push(async (agent) => {
+    said.push(await typed(agent, "list"));
+    return undefined;
+  });
+  given(await pc.zp.chatRepeat({ ...chat, action: "run", id: repeats[0]!.id }));
+  const repeat = await until(async () => {
+    const { repeats: now } = given(await pc.zp.chatRepeat({ ...chat, action: "list" }));
+    return now.find(({ lastRun }) => lastRun?.status === "completed");
+  });
+  assert.match(said[0]!, /^A scheduled run or a job report cannot change schedules/);
+  assert.equal(rowsOf(onDisk(chat)).filter((row) => row === "user: Summarise the day").length, 2);
+  assert.equal(repeat.enabled, true);
+
+  given(await pc.zp.chatDelete(chat));
+  const stored = readFileSync(join(pc.host.dataDir, "agent-repeats.json"), "utf8");
+  assert.deepEqual(JSON.parse(stored).rows, []);
 });

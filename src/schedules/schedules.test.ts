@@ -316,3 +316,18 @@ test("each account sees its own schedules, and a deleted one leaves none", (t) =
   assert.throws(() => engine.list(), /^Error: Sign in to Tamsel to use schedules\.$/);
   assert.equal(engine.attentionCount(), 0);
 });
+
+test("a schedule that fails to start is reported, and those behind it run", async (t) => {
+  const { clock, pc, once } = open(t);
+  pc.chats.add("odd");
+  once(HOUR, { name: "Odd", target: { chatId: "odd" } });
+  once(HOUR, { name: "Next" });
+  await clock.turn(HOUR);
+  const isBusy = (chatId: string) => {
+    if (chatId === "odd") throw new Error("odd");
+    return false;
+  };
+  pc.start({ isBusy }).tick();
+  await setImmediate();
+  assert.deepEqual([pc.sent.map(({ row }) => row.name), pc.faults.length], [["Next"], 1]);
+});
