@@ -137,7 +137,8 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     const list = await repeatsAfter(sent);
     if (sent.action !== "list")
       analytics.track("agent_repeat_changed", { operation: sent.action, schedule_count: list.length });
-    const accounts = await connectors.selectedForChat(sent);
+    // What was asked for is done by now, whether or not the accounts can be read.
+    const accounts = await connectors.selectedForChat(sent).catch(() => []);
     return {
       repeats: list,
       accounts: accounts.map(({ id, label, identity, providerId, status }) => ({

@@ -20,6 +20,7 @@ const MAX_BYTES = 512 * 1024;
 const MAX_ACCOUNTS = 128;
 const GRACE_MS = 60_000;
 
+const BUSY = "This chat is answering. Try Run now after it finishes.";
 const GONE = "This repeat is no longer available.";
 const SWITCHED = "Your Tamsel account changed.";
 const CUT_SHORT = "Tamsel closed during this run. Check the chat before resuming.";
@@ -166,8 +167,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
   async function action(address: ChatAddress, id: string, name: string): Promise<Repeat[]> {
     const row = own(address, id);
     if (name === "run") {
-      if (inFlight.has(id) || hooks.isBusy(address.chatId))
-        throw new PlainError("This chat is answering. Try Run now after it finishes.");
+      if (inFlight.has(id) || hooks.isBusy(address.chatId)) throw new PlainError(BUSY);
       await validate(row);
       await launch(row, { manual: true });
       return list(address);
@@ -243,6 +243,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
     inFlight.add(id);
     try {
       const problem = await validate(row).then(() => "", problemOf);
+      if (manual && hooks.isBusy(row.chatId)) throw new PlainError(BUSY);
       if (isClosed || hooks.isBusy(row.chatId)) return void inFlight.delete(id);
       const claim = claimRun(id, { manual, problem });
       hooks.changed(row.chatId);

@@ -63,12 +63,16 @@ export function openRowsFile<Row extends OwnedRow>(options: RowsFileOptions<Row>
     const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
     const found = size > maxBytes ? undefined : readJsonFile(file);
     if (found?.state === "missing") return { rows: [], unread: [] };
-    if (found?.state !== "read")
-      return new PlainError(`Saved ${noun} could not be read. No ${noun} will run.`);
+    if (found?.state !== "read") return broken("could not be read");
     const { version, rows } = fieldsOf(found.value);
-    if (version !== 1 || !Array.isArray(rows) || rows.length > MAX_ROWS)
-      return new PlainError(`Saved ${noun} are invalid. No ${noun} will run.`);
+    if (version !== 1 || !Array.isArray(rows) || rows.length > MAX_ROWS) return broken("are invalid");
     return sorted(rows);
+  }
+
+  function broken(how: string): PlainError {
+    const error = new PlainError(`Saved ${noun} ${how}. No ${noun} will run.`);
+    report(noun, error);
+    return error;
   }
 
   function sorted(stored: unknown[]): Held<Row> {
