@@ -188,6 +188,17 @@ test("a tab is busy until the last of several requests is answered", async () =>
   assert.deepEqual(states, ["busy", "busy", "busy", "idle"]);
 });
 
+test("Stop ends a request before its next step", async () => {
+  await browser.ask(CHAT, [goto("/next")]);
+  const running = browser.ask(CHAT, [
+    { action: "wait", ms: 300 },
+    { action: "click", selector: "a", name: "Away" },
+  ]);
+  browser.engine.stop(CHAT);
+  assert.deepEqual((await running).text, "1. wait 300 ms: ok\nThe user stopped this chat.");
+  assert.match((await browser.ask(CHAT, [{ action: "wait" }])).text, /at \S+\/next$/);
+});
+
 test("a chat without a tab is told how to get one, and a closed tab is opened anew", async () => {
   const start = 'No page is open for this chat. Start with {"action":"goto","url":"..."}.';
   assert.deepEqual(await browser.ask("new", []).then(({ ok, text }) => [ok, text]), [false, start]);

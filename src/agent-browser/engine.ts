@@ -55,6 +55,8 @@ export type BrowserEngine = ReturnType<typeof createBrowserEngine>;
 
 export function createBrowserEngine({ script, checkAddress, openTab, show }: EngineNeeds) {
   const tabs = new Map<string, ChatTab>();
+  /** How often the user has stopped each chat. */
+  const stops = new Map<string, number>();
 
   function tabOf(chatId: string): ChatTab | undefined {
     const tab = tabs.get(chatId);
@@ -93,6 +95,7 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
     if (typeof request === "string") return { ok: false, text: request };
     const { steps, observe } = request;
     const lines: string[] = [];
+    const stopsBefore = stops.get(chatId);
     let ok = true;
     let tab: ChatTab | undefined;
 
@@ -144,6 +147,8 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
       use(tabOf(chatId));
       tab?.session.keepDrawing(true);
       for (const [index, step] of steps.entries()) {
+        if (stops.get(chatId) !== stopsBefore)
+          return { ok: false, text: [...lines, "The user stopped this chat."].join("\n") };
         const label = `${index + 1}. ${describeStep(step)}`;
         const since = Date.now();
         const took = () => `(${Date.now() - since} ms)`;
@@ -199,7 +204,12 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
     run,
     /** Whenever the user writes to the chat. */
     handBack: (chatId: string) => void setTakenOver(chatId, false),
-    release: (chatId: string) => void tabs.delete(chatId),
+    /** Lets the step that runs finish, and no other begin. */
+    stop: (chatId: string) => void stops.set(chatId, (stops.get(chatId) ?? 0) + 1),
+    release(chatId: string): void {
+      tabs.delete(chatId);
+      stops.delete(chatId);
+    },
   };
 }
 

@@ -105,6 +105,10 @@ export function createAgentBrowser(
         // A message that the running turn takes in is one of the user's too.
         return { onEvent: ({ kind }) => kind === "joined" && handBack(chatId) };
       },
+      stop({ chatId }) {
+        engine.loaded?.stop(chatId);
+        return undefined;
+      },
       chatDeleted({ chatId }) {
         engine.loaded?.release(chatId);
         notes.delete(chatId);

@@ -2,11 +2,23 @@
 import type { AgentCli } from "../../contract/records/agents.ts";
 import { CHOICES_INSTRUCTIONS } from "../../rules/answers/agent-choices.ts";
 
+const BROWSES =
+  "opens and tests web pages, local dev servers included, in a panel the user watches. Prefer it for anything web.";
+
+interface ToolRow {
+  command: string;
+  changesThings?: true;
+  line: string;
+  /** For an agent that gets it as an MCP server: see `engine/setup/turn-mcp-servers.ts`. */
+  lineForMcp?: string;
+}
+
 /** An agent hears of a tool only when the app has the command that provides it. */
-const TOOLS = [
+const TOOLS: ToolRow[] = [
   {
     command: "tamsel-browser",
-    line: "The `tamsel_browser` tool opens and tests web pages, local dev servers included, in a panel the user watches. Prefer it for anything web.",
+    line: `\`tamsel-browser\` ${BROWSES}`,
+    lineForMcp: `The \`tamsel_browser\` tool ${BROWSES}`,
   },
   {
     command: "tamsel-open",
@@ -58,7 +70,8 @@ interface Audience {
 
 export function threadInstructions({ cli, readOnly, root, hasCommand }: Audience): string {
   const tools = TOOLS.filter((tool) => hasCommand(tool.command) && !(readOnly && tool.changesThings));
-  const list = tools.map(({ line }) => `\n- ${line}`).join("");
+  const takesMcp = cli === "claude" || cli === "codex";
+  const list = tools.map(({ line, lineForMcp }) => `\n- ${(takesMcp && lineForMcp) || line}`).join("");
   return [
     list && `\nTamsel tools, all on your PATH; run \`<command> help\` before first use:${list}`,
     readOnly ? "" : jobInstructions(root, cli),
