@@ -1,7 +1,7 @@
 import "./preview-window.css";
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
-import type { NativePageState } from "../../contract/records/preview.ts";
+import type { AgentTabOwner, NativePageState } from "../../contract/records/preview.ts";
 import type { ViewInput, ViewOutput } from "../../contract/records/web-view.ts";
 import { startPreviewWindow } from "./preview-window.ts";
 
@@ -9,6 +9,7 @@ const commands: unknown[] = [];
 const inputs: ViewInput[] = [];
 let watched: unknown = null;
 let tell = (_: NativePageState) => {};
+let tellOwner = (_: AgentTabOwner) => {};
 let hear = (_: { id: string; output: ViewOutput }) => {};
 const output = (told: ViewOutput) => hear({ id: "tab", output: told });
 const find = <Found extends HTMLElement>(selector: string) => document.querySelector<Found>(selector)!;
@@ -23,7 +24,8 @@ Object.assign(window, {
     }),
     command: async (asked: unknown) => ({ ok: commands.push(asked) > 0 }),
     onState: (listener: typeof tell) => (tell = listener),
-    onAgent() {},
+    agentControl: async (asked: unknown) => ({ ok: commands.push(asked) > 0 }),
+    onAgent: (listener: typeof tellOwner) => (tellOwner = listener),
     onNotice() {},
     onFocusAddress() {},
   },
@@ -69,6 +71,21 @@ test("a failure stands in the page's place until a new load starts", async () =>
     [find("[role=alert]").hidden, find<HTMLInputElement>("header input").value],
     [true, "http://a.test/"],
   );
+});
+
+test("the strip over an agent's page takes it over and hands it back", async () => {
+  await openWindow();
+  commands.length = 0;
+  const strip = find(".agent-strip");
+  assert.equal(strip.hidden, true);
+  const owner = { agent: "Codex", chatTitle: "fix-login", chat: "c", busy: true, takenOver: false };
+  for (const takenOver of [false, true]) {
+    tellOwner({ ...owner, takenOver });
+    await picture(`preview-window-agent-${takenOver ? "taken" : "busy"}`);
+    await person.click(find(".agent-strip button"));
+  }
+  assert.deepEqual(commands, [{ action: "take-over" }, { action: "hand-back" }]);
+  await assertAccessible("a window with an agent's page");
 });
 
 test("a click reaches the page in its own pixels, whatever the app's zoom", async () => {
