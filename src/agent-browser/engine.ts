@@ -6,7 +6,7 @@ import type { AddressCheck } from "../rules/preview/address.ts";
 import { changesPage, describeStep, readRequest, type Step } from "./request.ts";
 import { type PageAction, runStep } from "./steps.ts";
 import { outlineSection, pageLine, takePicture } from "./tab/read-page.ts";
-import { LOAD_LIMIT_MS, StepError, TabSession, withLimit } from "./tab/tab-session.ts";
+import { StepError, TabSession } from "./tab/tab-session.ts";
 
 export interface BrowserReply {
   /** Every step ran, and the page was read. */
@@ -123,7 +123,7 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
       const isNew = !tab?.session.page.isOpen();
       if (isNew) use(await open(chatId, checked.url));
       const { session } = tab!;
-      const problem = await withLimit(session.page.load(checked.url), LOAD_LIMIT_MS, "the page");
+      const problem = await session.load(checked.url);
       // A new session has heard nothing of the load.
       const unseen = await session.attach();
       if (!unseen) await session.untilNavigating(since);

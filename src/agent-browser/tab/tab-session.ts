@@ -24,7 +24,8 @@ export interface ForeignFrame {
 }
 
 const COMMAND_LIMIT_MS = 10_000;
-export const LOAD_LIMIT_MS = 15_000;
+const LOAD_LIMIT_MS = 15_000;
+const STILL_LOADING = `the page was still loading after ${LOAD_LIMIT_MS / 1000} s`;
 const QUIET_MS = 150;
 const MOST_QUIET_WAIT_MS = 1000;
 /** A request that lasts longer is a long poll, and no part of the page's loading. */
@@ -176,6 +177,15 @@ export class TabSession {
   /** An animated page that nobody watches should cost nothing while its agent does something else. */
   keepDrawing = (on: boolean) => this.#tools?.isOpen() && this.#tools.keepDrawing(on);
 
+  /** Answers the browser's word for why the page can't load. */
+  async load(url: string): Promise<string> {
+    const problem = await within(systemClock, LOAD_LIMIT_MS, this.page.load(url), null);
+    if (problem !== null) return problem;
+    // While the next document is awaited, the page that is there answers nothing.
+    this.page.view.stop();
+    throw new StepError(STILL_LOADING);
+  }
+
   /** After a step that sends the page elsewhere, which may take a moment to begin. */
   async untilNavigating(since: number): Promise<void> {
     const hasBegun = () =>
@@ -193,8 +203,10 @@ export class TabSession {
     while (this.page.view.state().loading && this.#readyAt < since) {
       if (!this.page.isOpen()) throw new StepError("the tab was closed");
       if (this.#question) throw this.#questionError();
-      if (Date.now() - since > LOAD_LIMIT_MS)
-        throw new StepError(`the page was still loading after ${LOAD_LIMIT_MS / 1000} s`);
+      if (Date.now() - since > LOAD_LIMIT_MS) {
+        if (this.#committedAt < since) this.page.view.stop();
+        throw new StepError(STILL_LOADING);
+      }
       // The old page still reads as complete until the new one has come.
       if ((unseen || this.#committedAt >= since) && Date.now() - probedAt > PROBE_MS) {
         probedAt = Date.now();
