@@ -5,7 +5,7 @@ import { type Fields, textOf } from "../rules/loose-json.ts";
 import type { AddressCheck } from "../rules/preview/address.ts";
 import { changesPage, describeStep, readRequest, type Step } from "./request.ts";
 import { type PageAction, runStep } from "./steps.ts";
-import { outlineSection, pageLine, takePicture } from "./tab/read-page.ts";
+import { readPage } from "./tab/read-page.ts";
 import { StepError, TabSession } from "./tab/tab-session.ts";
 
 export interface BrowserReply {
@@ -40,6 +40,14 @@ interface ChatTab {
   running: number;
   takenOver: boolean;
   rest?: NodeJS.Timeout;
+}
+
+/** One request's part in its chat's tab. */
+interface Work {
+  readonly chatId: string;
+  tab: ChatTab | undefined;
+  /** A request that only reads is not shown as work. */
+  readonly isSeen: boolean;
 }
 
 const MAX_LISTED_ERRORS = 10;
@@ -90,114 +98,105 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
     return tab;
   }
 
+  function join(work: Work, tab: ChatTab): void {
+    leave(work);
+    work.tab = tab;
+    tab.running++;
+    clearTimeout(tab.rest);
+    tab.session.keepDrawing(true);
+    tab.session.page.used();
+    if (work.isSeen) tell(work.chatId, tab);
+  }
+
+  function leave({ tab, chatId, isSeen }: Work): void {
+    if (!tab) return;
+    tab.running--;
+    tab.session.page.used();
+    if (tab.running === 0) tab.rest = setTimeout(() => tab.session.keepDrawing(false), REST_MS).unref();
+    if (isSeen) tell(chatId, tab);
+  }
+
   async function run(chatId: string, asked: Fields): Promise<BrowserReply> {
     const request = readRequest(asked);
     if (typeof request === "string") return { ok: false, text: request };
     const { steps, observe } = request;
-    const lines: string[] = [];
-    const stopsBefore = stops.get(chatId);
-    let ok = true;
-    let tab: ChatTab | undefined;
-
-    /** Takes part in the tab's work until the request is answered. */
-    function use(found: ChatTab | undefined): void {
-      if (!found || found === tab) return;
-      leave();
-      tab = found;
-      tab.running++;
-      clearTimeout(tab.rest);
-      tab.session.page.used();
-      if (steps.length > 0) tell(chatId, tab);
-    }
-    function leave(): void {
-      if (!tab) return;
-      tab.running--;
-      tab.session.page.used();
-      restLater(tab);
-      if (steps.length > 0) tell(chatId, tab);
-    }
-
-    async function goto(address: unknown, since: number): Promise<string> {
-      const checked = checkAddress(address);
-      if (!checked.ok) throw new StepError(checked.error || "that address cannot be opened");
-      const isNew = !tab?.session.page.isOpen();
-      if (isNew) use(await open(chatId, checked.url));
-      const { session } = tab!;
-      const problem = await session.load(checked.url);
-      // A new session has heard nothing of the load.
-      const unseen = await session.attach();
-      if (!unseen) await session.untilNavigating(since);
-      await session.settle(since, { unseen });
-      if (problem) throw new StepError(`the page did not load: ${problem}`);
-      if (!isNew) return "";
-      return session.page.isInSight()
-        ? "opened a new tab among this chat's preview tabs; the user sees it when they open this chat"
-        : "opened a new tab off screen (the Agents screen is not showing)";
-    }
-
-    async function runOne(step: Step, since: number): Promise<string> {
-      if (step.action === "goto") return goto(step.url, since);
-      if (!tab?.session.page.isOpen())
-        throw new StepError("no page is open for this chat yet; start with a goto step");
-      await tab.session.attach();
-      return runStep(tab.session, step as Step & { action: PageAction }, since);
-    }
-
+    const work: Work = { chatId, tab: undefined, isSeen: steps.length > 0 };
+    const tab = tabOf(chatId);
+    if (tab) join(work, tab);
     try {
-      use(tabOf(chatId));
-      tab?.session.keepDrawing(true);
-      for (const [index, step] of steps.entries()) {
-        if (stops.get(chatId) !== stopsBefore)
-          return { ok: false, text: [...lines, "The user stopped this chat."].join("\n") };
-        const label = `${index + 1}. ${describeStep(step)}`;
-        const since = Date.now();
-        const took = () => `(${Date.now() - since} ms)`;
-        if (tab?.takenOver && changesPage(step)) {
-          lines.push(`${label}: ${REFUSAL}`);
-          ok = false;
-        } else {
-          try {
-            const note = await runOne(step, since);
-            lines.push(`${label}: ok ${took()}${note && ` ${note}`}`);
-          } catch (error) {
-            lines.push(`${label}: FAILED ${took()}: ${messageFor(error)}`);
-            ok = false;
-          }
-        }
-        if (ok) continue;
-        if (index + 1 < steps.length) lines.push(`Steps ${index + 2} to ${steps.length} were not run.`);
-        break;
-      }
-
-      if (!tab?.session.page.isOpen()) {
-        lines.push(NO_PAGE);
-        return { ok: ok && steps.length > 0, text: lines.join("\n") };
-      }
-      const { session } = tab;
+      const { lines, ok, isStopped } = await runSteps(work, steps);
+      const reply = (more: string[], isOk: boolean, image?: string) => ({
+        ok: ok && isOk,
+        text: [...lines, ...more].join("\n"),
+        image,
+      });
+      if (isStopped) return reply(["The user stopped this chat."], false);
+      const session = sessionOf(work);
+      if (!session) return reply([NO_PAGE], steps.length > 0);
       try {
         await session.attach();
       } catch (error) {
-        return { ok: false, text: [...lines, messageFor(error)].join("\n") };
+        return reply([messageFor(error)], false);
       }
-      let image: string | undefined;
-      try {
-        lines.push("", await pageLine(session));
-        if (/^(?:outline|full|both)$/.test(observe)) lines.push(...(await outlineSection(session, observe)));
-        if (observe === "screenshot" || observe === "both") {
-          const startedAt = Date.now();
-          image = await takePicture(session);
-          lines.push(`Screenshot attached (${Date.now() - startedAt} ms).`);
-        }
-      } catch (error) {
-        lines.push(`Reading the page failed: ${(error as Error).message}`);
-        ok = false;
-      }
-      if (steps.every(({ action }) => action !== "console")) lines.push(...errorLines(session));
-      if (tab.takenOver) lines.push("", TAKEN_OVER);
-      return { ok, text: lines.join("\n"), image };
+      const read = await readPage(session, observe);
+      const errors = steps.some(({ action }) => action === "console") ? [] : errorLines(session);
+      const end = work.tab!.takenOver ? ["", TAKEN_OVER] : [];
+      return reply([...read.lines, ...errors, ...end], read.ok, read.image);
     } finally {
-      leave();
+      leave(work);
     }
+  }
+
+  async function runSteps(work: Work, steps: Step[]) {
+    const lines: string[] = [];
+    const stopsBefore = stops.get(work.chatId);
+    for (const [index, step] of steps.entries()) {
+      if (stops.get(work.chatId) !== stopsBefore) return { lines, ok: false, isStopped: true };
+      const { line, ok } = await runOne(work, step);
+      lines.push(`${index + 1}. ${describeStep(step)}: ${line}`);
+      if (ok) continue;
+      if (index + 1 < steps.length) lines.push(`Steps ${index + 2} to ${steps.length} were not run.`);
+      return { lines, ok };
+    }
+    return { lines, ok: true };
+  }
+
+  async function runOne(work: Work, step: Step): Promise<{ line: string; ok: boolean }> {
+    if (work.tab?.takenOver && changesPage(step)) return { line: REFUSAL, ok: false };
+    const since = Date.now();
+    const took = () => `(${Date.now() - since} ms)`;
+    try {
+      const note = await noteOf(work, step, since);
+      return { line: `ok ${took()}${note && ` ${note}`}`, ok: true };
+    } catch (error) {
+      return { line: `FAILED ${took()}: ${messageFor(error)}`, ok: false };
+    }
+  }
+
+  async function noteOf(work: Work, step: Step, since: number): Promise<string> {
+    if (step.action === "goto") return goto(work, step.url, since);
+    const session = sessionOf(work);
+    if (!session) throw new StepError("no page is open for this chat yet; start with a goto step");
+    await session.attach();
+    return runStep(session, step as Step & { action: PageAction }, since);
+  }
+
+  async function goto(work: Work, address: unknown, since: number): Promise<string> {
+    const checked = checkAddress(address);
+    if (!checked.ok) throw new StepError(checked.error || "that address cannot be opened");
+    const isNew = !sessionOf(work);
+    if (isNew) join(work, await open(work.chatId, checked.url));
+    const { session } = work.tab!;
+    const problem = await session.load(checked.url);
+    // A new session has heard nothing of the load.
+    const unseen = await session.attach();
+    if (!unseen) await session.untilNavigating(since);
+    await session.settle(since, { unseen });
+    if (problem) throw new StepError(`the page did not load: ${problem}`);
+    if (!isNew) return "";
+    return session.page.isInSight()
+      ? "opened a new tab among this chat's preview tabs; the user sees it when they open this chat"
+      : "opened a new tab off screen (the Agents screen is not showing)";
   }
 
   return {
@@ -220,9 +219,9 @@ function errorLines(session: TabSession): string[] {
   return ["", `Errors from the page since the last call (${errors.length}):`, ...listed];
 }
 
-function restLater(tab: ChatTab): void {
-  if (tab.running > 0) return;
-  tab.rest = setTimeout(() => tab.session.keepDrawing(false), REST_MS).unref();
+/** Undefined once the user has closed the tab. */
+function sessionOf({ tab }: Work): TabSession | undefined {
+  return tab?.session.page.isOpen() ? tab.session : undefined;
 }
 
 function messageFor(error: unknown): string {

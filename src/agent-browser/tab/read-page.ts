@@ -35,8 +35,27 @@ async function readFrame(tab: TabSession, backendNodeId: number | undefined): Pr
   return { nodes, prefix: foreign ? `f${foreign.number}` : "" };
 }
 
+/** What is left of a read that fails half way is told too. */
+export async function readPage(tab: TabSession, observe: Observation) {
+  const lines: string[] = [];
+  let image: string | undefined;
+  try {
+    lines.push("", await pageLine(tab));
+    if (observe === "outline" || observe === "full" || observe === "both")
+      lines.push(...(await outlineSection(tab, observe)));
+    if (observe === "screenshot" || observe === "both") {
+      const startedAt = Date.now();
+      image = await takePicture(tab);
+      lines.push(`Screenshot attached (${Date.now() - startedAt} ms).`);
+    }
+    return { lines, image, ok: true };
+  } catch (error) {
+    return { lines: [...lines, `Reading the page failed: ${(error as Error).message}`], image, ok: false };
+  }
+}
+
 /** After the first time, a plain read tells only what has changed. */
-export async function outlineSection(tab: TabSession, observe: Observation): Promise<string[]> {
+async function outlineSection(tab: TabSession, observe: Observation): Promise<string[]> {
   const startedAt = Date.now();
   const isPlain = observe === "outline";
   const before = tab.lastOutline;
@@ -59,14 +78,14 @@ export async function outlineSection(tab: TabSession, observe: Observation): Pro
 }
 
 /** The visible part of the page, as a JPEG in base 64. */
-export async function takePicture(tab: TabSession): Promise<string> {
+async function takePicture(tab: TabSession): Promise<string> {
   const picture = await withLimit(Promise.resolve(tab.capture()), PICTURE_MS, "screenshot");
   if (!picture) throw new StepError("the tab has not been drawn yet, so there is nothing to capture");
   return picture;
 }
 
 /** The browser's own page about a failed load is no address that an agent knows. */
-export async function pageLine(tab: TabSession): Promise<string> {
+async function pageLine(tab: TabSession): Promise<string> {
   const { title, url } = await tab.run<{ title: string; url: string }>("whereItIs");
   const address = url.startsWith("chrome-error:") ? tab.page.view.state().url : url;
   return `Page: ${quoted(title || "untitled")} at ${address}`;
