@@ -30,7 +30,7 @@ export interface Setting extends CliSetting {
 
 export type RealComputer = Awaited<ReturnType<typeof realComputer>>;
 export type OpenComputer = (setting: Setting) => Promise<RealComputer>;
-export type RealCase = (open: OpenComputer) => Promise<void>;
+export type RealCase = (open: OpenComputer, t: TestContext) => Promise<void>;
 
 export async function realComputer(t: TestContext, cli: RealCli, setting: Setting) {
   t.after(async () => {

@@ -26,7 +26,7 @@ describe("the real CLIs", { concurrency: Math.ceil(availableParallelism() / 2) }
   for (const { cli, name, run } of cases) {
     const skip = Object.entries(cli.skips ?? {}).find(([part]) => name.includes(part))?.[1];
     test(name, { skip, timeout: LONGEST_CASE_MS }, (t) =>
-      run((setting) => realComputer(t, setting.cli ?? cli, setting)),
+      run((setting) => realComputer(t, setting.cli ?? cli, setting), t),
     );
   }
 });

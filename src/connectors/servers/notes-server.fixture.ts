@@ -22,7 +22,7 @@ const TOOLS = ["take_note", "read_notes"].map((name) => ({
   inputSchema: { type: "object" as const },
 }));
 
-export async function openNotesServer(t: TestContext) {
+export async function openNotesServer(t: Pick<TestContext, "after">) {
   const app = createMcpExpressApp();
   const listening = app.listen(0, "127.0.0.1");
   t.after(() => listening.close().closeAllConnections());
