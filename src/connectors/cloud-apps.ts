@@ -51,11 +51,20 @@ export function createCloudApps({ cloud, env }: { cloud: Pick<Cloud, "auth" | "c
       return { version: textOf(version), apps: named.filter(({ id, name }) => id && name) };
     },
 
-    /** `url` is the page on which the user signs in. */
-    async connect(app: string, signal: AbortSignal): Promise<{ id: string; url: string }> {
+    /**
+     * `url` is the page on which the user signs in. `abandon` gives the connection back, also when the user has signed
+     * out of Tamsel meanwhile.
+     */
+    async connect(
+      app: string,
+      signal: AbortSignal,
+    ): Promise<{ id: string; url: string; abandon(): Promise<unknown> }> {
       const { id, url } = await ask("POST", "connections", { body: { app }, signal });
+      const session = await cloud.auth.getValidSession();
+      const abandon = () =>
+        cloudFetch("DELETE", ROUTES + routeOf(textOf(id)), { token: session?.accessToken });
       if (!id || !mayOpen(textOf(url), baseUrl)) throw new Error("the cloud named no page for the sign-in");
-      return { id: textOf(id), url: textOf(url) };
+      return { id: textOf(id), url: textOf(url), abandon };
     },
 
     async connection(id: string, signal: AbortSignal): Promise<RemoteConnection> {

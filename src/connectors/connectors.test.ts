@@ -1,12 +1,16 @@
 import assert from "node:assert/strict";
-import { readFileSync, statSync } from "node:fs";
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { openStage } from "../../stand-ins/stage.ts";
+import { until } from "../../test/until.ts";
 import { given, onDisk } from "../agents/agents.fixture.ts";
+import { askApp } from "../base/socket-client.ts";
+import { ADA, GRACE } from "../cloud/cloud.fixture.ts";
 import { openConnectors } from "./connectors.fixture.ts";
 import { openNotesServer } from "./servers/notes-server.fixture.ts";
 
+const LIMITS = { timeoutMs: 30_000, maxAnswerChars: 100_000 };
 const POSIX = { skip: process.platform === "win32" };
 
 test("an agent reads a mailbox through the command, and only while its own turn runs", POSIX, async (t) => {
@@ -60,11 +64,232 @@ test("an agent reads a mailbox through the command, and only while its own turn 
   assert.equal(statSync(storeFile).mode & 0o777, 0o600);
 });
 
-test("a server is connected by its address, and its tools are one chat's alone", async (t) => {
-  const { ask, askAfterRestart } = await openConnectors(t);
+/** A chat with the accounts on, and what its agent's calls on the server "notes" answer while its turn runs. */
+async function chatWith(pc: Awaited<ReturnType<typeof openConnectors>>, connectionIds: string[]) {
+  const { app, ask } = pc;
+  const chat = await app.newChat();
+  given(await ask("selectChat", { projectId: chat.repoPath, chatId: chat.chatId, connectionIds }));
+  let env: Record<string, string | undefined> = {};
+
+  async function call(request: object = {}): Promise<string> {
+    const sent = { server: "notes", ask: "call", tool: "take_note", args: { text: "x" }, ...request };
+    const asChat = { chat: chat.chatId, key: env.TAMSEL_MCP_KEY };
+    const asked = await askApp(env.TAMSEL_MCP_SOCK ?? "", { ...asChat, ...sent }, LIMITS);
+    return JSON.stringify(asked.ok ? asked.answer : asked);
+  }
+  /** Without a list of ids, as from the phone. */
+  async function during(work: () => unknown, connectorConnectionIds?: string[]): Promise<void> {
+    app.engine.next.push(async (agent) => {
+      env = agent.options.env ?? {};
+      await work();
+      return undefined;
+    });
+    given(await app.zp.chatSend({ ...chat, text: "Go", connectorConnectionIds }));
+  }
+  return { chat, call, during, servers: () => env.TAMSEL_MCP_SERVERS };
+}
+
+test("a server's tools are one chat's, and end with its turn, its switch, its sign-out and its user", async (t) => {
+  const pc = await openConnectors(t);
+  const { ask, askAfterRestart, connectors, cloud, storeFile, log } = pc;
   const server = await openNotesServer(t);
   const { connection } = given(await ask("connect", { name: "notes", address: server.address }));
-  assert.equal(connection.status, "connected");
-  const { connections } = given(await askAfterRestart("state"));
-  assert.deepEqual(connections, [connection]);
+  assert.deepEqual(given(await askAfterRestart("state")).connections, [connection]);
+  const ids = [connection.id];
+  const [one, other] = [await chatWith(pc, ids), await chatWith(pc, [])];
+  const { repoPath: projectId, chatId } = one.chat;
+
+  await one.during(async () => {
+    assert.match(await one.call(), /"ok":true.*\[.*x.*\].*Bearer ••/);
+    assert.match(await one.call({ tool: "burn" }), /has no tool burn/);
+    given(await ask("permissions", { connectionId: connection.id, offTools: ["take_note"] }));
+    assert.match(await one.call(), /has switched off take_note/);
+    given(await ask("permissions", { connectionId: connection.id, offTools: [] }));
+    given(await ask("selectChat", { projectId, chatId, connectionIds: [] }));
+    assert.match(await one.call(), /not turned on notes \(localhost:\d+\) for this chat/);
+    given(await ask("selectChat", { projectId, chatId, connectionIds: ids }));
+    assert.match(await one.call(), /"ok":true/);
+  });
+  assert.equal(one.servers(), "notes");
+  assert.match(await one.call(), /only while this chat's agent answers/);
+  assert.match(await one.call({ ask: "list" }), /take_note.*read_notes/);
+  // A report's turn names no account, and so reaches none.
+  await one.during(async () => assert.match(await one.call(), /not turned on for this message/), []);
+  await other.during(async () => {
+    assert.match(await other.call(), /not turned on/);
+    assert.match(await other.call({ ask: "list" }), /"tools":\[\]/);
+    assert.match(await other.call({ chat: chatId }), /does not know this chat/);
+  });
+  assert.equal(other.servers(), undefined);
+
+  await one.during(async () => {
+    await connectors.signOut();
+    assert.match(await one.call(), /only while/);
+  });
+  await one.during(async () => {
+    await cloud.auth.loginEmail(GRACE.email, GRACE.password);
+    assert.match(await one.call(), /Another user/);
+  });
+  assert.deepEqual(given(await ask("state")).connections, []);
+  assert.equal(server.notes.length, 2);
+  const written = [readFileSync(storeFile, "utf8"), log.join(), JSON.stringify(onDisk(one.chat))].join();
+  assert.ok(!server.tokens.some((token) => written.includes(token)));
+});
+
+test("calls that are refused together renew the sign-in once, and only a refusal ends it", async (t) => {
+  const pc = await openConnectors(t);
+  const { ask, connectors } = pc;
+  const server = await openNotesServer(t);
+  const { connection } = given(await ask("connect", { name: "notes", address: server.address }));
+  const { id: connectionId } = connection;
+  const one = await chatWith(pc, [connectionId]);
+  const status = async () => given(await ask("state")).connections[0]!.status;
+
+  await one.during(async () => {
+    await one.call();
+    server.endAccess();
+    const answers = await Promise.all([one.call(), one.call(), one.call()]);
+    assert.ok(answers.every((answer) => answer.includes('"ok":true')));
+    assert.deepEqual([server.renewals, server.notes.length], [1, 4]);
+
+    server.trouble = "is down";
+    server.endAccess();
+    assert.match(await one.call(), /gave no answer/);
+    assert.equal(await status(), "connected");
+    server.trouble = "refuses";
+    assert.match(await one.call(), /notes .* needs to sign in again.*Connectors/);
+    assert.equal(await status(), "expired");
+  });
+  assert.deepEqual(await connectors.accountsFor([connectionId, "gone"]), [
+    { id: connectionId, name: `notes (${connection.identity.displayName})`, status: "expired" },
+    { id: "gone", name: "", status: "missing" },
+  ]);
+
+  server.trouble = "";
+  given(await ask("reconnect", { connectionId }));
+  await one.during(async () => {
+    assert.match(await one.call(), /"ok":true/);
+    assert.deepEqual(given(await ask("disconnect", { connectionId })), { ok: true, warning: "" });
+    assert.match(await one.call(), /no such account/);
+  });
+  assert.ok(server.revoked.length >= 2);
+  assert.deepEqual(await connectors.selectedForChat(one.chat), []);
+});
+
+test("a sign-in that is cancelled, or ends for another user, leaves nothing behind", async (t) => {
+  const { ask, browser, cloud, service, connectors, storeFile } = await openConnectors(t);
+  const server = await openNotesServer(t);
+  const connectServer = () => ask("connect", { name: "notes", address: server.address });
+  const visit = browser.visit;
+  const visited = () => {
+    const { promise, resolve } = Promise.withResolvers<string>();
+    browser.visit = async (url) => resolve(url);
+    return promise;
+  };
+
+  for (const stop of [() => ask("cancelConnect"), () => connectors.signOut()]) {
+    const page = visited();
+    const connecting = connectServer();
+    const redirect = new URL(
+      (await page)
+        .match(/redirect_uri=([^&]+)/)![1]!
+        .replaceAll("%3A", ":")
+        .replaceAll("%2F", "/"),
+    );
+    assert.equal((await fetch(`${redirect}?code=stolen&state=guessed`)).status, 404);
+    await stop();
+    assert.deepEqual(await connecting, { ok: false, error: "The sign-in was cancelled." });
+    await assert.rejects(fetch(redirect));
+  }
+
+  browser.visit = async (url) => {
+    await cloud.auth.loginEmail(GRACE.email, GRACE.password);
+    await visit(url);
+  };
+  assert.equal((await connectServer()).ok, false);
+  await until(() => server.revoked.length === 2);
+  browser.visit = async (url) => {
+    await cloud.auth.loginEmail(ADA.email, ADA.password);
+    await visit(url);
+  };
+  assert.equal((await ask("connect", { providerId: "composio:gmail" })).ok, false);
+  await until(() => service.apps.count() === 0);
+  assert.equal(existsSync(storeFile), false);
+});
+
+test("a server's name and address are checked before anything is sent there", async (t) => {
+  const { ask, browser } = await openConnectors(t);
+  browser.visit = async () => assert.fail("the browser was opened");
+  const cases: [name: string, address: string, error: RegExp][] = [
+    ["my notes", "https://notes.test/mcp", /letters, digits/],
+    ["Tamsel_browser", "https://notes.test/mcp", /taken by Tamsel/],
+    ["notes", "notes.test", /full address/],
+    ["notes", "http://notes.test/mcp", /must begin with https/],
+    ["notes", "https://ada:secret@notes.test/mcp", /no name or password/],
+    ["notes", "http://127.0.0.1:9/mcp", /did not work/],
+  ];
+  for (const [name, address, error] of cases) {
+    const answer = await ask("connect", { name, address });
+    assert.match(answer.ok ? "connected" : answer.error, error);
+  }
+});
+
+test("a store that can't be read is not written over, and its accounts are told to be unreadable", async (t) => {
+  const { ask, connectors, storeFile } = await openConnectors(t);
+  given(await ask("connect", { providerId: "composio:gmail" }));
+  for (const text of ["{", '{"version":2}', `{"version":1,"pad":"${"x".repeat(2 ** 21)}"}`]) {
+    writeFileSync(storeFile, text);
+    assert.deepEqual(await ask("state"), { ok: false, error: "Connector storage is unavailable." });
+    assert.equal((await ask("connect", { providerId: "composio:gmail" })).ok, false);
+    await assert.rejects(connectors.accountsFor(["x"]));
+    assert.equal(readFileSync(storeFile, "utf8"), text);
+  }
+});
+
+test("a calendar's next meetings are told once each, without the user's own blocks", async (t) => {
+  const { ask, connectors, service } = await openConnectors(t);
+  const answer = given(await ask("connect", { providerId: "composio:googlecalendar" }));
+  const in10 = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
+  const guests = [{ email: "grace@example.com", displayName: "Grace" }];
+  const self = { email: "ada@mail.example", self: true, responseStatus: "accepted" };
+  const event = (more: object) => ({
+    ...{ id: "1", iCalUID: "one", summary: "Plan", status: "confirmed" },
+    ...{ start: { dateTime: in10(20) }, end: { dateTime: in10(50) }, attendees: [self, ...guests] },
+    ...more,
+  });
+  service.apps.fill("ada@mail.example", [
+    event({}),
+    event({ id: "2", summary: "The same, in another calendar" }),
+    event({
+      id: "3",
+      iCalUID: "three",
+      summary: "",
+      start: { dateTime: in10(10) },
+      attendees: [],
+      hangoutLink: "https://meet.test/x",
+    }),
+    event({ id: "4", iCalUID: "four", attendees: [] }),
+    event({ id: "5", iCalUID: "five", status: "cancelled" }),
+    event({ id: "6", iCalUID: "six", attendees: [{ ...self, responseStatus: "declined" }, ...guests] }),
+    event({ id: "7", iCalUID: "seven", start: { date: "2026-01-01" } }),
+  ]);
+  const { meetings } = await connectors.upcomingMeetings();
+  assert.deepEqual(
+    meetings.map(({ title, meetUrl, accountEmail, attendees }) => [
+      title,
+      meetUrl,
+      accountEmail,
+      attendees.length,
+    ]),
+    [
+      ["Meeting", "https://meet.test/x", "ada@mail.example", 0],
+      ["Plan", "", "ada@mail.example", 1],
+    ],
+  );
+
+  service.apps.expire("ada@mail.example");
+  assert.equal((await connectors.upcomingMeetings()).meetings.length, 2, "read at most every ten minutes");
+  assert.equal((await connectors.upcomingMeetings({ force: true })).meetings.length, 2);
+  assert.equal((await connectors.accountsFor([answer.connection.id]))[0]!.status, "expired");
+  assert.deepEqual(await connectors.upcomingMeetings(), { meetings: [] });
 });

@@ -1,6 +1,6 @@
 /** Connecting an account. One sign-in waits at a time, and one that is cancelled leaves nothing behind. */
 import { randomBytes } from "node:crypto";
-import { type Clock, sleep } from "../base/clock.ts";
+import type { Clock } from "../base/clock.ts";
 import { type Fields, textOf } from "../rules/loose-json.ts";
 import { PlainError } from "../rules/plain-error.ts";
 import { type Accounts, isServer } from "./accounts.ts";
@@ -26,6 +26,12 @@ export interface SignInsParts {
 type Found = Pick<ConnectionRow, "tools"> &
   Partial<Pick<ConnectionRow, "remoteId" | "address" | "secret" | "scopes" | "identity">>;
 
+interface SignedIn {
+  found: Found;
+  /** Ends the access that was given, for a sign-in that comes to nothing after all. */
+  undo(): Promise<unknown>;
+}
+
 interface Attempt {
   name: string;
   controller: AbortController;
@@ -40,7 +46,7 @@ export function createSignIns(parts: SignInsParts) {
   /** `save` runs only when the same user is still signed in and has not cancelled. */
   async function attempt(
     name: string,
-    signIn: (signal: AbortSignal) => Promise<Found>,
+    signIn: (signal: AbortSignal) => Promise<SignedIn>,
     save: (found: Found) => ConnectionRow,
   ): Promise<ConnectionRow> {
     const owner = accounts.signedInOwner();
@@ -52,13 +58,15 @@ export function createSignIns(parts: SignInsParts) {
       controller.abort(new PlainError("The sign-in took too long. Try again.")),
     );
     changed();
+    let undo: SignedIn["undo"] | undefined;
     try {
-      const found = await signIn(controller.signal);
+      const signedIn = await signIn(controller.signal);
+      undo = signedIn.undo;
       if (accounts.ownerId() !== owner) controller.abort(new PlainError(CANCELLED));
-      if (!controller.signal.aborted) return save(found);
-      await giveBack(found);
-      throw controller.signal.reason;
+      controller.signal.throwIfAborted();
+      return save(signedIn.found);
     } catch (error) {
+      undo?.().catch(() => {});
       throw controller.signal.aborted ? controller.signal.reason : error;
     } finally {
       stopClock();
@@ -71,19 +79,14 @@ export function createSignIns(parts: SignInsParts) {
     waiting?.controller.abort(new PlainError(CANCELLED));
   }
 
-  /** Ends an access that nobody will use, as far as the other side can be reached. */
-  async function giveBack(found: Partial<Found>): Promise<void> {
-    const told = found.remoteId ? apps.disconnect(found.remoteId) : servers.revoke(found);
-    await told.catch(() => {});
-  }
-
-  async function signInToApp(app: string, signal: AbortSignal): Promise<Found> {
-    const { id, url } = await apps.connect(app, signal);
+  async function signInToApp(app: string, signal: AbortSignal): Promise<SignedIn> {
+    const owner = accounts.ownerId();
+    const { id, url, abandon } = await apps.connect(app, signal);
     try {
       await openBrowser(url);
       for (;;) {
-        await sleep(clock, POLL_MS);
-        signal.throwIfAborted();
+        await pause(signal);
+        if (accounts.ownerId() !== owner) throw new PlainError(CANCELLED);
         // A network that is away for a moment costs nothing.
         const found = await apps.connection(id, signal).catch(() => undefined);
         if (found?.status === "failed")
@@ -92,12 +95,23 @@ export function createSignIns(parts: SignInsParts) {
         const { displayName, scopes } = found;
         // Without its tools the account is still connected: they are asked for again.
         const tools = await apps.tools(id).catch(() => []);
-        return { remoteId: id, tools, scopes, identity: { displayName } };
+        return { found: { remoteId: id, tools, scopes, identity: { displayName } }, undo: abandon };
       }
     } catch (error) {
-      await giveBack({ remoteId: id });
+      abandon().catch(() => {});
       throw error;
     }
+  }
+
+  function pause(signal: AbortSignal): Promise<void> {
+    return new Promise((resolve, reject) => {
+      signal.throwIfAborted();
+      const stopClock = clock.after(POLL_MS, resolve);
+      signal.addEventListener("abort", () => {
+        stopClock();
+        reject(signal.reason);
+      });
+    });
   }
 
   async function openBrowser(url: string): Promise<void> {
@@ -106,10 +120,13 @@ export function createSignIns(parts: SignInsParts) {
     });
   }
 
-  const signInToServer = (address: string) => async (signal: AbortSignal) => ({
-    address,
-    ...(await servers.signIn({ address, openExternal: openBrowser, signal })),
-  });
+  const signInToServer =
+    (address: string) =>
+    async (signal: AbortSignal): Promise<SignedIn> => {
+      const signedIn = await servers.signIn({ address, openExternal: openBrowser, signal });
+      const found = { address, ...signedIn };
+      return { found, undo: () => servers.revoke(found) };
+    };
 
   async function connectApp(providerId: string): Promise<ConnectionRow> {
     const app = providerId.replace(/^composio:/, "");
@@ -162,11 +179,9 @@ export function createSignIns(parts: SignInsParts) {
       : (signal: AbortSignal) => signInToApp(row.providerId.replace(/^composio:/, ""), signal);
     return attempt(row.name, signIn, (found) => {
       const [before, now] = [row.identity.displayName, found.identity?.displayName];
-      if (before && now && before !== now) {
-        void giveBack(found);
-        // Chats and schedules that use the account would go on with somebody else's.
+      // Chats and schedules that use the account would go on with somebody else's.
+      if (before && now && before !== now)
         throw new PlainError(`You signed in as ${now}. Connect that as an account of its own.`);
-      }
       return renewed(row, found);
     });
   }
@@ -175,7 +190,9 @@ export function createSignIns(parts: SignInsParts) {
   function renewed(row: ConnectionRow, found: Found): ConnectionRow {
     const updated = accounts.update(row, { ...found, status: "connected", updatedAt: clock.now() });
     servers.accountIsGone(row.id);
-    void giveBack(row);
+    // The access before is of no more use, as far as the other side can be reached.
+    const told = row.remoteId ? apps.disconnect(row.remoteId) : servers.revoke(row);
+    told.catch(() => {});
     return updated;
   }
 

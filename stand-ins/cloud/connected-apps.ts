@@ -151,6 +151,10 @@ export function openConnectedApps(file: string, clock: Clock, url: () => string)
       save();
     },
 
+    /** What somebody else has put into the user's account. */
+    fill(email: string, items: Fields[]): void {
+      for (const one of connections.values()) if (one.email === email) one.items.push(...items);
+    },
     /** As when the user's password was changed there. */
     expire(email: string): void {
       for (const one of connections.values()) if (one.email === email) one.status = "expired";
