@@ -1,12 +1,12 @@
 /** The signed-in user's accounts, and the projects and chats that may use them. Nobody sees another user's. */
-import { isAbsolute } from "node:path";
+import { basename, dirname, isAbsolute, join } from "node:path";
 import type { Account } from "../base/account.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import type { ConnectorConnection } from "../contract/zp-connectors.ts";
 import { isInside, realFolder, rewriteRootPath } from "../projects/index.ts";
 import { PlainError } from "../rules/plain-error.ts";
 import { SIGN_IN } from "./failures.ts";
-import type { ConnectionRow, ConnectorStore, ProjectRow } from "./store.ts";
+import type { ChatRow, ConnectionRow, ConnectorStore, ProjectRow } from "./store.ts";
 
 const MOST_IDS = 128;
 
@@ -166,18 +166,24 @@ export function createAccounts({ store, account, hasChat, changed }: AccountsPar
       });
     },
 
-    chatDeleted(chatId: string): void {
-      if (!store.read().chats.some((row) => row.chatId === chatId)) return;
+    async chatDeleted({ repoPath, chatId }: ChatAddress): Promise<void> {
+      const projectId = await realFolder(repoPath);
+      const isGone = (row: ChatRow) => row.chatId === chatId && row.projectId === projectId;
+      if (!store.read().chats.some(isGone)) return;
       store.update((content) => {
-        content.chats = content.chats.filter((row) => row.chatId !== chatId);
+        content.chats = content.chats.filter((row) => !isGone(row));
       });
     },
-    projectMoved: (source: string, destination: string) =>
+    async projectMoved(source: string, destination: string): Promise<void> {
+      const [from, to] = await Promise.all([formerPath(source), realFolder(destination)]);
       changeProjects((rows) =>
-        rows.map((row) => ({ ...row, projectId: rewriteRootPath(row.projectId, source, destination) })),
-      ),
-    projectsDeleted: (folders: readonly string[]) =>
-      changeProjects((rows) => rows.filter((row) => !folders.some((one) => isInside(row.projectId, one)))),
+        rows.map((row) => ({ ...row, projectId: rewriteRootPath(row.projectId, from, to) })),
+      );
+    },
+    async projectsDeleted(folders: readonly string[]): Promise<void> {
+      const gone = await Promise.all(folders.map(formerPath));
+      changeProjects((rows) => rows.filter((row) => !gone.some((one) => isInside(row.projectId, one))));
+    },
   };
 }
 
@@ -211,4 +217,9 @@ async function realProject(path: string): Promise<string> {
   const real = isAbsolute(path) ? await realFolder(path) : "";
   if (!real) throw new PlainError("Invalid project.");
   return real;
+}
+
+/** The real path of a folder that is no longer there. */
+async function formerPath(folder: string): Promise<string> {
+  return join(await realFolder(dirname(folder)), basename(folder));
 }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { openStage } from "../../stand-ins/stage.ts";
@@ -7,6 +7,8 @@ import { until } from "../../test/until.ts";
 import { given, onDisk } from "../agents/agents.fixture.ts";
 import { askApp } from "../base/socket-client.ts";
 import { ADA, GRACE } from "../cloud/cloud.fixture.ts";
+import { cloudConfig } from "../cloud/config.ts";
+import { connectorBase } from "./cloud-apps.ts";
 import { openConnectors } from "./connectors.fixture.ts";
 import { openNotesServer } from "./servers/notes-server.fixture.ts";
 
@@ -244,6 +246,48 @@ test("a store that can't be read is not written over, and its accounts are told 
     await assert.rejects(connectors.accountsFor(["x"]));
     assert.equal(readFileSync(storeFile, "utf8"), text);
   }
+});
+
+test("a chat's accounts move with its project, and go with it", async (t) => {
+  const { app, ask, connectors, storeFile } = await openConnectors(t);
+  const { connection } = given(await ask("connect", { providerId: "composio:gmail" }));
+  const chat = await app.newChat();
+  const { repoPath: projectId, chatId } = chat;
+  const connectionIds = [connection.id];
+  given(await ask("selectChat", { projectId, chatId, connectionIds }));
+  given(await ask("setAccess", { projectId, connectionIds }));
+  await app.agents.flushChats();
+
+  const moved = `${projectId}-moved`;
+  renameSync(projectId, moved);
+  await connectors.folderUser.moved?.({ source: projectId, destination: moved });
+  const { selectedConnectionIds, projectConnectionIds } = given(
+    await ask("chatState", { projectId: moved, chatId }),
+  );
+  assert.deepEqual([selectedConnectionIds, projectConnectionIds], [connectionIds, connectionIds]);
+  await assert.rejects(connectors.selectedForChat(chat), /Invalid project/);
+
+  rmSync(moved, { recursive: true });
+  await connectors.folderUser.deleted?.({ folders: [moved], projectIds: [], worktreeId: "" });
+  const { access, chats } = JSON.parse(readFileSync(storeFile, "utf8"));
+  assert.deepEqual([access, chats], [[], []]);
+});
+
+test("only a development build has its connector calls answered on this computer", () => {
+  const base = (env: "dev" | "prod", TAMSEL_CONNECTORS_BACKEND: string) =>
+    connectorBase(
+      { ...cloudConfig({ TAMSEL_CLOUD_URL: "https://cloud.test" }), env },
+      { TAMSEL_CONNECTORS_BACKEND },
+    );
+  assert.equal(base("dev", "http://127.0.0.1:8080"), "http://127.0.0.1:8080");
+  for (const [env, address] of [
+    ["prod", "http://127.0.0.1:8080"],
+    ["dev", "http://127.0.0.1:8080/x"],
+    ["dev", "http://127.0.0.1:8080@evil.test"],
+    ["dev", "https://evil.test:8080"],
+    ["dev", ""],
+  ] as const)
+    assert.equal(base(env, address), "https://cloud.test");
 });
 
 test("a calendar's next meetings are told once each, without the user's own blocks", async (t) => {

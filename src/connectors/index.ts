@@ -2,6 +2,8 @@
  * The user's accounts in outside apps, and which chats may use them. Apps are reached through the cloud service, by any
  * agent's `tamsel-connectors`. MCP servers are reached from here, by agents that speak MCP.
  */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import type { TurnParticipant } from "../agents/index.ts";
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
@@ -48,9 +50,12 @@ export interface Connectors extends Domain {
 export function createConnectors(host: Host, needs: ConnectorsNeeds): Connectors {
   const runtime = onFirstUse(async () => {
     const { createConnectorRuntime } = await import("./runtime.ts");
-    return createConnectorRuntime(host, needs, socket.path);
+    return createConnectorRuntime(host, needs, { storeFile, socketPath: socket.path });
   });
   const { load } = runtime;
+  const storeFile = join(host.dataDir, "connectors", "accounts.json");
+  /** Most turns, and every start, of a user without accounts need none of it. */
+  const loadIfUsed = async () => (existsSync(storeFile) ? load() : undefined);
   const socket = createSocketServer(host, {
     name: "agent-connectors.sock",
     label: "connectors",
@@ -78,12 +83,13 @@ export function createConnectors(host: Host, needs: ConnectorsNeeds): Connectors
       },
     },
     participant: connectorsParticipant({
-      load,
+      load: loadIfUsed,
       bridge: toolScript(agentToolsDir(host.desktop.app.resourcesPath), "tamsel-mcp-bridge"),
     }),
     folderUser: {
-      moved: async ({ source, destination }) => (await load()).projectMoved(source, destination),
-      deleted: async ({ folders, worktreeId }) => worktreeId || (await load()).projectsDeleted(folders),
+      moved: async ({ source, destination }) => (await loadIfUsed())?.projectMoved(source, destination),
+      deleted: async ({ folders, worktreeId }) =>
+        worktreeId || (await loadIfUsed())?.projectsDeleted(folders),
     },
 
     accountsFor: async (ids) => (await load()).accountsFor(ids),
@@ -92,7 +98,7 @@ export function createConnectors(host: Host, needs: ConnectorsNeeds): Connectors
     withoutMcp: async (ids) => (await load()).withoutMcp(ids),
     forTurn: async (...turn) => (await load()).forTurn(...turn),
     mcpServersForChat: async (chat) => (await load()).mcpServersForChat(chat),
-    upcomingMeetings: async (how) => (await load()).upcomingMeetings(how),
+    upcomingMeetings: async (how) => (await loadIfUsed())?.upcomingMeetings(how) ?? { meetings: [] },
     signOut,
 
     operations: (registry) =>

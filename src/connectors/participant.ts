@@ -8,7 +8,8 @@ const NOT_ALLOWED =
   "This scheduled run did not start: its schedule changed, or a chosen app is not allowed in this chat. Open Scheduler to check it.";
 
 interface ParticipantParts {
-  load(): Promise<ConnectorRuntime>;
+  /** Nothing while no account was ever connected. */
+  load(): Promise<ConnectorRuntime | undefined>;
   /** The script that a CLI runs as an MCP server. */
   bridge: string;
 }
@@ -17,9 +18,10 @@ export function connectorsParticipant({ load, bridge }: ParticipantParts): TurnP
   return {
     name: "connectors",
     async launch({ address }) {
-      const { envForChat, mcpServersForChat } = await load();
-      const env = envForChat(address);
-      const servers = await mcpServersForChat(address);
+      const runtime = await load();
+      if (!runtime) return undefined;
+      const env = runtime.envForChat(address);
+      const servers = await runtime.mcpServersForChat(address);
       const bridges = {
         TAMSEL_MCP_SERVERS: servers.join(),
         TAMSEL_MCP_BRIDGE: bridge,
@@ -31,7 +33,7 @@ export function connectorsParticipant({ load, bridge }: ParticipantParts): TurnP
       };
     },
     begin: (turn) => turnHooks(turn, load),
-    chatDeleted: async ({ chatId }) => (await load()).chatDeleted(chatId),
+    chatDeleted: async (address) => (await load())?.chatDeleted(address),
   };
 }
 
@@ -43,6 +45,7 @@ function turnHooks(turn: Turn, load: ParticipantParts["load"]): TurnHooks {
   return {
     async context() {
       const runtime = await load();
+      if (!runtime) return undefined;
       turn.onDispose(runtime.beginTurn(turn.address, named));
       try {
         apps = runtime.withoutMcp(named ?? []);

@@ -1,5 +1,4 @@
 /** Connectors at work, put together when they are first needed. */
-import { join } from "node:path";
 import type { Agents } from "../agents/index.ts";
 import type { Host } from "../base/host.ts";
 import type { Cloud } from "../cloud/index.ts";
@@ -38,11 +37,11 @@ export type ConnectorRuntime = ReturnType<typeof createConnectorRuntime>;
 export function createConnectorRuntime(
   host: Host,
   { agents, cloud }: ConnectorsNeeds,
-  socketPath: () => string,
+  { storeFile, socketPath }: { storeFile: string; socketPath(): string },
 ) {
   const { clock, log, analytics, secrets } = host;
   const changed = () => host.pages.push(zpConnectors.members.onChanged, undefined);
-  const store = openConnectorStore({ filePath: join(host.dataDir, "connectors", "accounts.json") });
+  const store = openConnectorStore({ filePath: storeFile });
   const accounts = createAccounts({
     store,
     account: host.account,
@@ -73,7 +72,10 @@ export function createConnectorRuntime(
     withoutMcp,
     envForChat,
     upcomingMeetings: createCalendar({ accounts, apps, clock, log }),
-    chatDeleted: accounts.chatDeleted,
+    chatDeleted: (chat: ChatAddress) =>
+      accounts
+        .chatDeleted(chat)
+        .catch((error) => log(`[connectors] a deleted chat is still listed: ${kindOf(error)}`)),
     projectMoved: accounts.projectMoved,
     projectsDeleted: accounts.projectsDeleted,
     accountsFor: async (connectionIds: readonly string[]) => accounts.statesOf(connectionIds),
