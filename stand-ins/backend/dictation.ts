@@ -1,14 +1,14 @@
 /** The dictation half of the backend's stand-in: History, the user's words and transcriptions, and played dictations. */
 import { execFile } from "node:child_process";
-import { randomUUID } from "node:crypto";
-import { copyFileSync, existsSync, mkdirSync, rmSync } from "node:fs";
-import { basename, extname, join } from "node:path";
+import { rmSync } from "node:fs";
+import { dirname } from "node:path";
 import type { DictationRow } from "../../src/contract/records/backend.ts";
 import { textOf } from "../../src/rules/loose-json.ts";
 import { type Half, keptSwitch, type Program, Refusal, type Route } from "./half.ts";
 import type { KeptList } from "./lists.ts";
 import { countWords, createDictationPlayer, type PlayedDictation } from "./played-dictation.ts";
 import type { BackendScenario } from "./scenario.ts";
+import { openTranscriptions, type Transcription, transcriptionsFile } from "./transcriptions.ts";
 
 interface Word {
   id: number;
@@ -26,15 +26,6 @@ interface Expansion {
   enabled: 0 | 1;
   created_at: string;
   source: string;
-}
-
-interface Transcription {
-  id: string;
-  filename: string;
-  audio_path: string;
-  text: string;
-  duration_sec: number;
-  created_at: string;
 }
 
 /** Whatever the user does anyway. */
@@ -60,7 +51,7 @@ export function createDictationHalf({ emit, scenario, lists }: Program): Half {
   const history = lists.list<DictationRow>("history");
   const words = lists.list<Word>("dictionary");
   const expansions = lists.list<Expansion>("expansions");
-  const transcriptions = lists.list<Transcription>("transcriptions");
+  const transcriptions = openTranscriptions(transcriptionsFile(dirname(process.env.ZP_DB_PATH ?? ".")));
   const key = { active: false };
   const ownField = { focused: false };
   const engine = { selected: "apple", preferred: "apple", checking: false, agyAvailable: false };
@@ -147,18 +138,9 @@ export function createDictationHalf({ emit, scenario, lists }: Program): Half {
   }
 
   function transcribe(path: string): Transcription {
-    const { transcript } = scenario();
-    if (!existsSync(path)) throw new Refusal(400, "That file is not there any more.");
-    if (!transcript)
-      throw new Refusal(501, "A stand-in plays the speech engine, and it can't turn speech into text.");
-    const id = randomUUID();
-    const folder = `${process.env.ZP_DB_PATH}.audio`;
-    const audio_path = join(folder, `${id}${extname(path)}`);
-    mkdirSync(folder, { recursive: true });
-    copyFileSync(path, audio_path);
-    const row = { id, filename: basename(path), audio_path, created_at: now(), ...transcript };
+    const row = transcriptions.transcribe(path, scenario());
     setTimeout(emit, 0, { type: "transcription_complete" });
-    return transcriptions.add(row);
+    return row;
   }
 
   const routes: Record<string, Route> = {

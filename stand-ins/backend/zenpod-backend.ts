@@ -5,6 +5,7 @@ import type { BackendEvent } from "../../src/contract/records/backend.ts";
 import { begin, log } from "../frame.ts";
 import { createRoutes } from "./routes.ts";
 import { type BackendScenario, followScenario } from "./scenario.ts";
+import { transcribeOne } from "./transcribe-one.ts";
 
 const PIPE = 3;
 const HEARTBEAT_MS = 3000;
@@ -14,6 +15,8 @@ const GARBAGE =
 begin({
   variables: Object.keys(process.env).filter((name) => /^(ZP_|TAMSEL_(AGY_|DICTATION|LOG_DIR))/.test(name)),
 });
+
+if (process.argv.includes("--transcribe")) transcribeOne(process.argv);
 
 const routes = createRoutes({ emit, scenario: () => scenario() });
 let writesGarbage = false;

@@ -397,6 +397,14 @@ test("a message's settings decide its turn, and those whose control is hidden er
   });
 });
 
+test("a chat made without full access asks first also while the menu for that is hidden", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat({ fullPermissions: false, approvalLevel: "ask" });
+  await app.zp.chatSend({ ...chat, text: "One" });
+  const { fullPermissions, approval } = app.engine.last.options;
+  assert.deepEqual([fullPermissions, approval], [false, "ask"]);
+});
+
 test("another agent is handed the conversation once, and the first one's thread waits", async (t) => {
   const app = agentsFor(t);
   const chat = await app.newChat();

@@ -4,6 +4,8 @@ import { dirname, join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import { openMeetingStore } from "../../../stand-ins/backend/meetings/store.ts";
+import { BACKEND_SCENARIO } from "../../../stand-ins/backend/scenario.ts";
+import { provideBackend } from "../../../stand-ins/launchers.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { runMeetingsCommand } from "./meetings-command.ts";
 import { runTranscribeCommand } from "./transcribe-command.ts";
@@ -192,4 +194,23 @@ test("a sound file goes through the backend program, whose failure is told", asy
     ok: false,
     text: "Transcription failed: the engine ended with code 3",
   });
+});
+
+test("what the backend program transcribes is found again in its database", async (t) => {
+  const folder = scratchFolder(t);
+  const toolsDir = join(dirname(dirname(provideBackend())), "agent-tools");
+  const env = {
+    PATH: process.env.PATH,
+    TAMSEL_TRANSCRIBE_DB: join(folder, "transcriptions-data", "transcriptions.db"),
+    [BACKEND_SCENARIO]: join(folder, "scenario.json"),
+  };
+  const run = (...args: string[]) => runTranscribeCommand(args, { env, cwd: folder, toolsDir });
+  writeFileSync(join(folder, "memo.wav"), "");
+  assert.equal((await run("memo.wav")).ok, false, "without a scenario nothing is heard");
+  writeFileSync(
+    env[BACKEND_SCENARIO]!,
+    JSON.stringify({ transcript: { text: "Buy milk.", duration_sec: 3 } }),
+  );
+  assert.deepEqual(await run("memo.wav"), { ok: true, text: "Buy milk." });
+  assert.match((await run("show", "latest")).text, /^File: memo\.wav\n.*\nBuy milk\.$/s);
 });

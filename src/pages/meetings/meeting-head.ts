@@ -4,6 +4,7 @@ import { h, setText } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { meetingClockTime, meetingDate, meetingMinutes, meetingPhase } from "../../rules/meetings/formats.ts";
 import { labelledParticipants, speakerDisplay, YOU } from "../../rules/meetings/transcript.ts";
+import { onMac } from "../shared/platform-words.ts";
 import type { MeetingsModel } from "./model.ts";
 import { openCaptureSettings } from "./permission-requests.ts";
 import { meetingAvatar } from "./speaker-look.ts";
@@ -13,6 +14,7 @@ const MOST_NAMES = 3;
 const LONGEST_TITLE = 180;
 const NO_REASON =
   "macOS stopped sharing the call’s audio, so there was nothing to transcribe. This happens when Tamsel is switched off under Screen and System Audio Recording.";
+const NO_REASON_ELSEWHERE = "No sound of the call reached Tamsel, so there was nothing to transcribe.";
 const PERMISSION_HINT = "Check that Tamsel is still allowed under Screen and System Audio Recording.";
 
 export interface MeetingHead {
@@ -145,7 +147,7 @@ const APPS: [pattern: RegExp, name: string][] = [
 ];
 
 /** The app that the call was in, as far as its window or its link tells; else empty. */
-export function meetingApp({ capture, calendar }: MeetingDetail): string {
+function meetingApp({ capture, calendar }: MeetingDetail): string {
   const told = [
     capture?.name_reader_window || capture?.meeting_window_title,
     calendar?.meetUrl || calendar?.hangoutLink || calendar?.location,
@@ -156,10 +158,12 @@ export function meetingApp({ capture, calendar }: MeetingDetail): string {
   return APPS.find(([pattern]) => pattern.test(told))?.[1] ?? "";
 }
 
-export function failureOf(error: string): { text: string; isPermission: boolean } {
+function failureOf(error: string): { text: string; isPermission: boolean } {
   const said = error.trim();
-  if (!said) return { text: NO_REASON, isPermission: true };
   const sentence = said.endsWith(".") ? said : `${said}.`;
+  // Only macOS has a permission that could be missing.
+  if (!onMac()) return { text: said ? sentence : NO_REASON_ELSEWHERE, isPermission: false };
+  if (!said) return { text: NO_REASON, isPermission: true };
   const isPermission = /permission|screen|system audio|not allowed|denied|tcc/i.test(said);
   const needsHint = isPermission && !/screen and system audio recording/i.test(said);
   return { text: needsHint ? `${sentence} ${PERMISSION_HINT}` : sentence, isPermission };

@@ -263,6 +263,8 @@ export function createMeetingsModel() {
   function takeNote(event: MeetingEvent): void {
     switch (event.type) {
       case "meeting_partial":
+        // The page was loaded in the middle of a recording.
+        if (lastLoad === 0) void load();
         if (!state.recording) break;
         state.live[event.track === "mic" ? "mic" : "sys"] = event.text;
         tell("live");

@@ -160,7 +160,11 @@ test("each state of a meeting shows what can be done with it", async () => {
 
   await choose("failed");
   await until(() => seen(".meeting-failure .t-empty__text").length > 0);
-  assert.match(seen(".meeting-failure .t-empty__text")[0]!, /^Screen access was denied\. Check that Tamsel/);
+  // Elsewhere than on a Mac no permission could be given.
+  assert.deepEqual(seen(".meeting-failure .t-empty__text, .meeting-failure button"), [
+    "Screen access was denied.",
+    "Delete meeting…",
+  ]);
   assert.equal(seen(".meetings-tools, .meeting-tabs").length, 0);
 
   stage.recording = { meeting_id: "rec", started_at: Date.now() - 65_000 };
