@@ -1,5 +1,6 @@
 /** What runs in the dashboard whichever screen is shown. */
 import { setOwnerName } from "../agents/screen.ts";
+import { followQuickAdd } from "../dictation/quick-add.ts";
 import { followMeetings } from "../meetings/follow-events.ts";
 import { afterStart } from "../shared/after-start.ts";
 import { onMac } from "../shared/platform-words.ts";
@@ -17,7 +18,7 @@ export const DASHBOARD_PARTS: DashboardPart[] = [
   followSwitches,
   followTextSizes,
   () => onMac() && import("../shared/window-glass.ts").then(({ followWindowGlass }) => followWindowGlass()),
-  ({ showView }) => window.zpDash.onDictionaryQuickAdd(() => showView("dictionary")),
+  followQuickAdd,
   ({ railFoot, showView }) => initProfile({ place: railFoot, showView, setOwnerName }),
   watchBackend,
   followMeetings,

@@ -49,6 +49,7 @@ export const SCREENS: Screens = {
   dictation: {
     title: "Dictation",
     icon: "dictation",
+    load: () => import("../dictation/screen.ts"),
     tabs: ["history", "dictionary", "expansions", "transcribe"] satisfies DictationTab[],
     // Dictation that is merely turned off stays in reach: its screen is where it is turned on.
     isOffered: (features) => features.dictationOffered,

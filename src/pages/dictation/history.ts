@@ -1,0 +1,94 @@
+/** The latest dictations, by the day they were made. */
+import { h, setText } from "../../design/elements.ts";
+import { listOf, recordsOf } from "../../rules/loose-json.ts";
+import { dayKey } from "../../rules/usage/usage-keys.ts";
+import { getJSON } from "../shared/backend-calls.ts";
+import { dictationKeyName } from "../shared/dictation-key.ts";
+import { dictationStats } from "../shared/dictation-stats.ts";
+import { fmtDay } from "../shared/formats.ts";
+import { type HistoryEntry, historyRow } from "./history-row.ts";
+import { createHistoryTotals } from "./history-totals.ts";
+import { type DictationList, emptyState, filterRows, flash } from "./page-parts.ts";
+
+const MAX_ENTRIES = 50;
+
+export function createHistory(): DictationList {
+  const list = h("div", { class: "dictation-history" });
+  const empty = emptyState("Nothing dictated yet", "");
+  const element = h("div", {}, createHistoryTotals(dictationStats), list, empty);
+  let entries: HistoryEntry[] = [];
+  let query = "";
+
+  /** After a failure the list stays as it was. */
+  async function read(): Promise<void> {
+    const answer = await getJSON(`/api/history?limit=${MAX_ENTRIES}`).catch(() => null);
+    if (answer === null) return;
+    entries = recordsOf(listOf(answer)).slice(0, MAX_ENTRIES);
+    draw();
+  }
+
+  function draw(): void {
+    const groups: HTMLElement[] = [];
+    let day: string | undefined;
+    for (const entry of entries) {
+      const next = dayOf(entry);
+      if (next !== day)
+        groups.push(
+          h(
+            "section",
+            {},
+            h("h2", { class: "t-group-label" }, dayLabel(next)),
+            h("div", { class: "t-group" }),
+          ),
+        );
+      day = next;
+      groups.at(-1)!.lastElementChild!.append(historyRow(entry));
+    }
+    list.replaceChildren(...groups);
+    empty.hidden = entries.length > 0;
+    filterRows(list, query);
+  }
+
+  async function nameKey(): Promise<void> {
+    const key = await dictationKeyName();
+    setText(
+      empty.querySelector(".t-empty__text"),
+      `Hold ${key} and speak in any app. Your dictations show up here.`,
+    );
+  }
+
+  window.zpBackend.onEvent((event) => {
+    if (event.type === "backend_ready") void read();
+    if (event.type !== "dictation") return;
+    entries = [event, ...entries].slice(0, MAX_ENTRIES);
+    draw();
+    flash(list.querySelector<HTMLElement>("summary"));
+  });
+
+  return {
+    element,
+    open() {
+      void read();
+      void nameKey();
+    },
+    search(next) {
+      query = next;
+      return filterRows(list, query);
+    },
+  };
+}
+
+/** On this computer's calendar. Empty for a time that can't be read. */
+function dayOf({ created_at = "" }: HistoryEntry): string {
+  const time = new Date(created_at);
+  return Number.isNaN(time.getTime()) ? "" : dayKey(time);
+}
+
+function dayLabel(day: string): string {
+  const today = new Date();
+  const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
+  if (!day) return "Earlier";
+  if (day === dayKey(today)) return "Today";
+  if (day === dayKey(yesterday)) return "Yesterday";
+  return fmtDay(day, { month: "long", day: "numeric", year: "numeric" });
+}
