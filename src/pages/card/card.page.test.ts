@@ -43,6 +43,8 @@ test("words without a text field stay on the card until the clipboard has them, 
   lose("  ");
   assert.equal(seen.shown, "");
   lose(WORDS);
+  // Under the pointer the card waits, however long the checks take.
+  await person.move(document.querySelector(".card__text")!);
   learn(["silent"], { showNotice: false });
   learn(["Zofia"]);
   assert.deepEqual([seen.shown, text().includes(WORDS)], ["card", true]);
