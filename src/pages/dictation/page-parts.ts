@@ -13,6 +13,8 @@ export interface DictationList {
   search(query: string): number;
   /** The tab's main action. */
   add?(): void;
+  /** Another tab or screen is shown. */
+  leave?(): void;
 }
 
 export type ShowCount = (tab: DictationTab, count: number) => void;

@@ -35,6 +35,16 @@ const spoken = (
 async function open(tab: string) {
   const world = {
     refuse: "",
+    transcribe: (_path: string): unknown => ({ status: 501 }),
+    transcriptions: [
+      {
+        id: "t1",
+        filename: "call.m4a",
+        text: "Welcome.",
+        duration_sec: 65,
+        created_at: new Date().toISOString(),
+      },
+    ],
     history: [
       spoken(3, "Send the invoice on Thursday."),
       spoken(2, "", { raw: "mumbled", created_at: at(1) }),
@@ -53,6 +63,7 @@ async function open(tab: string) {
     const [, list, id] = path.split(/\/api\/|\/|\?/).filter((part, index) => index === 0 || part);
     if (method !== "GET") sent.push(`${method} ${path} ${JSON.stringify(body ?? null)}`);
     if (method !== "GET" && world.refuse) return { status: 400, data: { detail: world.refuse } };
+    if (path === "/api/transcribe") return world.transcribe(String(body?.path));
     if (path.endsWith("developer-pack")) {
       if (method === "POST") world.expansions.push({ ...world.expansions[0]!, id: 9, source: "devpack:v1" });
       return { status: 200, data: { total: 11, added: [{}], skipped: 10 } };
@@ -168,6 +179,35 @@ test("an expansion that can't be switched goes back, and the pack's button follo
   await until(() => texts(".t-inline-ok").length === 1);
   assert.deepEqual(texts(".t-inline-ok"), ["Added 1 expansion (10 already existed)"]);
   control("Remove pack");
+});
+
+test("files are transcribed one batch after another, and one that fails costs no other", async () => {
+  const { world, sent } = await open("transcribe");
+  await until(() => texts(".dictation-row").length === 1);
+  assert.deepEqual(texts(".dictation-row__title"), ["call.m4a1m 5s, just now"]);
+  await picture("dictation-transcription");
+  await assertAccessible("the transcriptions");
+
+  const release = [] as (() => void)[];
+  world.transcribe = (path) =>
+    new Promise((resolve) =>
+      release.push(() =>
+        resolve(path.includes("bad") ? { status: 400, data: { detail: "No sound." } } : { status: 200 }),
+      ),
+    );
+  const picks = [["/a/one.wav", "/a/bad.wav", "/a/three.wav"], ["/a/four.wav"]];
+  bridge.answer("pickFile", () => ({ ok: true, path: "", paths: picks.shift()! }));
+  await person.click(control("Transcribe audio…"));
+  await person.click(control("Transcribe audio…"));
+  const line = () => texts("[role=status] .dictation-row__title")[0];
+  const steps = ["“one.wav” (1 of 3)", "“bad.wav” (2 of 3)", "“three.wav” (3 of 3)", "“four.wav”"];
+  for (const step of steps) {
+    await until(() => line() === `Transcribing ${step}` && release.length === 1);
+    if (step.includes("three")) assert.equal(toast(), "Transcription failed for bad.wav: No sound.");
+    release.pop()!();
+  }
+  await until(() => toast() === "Audio transcribed successfully" && line() === undefined);
+  assert.equal(sent.filter((request) => request.startsWith("POST /api/transcribe")).length, 4);
 });
 
 test("how the words were written is told in one sentence", () => {

@@ -12,6 +12,7 @@ import { createDictionary } from "./dictionary.ts";
 import { createExpansions } from "./expansions.ts";
 import { createHistory } from "./history.ts";
 import type { DictationList } from "./page-parts.ts";
+import { createTranscription } from "./transcription.ts";
 
 interface TabRow {
   label: string;
@@ -51,6 +52,15 @@ export const createScreen: CreateScreen = (place) => {
       list: createExpansions((...count) => showCount(...count)),
     },
   };
+  // Windows has no speech engine that reads files.
+  if (window.zpDash.platform !== "win32")
+    rows.transcribe = {
+      label: "Transcription",
+      search: "Search transcriptions",
+      intro: here("Turn audio files into text, on this Mac. Nothing is uploaded."),
+      action: { label: "Transcribe audio…", icon: "music" },
+      list: createTranscription((...count) => showCount(...count)),
+    };
   const names = Object.keys(rows) as DictationTab[];
   let current: DictationTab = "history";
   let reporting = 0;
@@ -101,6 +111,7 @@ export const createScreen: CreateScreen = (place) => {
       // A search belongs to the tab that it was typed in.
       search.reset();
       find();
+      rows[current]!.list.leave?.();
     }
     current = name;
     if (name === "history" && (isNew || entered))
@@ -125,5 +136,6 @@ export const createScreen: CreateScreen = (place) => {
       hasCounts = true;
       for (const name of names) if (name !== current) rows[name]!.list.open();
     },
+    hide: () => rows[current]!.list.leave?.(),
   };
 };

@@ -11,15 +11,22 @@ export async function apiSend(
   method: "POST" | "PUT" | "PATCH" | "DELETE",
   path: string,
   body?: unknown,
+  /** For work that takes longer than an answer may usually take. */
+  timeoutMs?: number,
 ): Promise<unknown> {
-  const answer = await ask(method, path, body);
+  const answer = await ask(method, path, body, timeoutMs);
   if (answer && answer.status >= 200 && answer.status < 300) return answer.data;
   const { detail } = (answer?.data ?? {}) as { detail?: unknown };
   throw new Error(typeof detail === "string" && detail ? detail : failure(path, answer));
 }
 
-function ask(method: string, path: string, body?: unknown): Promise<BackendResult | null> {
-  return window.zpBackend.request(method, path, body).catch(() => null);
+function ask(
+  method: string,
+  path: string,
+  body?: unknown,
+  timeoutMs?: number,
+): Promise<BackendResult | null> {
+  return window.zpBackend.request(method, path, body, timeoutMs).catch(() => null);
 }
 
 function failure(path: string, answer: BackendResult | null): string {
