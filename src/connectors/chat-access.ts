@@ -7,6 +7,8 @@ import type { ChatAddress } from "../contract/records/chat.ts";
 
 interface RunningTurn {
   ownerId: string;
+  /** The turn only reads and plans. */
+  readOnly: boolean;
   /** The accounts that came with the message. Null when it named none at all, as one from the phone. */
   named: ReadonlySet<unknown> | null;
   /** The cloud's apps among them that the chat may use. */
@@ -34,8 +36,11 @@ export function createChatAccess() {
     chatOf: (key: unknown) => (typeof key === "string" ? chats.get(key) : undefined),
 
     /** Returns what ends the turn's access. */
-    begin(chat: ChatAddress, ownerId: string, named: readonly unknown[] | null): () => void {
-      const turn = { ownerId, named: named && new Set(named), granted: new Set<string>() };
+    begin(
+      chat: ChatAddress,
+      { named, ...facts }: Pick<RunningTurn, "ownerId" | "readOnly"> & { named: readonly unknown[] | null },
+    ): () => void {
+      const turn = { ...facts, named: named && new Set(named), granted: new Set<string>() };
       running.set(nameOf(chat), turn);
       return () => {
         if (running.get(nameOf(chat)) === turn) running.delete(nameOf(chat));

@@ -8,6 +8,7 @@ import { given, onDisk } from "../agents/agents.fixture.ts";
 import { askApp } from "../base/socket-client.ts";
 import { ADA, GRACE } from "../cloud/cloud.fixture.ts";
 import { cloudConfig } from "../cloud/config.ts";
+import type { ComposerSettings } from "../contract/records/chat.ts";
 import { connectorBase } from "./cloud-apps.ts";
 import { openConnectors } from "./connectors.fixture.ts";
 import { openNotesServer } from "./servers/notes-server.fixture.ts";
@@ -80,13 +81,17 @@ async function chatWith(pc: Awaited<ReturnType<typeof openConnectors>>, connecti
     return JSON.stringify(asked.ok ? asked.answer : asked);
   }
   /** Without a list of ids, as from the phone. */
-  async function during(work: () => unknown, connectorConnectionIds?: string[]): Promise<void> {
+  async function during(
+    work: () => unknown,
+    connectorConnectionIds?: string[],
+    settings: Partial<ComposerSettings> = { mode: "build" },
+  ): Promise<void> {
     app.engine.next.push(async (agent) => {
       env = agent.options.env ?? {};
       await work();
       return undefined;
     });
-    given(await app.zp.chatSend({ ...chat, text: "Go", connectorConnectionIds }));
+    given(await app.zp.chatSend({ ...chat, text: "Go", connectorConnectionIds, settings }));
   }
   return { chat, call, during, servers: () => env.TAMSEL_MCP_SERVERS };
 }
@@ -113,6 +118,14 @@ test("a server's tools are one chat's, and end with its turn, its switch, its si
     assert.match(await one.call(), /"ok":true/);
   });
   assert.equal(one.servers(), "notes");
+  await one.during(
+    async () => {
+      assert.match(await one.call(), /only plans, and take_note may change/);
+      assert.match(await one.call({ tool: "read_notes" }), /"ok":true/);
+    },
+    ids,
+    { mode: "planner" },
+  );
   assert.match(await one.call(), /only while this chat's agent answers/);
   assert.match(await one.call({ ask: "list" }), /take_note.*read_notes/);
   // A report's turn names no account, and so reaches none.

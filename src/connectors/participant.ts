@@ -1,5 +1,5 @@
 /** Gives each turn the accounts that came with its message, and takes them back at its end. */
-import type { Turn, TurnHooks, TurnParticipant } from "../agents/index.ts";
+import { isReadOnly, type Turn, type TurnHooks, type TurnParticipant } from "../agents/index.ts";
 import type { ConnectorGrant, ConnectorRuntime } from "./runtime.ts";
 
 const NOT_PREPARED =
@@ -46,7 +46,8 @@ function turnHooks(turn: Turn, load: ParticipantParts["load"]): TurnHooks {
     async context() {
       const runtime = await load();
       if (!runtime) return undefined;
-      turn.onDispose(runtime.beginTurn(turn.address, named));
+      const readOnly = isReadOnly(turn.settings.mode);
+      turn.onDispose(runtime.beginTurn(turn.address, { connectionIds: named, readOnly }));
       try {
         apps = runtime.withoutMcp(named ?? []);
         grant = await runtime.forTurn(turn.address, named ?? []);

@@ -85,9 +85,11 @@ export function createConnectorRuntime(
       accounts.select(repoPath, chatId, connectionIds),
 
     /** From here to the end of the turn, its agent's calls can reach accounts. */
-    beginTurn(address: ChatAddress, named: unknown): () => void {
+    beginTurn(address: ChatAddress, turn: { connectionIds: unknown; readOnly: boolean }): () => void {
+      const { connectionIds, readOnly } = turn;
       // A list that can't be read names nothing.
-      const end = access.begin(address, accounts.ownerId(), named === undefined ? null : listOf(named));
+      const named = connectionIds === undefined ? null : listOf(connectionIds);
+      const end = access.begin(address, { ownerId: accounts.ownerId(), named, readOnly });
       return () => {
         end();
         servers.chatIsIdle(address.chatId);

@@ -7,6 +7,7 @@ const USAGE = `Usage:
   tamsel-connectors call <account> <tool> '<json>'`;
 const LIMITS = { timeoutMs: 140_000, maxAnswerChars: 64 * 1024 * 1024 };
 
+const SANDBOXED = new Set(["EPERM", "EACCES"]);
 const PROBLEMS = {
   unreachable: "Tamsel could not be reached.",
   "no-answer": "Tamsel closed the connection.",
@@ -35,5 +36,7 @@ async function run([command, account, tool, json = "{}", ...rest]: string[]): Pr
     };
   const asked = await askApp(path, { key, command, account, tool, args }, LIMITS);
   if (asked.ok) return fieldsOf(asked.answer);
+  if (asked.problem === "unreachable" && SANDBOXED.has(asked.code))
+    return { ok: false, text: "A sandbox keeps this command from Tamsel. Run it outside the sandbox." };
   return { ok: false, text: PROBLEMS[asked.problem] };
 }

@@ -49,8 +49,12 @@ export function createToolCalls({ accounts, access, apps, servers, analytics, lo
     const row = await usable(chat, accountId);
     if (row.settings.offTools.includes(tool))
       throw new PlainError(`The user has switched off ${tool} for ${fullName(row)}.`);
-    if (row.tools.length > 0 && !row.tools.some(({ name }) => name === tool))
-      throw new PlainError(`${fullName(row)} has no tool ${tool}.`);
+    const known = row.tools.find(({ name }) => name === tool);
+    if (row.tools.length > 0 && !known) throw new PlainError(`${fullName(row)} has no tool ${tool}.`);
+    if (access.turnOf(chat)?.readOnly && fieldsOf(known?.annotations).readOnlyHint !== true)
+      throw new PlainError(
+        `This chat only plans, and ${tool} may change something. Ask the user to switch to Build.`,
+      );
 
     const counted = { provider_id: isServer(row) ? "mcp" : row.providerId, operation_kind: "tool" };
     analytics.track("connector_tool_started", counted);

@@ -25,6 +25,7 @@ interface Connection {
 
 interface AppTool {
   description: string;
+  readOnly?: true;
   needs: string[];
   /** Returns what the tool answers. */
   run(connection: Connection, args: Fields, now: number): object;
@@ -43,6 +44,7 @@ const APPS: Record<string, App> = {
     tools: {
       GMAIL_FETCH_EMAILS: {
         description: "Lists the mails, newest first.",
+        readOnly: true,
         needs: [],
         run: ({ items }) => ({ messages: items.toReversed() }),
       },
@@ -63,6 +65,7 @@ const APPS: Record<string, App> = {
     tools: {
       GOOGLECALENDAR_EVENTS_LIST: {
         description: "Lists the events between two times.",
+        readOnly: true,
         needs: [],
         run: ({ items }, { timeMin, timeMax }) => ({
           items: items.filter((event) => isBetween(event, textOf(timeMin), textOf(timeMax))),
@@ -172,9 +175,10 @@ function appList(): object[] {
 }
 
 function toolList({ tools }: App): object[] {
-  return Object.entries(tools).map(([name, { description, needs }]) => {
+  return Object.entries(tools).map(([name, { description, needs, readOnly }]) => {
     const properties = Object.fromEntries(needs.map((field) => [field, { type: "string" }]));
-    return { name, description, inputSchema: { type: "object", properties, required: needs } };
+    const inputSchema = { type: "object", properties, required: needs };
+    return { name, description, inputSchema, annotations: { readOnlyHint: readOnly === true } };
   });
 }
 

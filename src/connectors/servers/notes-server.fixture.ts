@@ -20,6 +20,7 @@ const TOOLS = ["take_note", "read_notes"].map((name) => ({
   name,
   description: `${name} of the notes`,
   inputSchema: { type: "object" as const },
+  annotations: { readOnlyHint: name === "read_notes" },
 }));
 
 export async function openNotesServer(t: Pick<TestContext, "after">) {

@@ -1,7 +1,34 @@
+import assert from "node:assert/strict";
+import { given } from "../../../src/agents/agents.fixture.ts";
+import { connectorsBeside } from "../../../src/connectors/connectors.fixture.ts";
 import type { RealCase } from "../computer.ts";
 import { usesConnectors } from "../connectors.ts";
+import { conversationOf } from "../model-server.ts";
+
+const LIST = "tamsel-connectors accounts";
 
 export const CASES: Record<string, RealCase> = {
   "connectors: the agent uses what is on in its chat, while it answers":
     usesConnectors("mcp__notes.take_note"),
+
+  async "connectors: at Ask the sandbox keeps the command from an account, and only a card lets it out"(
+    open,
+    t,
+  ) {
+    const outside = { cmd: LIST, sandbox_permissions: "require_escalated", justification: "Reads mail." };
+    const pc = await open({
+      chat: { approvalLevel: "ask" },
+      script: { Read: [[{ run: LIST }], [{ tool: "exec_command", input: outside }], [{ say: "Read." }]] },
+    });
+    const { ask } = await connectorsBeside(t, pc.app());
+    const { connection } = given(await ask("connect", { providerId: "composio:gmail" }));
+    const { repoPath: projectId, chatId } = pc.chat;
+    const connectionIds = [connection.id];
+    given(await ask("selectChat", { projectId, chatId, connectionIds }));
+    const turn = pc.app().zp.chatSend({ ...pc.chat, text: "Read", connectorConnectionIds: connectionIds });
+    assert.match((await pc.decide("allow")).detail, /tamsel-connectors accounts/);
+    given(await turn);
+    const heard = conversationOf(pc.model.received("Read").at(-1));
+    assert.match(heard, /Run it outside the sandbox(.|\n)*"status": "connected"/);
+  },
 };
