@@ -1,25 +1,19 @@
 /** "Ask about this meeting": a chat with one of the user's agents, beside the meeting. */
 import "./ask.css";
-import type { ListedModel } from "../../../contract/records/agents.ts";
-import type { ApprovalRow } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
-import { type MenuItem, menu } from "../../../design/menu.ts";
-import { supports } from "../../../rules/approvals/agent-approvals.ts";
 import type { AskedMeeting } from "../../../rules/meetings/ask-words.ts";
 import { tamselAgentsHome } from "../../agents/screen.ts";
-import { approvalDetail } from "../../agents/turns/approval/approval-detail.ts";
 import { KeptRows, placeRows } from "../../agents/turns/kept-rows.ts";
-import { copyDictation } from "../../shared/clipboard.ts";
 import { readStored, writeStored } from "../../shared/page-store.ts";
 import { here } from "../../shared/platform-words.ts";
 import type { Dashboard } from "../../shared/screen.ts";
 import { setSwitch, switches } from "../../shared/switches.ts";
-import { showToast } from "../../shared/toast.ts";
-import { type AskHome, type AskTurn, createThreads, type Thread } from "./threads.ts";
+import { createAgentChoice } from "./agent-choice.ts";
+import { type AskHome, createThreads, type Thread } from "./threads.ts";
+import { smallIconButton, turnElement } from "./turn-element.ts";
 
 const CONSENT_KEY = "tamsel_meeting_ask_ok";
-const MODEL_KEY = "tamsel_meeting_ask_model";
 /** Closer to the end than this, the reader is following. */
 const NEAR_END_PX = 40;
 
@@ -60,30 +54,18 @@ export interface AskParts {
 export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: AskParts): AskPanel {
   let meeting: AskedMeeting | null = null;
   let isOpen = false;
-  let catalog: ListedModel[] = [];
-  let reading: Promise<void> | undefined;
-  let hasFailedToRead = false;
   let frame = 0;
   let rows = new KeptRows();
 
+  const agent = createAgentChoice(home);
   const threads = createThreads({
     home,
-    async pickChoice() {
-      await readCatalog();
-      return chosen();
-    },
+    pickChoice: agent.pick,
     changed(meetingId) {
       if (meetingId === meeting?.id) redraw();
     },
   });
 
-  const model = h("button", {
-    type: "button",
-    class: "t-btn t-btn--sm t-btn--plain meeting-ask-model",
-    "data-tip": "Choose the agent",
-    "aria-haspopup": "menu",
-    click: openModels,
-  });
   const body = h("div", {
     class: "meeting-ask-body",
     tabindex: 0,
@@ -106,108 +88,30 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
     { type: "button", class: "t-send", click: sendOrStop },
     iconElement("arrow-up"),
   );
+  const hint = h("small", {}, "Return to send");
   const composer = h(
     "div",
     { class: "t-composer" },
     box,
-    h(
-      "div",
-      { class: "t-composer__bar" },
-      h("small", {}, "Return to send"),
-      h("span", { class: "t-spacer" }),
-      sendButton,
-    ),
+    h("div", { class: "t-composer__bar" }, hint, h("span", { class: "t-spacer" }), sendButton),
   );
   const element = h(
     "aside",
-    {
-      class: "meeting-ask",
-      "aria-label": "Ask about this meeting",
-      hidden: true,
-      keydown(event: KeyboardEvent) {
-        if (event.key !== "Escape" || event.isComposing) return;
-        event.stopPropagation();
-        close();
-      },
-    },
+    { class: "meeting-ask", "aria-label": "Ask about this meeting", hidden: true, keydown: closeWithEscape },
     h(
       "header",
       {},
       iconElement("sparkle"),
       h("h2", {}, "Ask"),
-      model,
-      iconButton("external", "Open in Agents", openInAgents),
-      iconButton("x", here("Close (⌘J)"), close),
+      agent.button,
+      smallIconButton("external", "Open in Agents", openInAgents),
+      smallIconButton("x", here("Close (⌘J)"), close),
     ),
     body,
     composer,
   );
 
   const thread = (): Thread | undefined => (meeting ? threads.threadOf(meeting.id) : undefined);
-
-  // ------------------------------------------------------------------------------------------------ who answers
-
-  /** What is read afresh costs seconds, since it asks each CLI; the Agents view usually has it already. */
-  function readCatalog(): Promise<void> {
-    catalog = catalog.length > 0 ? catalog : home.modelChoices();
-    if (catalog.length > 0) return Promise.resolve();
-    reading ??= window.zpAgent
-      .listModels()
-      .then((answer) => {
-        catalog = "choices" in answer ? answer.choices : [];
-      })
-      .catch(() => {})
-      .then(() => {
-        hasFailedToRead = catalog.length === 0;
-        reading = undefined;
-      });
-    return reading;
-  }
-
-  /** Only agents that ask before they act: the text that they read here is what strangers said. */
-  function usable(): ListedModel[] {
-    return catalog.filter((choice) => choice.available && supports(choice.cli, "ask"));
-  }
-
-  function chosen(): ListedModel | undefined {
-    const choices = usable();
-    const wanted = [readStored(MODEL_KEY), home.lastModels().coderChoiceId];
-    return wanted.map((id) => choices.find((choice) => choice.id === id)).find(Boolean) ?? choices[0];
-  }
-
-  function drawModel(): void {
-    const unread = hasFailedToRead ? "Choose agent" : "Loading models";
-    model.replaceChildren(
-      h("span", {}, catalog.length > 0 ? (chosen()?.label ?? "Choose agent") : unread),
-      iconElement("chevron-down", 12),
-    );
-  }
-
-  async function openModels({ detail }: MouseEvent): Promise<void> {
-    await readCatalog();
-    drawModel();
-    const current = chosen()?.id;
-    let cli = "";
-    const items = usable().flatMap((choice): MenuItem[] => {
-      const item = {
-        label: choice.label,
-        checked: choice.id === current,
-        act() {
-          writeStored(MODEL_KEY, choice.id);
-          drawModel();
-        },
-      };
-      const isNewCli = choice.cli !== cli;
-      cli = choice.cli;
-      return isNewCli ? [{ header: true, label: choice.cliLabel }, item] : [item];
-    });
-    if (items.length > 0)
-      menu.toggle(model, () =>
-        menu.open({ anchor: model, placement: "bottom-end", items, keyboard: detail === 0 }),
-      );
-  }
-
-  // ------------------------------------------------------------------------------------------------ the conversation
 
   function send(text: string): void {
     if (!meeting || !text.trim()) return;
@@ -242,7 +146,6 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
       current.isRunning || body.scrollHeight - body.scrollTop - body.clientHeight < NEAR_END_PX;
     const isAllowed = readStored(CONSENT_KEY) === "1";
     composer.hidden = !isAllowed;
-    drawModel();
     drawSend();
     const kept = new KeptRows(rows);
     placeRows(
@@ -255,96 +158,23 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
 
   function conversation(kept: KeptRows, { id, title }: AskedMeeting, current: Thread): HTMLElement[] {
     const { turns, isLoading, isRunning, live, approval } = current;
-    const about = kept.keep("about", [id, title], () =>
-      h(
-        "p",
-        { class: "meeting-ask-about" },
-        iconElement("meetings", 14),
-        h("span", {}, "Asking about ", h("b", {}, title || "Untitled meeting")),
-      ),
-    );
+    const about = kept.keep("about", [id, title], () => aboutLine(title));
     if (isLoading) return [about];
     if (turns.length === 0) return [about, kept.keep("start", [], suggestions)];
+    const parts = {
+      renderMarkdown: home.renderMarkdown,
+      answerApproval: threads.answerApproval.bind(null, current),
+      openInAgents,
+    };
     return [
       about,
       ...turns.map((turn, index) => {
-        const isLast = index === turns.length - 1;
-        const runs = isRunning && isLast;
+        const runs = isRunning && index === turns.length - 1;
         const { question, steps, answer, error } = turn;
         const sources = [id, question, steps.length, answer, error, runs, runs && live, runs && approval];
-        return kept.keep(`turn ${index}`, sources, () => turnElement(turn, runs ? current : null));
+        return kept.keep(`turn ${index}`, sources, () => turnElement(turn, runs ? current : null, parts));
       }),
     ];
-  }
-
-  /** `running` is the thread while it answers this turn. */
-  function turnElement({ question, steps, answer, error }: AskTurn, running: Thread | null): HTMLElement {
-    const { live = "", approval = null } = running ?? {};
-    return h(
-      "section",
-      { class: "meeting-ask-turn" },
-      h("p", { class: "meeting-ask-question" }, question),
-      ...steps.map((step) => h("p", { class: "meeting-ask-step" }, iconElement("check", 12), step)),
-      answer ? markdown(answer) : null,
-      live ? markdown(live, true) : null,
-      approval && running ? approvalCard(running, approval) : null,
-      running && !live && !approval
-        ? h(
-            "p",
-            { class: "meeting-ask-dots", role: "status", "aria-label": "Working" },
-            h("i"),
-            h("i"),
-            h("i"),
-          )
-        : null,
-      error ? h("p", { class: "meeting-ask-error", role: "alert" }, error) : null,
-      answer && !running
-        ? h(
-            "div",
-            { class: "meeting-ask-buttons" },
-            iconButton("copy", "Copy", () => copyAnswer(answer)),
-            iconButton("external", "Open in Agents", openInAgents),
-          )
-        : null,
-    );
-  }
-
-  function markdown(text: string, isStreaming = false): HTMLElement {
-    const showLink = ({ target }: MouseEvent) => {
-      // A link opens in the column beside the chats.
-      if (target instanceof Element && target.closest(".agent-md-link, .agent-md-path"))
-        void dashboard.showView("agents");
-    };
-    return h("div", { class: "agent-msg-text", click: showLink }, home.renderMarkdown(text, isStreaming));
-  }
-
-  /** What the agent may not do without the user, such as writing a file. */
-  function approvalCard(current: Thread, request: ApprovalRow): HTMLElement {
-    const answer = async (decision: "allow" | "deny") => {
-      if (!(await threads.answerApproval(current, request, decision)))
-        showToast("Tamsel could not send your answer. Try again.", "error");
-    };
-    return h(
-      "div",
-      { class: "t-card meeting-ask-approval" },
-      h("b", {}, request.title || "Approve an action"),
-      ...approvalDetail(request),
-      h(
-        "div",
-        {},
-        h(
-          "button",
-          { type: "button", class: "t-btn t-btn--sm t-btn--primary", click: () => answer("allow") },
-          "Allow",
-        ),
-        h("button", { type: "button", class: "t-btn t-btn--sm", click: () => answer("deny") }, "Deny"),
-        h(
-          "button",
-          { type: "button", class: "t-btn t-btn--sm t-btn--plain", click: openInAgents },
-          "See it in Agents",
-        ),
-      ),
-    );
   }
 
   function suggestions(): HTMLElement {
@@ -363,15 +193,19 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
   }
 
   function consentCard(): HTMLElement {
-    const allow = h("button", { type: "button", class: "t-btn t-btn--primary" }, "Allow and continue");
-    allow.addEventListener("click", async () => {
+    const allow = h(
+      "button",
+      { type: "button", class: "t-btn t-btn--primary", click: consent },
+      "Allow and continue",
+    );
+    async function consent(): Promise<void> {
       allow.disabled = true;
       // The chat works without it too, and the agent then says that it can't read.
       if (!switches.agentMeetings) await setSwitch("agentMeetings", true).catch(() => {});
       writeStored(CONSENT_KEY, "1");
       draw();
       box.focus();
-    });
+    }
     return h(
       "div",
       { class: "meeting-ask-consent" },
@@ -392,10 +226,6 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
     );
   }
 
-  async function copyAnswer(text: string): Promise<void> {
-    if (!(await copyDictation(text, "Answer copied"))) showToast("Could not copy. Try again.", "error");
-  }
-
   function openInAgents(): void {
     const { chatId = "" } = thread() ?? {};
     if (!chatId) return;
@@ -403,22 +233,18 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
     void home.openChat(chatId);
   }
 
-  // ------------------------------------------------------------------------------------------------ the panel
+  /** A menu that is open has the key first. */
+  function closeWithEscape(event: KeyboardEvent): void {
+    if (event.key !== "Escape" || event.isComposing) return;
+    event.stopPropagation();
+    close();
+  }
 
   function show(): void {
     if (!meeting) return;
     void threads.loadHistory(meeting.id);
-    void readCatalog().then(drawModel);
+    void agent.pick();
     draw();
-  }
-
-  function open(): void {
-    if (!meeting || isOpen) return;
-    isOpen = true;
-    element.hidden = false;
-    show();
-    (composer.hidden ? body.querySelector("button") : box)?.focus();
-    toggled();
   }
 
   function close(): void {
@@ -431,7 +257,14 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
   return {
     element,
     isOpen: () => isOpen,
-    open,
+    open() {
+      if (!meeting || isOpen) return;
+      isOpen = true;
+      element.hidden = false;
+      show();
+      (composer.hidden ? body.querySelector("button") : box)?.focus();
+      toggled();
+    },
     close,
     follow(next) {
       const isOther = next?.id !== meeting?.id;
@@ -444,16 +277,11 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
   };
 }
 
-function iconButton(icon: IconName, label: string, click: () => unknown): HTMLElement {
+function aboutLine(title: string): HTMLElement {
   return h(
-    "button",
-    {
-      type: "button",
-      class: "t-icon-btn t-icon-btn--sm",
-      "data-tip": label,
-      "aria-label": label,
-      click: () => void click(),
-    },
-    iconElement(icon, 14),
+    "p",
+    { class: "meeting-ask-about" },
+    iconElement("meetings", 14),
+    h("span", {}, "Asking about ", h("b", {}, title || "Untitled meeting")),
   );
 }
