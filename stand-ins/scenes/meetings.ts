@@ -53,7 +53,8 @@ export const meetingAnswers = {
 export const meetingScenes: Record<string, Scene> = {
   meeting: {
     about: "a call: the offer to take notes, live lines, and the agent's notes when you ask for them",
-    backend: { call: playedCall(4000) },
+    // At the demo's start the app first has to learn that it has meetings.
+    backend: { call: { ...playedCall(4000), noticedAfterMs: 6000 } },
     programs: { claude: { passes: meetingAnswers } },
   },
 };
