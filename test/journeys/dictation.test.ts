@@ -64,4 +64,18 @@ test("a dictation shows over another program without taking a key, and ends in H
   await card.page.run("document.querySelector('.card .t-btn').click()");
   await card.reads(".card .t-btn", "Copied");
   assert.ok(await editor.hasKeyboard());
+
+  const starts = computer.backend.starts().length;
+  await (await open.dashboard()).run("zpDash.disableDictation()");
+  await until(() => !host.pages.all().some(({ kind }) => kind === "overlay"), "the pill's page is gone");
+  await until(() => computer.backend.starts().length > starts && backend.status.current() === "ready");
+  const requests = () => computer.backend.requests();
+  await until(
+    () => requests().includes("POST /api/active?active=false"),
+    "the new backend listens to nobody",
+  );
+  assert.deepEqual(
+    requests().filter((asked) => /active=true|hotkey.start|model.download/.test(asked)),
+    [],
+  );
 });
