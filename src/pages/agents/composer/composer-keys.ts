@@ -2,12 +2,14 @@
 
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { belongsToInputMethod, hasCommandKey } from "../model/key-presses.ts";
+import { runningHelpers } from "../model/live/running-helpers.ts";
 import { focusedPane, type Pane } from "../model/panes.ts";
 import { isAnswering, processesToStop, queueFor } from "../model/sending/send-state.ts";
 import { steerTo, stopAnswering } from "../model/sending/stop-answering.ts";
 import { activeRole } from "../model/settings/composer-settings.ts";
 import { setEffort } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
+import { announce } from "../model/view-events.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { composerEditKey } from "./editing/edit-keys.ts";
 import { stepPromptHistory } from "./editing/recall.ts";
@@ -20,6 +22,9 @@ export function onComposerKey(pane: Pane, event: KeyboardEvent): void {
   else if (event.key === "Enter" && !event.shiftKey) {
     event.preventDefault();
     submitComposer();
+  } else if (event.key === "ArrowLeft" && opensHelpers(pane, event)) {
+    event.preventDefault();
+    announce({ kind: "helpers-asked", chatId: pane.chatId! });
   } else if (event.key === "Tab" && event.shiftKey && !hasCommandKey(event)) stepEffort(event);
 }
 
@@ -27,6 +32,18 @@ function fillsBox(pane: Pane, event: KeyboardEvent): boolean {
   if (event.shiftKey || hasCommandKey(event)) return false;
   if (event.key === "Tab") return acceptSuggestion(pane);
   return /^Arrow(Up|Down)$/.test(event.key) && stepPromptHistory(pane, event.key === "ArrowUp" ? -1 : 1);
+}
+
+/** The caret can't go left in an empty box. */
+function opensHelpers({ chatId }: Pane, event: KeyboardEvent): boolean {
+  const isEmpty = (event.target as HTMLTextAreaElement).value === "";
+  return (
+    isEmpty &&
+    !event.shiftKey &&
+    !hasCommandKey(event) &&
+    chatId !== null &&
+    runningHelpers(chatId).length > 0
+  );
 }
 
 export function canStopByKey(): boolean {

@@ -4,6 +4,7 @@ import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
 import type { Turn } from "../../../rules/chats/turns.ts";
 import { TURN_ID_PREFIX } from "../model/frame.ts";
+import { relayedIn } from "../model/helper-notes.ts";
 import { running } from "../model/live/running.ts";
 import { KeptRows, sameItems } from "../turns/kept-rows.ts";
 import { renderTurn } from "../turns/render-turn.ts";
@@ -45,17 +46,23 @@ export function drawTurns(
     const last = turn.items.at(-1);
     // What such a row offers goes as soon as anything follows it.
     const failed = endsInError(chat, last) || (last?.kind === "review" && canRunAgain(last, chat));
+    const relayed = JSON.stringify(relayedIn(turn, chat.id));
     const kept = earlier.get(firstId(turn));
     earlier.delete(firstId(turn));
     if (later.has(turn)) return kept ?? roomFor(turn);
     const asBefore =
-      !runs && !kept?.due && !kept?.running && kept?.waiting === waiting && kept.failed === failed;
+      !runs &&
+      !kept?.due &&
+      !kept?.running &&
+      kept?.waiting === waiting &&
+      kept.failed === failed &&
+      kept.relayed === relayed;
     if (asBefore && sameTurn(kept.turn, turn)) return kept;
 
     const host = kept?.host ?? h("div", { class: "agent-turn" });
     const rows = new KeptRows(kept?.rows);
     const nodes = renderTurn(turn, { chat, rows, running: runs, waiting, live: runs ? live : undefined });
-    return { turn, running: runs, waiting, failed, host, nodes, rows };
+    return { turn, running: runs, waiting, failed, relayed, host, nodes, rows };
   });
 }
 

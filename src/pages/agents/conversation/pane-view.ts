@@ -45,6 +45,8 @@ export interface DrawnTurn {
   waiting: boolean;
   /** It ends the chat with an error, which may offer to try again. */
   failed: boolean;
+  /** What the main agent told its helpers in it. */
+  relayed?: string;
   /** It is far from the view, and a later frame draws it. Until then it shows as it did, or as empty room. */
   due?: boolean;
   /** The element that holds the turn's rows. */

@@ -22,6 +22,7 @@ import { landmarks } from "../conversation/landmarks/landmarks.ts";
 import { queuedMessages } from "../conversation/queue-rows.ts";
 import { chatScrolling } from "../conversation/scrolling/chat-scrolling.ts";
 import { workingTicker } from "../conversation/streaming/working-line.ts";
+import { helperView } from "../helpers/parts.ts";
 import type { PanePart, ViewPart } from "../model/view-part.ts";
 import { artifactsTab, changesTab } from "../outputs/parts.ts";
 import { previewParts } from "../preview/parts.ts";
@@ -37,6 +38,7 @@ import { splitView } from "../split/split-view.ts";
 import { chatSwitcher } from "../switcher/switcher.ts";
 import { mouseNavigation } from "../tabs/navigation.ts";
 import { tabStrip } from "../tabs/strip.ts";
+import { helperList } from "../tasks/helper-list.ts";
 import { tasksButton } from "../tasks/tasks-button.ts";
 import { approvalCards } from "../turns/approval/approval-node.ts";
 import { rowEntrances } from "../turns/entrances.ts";
@@ -61,6 +63,7 @@ export const VIEW_PARTS: ViewPart[] = [
   windowButtons,
   approvalCards,
   helperSteps,
+  helperView,
   rowEntrances,
   workingTicker,
   sendNotices,
@@ -70,6 +73,7 @@ export const VIEW_PARTS: ViewPart[] = [
 export const PANE_PARTS: PanePart[] = [
   paneHead,
   repeatBar,
+  helperList,
   composer,
   attachments,
   skillPicker,

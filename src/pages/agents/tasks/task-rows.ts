@@ -4,6 +4,8 @@ import { h } from "../../../design/elements.ts";
 import { ownState } from "../model/own-state.ts";
 import { previewColumn } from "../model/preview/column.ts";
 import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
+import { announce } from "../model/view-events.ts";
 import type { PanelDrawing } from "./panel-drawing.ts";
 import { actOn, TASKS, taskList } from "./task-list.ts";
 import { hasFailed, plural, type TaskItem } from "./task-rules.ts";
@@ -74,11 +76,18 @@ function agentPieces(draw: PanelDrawing, agent: HelperAgentView): (HTMLElement |
     tokens > 0 && tokensLabel(tokens, agent.tokenBasis),
   ].filter(Boolean);
   const canStop = running && agent.canStop && !agent.foreground;
+  const { chatId, messageId } = agent;
+  const canWatch = messageId !== "" && chatId === state.activeChatId;
   return [
     draw.box(
       id,
       "agent-task-head",
       draw.text(id, "agent-task-name", name, name),
+      canWatch &&
+        draw.button(`${id} watch`, {
+          ...{ text: "Watch", name: "tasks_watch_agent", spoken: `Watch the agent ${name}` },
+          run: () => announce({ kind: "helper-asked", chatId, messageId }),
+        }),
       canStop && stopButton(draw, agent, `Stop the ${agent.shell ? "command" : "agent"} ${name}`),
     ),
     draw.box(

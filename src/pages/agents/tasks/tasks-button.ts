@@ -33,6 +33,10 @@ export const tasksButton: ViewPart = {
     "turn-end": refreshTasks,
     "job-wait": refreshTasks,
     "job-running": refreshTasks,
+    "background-wait": refreshTasks,
+    message: ({ message }) => message?.kind === "agent" && refreshTasks(),
+    "message-update": ({ message }) => message.kind === "agent" && refreshTasks(),
+    "helpers-asked": () => taskList.isOnScreen() || toggleTasks(),
   },
   follows: [TASKS, PREVIEW, "lists"],
   draw() {

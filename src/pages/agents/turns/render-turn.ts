@@ -6,11 +6,13 @@ import { isLeakedBlock } from "../../../rules/chats/response-parts.ts";
 import { isAgentText, turnAnswer } from "../../../rules/chats/turn-answer.ts";
 import { turnInOrder, visibleTurnItems } from "../../../rules/chats/turn-order.ts";
 import type { Turn } from "../../../rules/chats/turns.ts";
+import { relayedIn } from "../model/helper-notes.ts";
 import { ownState } from "../model/own-state.ts";
 import { changesCard } from "./changes/changes-card.ts";
 import { rowOrNotice } from "./damaged-row.ts";
 import { messageRow, sourceOf, type TurnDrawing } from "./message-row.ts";
 import { planOfTurn } from "./plan/plan-split.ts";
+import { relayLine } from "./rows/relay-line.ts";
 import { timelineRows } from "./timeline.ts";
 import { appendTurnFooter } from "./turn-footer.ts";
 import { workFold } from "./work-fold.ts";
@@ -50,7 +52,10 @@ export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
         )
       : [],
   );
-  return [...rows, ...cards, footer];
+  const relayed = relayedIn(turn, drawing.chat.id).map((line) =>
+    drawing.rows.keep(`relay:${line.id}`, [JSON.stringify(line)], () => relayLine(line, drawing.chat.id)),
+  );
+  return [...rows, ...relayed, ...cards, footer];
 }
 
 function segmentRows(turn: Turn, given: TurnDrawing): HTMLElement[] {

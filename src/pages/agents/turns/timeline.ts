@@ -1,4 +1,4 @@
-import type { ChatMessage } from "../../../contract/records/chat-message.ts";
+import type { ChatMessage, HelperMessage } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
 import { isAgentText } from "../../../rules/chats/turn-answer.ts";
 import { type LiveTurn, liveTail } from "../model/live/live-turn.ts";
@@ -6,6 +6,7 @@ import { replyRiseIn } from "./entrances.ts";
 import { placeRows } from "./kept-rows.ts";
 import { renderAnswer } from "./markdown/blocks.ts";
 import { messageRow, type TurnDrawing } from "./message-row.ts";
+import { helperGroup } from "./rows/helper-row.ts";
 
 type Mark = LiveTurn["marks"][number];
 
@@ -18,9 +19,19 @@ export function timelineRows(parts: readonly ChatMessage[], drawing: TurnDrawing
   const marks = new Map(live?.marks.map((mark) => [mark.id, mark]));
   const timeline: HTMLElement[] = [];
   let run: HTMLElement[] = [];
+  /** Helpers that were started one right after the other. */
+  let helpers: HelperMessage[] = [];
   let position = 0;
 
+  function endHelpers(): void {
+    if (!helpers[0]) return;
+    const drawn = helpers.map((helper) => messageRow(helper, drawing));
+    timeline.push(helperGroup(helpers, drawn, { chatId: drawing.chat.id, rows }));
+    helpers = [];
+  }
+
   function endRun(): void {
+    endHelpers();
     if (!run[0]) return;
     const block = rows.keep(`run:${run[0].dataset.rowKey}`, [], () => h("div", { class: "agent-tool-run" }));
     placeRows(block, run);
@@ -44,9 +55,15 @@ export function timelineRows(parts: readonly ChatMessage[], drawing: TurnDrawing
   for (const part of parts) {
     addWordsBefore(marks.get(part.id));
     if (drawing.plan?.tools.has(part)) continue;
+    if (part.kind === "agent") {
+      if (run[0]) endRun();
+      helpers.push(part);
+      continue;
+    }
+    endHelpers();
     const row = messageRow(part, drawing);
     if (isAgentText(part)) row.classList.add("agent-note");
-    if (part.kind === "tool" || part.kind === "agent") run.push(row);
+    if (part.kind === "tool") run.push(row);
     else add(row);
   }
   // The step that cut them off may be one that isn't drawn.

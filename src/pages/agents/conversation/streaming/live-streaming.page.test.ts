@@ -164,5 +164,5 @@ test("a running helper's row says what the helper last said", async () => {
     at: Date.now(),
   });
   redraw.now();
-  assert.match(texts(".agent-helper-state").join(), /^Now the invoice · /);
+  assert.equal(texts(".agent-helper-state").join(), "Now the invoice");
 });

@@ -1,11 +1,10 @@
-import type { HelperMessage } from "../../../../contract/records/chat-message.ts";
 import { h, setText } from "../../../../design/elements.ts";
 import { slowerAtRest } from "../../../../design/resting-motion.ts";
-import { loaded } from "../../model/chats/loaded-chats.ts";
 import { viewIsShown } from "../../model/frame.ts";
 import type { LiveTurn } from "../../model/live/live-turn.ts";
 import { running } from "../../model/live/running.ts";
 import { checkWorkingLines } from "../../model/live/running-check.ts";
+import { runningHelpers } from "../../model/live/running-helpers.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import { visibleChatIds } from "../../model/panes.ts";
@@ -14,7 +13,7 @@ import { refreshChatProcesses } from "../../model/sending/process-poll.ts";
 import type { ViewPart } from "../../model/view-part.ts";
 import type { KeptRows } from "../../turns/kept-rows.ts";
 import { paintPlanClocks } from "../../turns/plan/plan-clocks.ts";
-import { isHelperRunning, paintHelperRow } from "../../turns/rows/helper-row.ts";
+import { paintHelperRow } from "../../turns/rows/helper-row.ts";
 import { hasIdleLine, IDLE_LINES, jobWait, paintWait } from "./job-line.ts";
 import { workingWords } from "./working-words.ts";
 
@@ -64,7 +63,7 @@ export function paintIdleLines(chatId: string, rows: KeptRows): void {
 
 export function paintWorking(line: HTMLElement, live: LiveTurn): void {
   const { label, figures, quiet } = workingWords(live, Date.now());
-  const helpers = runningAgents(live.chatId);
+  const helpers = runningHelpers(live.chatId);
   const count = helpers.length === 1 ? "1 agent" : `${helpers.length} agents`;
   const spent = { input: live.inputTokens, output: live.outputTokens };
   const wait = running.jobWaiting.has(live.chatId) ? jobWait(live.chatId, spent) : undefined;
@@ -116,9 +115,4 @@ function moveClocks(): void {
 function stopWorkingTicker(): void {
   clearInterval(ticker.timer);
   ticker.timer = 0;
-}
-
-function runningAgents(chatId: string): HelperMessage[] {
-  const messages = loaded.chatById.get(chatId)?.messages ?? [];
-  return messages.filter((message) => message.kind === "agent").filter(isHelperRunning);
 }

@@ -1,0 +1,35 @@
+/** One helper in the preview column, and the lines under the replies. The view's code is read when it is first asked for. */
+import { readRelayLines } from "../model/helper-notes.ts";
+import { running } from "../model/live/running.ts";
+import { ownState } from "../model/own-state.ts";
+import { visibleChatIds } from "../model/panes.ts";
+import { redraw } from "../model/redraw.ts";
+import type { ViewPart } from "../model/view-part.ts";
+
+const parts = ownState(() => ({
+  view: undefined as ReturnType<typeof import("./helper-view.ts").createHelperView> | undefined,
+}));
+
+export const helperView: ViewPart = {
+  hears: {
+    async "helper-asked"({ chatId, messageId }) {
+      const { createHelperView } = await import("./helper-view.ts");
+      parts.view ??= createHelperView();
+      await parts.view.open(chatId, messageId);
+    },
+    "agent-delta": (event) => parts.view?.onStep(event),
+    "message-update": ({ message }) => message.kind === "agent" && parts.view?.paint(),
+    "chat-opened": ({ chatId }) => refreshRelayLines(chatId),
+    "helper-mailbox"({ chatId, messageId }) {
+      parts.view?.onMailbox(messageId);
+      void refreshRelayLines(chatId);
+    },
+    "places-deleted": ({ chatIds }) => parts.view?.forget(chatIds),
+  },
+};
+
+/** In the middle of a turn they wait for its end, which draws them. */
+async function refreshRelayLines(chatId: string): Promise<void> {
+  const changed = visibleChatIds().includes(chatId) && (await readRelayLines(chatId));
+  if (changed && !running.answering.has(chatId)) redraw.chat(chatId);
+}
