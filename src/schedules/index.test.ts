@@ -1,82 +1,29 @@
 import assert from "node:assert/strict";
 import { execFile } from "node:child_process";
-import { mkdirSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { promisify } from "node:util";
-import { turnedClock } from "../../test/clock.ts";
 import { until } from "../../test/until.ts";
 import { agentsFor, given, OPUS, onDisk, rowsOf, type ScriptedAgent } from "../agents/agents.fixture.ts";
-import type { Host } from "../base/host.ts";
-import { senderFrom } from "../base/page-calls.fixture.ts";
-import type { Answer } from "../contract/answers.ts";
-import type { AgentNudge } from "../contract/records/backend.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
-import { type Schedule, type SchedulerCall, zpScheduler } from "../contract/zp-scheduler.ts";
-import { createChatNotices } from "../notifications/chat-notices.ts";
-import { createTools } from "../tools/index.ts";
 import type { ConnectorAccounts } from "./accounts.ts";
-import { createSchedules } from "./index.ts";
+import { SCHEDULE_SCRIPT, schedulesBeside } from "./beside.fixture.ts";
 import { DAILY } from "./schedules.fixture.ts";
 
 const POSIX = { skip: process.platform === "win32" };
-const SCRIPT = join(import.meta.dirname, "tamsel-schedule-cli.tool.ts");
 
-const noAccounts: ConnectorAccounts = {
-  accountsFor: async () => [],
-  selectedForChat: async () => [],
-  selectForChat: async () => {},
-};
-
-async function open(t: TestContext, connectors: ConnectorAccounts = noAccounts) {
+async function open(t: TestContext, connectors?: ConnectorAccounts) {
   const app = agentsFor(t);
-  const clock = turnedClock(Date.now());
-  const notices: AgentNudge[] = [];
-  const power = { on: () => () => {} };
-  const host: Host = {
-    ...app.host,
-    clock,
-    desktop: {
-      ...app.host.desktop,
-      power,
-      app: { execPath: process.execPath, resourcesPath: app.folder },
-    } as never,
-    account: { ...app.host.account, currentUser: () => ({ sub: "ada" }) as never },
-  };
-  const counted: string[] = [];
-  const hourly = { add: (_: string, ...count: unknown[]) => counted.push(count.join(" ")), setSnapshot() {} };
-  const schedules = createSchedules(host, {
-    ...{ agents: app.agents, connectors, cloud: { hourly } },
-    showAgentNudge: (notice) => notices.push(notice),
-  });
-  const tools = createTools(host, { commands: [schedules.command] });
-  app.agents.setParticipants([
-    tools.participant,
-    ...Object.values(app.agents.participants),
-    schedules.participant,
-    createChatNotices(host, { chats: app.agents.chats, showAgentNudge() {}, expectNudge() {} }).participant,
-  ]);
-  schedules.operations?.(app.registry);
-  mkdirSync(host.dataDir, { recursive: true });
-  await tools.startSteps?.serve?.sockets?.();
-  t.after(() => {
-    tools.quitSteps?.stopIntake?.sockets?.();
-    schedules.quitSteps?.stopIntake?.schedules?.();
-    schedules.quitSteps?.stopIntake?.repeats?.();
-  });
-  schedules.startSteps?.afterWindow?.clock?.();
-
-  const call = (sent: SchedulerCall, from: "dashboard" | "onboarding" = "dashboard") =>
-    app.registry.receiver.request(senderFrom(from), zpScheduler.members.call.name, [sent]) as Promise<
-      Answer<{ schedules: Schedule[]; attention: number }>
-    >;
-  return { ...app, clock, schedules, notices, counted, call };
+  const beside = await schedulesBeside(app, connectors);
+  t.after(beside.close);
+  return { ...app, ...beside };
 }
 
 /** The command as the agent of that turn types it. */
 async function typed({ options }: ScriptedAgent, ...words: string[]): Promise<string> {
   const env = { ...options.env, PATH: process.env.PATH };
-  return promisify(execFile)(process.execPath, [SCRIPT, ...words], { env }).then(
+  return promisify(execFile)(process.execPath, [SCHEDULE_SCRIPT, ...words], { env }).then(
     ({ stdout }) => stdout.trim(),
     ({ stderr }) => String(stderr).trim(),
   );

@@ -4,6 +4,7 @@ import { given } from "../../src/agents/agents.fixture.ts";
 import { createOutputs } from "../../src/outputs/index.ts";
 import { createProjectChanges } from "../../src/project-changes/index.ts";
 import { reviewsBeside } from "../../src/review/reviews.fixture.ts";
+import { schedulesBeside } from "../../src/schedules/beside.fixture.ts";
 import { openGreet } from "../../src/tools/greet.fixture.ts";
 import { git, repository } from "../git.ts";
 import { isRunning } from "../processes.ts";
@@ -126,6 +127,35 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     pc.app().agents.setParticipants(participants);
     given(await pc.send("Greet Ada").finally(close));
     assert.match(pc.file("said.txt") ?? "", new RegExp(`^Hello .*"Ada".*${pc.chat.chatId}`));
+  },
+
+  async "schedules: an agent proposes one, and its run has a chat of its own and can't make another"(open) {
+    const propose = (file: string) => [
+      { run: `tamsel-schedule add --prompt "Water the plants" --in 1h > ${file} 2>&1` },
+    ];
+    const pc = await open({
+      script: {
+        "Remind me": [propose("proposed"), [{ say: "Turn it on, please." }]],
+        "Water the plants": [propose("refused"), [{ say: "Watered." }]],
+      },
+    });
+    const beside = await schedulesBeside(pc.app());
+    try {
+      given(await pc.send("Remind me"));
+      assert.match(pc.file("proposed") ?? "", /^Scheduled "Water the plants".*once the user turns it on/);
+      const [{ id } = { id: "" }] = given(await beside.call({ op: "list" })).schedules;
+      given(await beside.call({ op: "resume", id }));
+      await beside.clock.turn(3_600_000);
+      const run = await until(async () => {
+        const [schedule] = given(await beside.call({ op: "list" })).schedules;
+        return schedule?.runs.find(({ status }) => status !== "running");
+      });
+      assert.deepEqual([run.status, run.summary], ["done", "Watered."]);
+      assert.notEqual(run.chatId, pc.chat.chatId);
+      assert.match(pc.file("refused") ?? "", /^A scheduled run or a job report cannot change schedules/);
+    } finally {
+      beside.close();
+    }
   },
 
   async "projects: a chat that was moved to a worktree works there, and remembers"(open) {
