@@ -8,6 +8,7 @@ import type { ScheduleInput } from "../contract/zp-scheduler.ts";
 import { nextRun } from "../rules/schedules/rule-times.ts";
 import { computer, DAILY, statuses } from "./schedules.fixture.ts";
 
+const MAX_BYTES = 2 * 1024 * 1024;
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
 /** A Monday. */
@@ -248,39 +249,39 @@ test("a schedule keeps its own chat, and makes another when that is deleted", as
   assert.equal(engine.list()[0]!.nextAt, MONDAY_9);
 });
 
-test("a hundred schedules with long histories are read again, and a damaged one stops no other", async (t) => {
+test("a hundred schedules with full histories fit and are read again, and a damaged one stops no other", async (t) => {
   const { pc, engine, clock } = open(t);
-  for (let index = 0; index < 100; index += 1)
-    engine.create({
-      ...DAILY,
-      name: `${index}`,
-      repoPath: `/work/${index % 10}`,
-      when: { ...DAILY.when, time: "09:00" } as never,
-    });
+  for (let index = 0; index < 100; index += 1) engine.create({ ...DAILY, repoPath: `/work/${index % 10}` });
   assert.throws(() => engine.create(DAILY), /The limit is 100/);
   engine.stop();
+
   const stored = JSON.parse(readFileSync(pc.file, "utf8"));
   const run = { dueAt: 1, at: 1, status: "done", chatId: "c", manual: false, seen: true };
-  for (const row of stored.rows)
-    row.runs = Array.from({ length: 20 }, (_, at) => ({
+  for (const [index, row] of stored.rows.entries())
+    row.runs = Array.from({ length: 50 }, (_, at) => ({
       ...run,
-      runId: `${row.id}-${at}`,
-      summary: "é".repeat(300),
+      runId: `${index}-${at}`,
+      summary: "é".repeat(100),
     }));
   stored.rows[3].when = { frequency: "daily", time: "25:00", timezone: "Mars/Base" };
+  // One more run than this would be too much to be read again.
+  const room = MAX_BYTES - Buffer.byteLength(JSON.stringify(stored));
+  stored.rows[50].prompt = "x".repeat(room - 100);
   writeFileSync(pc.file, JSON.stringify(stored));
 
   const next = pc.start();
-  const [first] = next.list();
-  for (let index = 0; index < 40; index += 1) {
-    next.action(first!.id, "run");
-    await setImmediate();
-    pc.sent.at(-1)!.end({ status: "done", summary: "字".repeat(300) });
-    await setImmediate();
-  }
-  const last = pc.start();
-  assert.equal(last.list().length, 99);
-  assert.equal(last.list()[0]!.runs[0]!.at, clock.now());
+  next.action(next.list()[0]!.id, "run");
+  await setImmediate();
+  pc.sent[0]!.end({ status: "done", summary: "字".repeat(300) });
+  await setImmediate();
+
+  const last = pc.start().list();
+  assert.equal(last.length, 99);
+  assert.equal(last[0]!.runs[0]!.at, clock.now());
+  assert.ok(
+    last.every(({ runs }) => runs.length >= 48),
+    "only the oldest runs went",
+  );
   assert.equal(JSON.parse(readFileSync(pc.file, "utf8")).rows.length, 100);
   assert.match(String(pc.faults[0]), /1 of the saved schedules/);
 });
@@ -290,7 +291,7 @@ test("a file that can't be read runs nothing, says so, and stays as it is", (t) 
   engine.create(DAILY);
   for (const [content, sentence] of [
     ["{", "Saved schedules could not be read. No schedules will run."],
-    [" ".repeat(2 * 1024 * 1024 + 1), "Saved schedules could not be read. No schedules will run."],
+    [" ".repeat(MAX_BYTES + 1), "Saved schedules could not be read. No schedules will run."],
     ['{"version":2,"rows":[]}', "Saved schedules are invalid. No schedules will run."],
   ] as const) {
     writeFileSync(pc.file, content);
@@ -301,8 +302,8 @@ test("a file that can't be read runs nothing, says so, and stays as it is", (t) 
   }
 });
 
-test("each account sees its own schedules, and a deleted one leaves none", (t) => {
-  const { pc, engine } = open(t);
+test("each account sees and runs its own schedules, and a deleted one leaves none", async (t) => {
+  const { clock, pc, engine } = open(t);
   engine.create(DAILY);
   pc.world.ownerId = "grace";
   engine.create({ ...DAILY, name: "Grace's" });
@@ -315,6 +316,13 @@ test("each account sees its own schedules, and a deleted one leaves none", (t) =
   pc.world.ownerId = "";
   assert.throws(() => engine.list(), /^Error: Sign in to Tamsel to use schedules\.$/);
   assert.equal(engine.attentionCount(), 0);
+  await clock.turn(DAY);
+  for (const ownerId of ["", "ada", "grace"]) {
+    pc.world.ownerId = ownerId;
+    engine.tick();
+    await setImmediate();
+    assert.equal(pc.sent.length, ownerId === "grace" ? 1 : 0);
+  }
 });
 
 test("a schedule that fails to start is reported, and those behind it run", async (t) => {
