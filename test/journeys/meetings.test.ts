@@ -84,4 +84,11 @@ test("a call is offered, recorded while notes are typed, named, summed up, playe
   await visitor.choose("Open in Agents");
   await visitor.reads(CONVERSATION, "Removed.");
   await visitor.readsAll(QUESTIONS, ["what did we decide?"]);
+
+  await app.backend.stopBackend();
+  const search = "tamsel-meetings search January";
+  computer.stage.play({ claude: { turns: [[{ shell: search }]], passes: meetingAnswers } });
+  await visitor.press("Control+l");
+  await visitor.type("and later?\n");
+  await visitor.reads(CONVERSATION, "Tom: Agreed. Let's look at the numbers again in January.");
 });

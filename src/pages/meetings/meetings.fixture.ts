@@ -1,6 +1,6 @@
 /** The Meetings screen on a backend in the page's memory, where every answer can be held back or refused. */
 import "../dashboard/dashboard.css";
-import type { BackendResult, MeetingEvent } from "../../contract/records/backend.ts";
+import type { BackendEvent, BackendResult, MeetingEvent } from "../../contract/records/backend.ts";
 import type {
   MeetingDetail,
   MeetingInsights,
@@ -28,6 +28,7 @@ export interface Stage {
   /** Keeps the answers to a route waiting. The function that is answered lets them through. */
   hold(route: string): () => void;
   hear(event: MeetingEvent): void;
+  restartBackend(): void;
 }
 
 export function meeting(id: string, more: Partial<MeetingDetail["meeting"]> = {}): MeetingDetail {
@@ -57,6 +58,7 @@ export async function openMeetings(...details: MeetingDetail[]): Promise<Stage> 
   installDesign(window);
   const refusals = new Map<string, string>();
   const held = new Map<string, Promise<void>>();
+  let tellBackendEvent: (event: BackendEvent) => void = () => {};
   const stage: Omit<Stage, "model"> = {
     meetings: new Map(details.map((detail) => [detail.meeting.id, detail])),
     settings: { detection: "notify", setup_complete: true },
@@ -73,6 +75,7 @@ export async function openMeetings(...details: MeetingDetail[]): Promise<Stage> 
       };
     },
     hear: (event) => model.hear(event),
+    restartBackend: () => tellBackendEvent({ type: "backend_ready" }),
   };
 
   function answer(method: string, path: string, body: Body): unknown {
@@ -102,7 +105,9 @@ export async function openMeetings(...details: MeetingDetail[]): Promise<Stage> 
         const detail = refusals.get(route);
         return detail ? { status: 500, data: { detail } } : { status: 200, data: answer(method, path, body) };
       },
-      onEvent() {},
+      onEvent(listener: (event: BackendEvent) => void) {
+        tellBackendEvent = listener;
+      },
     },
     zpDash: {
       platform: "linux",

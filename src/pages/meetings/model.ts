@@ -92,9 +92,8 @@ export function createMeetingsModel() {
 
   /** Reads the list and what is being recorded, and opens the selected meeting, or else the first. */
   async function load(): Promise<void> {
+    if (lastLoad === 0) followBackend();
     const load = ++lastLoad;
-    // What an earlier page could not hand over any more.
-    if (load === 1) void Promise.all([notes.flushAll(), titles.flushAll()]);
     let answers: unknown[];
     try {
       answers = await Promise.all([getJSON("/api/meetings"), getJSON("/api/meetings/state")]);
@@ -106,6 +105,9 @@ export function createMeetingsModel() {
     if (load !== lastLoad) return;
     const [list, recording] = [fieldsOf(answers[0]).meetings, fieldsOf(fieldsOf(answers[1]).recording)];
     state.rows = listOf(list) as MeetingRow[];
+    // What an earlier page could not hand over any more. It may also have been typed on another account.
+    if (!state.isLoaded)
+      for (const { id } of state.rows) void Promise.all([notes.flush(id), titles.flush(id)]);
     state.isLoaded = true;
     setRecording(textOf(recording.meeting_id), numberOf(recording.started_at));
     const isListed = state.rows.some(({ id }) => id === state.selectedId);
@@ -114,6 +116,15 @@ export function createMeetingsModel() {
     else leave();
     if (state.settings) tell("setup");
     else await loadSettings();
+  }
+
+  /** What a backend was doing when it ended is over, and no event will say so. */
+  function followBackend(): void {
+    window.zpBackend.onEvent((event) => {
+      if (event.type !== "backend_ready" || !state.isLoaded) return;
+      state.writing.clear();
+      void load();
+    });
   }
 
   function leave(): void {
@@ -215,7 +226,11 @@ export function createMeetingsModel() {
   /** The outcome comes as an event. */
   async function writeSummary(id: string): Promise<void> {
     // The backend reads the notes from its database.
-    if (!(await notes.flush(id)) || state.writing.has(id)) return;
+    if (!(await notes.flush(id))) {
+      showToast("Your notes are not saved yet, so the summary would miss them. Try again.", "error");
+      return;
+    }
+    if (state.writing.has(id)) return;
     state.writing.add(id);
     tell("list", "summary");
     try {

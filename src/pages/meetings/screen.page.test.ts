@@ -1,6 +1,7 @@
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
 import { meeting, openMeetings } from "./meetings.fixture.ts";
+import { createMeetingsModel } from "./model.ts";
 
 const find = <Kind extends HTMLElement = HTMLElement>(selector: string) =>
   document.querySelector<Kind>(selector)!;
@@ -46,6 +47,27 @@ test("notes that can't be saved stay with their meeting, are tried again, and co
     ["call Bo", "new"],
   );
   assert.equal(localStorage.getItem("tamsel_meeting_notes_unsaved"), null);
+});
+
+test("notes that a page could not hand over any more are sent by the next one", async () => {
+  const { refuse, meetings, model, sent } = await openMeetings(meeting("a"));
+  await shows("a");
+  refuse("POST a/user-notes", "No backend.");
+  model.notes.hold("a", "late");
+  model.notes.hold("of another account", "kept");
+  await model.writeSummary("a");
+  assert.deepEqual(
+    sent.map(([route]) => route),
+    ["POST a/user-notes"],
+    "a summary would miss them",
+  );
+
+  refuse("POST a/user-notes", "");
+  await createMeetingsModel().load();
+  await until(() => meetings.get("a")!.meeting.user_notes === "late");
+  // The first page is gone by then.
+  model.notes.forget("a");
+  await until(() => localStorage.getItem("tamsel_meeting_notes_unsaved") === '{"of another account":"kept"}');
 });
 
 test("a slow save of old notes never wins over newer ones, nor does a reading from before it", async () => {
@@ -176,4 +198,7 @@ test("each state of a meeting shows what can be done with it", async () => {
   assert.deepEqual(seen(".meeting-live .meeting-turn-words"), ["and then"]);
   assert.match(seen(".meeting-dock b")[0]!, /^Recording 1:0/);
   await assertAccessible("a recording");
+  stage.recording = null;
+  stage.restartBackend();
+  await until(() => !find(".rail-button[data-view=meetings]").ariaDescription);
 });

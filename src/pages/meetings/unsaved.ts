@@ -93,7 +93,6 @@ export function createUnsaved({ storeKey, send, changed, failed }: UnsavedParts)
     /** Sends it when the typing pauses. */
     type: (id: string, text: string) => sendAfter(PAUSE_MS, id, hold(id, text)),
     flush,
-    flushAll: () => Promise.all([...entries.keys()].map(flush)),
     /** What a reading that began at `since` may not have seen yet. */
     textOf(id: string, since = Number.POSITIVE_INFINITY): string | undefined {
       const last = taken.get(id);
