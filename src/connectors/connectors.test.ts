@@ -261,6 +261,28 @@ test("a store that can't be read is not written over, and its accounts are told 
   }
 });
 
+test("an app's account that has expired is told by name, and comes back as the same one for the same person", async (t) => {
+  const { ask, connectors, browser, service } = await openConnectors(t);
+  const connect = async () => given(await ask("connect", { providerId: "composio:gmail" })).connection;
+  const { id: connectionId } = await connect();
+  assert.equal((await connect()).id, connectionId, "connecting it again makes no second one");
+  service.apps.expire("ada@mail.example");
+  assert.deepEqual(await connectors.accountsFor([connectionId]), [
+    { id: connectionId, name: "Mail (stand-in) (ada@mail.example)", status: "expired" },
+  ]);
+
+  const { visit } = browser;
+  browser.visit = async (url) => void (await fetch(`${url}&email=eve@mail.example&answer=allow`));
+  const other = await ask("reconnect", { connectionId });
+  assert.match(other.ok ? "" : other.error, /You signed in as eve@mail.example/);
+  browser.visit = async (url) => void (await fetch(`${url}&answer=refuse`));
+  const refused = await ask("reconnect", { connectionId });
+  assert.match(refused.ok ? "" : refused.error, /did not let Tamsel in/);
+  browser.visit = visit;
+  assert.equal(given(await ask("reconnect", { connectionId })).connection.status, "connected");
+  await until(() => service.apps.count() === 1);
+});
+
 test("a chat's accounts move with its project, and go with it", async (t) => {
   const { app, ask, connectors, storeFile } = await openConnectors(t);
   const { connection } = given(await ask("connect", { providerId: "composio:gmail" }));
@@ -306,12 +328,13 @@ test("only a development build has its connector calls answered on this computer
 test("a calendar's next meetings are told once each, without the user's own blocks", async (t) => {
   const { ask, connectors, service } = await openConnectors(t);
   const answer = given(await ask("connect", { providerId: "composio:googlecalendar" }));
-  const in10 = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
+  const now = Date.now();
+  const at = (minutes: number) => ({ dateTime: new Date(now + minutes * 60_000).toISOString() });
   const guests = [{ email: "grace@example.com", displayName: "Grace" }];
   const self = { email: "ada@mail.example", self: true, responseStatus: "accepted" };
   const event = (more: object) => ({
     ...{ id: "1", iCalUID: "one", summary: "Plan", status: "confirmed" },
-    ...{ start: { dateTime: in10(20) }, end: { dateTime: in10(50) }, attendees: [self, ...guests] },
+    ...{ start: at(20), end: at(50), attendees: [self, ...guests] },
     ...more,
   });
   service.apps.fill("ada@mail.example", [
@@ -321,7 +344,7 @@ test("a calendar's next meetings are told once each, without the user's own bloc
       id: "3",
       iCalUID: "three",
       summary: "",
-      start: { dateTime: in10(10) },
+      start: at(10),
       attendees: [],
       hangoutLink: "https://meet.test/x",
     }),

@@ -31,7 +31,7 @@ export interface Connectors extends Domain {
   readonly command: AgentCommand;
   readonly participant: TurnParticipant;
   readonly folderUser: FolderUser;
-  /** One for each id, in their order. Rejects when the accounts can't be read, as with nobody signed in. */
+  /** One for each id, in their order. Apps are asked whether they still take the sign-in. Rejects when the accounts can't be read, as with nobody signed in. */
   accountsFor(connectionIds: readonly string[]): Promise<AccountState[]>;
   /** The accounts that are turned on in the chat, whatever their status. Rejects as `accountsFor` does. */
   selectedForChat(chat: ChatAddress): Promise<SelectedAccount[]>;

@@ -13,6 +13,7 @@ import type {
 import { type Fields, fieldsOf, listOf, textOf } from "../rules/loose-json.ts";
 import { PlainError } from "../rules/plain-error.ts";
 import { type Accounts, asShown, isServer } from "./accounts.ts";
+import type { AppStatuses } from "./app-statuses.ts";
 import type { CloudApps } from "./cloud-apps.ts";
 import { kindOf } from "./failures.ts";
 import type { ServerAccounts } from "./servers/server-accounts.ts";
@@ -30,6 +31,7 @@ export interface PageActionsParts {
   apps: CloudApps;
   servers: ServerAccounts;
   signIns: SignIns;
+  statuses: AppStatuses;
   clock: Clock;
   analytics: Analytics;
   log: Log;
@@ -41,7 +43,7 @@ type Handlers = {
 };
 
 export function createPageActions(parts: PageActionsParts) {
-  const { accounts, apps, servers, signIns, clock, analytics, log, changed } = parts;
+  const { accounts, apps, servers, signIns, statuses, clock, analytics, log, changed } = parts;
   const catalogue = { version: "", apps: [] as ConnectorApp[], error: "", readAt: -Infinity };
   let reading: Promise<void> | undefined;
 
@@ -128,6 +130,7 @@ export function createPageActions(parts: PageActionsParts) {
   const handlers: Handlers = {
     async state() {
       accounts.signedInOwner();
+      statuses.checkAll();
       await refreshCatalogue();
       return {
         providers: catalogue.apps.map((app) => ({ ...app, id: `composio:${app.id}` })),

@@ -7,6 +7,7 @@ import { zpConnectors } from "../contract/zp-connectors.ts";
 import { type Fields, fieldsOf, listOf } from "../rules/loose-json.ts";
 import { PlainError } from "../rules/plain-error.ts";
 import { asSelected, createAccounts, idsIn, isServer } from "./accounts.ts";
+import { createAppStatuses } from "./app-statuses.ts";
 import { createCalendar } from "./calendar.ts";
 import { createChatAccess } from "./chat-access.ts";
 import { createCloudApps } from "./cloud-apps.ts";
@@ -54,7 +55,18 @@ export function createConnectorRuntime(
   const calls = createToolCalls({ accounts, access, apps, servers, analytics, log });
   const openExternal = (url: string) => host.desktop.shell.openExternal(url);
   const signIns = createSignIns({ accounts, apps, servers, clock, openExternal, changed });
-  const handle = createPageActions({ accounts, apps, servers, signIns, clock, analytics, log, changed });
+  const statuses = createAppStatuses({ accounts, apps, clock });
+  const handle = createPageActions({
+    accounts,
+    apps,
+    servers,
+    signIns,
+    statuses,
+    clock,
+    analytics,
+    log,
+    changed,
+  });
 
   function withoutMcp(connectionIds: readonly string[]): string[] {
     const onServers = accounts.list().filter(isServer);
@@ -78,7 +90,10 @@ export function createConnectorRuntime(
         .catch((error) => log(`[connectors] a deleted chat is still listed: ${kindOf(error)}`)),
     projectMoved: accounts.projectMoved,
     projectsDeleted: accounts.projectsDeleted,
-    accountsFor: async (connectionIds: readonly string[]) => accounts.statesOf(connectionIds),
+    async accountsFor(connectionIds: readonly string[]) {
+      await statuses.check(connectionIds);
+      return accounts.statesOf(connectionIds);
+    },
     selectedForChat: async ({ repoPath, chatId }: ChatAddress) =>
       (await accounts.selectedFor(repoPath, chatId)).map(asSelected),
     selectForChat: ({ repoPath, chatId }: ChatAddress, connectionIds: readonly string[]) =>

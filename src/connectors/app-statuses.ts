@@ -1,0 +1,44 @@
+/** Only the cloud knows when an app no longer takes an account's sign-in. */
+import { type Clock, within } from "../base/clock.ts";
+import { type Accounts, isServer } from "./accounts.ts";
+import type { CloudApps } from "./cloud-apps.ts";
+import type { ConnectionRow } from "./store.ts";
+
+const WAIT_MS = 2000;
+const SCREEN_EVERY_MS = 60_000;
+
+export type AppStatuses = ReturnType<typeof createAppStatuses>;
+
+export function createAppStatuses({
+  accounts,
+  apps,
+  clock,
+}: {
+  accounts: Accounts;
+  apps: CloudApps;
+  clock: Clock;
+}) {
+  let checkedAllAt = -Infinity;
+
+  async function checkOne(row: ConnectionRow): Promise<void> {
+    const { status } = await apps.connection(row.remoteId ?? "", AbortSignal.timeout(WAIT_MS));
+    if (status === "expired") accounts.update(row, { status });
+  }
+
+  /** Never rejects, and doesn't wait long: without an answer, what is known stands. */
+  async function check(rows: ConnectionRow[]): Promise<void> {
+    const open = rows.filter((row) => !isServer(row) && row.status === "connected");
+    await within(clock, WAIT_MS, Promise.allSettled(open.map(checkOne)), undefined);
+  }
+
+  return {
+    check: (connectionIds: readonly string[]) =>
+      check(accounts.list().filter(({ id }) => connectionIds.includes(id))),
+    /** For the screen, which is drawn again when one has changed. */
+    checkAll(): void {
+      if (clock.now() - checkedAllAt < SCREEN_EVERY_MS) return;
+      checkedAllAt = clock.now();
+      void check(accounts.list());
+    },
+  };
+}
