@@ -27,19 +27,26 @@ export type DropFolder = ReturnType<typeof createDropFolder>;
 export function createDropFolder(temporaryFolder: string, clock: Clock) {
   let lastStamp = 0;
 
+  async function folder(): Promise<string> {
+    const own = await ownFolder(temporaryFolder);
+    await sweep(own, clock.now() - KEEP_MS);
+    return own;
+  }
+
   async function newPath(name: string): Promise<string> {
-    const folder = await ownFolder(temporaryFolder);
-    await sweep(folder, clock.now() - KEEP_MS);
+    const own = await folder();
     // Two names in another script can have the same plain form.
     lastStamp = Math.max(clock.now(), lastStamp + 1);
     const plain = name
       .replaceAll(/[^\w.-]/g, "-")
       .slice(-60)
       .replace(/^-+/, "");
-    return join(folder, `${lastStamp}-${plain || "drop.png"}`);
+    return join(own, `${lastStamp}-${plain || "drop.png"}`);
   }
 
   return {
+    /** Whatever lies in it is removed after a day. */
+    folder,
     newPath,
 
     async save(name: string, bytes: Uint8Array): Promise<string> {

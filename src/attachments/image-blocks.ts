@@ -1,6 +1,7 @@
 /** Attached pictures in the form in which a model sees them, without a tool call. All others stay paths in the text. */
 import { readFile, stat } from "node:fs/promises";
 import type { ImageBlock } from "../agents/index.ts";
+import { pngSize } from "../base/png-size.ts";
 import type { Attachment } from "../contract/records/chat-message.ts";
 import type { Pictures, Size } from "../platform/desktop.ts";
 
@@ -58,10 +59,6 @@ function fitting(type: string, bytes: Uint8Array): ImageBlock | null {
   if (bytes.length > MAX_BYTES) return null;
   const data = Buffer.from(bytes).toString("base64");
   return { type: "image", source: { type: "base64", media_type: type, data } };
-}
-
-function pngSize(bytes: Buffer): Size {
-  return { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) };
 }
 
 /** Walks the segments up to the frame's header. Throws when the file ends first. */

@@ -28,6 +28,8 @@ const CANCELED = { ok: false, canceled: true } as const;
 
 export interface Attachments extends Domain {
   readonly participant: TurnParticipant;
+  /** For files that an agent is shown by their path. Each lies there for a day. */
+  dropFolder(): Promise<string>;
 }
 
 export function createAttachments(
@@ -111,6 +113,7 @@ export function createAttachments(
 
   return {
     operations,
+    dropFolder: drops.folder,
     participant: {
       name: "attachments",
       begin: ({ cli, message }) => ({

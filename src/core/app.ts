@@ -17,6 +17,7 @@ import { createDictation } from "../dictation/index.ts";
 import { createHelpers } from "../helpers/index.ts";
 import { createJobs } from "../jobs/index.ts";
 import { createKeepAwake } from "../keep-awake/index.ts";
+import { createMac } from "../mac/index.ts";
 import { createMeetings } from "../meetings/index.ts";
 import { createMemory, embedTexts, type Memory } from "../memory/index.ts";
 import { createMemoryUsage } from "../memory-usage/index.ts";
@@ -155,6 +156,19 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     connectors,
   });
   const agentBrowser = createAgentBrowser(host, { preview });
+  const mac = createMac(host, {
+    backend,
+    notifications,
+    attachments,
+    openPrivacySettings: (pane): Promise<boolean> => permissions.openPrivacySettings(pane),
+    // Nobody can give it before the voice agent has its settings.
+    consent: {
+      isGiven: () => false,
+      give() {
+        throw new Error("This is not available yet.");
+      },
+    },
+  });
   const tools = createTools(host, {
     commands: [
       memory.command,
@@ -165,6 +179,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
       ...meetings.commands,
       connectors.command,
       agentBrowser.command,
+      ...mac.commands,
     ],
   });
   const projectChanges = createProjectChanges(host, {
@@ -242,6 +257,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     suggestions,
     schedules,
     agentBrowser,
+    mac,
     tools,
     projectChanges,
     settings,

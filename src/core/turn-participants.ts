@@ -6,6 +6,7 @@ import type { Context } from "../context/index.ts";
 import type { Helpers } from "../helpers/index.ts";
 import type { Jobs } from "../jobs/index.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
+import type { Mac } from "../mac/index.ts";
 import type { Memory } from "../memory/index.ts";
 import type { Notifications } from "../notifications/index.ts";
 import type { Outputs } from "../outputs/index.ts";
@@ -36,6 +37,7 @@ interface Takers {
   schedules: Schedules;
   connectors: Connectors;
   agentBrowser: AgentBrowser;
+  mac: Mac;
   tools: Tools;
   projectChanges: ProjectChanges;
 }
@@ -53,6 +55,7 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     domains.tools.participant,
     domains.connectors.participant,
     domains.agentBrowser.participant,
+    domains.mac.participant,
     domains.jobs.participant,
     domains.plans.participant,
     domains.memory.participant,

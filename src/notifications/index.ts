@@ -18,6 +18,8 @@ import { createNudgeSwitches, type NudgeSwitches, type SwitchBackend } from "./n
 /** Making a card's window must not slow the first page's load. */
 const CARD_WINDOW_AFTER_MS = 4000;
 
+export type { AgentNotice, NoticeOptions } from "./cards/notice-cards.ts";
+
 export interface NotificationsNeeds {
   agents: Pick<Agents, "chats">;
   backend: SwitchBackend & Pick<Backend, "backendRequest" | "onEvent" | "status">;

@@ -384,6 +384,8 @@ export interface Screen {
   matching(rect: Rect): Display;
   /** Null where the pointer's place can't be known. */
   cursor(): Promise<Point | null>;
+  /** All that a display shows, as a PNG in its own pixels. Rejects where the system can't take one. */
+  picture(display: Display): Promise<Uint8Array>;
   readonly onChange: Listen<[change: "added" | "removed" | "changed", display: Display]>;
 }
 
@@ -418,12 +420,17 @@ export interface Clipboard {
   writeImage(png: Uint8Array): Promise<boolean>;
 }
 
+export interface Redrawn {
+  maxEdge: number;
+  type: "image/png" | "image/jpeg";
+  quality: number;
+  /** Only this part of it, in its own pixels. */
+  part?: Rect;
+}
+
 export interface Pictures {
   /** The picture in another format, and no longer than `maxEdge` on either side. Rejects when it can't be decoded. */
-  redraw(
-    picture: Uint8Array,
-    as: { maxEdge: number; type: "image/png" | "image/jpeg"; quality: number },
-  ): Promise<Uint8Array>;
+  redraw(picture: Uint8Array, as: Redrawn): Promise<Uint8Array>;
 }
 
 export interface Shell {

@@ -23,7 +23,7 @@ export function createScreen(
   displays: () => Display[],
   onChange: Screen["onChange"],
   cursor: Screen["cursor"],
-): Screen {
+): Omit<Screen, "picture"> {
   const distance = (display: Display, { x, y }: Point) => {
     const { bounds } = display;
     const dx = Math.max(bounds.x - x, 0, x - (bounds.x + bounds.width));
@@ -71,11 +71,14 @@ export function createClipboard(service: () => Promise<Service>): Clipboard {
 export function createPictures(service: () => Promise<Service>): Pictures {
   return {
     async redraw(picture, as) {
-      const address = await (await service()).run(`(async ({ maxEdge, type, quality }) => {
+      const address = await (await service()).run(`(async ({ maxEdge, type, quality, part }) => {
         const text = atob("${Buffer.from(picture).toString("base64")}");
         const bytes = new Uint8Array(text.length);
         for (let at = 0; at < text.length; at++) bytes[at] = text.charCodeAt(at);
-        const picture = await createImageBitmap(new Blob([bytes]));
+        const whole = new Blob([bytes]);
+        const picture = await (part
+          ? createImageBitmap(whole, part.x, part.y, part.width, part.height)
+          : createImageBitmap(whole));
         const scale = Math.min(1, maxEdge / Math.max(picture.width, picture.height));
         const canvas = document.createElement("canvas");
         for (const side of ["width", "height"]) canvas[side] = Math.max(1, Math.round(picture[side] * scale));

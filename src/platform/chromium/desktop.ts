@@ -343,7 +343,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       onBlur: blurred.listen,
       onAllClosed: allClosed.listen,
     },
-    screen: createScreen(host.displays, host.onDisplays.listen, around.cursor),
+    screen: {
+      ...createScreen(host.displays, host.onDisplays.listen, around.cursor),
+      picture: async ({ bounds }) => (await import("../system/screen-picture.ts")).screenPicture(os, bounds),
+    },
     power: { ...createPower(host.onServiceEvent.listen), ...around.power },
     sound: around.sound,
     clipboard,
