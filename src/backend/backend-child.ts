@@ -2,10 +2,10 @@
 import { spawn } from "node:child_process";
 import { Readable } from "node:stream";
 import type { CancelTimer, Clock } from "../base/clock.ts";
+import { eachLine } from "../base/lines.ts";
 import type { Log } from "../base/reporting.ts";
 import type { BackendLaunch } from "./backend-launch.ts";
 import { type BackendClient, createBackendClient } from "./backend-rpc.ts";
-import { eachLine } from "./lines.ts";
 
 const KILL_AFTER_MS = 3000;
 

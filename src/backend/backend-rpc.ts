@@ -4,12 +4,12 @@
  */
 import type { Readable, Writable } from "node:stream";
 import type { Clock } from "../base/clock.ts";
+import { eachLine } from "../base/lines.ts";
 import { messageOf } from "../base/page-registry.ts";
 import type { BackendEvent, BackendResult } from "../contract/records/backend.ts";
 import type { Listen } from "../platform/desktop.ts";
 import { Signal } from "../platform/signal.ts";
 import { fieldsOf, parseJson } from "../rules/loose-json.ts";
-import { eachLine } from "./lines.ts";
 
 const DEFAULT_TIMEOUT_MS = 15_000;
 

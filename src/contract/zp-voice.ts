@@ -1,5 +1,5 @@
 import type { Answer, Done, Refusal } from "./answers.ts";
-import { bridgeObject, heardAs, packed, push, request } from "./operations.ts";
+import { bridgeObject, heardAs, packed, push, request, signal } from "./operations.ts";
 import type {
   AccessRefusal,
   ControlAnswer,
@@ -53,6 +53,9 @@ export const zpVoice = bridgeObject("zpVoice", ["dashboard"], {
   log: request<[entry: VoiceLogEntry], { ok: boolean; error?: string }>(),
   usage: request<[entry: VoiceUsageEntry], { ok: true; costUsd: number } | { ok: false }>(),
   usageSummary: packed((days: number) => ({ days })).answers<Answer<VoiceUsageSummary>>(),
+
+  /** The talk has to end: the account is being deleted. */
+  onEnd: signal(),
 
   appFront: request<[], boolean>(),
   onAppFront: heardAs(push<{ front?: boolean } | undefined>(), (app) => [Boolean(app?.front)]),

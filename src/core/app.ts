@@ -38,6 +38,7 @@ import { createTerminals } from "../terminals/index.ts";
 import { createTools } from "../tools/index.ts";
 import { createUpdates } from "../updates/index.ts";
 import { createUsage } from "../usage/index.ts";
+import { createVoice } from "../voice/index.ts";
 import { createActivation } from "./activation/index.ts";
 import { createDeletion } from "./deletion/index.ts";
 import { currentAppFeatures } from "./gate/app-features.ts";
@@ -121,6 +122,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const keepAwake = createKeepAwake(host);
   const notifications = createNotifications(host, { agents, backend });
+  const voice = createVoice(host, { notifications });
   const connectors = createConnectors(host, { agents, cloud });
   const meetings = createMeetings(host, {
     agents,
@@ -214,6 +216,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     backend,
     gate,
     stopWork: [
+      voice.stopTalk,
       connectors.signOut,
       reviews.stopRunning,
       helpers.stopRunning,
@@ -243,6 +246,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     support,
     keepAwake,
     notifications,
+    voice,
     connectors,
     meetings,
     memory,

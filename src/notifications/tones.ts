@@ -1,4 +1,6 @@
 /** The two tones of a nudge, made from their notes. */
+import { wavFile } from "../base/wav-file.ts";
+
 const RATE = 24_000;
 const RING_SECONDS = 0.55;
 const VOLUME = 0.28;
@@ -27,7 +29,7 @@ export function toneOf(kind: ToneKind): Buffer {
     const level = notes.reduce((sum, [hertz, struck]) => sum + bell(hertz, at / RATE - struck), 0);
     return level * VOLUME * 0x7fff;
   });
-  return wavOf(Buffer.from(samples.buffer));
+  return wavFile(Buffer.from(samples.buffer), RATE);
 }
 
 function bell(hertz: number, seconds: number): number {
@@ -36,16 +38,4 @@ function bell(hertz: number, seconds: number): number {
   // A note that began or ended at full strength would click.
   const strength = Math.min(1, seconds / 0.004) * (1 - seconds / RING_SECONDS) ** 3;
   return strength * (Math.sin(turn) + 0.2 * strength * Math.sin(2 * turn));
-}
-
-/** One channel of 16 bits. */
-function wavOf(samples: Buffer): Buffer {
-  const words = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer);
-  const halves = (...values: number[]) => Buffer.from(Uint16Array.from(values).buffer);
-  const chunk = (name: string, ...parts: Buffer[]) => {
-    const content = Buffer.concat(parts);
-    return Buffer.concat([Buffer.from(name), words(content.length), content]);
-  };
-  const format = chunk("fmt ", halves(1, 1), words(RATE, RATE * 2), halves(2, 16));
-  return chunk("RIFF", Buffer.from("WAVE"), format, chunk("data", samples));
 }

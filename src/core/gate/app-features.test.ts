@@ -15,13 +15,12 @@ test("what is turned on follows from the computer, the onboarding and the accoun
     ["darwin", works, 1, {}, "meetings dictation dictationOffered"],
     ["darwin", lacks("macos"), 1, {}, "meetings"],
     ["darwin", lacks("macos"), 2, all, "wren"],
-    ["linux", lacks("chip"), 1, all, ""],
+    ["linux", lacks("chip"), 1, all, "wren"],
     ["win32", lacks("chip"), 1, all, "dictation dictationOffered"],
   ];
   for (const [os, support, flow, granted, on] of cases) {
     const features = currentAppFeatures(
       {
-        os,
         account: { features: () => ({ ...granted }) },
         flags: { onboardedFlow: () => flow, onboardedWithDictation: () => true },
       },

@@ -4,16 +4,14 @@ import type { Account } from "../../base/account.ts";
 import type { FlagFiles } from "../../base/flag-files.ts";
 import type { AppFeatures } from "../../contract/records/app.ts";
 import type { DictationSupport } from "../../dictation/index.ts";
-import type { Os } from "../../platform/desktop.ts";
 
 export interface FeatureFacts {
-  os: Os;
   account: Pick<Account, "features">;
   flags: Pick<FlagFiles, "onboardedFlow" | "onboardedWithDictation">;
 }
 
 export function currentAppFeatures(
-  { os, account, flags }: FeatureFacts,
+  { account, flags }: FeatureFacts,
   support: DictationSupport,
   /** Its dictation needs no backend program, and has a switch of its own. */
   onWindows?: { isChosen(): boolean } | null,
@@ -30,7 +28,7 @@ export function currentAppFeatures(
     dictation: support.supported && flags.onboardedWithDictation(),
     dictationOffered: support.supported,
     dictationUnavailableReason: support.supported ? "" : support.message,
-    // The voice agent sees the screen and works apps through the Mac's backend program.
-    wren: os === "darwin" && granted?.wren === true,
+    // Seeing the screen and working other apps needs a Mac, and says so. The talk itself doesn't.
+    wren: granted?.wren === true,
   };
 }

@@ -33,8 +33,7 @@ function openComputer(t: TestContext, dictation: Pick<Dictation, "support">) {
     dictation,
     analytics: noAnalytics,
     errors: { reportError: (source: string) => void did.push(`failed ${source}`) },
-    features: () =>
-      currentAppFeatures({ os: "darwin", account: { features: () => null }, flags }, dictation.support()),
+    features: () => currentAppFeatures({ account: { features: () => null }, flags }, dictation.support()),
     pages: { push: () => void did.push("push") },
     desktop: {
       app: { isPackaged: true, setOpensAtLogin: () => assert.fail("refused") },

@@ -1,11 +1,10 @@
 /** Sound for a played call: each speaker hums at a pitch of their own while they would be speaking. */
 import { writeFileSync } from "node:fs";
+import { wavFile } from "../../../src/base/wav-file.ts";
 import type { TranscriptLine } from "../../../src/contract/records/meetings.ts";
 
 const RATE = 8000;
-const HEADER_BYTES = 44;
 
-/** A mono WAV file with 16 bits a sample. */
 export function writeHum(file: string, lines: readonly TranscriptLine[], durationMs: number): void {
   const count = Math.ceil((durationMs / 1000) * RATE);
   const samples = new Int16Array(count);
@@ -18,19 +17,5 @@ export function writeHum(file: string, lines: readonly TranscriptLine[], duratio
       samples[at] = 5000 * syllable * Math.sin(2 * Math.PI * pitch * seconds);
     }
   }
-  const data = Buffer.from(samples.buffer);
-  const header = Buffer.alloc(HEADER_BYTES);
-  header.write("RIFF", 0);
-  header.writeUInt32LE(HEADER_BYTES - 8 + data.length, 4);
-  header.write("WAVEfmt ", 8);
-  header.writeUInt32LE(16, 16);
-  header.writeUInt16LE(1, 20);
-  header.writeUInt16LE(1, 22);
-  header.writeUInt32LE(RATE, 24);
-  header.writeUInt32LE(RATE * 2, 28);
-  header.writeUInt16LE(2, 32);
-  header.writeUInt16LE(16, 34);
-  header.write("data", 36);
-  header.writeUInt32LE(data.length, 40);
-  writeFileSync(file, Buffer.concat([header, data]));
+  writeFileSync(file, wavFile(Buffer.from(samples.buffer), RATE));
 }

@@ -1,0 +1,205 @@
+/** Reminders that the user asked Wren for. Each shows a card when it is due, and is said aloud, then or at the next talk. */
+
+import { randomUUID } from "node:crypto";
+import { join } from "node:path";
+import type { CancelTimer, Clock } from "../../base/clock.ts";
+import type { ReportError } from "../../base/reporting.ts";
+import type { ReminderAnswers, ReminderCall } from "../../contract/records/voice.ts";
+import type { Notifications } from "../../notifications/index.ts";
+import { numberOf, recordsOf, textOf } from "../../rules/loose-json.ts";
+import { PlainError } from "../../rules/plain-error.ts";
+import { clockTime } from "../clock-time.ts";
+import { openStateFile } from "../state-file.ts";
+import { timeOf, whenText } from "./reminder-time.ts";
+
+const TICK_MS = 30_000;
+const LATE_MS = 2 * 60_000;
+/** For so long it is worth saying at the next talk. */
+const KEPT_MS = 12 * 60 * 60_000;
+const TEXT_CHARS = 300;
+const LISTED = 10;
+/** Words that name no reminder. */
+const FILLERS = new Set([
+  "the",
+  "a",
+  "an",
+  "my",
+  "to",
+  "about",
+  "for",
+  "reminder",
+  "remind",
+  "me",
+  "that",
+  "one",
+]);
+
+type NoticeOptions = Parameters<Notifications["showCard"]>[0];
+
+export interface Reminder {
+  id: string;
+  text: string;
+  dueAt: number;
+  /** 0 until it was due. */
+  firedAt: number;
+  /** Wren has said it. */
+  heard: boolean;
+}
+
+export interface WrenReminders {
+  /** Throws a sentence for what can't be done. */
+  call(asked: ReminderCall): ReminderAnswers[keyof ReminderAnswers];
+  start(): void;
+  stop(): void;
+}
+
+export interface RemindersParts {
+  userDataDir: string;
+  clock: Clock;
+  report: ReportError;
+  isAvailable(): boolean;
+  showCard(options: NoticeOptions): unknown;
+  /** False when no talk is on. */
+  sayNow(reminder: { text: string; late: boolean }): boolean;
+}
+
+export function createWrenReminders(parts: RemindersParts): WrenReminders {
+  const { clock, report, isAvailable, showCard, sayNow } = parts;
+  const file = openStateFile(join(parts.userDataDir, "voice-agent-reminders.json"), report);
+  let cancel: CancelTimer | undefined;
+  let isRunning = false;
+
+  function read(): Reminder[] {
+    return recordsOf(file.read().reminders).map(({ id, text, dueAt, firedAt, heard }) => ({
+      id: textOf(id),
+      text: textOf(text),
+      dueAt: numberOf(dueAt),
+      firedAt: numberOf(firedAt),
+      heard: heard === true,
+    }));
+  }
+
+  const save = (reminders: Reminder[]) => file.write({ reminders });
+  const coming = () =>
+    read()
+      .filter(({ firedAt }) => !firedAt)
+      .sort((a, b) => a.dueAt - b.dueAt);
+
+  function fireDue(): void {
+    const now = clock.now();
+    const kept = read().filter(({ firedAt }) => !firedAt || now - firedAt < KEPT_MS);
+    const due = kept.filter(({ firedAt, dueAt }) => !firedAt && dueAt <= now);
+    if (due.length === 0) return;
+    // It is on disk as fired before anybody sees it, so no crash has it come twice.
+    for (const reminder of due) reminder.firedAt = now;
+    save(kept);
+    for (const reminder of due) {
+      const late = now - reminder.dueAt > LATE_MS;
+      showCard(cardOptions(reminder, { late }));
+      reminder.heard = sayNow({ text: reminder.text, late });
+    }
+    if (due.some(({ heard }) => heard)) save(kept);
+  }
+
+  /** Without reminders no timer runs. */
+  function tick(): void {
+    cancel?.();
+    let wait = TICK_MS;
+    try {
+      if (isAvailable()) {
+        fireDue();
+        const [next] = coming();
+        if (!next) return;
+        wait = Math.min(next.dueAt - clock.now(), TICK_MS);
+      }
+    } catch (error) {
+      report("reminders", error);
+    }
+    cancel = clock.after(wait, tick);
+  }
+
+  const actions: { [Action in keyof ReminderAnswers]: (asked: ReminderCall) => ReminderAnswers[Action] } = {
+    add(asked) {
+      const text = textOf(asked.text).replaceAll(/\s+/g, " ").trim().slice(0, TEXT_CHARS);
+      if (!text) throw new PlainError("Ask the user what to remind them of.");
+      const now = clock.now();
+      const dueAt = timeOf(asked, now);
+      save([...read(), { id: randomUUID(), text, dueAt, firedAt: 0, heard: false }]);
+      if (isRunning) tick();
+      const when = whenText(dueAt, now);
+      return { ok: true, when, say: `I will remind you ${when}.` };
+    },
+    list() {
+      const all = coming();
+      const now = clock.now();
+      const reminders = all.slice(0, LISTED).map(({ text, dueAt }) => ({ text, when: whenText(dueAt, now) }));
+      return { ok: true, count: all.length, reminders };
+    },
+    cancel({ about }) {
+      const all = coming();
+      if (all.length === 0) throw new PlainError("There are no reminders.");
+      const wanted = wordsOf(about);
+      if (wanted.length === 0) throw new PlainError("Which one?");
+      const scores = all.map(({ text }) => {
+        const words = new Set(wordsOf(text));
+        return wanted.filter((word) => words.has(word)).length;
+      });
+      const best = Math.max(...scores);
+      if (best === 0) throw new PlainError("No reminder matches that.");
+      const [meant, ...others] = all.filter((_, at) => scores[at] === best);
+      if (others.length > 0) {
+        const matches = [meant!, ...others].map(({ text }) => text);
+        return { ok: false, error: "More than one reminder matches. Ask which one.", matches };
+      }
+      save(read().filter(({ id }) => id !== meant!.id));
+      return { ok: true, cancelled: meant!.text };
+    },
+    unheard() {
+      const all = read();
+      const now = clock.now();
+      const unheard = all
+        .filter(({ firedAt, heard }) => firedAt && !heard && now - firedAt < KEPT_MS)
+        .sort((a, b) => a.dueAt - b.dueAt);
+      for (const reminder of unheard) reminder.heard = true;
+      if (unheard.length > 0) save(all);
+      return { ok: true, reminders: unheard.map(({ text, dueAt }) => ({ text, dueAt: clockTime(dueAt) })) };
+    },
+  };
+
+  return {
+    call(asked) {
+      if (!Object.hasOwn(actions, textOf(asked.action)))
+        throw new PlainError(`Unknown reminders action ${textOf(asked.action)}.`);
+      return actions[asked.action](asked);
+    },
+    start() {
+      isRunning = true;
+      tick();
+    },
+    stop() {
+      isRunning = false;
+      cancel?.();
+    },
+  };
+}
+
+export function cardOptions(
+  { text, dueAt }: Pick<Reminder, "text" | "dueAt">,
+  { late }: { late: boolean },
+): NoticeOptions {
+  return {
+    title: late ? `Reminder from ${clockTime(dueAt)}` : "Reminder",
+    body: text,
+    tone: "attention",
+    action: "Done",
+    lifeMs: 0,
+  };
+}
+
+function wordsOf(text: unknown): string[] {
+  const words =
+    textOf(text)
+      .toLowerCase()
+      .match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+  return words.filter((word) => !FILLERS.has(word));
+}
