@@ -194,3 +194,14 @@ test("the log tells where the focus was shortly before a dictation and after it,
   hear(state("recording"));
   assert.deepEqual(trace(), ["+0ms chat-box-focus", "+0ms state"]);
 });
+
+test("Windows has a switch and lists of its own, and asks no backend program", async (t) => {
+  const { dictation, did, calls } = await openDictation(t, { os: "win32" });
+  assert.deepEqual(await calls("dashboard").request("zpDash.enableDictation"), {
+    ok: false,
+    error: "Sign in to Tamsel before using dictation.",
+  });
+  const { answer, isChosen } = dictation.windows!;
+  assert.deepEqual([isChosen(), (await answer("GET", "/api/dictionary", null))?.data], [false, []]);
+  assert.deepEqual(did, []);
+});

@@ -12,6 +12,7 @@ import { until } from "../../../test/until.ts";
 import { createAgentShell } from "../../agents/index.ts";
 import { trackAppPages } from "../../base/app-pages.ts";
 import { hostIn } from "../../base/host.fixture.ts";
+import { senderFrom } from "../../base/page-calls.fixture.ts";
 import { createPageRegistry } from "../../base/page-registry.ts";
 import type { BackendEvent } from "../../contract/records/backend.ts";
 import { toneFile } from "../agy/sound.fixture.ts";
@@ -47,9 +48,10 @@ async function openRoad(t: TestContext, agy: AgentScript) {
     desktop: { ...desktop, clipboard: { writeText: async (text: string) => void clipboard.push(text) } },
   });
   const played = playHelpers();
+  const login: Record<string, string> = {};
   const dictation = createWindowsDictation(host, {
     agents: {
-      loginVariables: () => ({}),
+      loginVariables: () => login,
       logins: { statusOf: async () => ({ loggedIn: null }) } as never,
     },
     shell: { ...shell, runEnv: () => env as Record<string, string>, resolveExecutable: () => agyProgram },
@@ -89,13 +91,20 @@ async function openRoad(t: TestContext, agy: AgentScript) {
   };
   const answered = new Set<unknown>();
   const store = join(host.dataDir, "windows-dictation-store.json");
-  return { dictation, events, pill, stage, clipboard, helper, answerPaste, store, ask: dictation.answer };
+  /** As Settings do when they are opened. */
+  const checkAgy = () =>
+    registry.receiver.request(senderFrom("dashboard"), "zpWindowsDictation.request", [{ action: "agy" }]);
+  return {
+    ...{ dictation, events, pill, stage, clipboard, helper, answerPaste, store, login, checkAgy },
+    ask: dictation.answer,
+  };
 }
 
 test("a held key turns the microphone's sound into corrected words in the window in front", async (t) => {
-  const { dictation, events, pill, stage, clipboard, helper, answerPaste, store, ask } = await openRoad(t, {
+  const road = await openRoad(t, {
     dictations: ["ask git hub for my address please", "words that nobody wants"],
   });
+  const { dictation, events, pill, stage, clipboard, helper, answerPaste, store, ask } = road;
   await ask("POST", "/api/dictionary", { phrase: "git hub", replacement: "GitHub" });
   await ask("POST", "/api/expansions", { trigger: "my address", expanded_text: "12 Main Street" });
   await ask("POST", "/api/auto-enter?enabled=true", null);
@@ -126,6 +135,11 @@ test("a held key turns the microphone's sound into corrected words in the window
   const hertz = Number(/(\d+) Hz/.exec(stage.calls("agy")[0]!.input.join())?.[1]);
   assert.ok(hertz > 350 && hertz < 500, `${hertz} Hz`);
 
+  await road.checkAgy();
+  assert.equal(stage.calls("agy").length, 1);
+  road.login.AGY_LOGIN = "another";
+  await road.checkAgy();
+
   // Neither the other app nor the disk takes the next words, so they are shown.
   rmSync(store);
   mkdirSync(store);
@@ -138,4 +152,5 @@ test("a held key turns the microphone's sound into corrected words in the window
   assert.deepEqual([card.text, card.words], ["words that nobody wants", 4]);
   const error = { type: "error", message: "The focused window changed.", windowsDictation: true };
   assert.deepEqual(events.at(-1), error);
+  assert.equal(stage.calls("agy").length, 2, "an agy for each login");
 });
