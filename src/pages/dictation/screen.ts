@@ -84,7 +84,12 @@ export const createScreen: CreateScreen = (place) => {
     h(
       "div",
       { class: "dictation" },
-      h("div", { class: "dictation-tools" }, tabs.el, search.element, action),
+      h(
+        "div",
+        { class: "dictation-tools" },
+        tabs.el,
+        h("div", { class: "dictation-find" }, search.element, action),
+      ),
       intro,
       ...names.map((name) => rows[name]!.list.element),
     ),
