@@ -12,6 +12,7 @@ import { createDictionary } from "./dictionary.ts";
 import { createExpansions } from "./expansions.ts";
 import { createHistory } from "./history.ts";
 import type { DictationList } from "./page-parts.ts";
+import { createSetupCard } from "./setup-card.ts";
 import { createTranscription } from "./transcription.ts";
 
 interface TabRow {
@@ -25,7 +26,7 @@ interface TabRow {
 /** A burst of typing is one search. */
 const SEARCH_SETTLES_MS = 350;
 
-export const createScreen: CreateScreen = (place) => {
+export const createScreen: CreateScreen = (place, dashboard) => {
   const showCount = (of: DictationTab, count: number) => tabs.setCount(of, count.toLocaleString("en-US"));
   const rows: Partial<Record<DictationTab, TabRow>> = {
     history: {
@@ -79,11 +80,14 @@ export const createScreen: CreateScreen = (place) => {
     reportSearch();
   });
   const action = h("button", { type: "button", class: "t-btn", click: () => rows[current]!.list.add?.() });
+  // One primary button at a time: the card has its own.
+  const setup = createSetupCard(dashboard, (isShown) => action.classList.toggle("t-btn--primary", !isShown));
   const intro = h("p", { class: "t-page-sub" });
   place.append(
     h(
       "div",
       { class: "dictation" },
+      setup.element,
       h(
         "div",
         { class: "dictation-tools" },
@@ -135,12 +139,17 @@ export const createScreen: CreateScreen = (place) => {
   let hasCounts = false;
   return {
     show({ tab, entered }) {
+      if (entered) setup.show();
       showTab(names.find((name) => name === tab) ?? current, entered);
       requestAnimationFrame(() => tabs.place(true));
       if (hasCounts) return;
       hasCounts = true;
       for (const name of names) if (name !== current) rows[name]!.list.open();
     },
-    hide: () => rows[current]!.list.leave?.(),
+    hide() {
+      setup.hide();
+      rows[current]!.list.leave?.();
+    },
+    featuresChanged: setup.featuresChanged,
   };
 };

@@ -3,6 +3,7 @@ import { h } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { type Fields, fieldsOf } from "../../rules/loose-json.ts";
 import { apiSend, getJSON } from "../shared/backend-calls.ts";
+import { dictationKeyName } from "../shared/dictation-key.ts";
 import { answerOf } from "../shared/main-answers.ts";
 import { backendSeesScreen, watchWhileShown } from "../shared/permission-watch.ts";
 import { onMac } from "../shared/platform-words.ts";
@@ -25,6 +26,8 @@ import { showToast } from "../shared/toast.ts";
 import { agyRow } from "./agy-row.ts";
 import { dictationKeyRow } from "./dictation-key-row.ts";
 import { dictionaryShortcutRow } from "./dictionary-shortcut-row.ts";
+import { speechEngineRow } from "./speech-engine-row.ts";
+import { createTurnOn } from "./turn-on.ts";
 import { windowsKeyRow } from "./windows-key-row.ts";
 
 const LEVEL = "Keeps your input volume right.";
@@ -37,6 +40,7 @@ export const dictation: CreateCard = (dashboard) => {
   const hasBackend = zpDash.platform !== "win32";
   const key = hasBackend ? dictationKeyRow() : windowsKeyRow();
   const agy = hasBackend ? null : agyRow(dashboard);
+  const engine = onMac() ? speechEngineRow(() => dashboard.appFeatures?.dictation === true) : null;
   const handsFree = backendSwitch("/api/continuous", {
     title: "Hands-free dictation",
     description: "Double-tap to keep the mic open. Press once to finish.",
@@ -112,19 +116,32 @@ export const dictation: CreateCard = (dashboard) => {
 
   return {
     element: groups(
-      group("Dictation", use.element, warning, agy?.element, key.element, handsFree.element, level.element),
+      group(
+        "Dictation",
+        use.element,
+        use.steps,
+        warning,
+        agy?.element,
+        engine?.element,
+        key.element,
+        handsFree.element,
+        level.element,
+      ),
       talking,
       output,
     ),
     show() {
       isShown = true;
       agy?.show();
+      engine?.show();
       read();
     },
     hide() {
       isShown = false;
       watch.hide();
       agy?.hide();
+      use.hide();
+      engine?.hide();
       key.cancel();
     },
     featuresChanged() {
@@ -137,15 +154,33 @@ export const dictation: CreateCard = (dashboard) => {
   };
 };
 
-function useDictationRow(dashboard: Dashboard): { element: HTMLElement; paint(): void } {
-  const HOLD =
-    window.zpDash.platform === "win32"
-      ? "Hold a key and speak in any app. agy sends your voice to Google."
-      : "Hold a key and speak in any app. Off frees memory.";
+interface UseDictation {
+  element: HTMLElement;
+  /** What macOS has to allow first, when the switch has found that it doesn't. */
+  steps: HTMLElement;
+  paint(): void;
+  hide(): void;
+}
+
+function useDictationRow(dashboard: Dashboard): UseDictation {
+  const isWindows = window.zpDash.platform === "win32";
+  const atRest = isWindows
+    ? "Hold a key and speak in any app. agy sends your voice to Google."
+    : "Hold a key and speak in any app. Off frees memory.";
   const title = "Use dictation";
-  const button = switchButton(title, false, turn);
+  const button = switchButton(title, false, press);
   const unavailable = rowValue("Not available");
   const element = row({ title }, button, unavailable);
+  const turnOn = createTurnOn(() => showSteps(false));
+  const watch = watchWhileShown(turnOn.read);
+  const steps = h("div", { class: "settings-dictation-steps", hidden: true }, turnOn.element);
+
+  function showSteps(isShown: boolean): void {
+    steps.hidden = !isShown;
+    button.ariaExpanded = String(isShown);
+    if (isShown) watch.show();
+    else watch.hide();
+  }
 
   function paint(): void {
     const features = dashboard.appFeatures;
@@ -154,23 +189,43 @@ function useDictationRow(dashboard: Dashboard): { element: HTMLElement; paint():
     button.hidden = !isOffered;
     button.ariaChecked = String(features?.dictation === true);
     unavailable.hidden = isOffered;
+    if (!isOffered || features?.dictation) showSteps(false);
     const why = features?.dictationUnavailableReason || "Dictation does not run on this Mac.";
-    setDescription(element, isOffered ? HOLD : why);
+    setDescription(element, isOffered ? atRest : why);
+  }
+
+  async function press(on: boolean): Promise<void> {
+    if (button.ariaBusy) return;
+    if (!steps.hidden) return showSteps(false);
+    if (on && onMac()) {
+      await turnOn.read();
+      if (!turnOn.hasAll()) return showSteps(true);
+    }
+    await turn(on);
   }
 
   /** The new features come as a push, which paints the row. */
   async function turn(on: boolean): Promise<void> {
-    if (button.ariaBusy) return;
     button.ariaBusy = "true";
     button.ariaChecked = String(on);
     const answer = await answerOf(on ? window.zpDash.enableDictation() : window.zpDash.disableDictation());
     button.ariaBusy = null;
-    if (answer.ok) return;
-    button.ariaChecked = String(!on);
-    setDescription(element, answer.error || "Could not change dictation. Try again.");
+    if (answer.ok) setDescription(element, on ? await onText() : OFF);
+    else {
+      button.ariaChecked = String(!on);
+      setDescription(element, answer.error || "Could not change dictation. Try again.");
+    }
   }
 
-  return { element, paint };
+  const OFF = isWindows
+    ? "Off. Your history and words stay."
+    : "Off. The speech engine is out of memory. Your history and words stay.";
+  const onText = async () =>
+    isWindows
+      ? `On. Hold ${await dictationKeyName()} and speak in any app.`
+      : "On. The speech engine sets up in the background; the Dictation page shows its progress.";
+
+  return { element, steps, paint, hide: () => showSteps(false) };
 }
 
 /** A switch that the backend program keeps. `read` gives its whole answer, which is empty when there is none. */

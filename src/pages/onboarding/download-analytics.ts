@@ -1,4 +1,4 @@
-import type { ModelStatus } from "./model-status.ts";
+import type { ModelStatus } from "../shared/model-status.ts";
 import { track } from "./step-analytics.ts";
 
 export interface DownloadAnalytics {

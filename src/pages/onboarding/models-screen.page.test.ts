@@ -2,7 +2,7 @@ import "./onboarding.css";
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
 import { one } from "../../design/page.fixture.ts";
-import { readModelStatus, statusLine } from "./model-status.ts";
+import { readModelStatus, statusLine } from "../shared/model-status.ts";
 import { startOnboarding } from "./onboarding.ts";
 
 const READY = { ready: true, gpu: 1, appleSpeech: { locale: "de_DE" } };

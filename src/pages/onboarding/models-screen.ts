@@ -2,9 +2,9 @@
 import { h } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { spinnerElement } from "../../design/markup.ts";
+import { type ModelStatus, readModelStatus, statusLine } from "../shared/model-status.ts";
 import { buildCarousel } from "./carousel.ts";
 import { createDownloadAnalytics } from "./download-analytics.ts";
-import { type ModelStatus, readModelStatus, statusLine } from "./model-status.ts";
 import { forThisComputer } from "./rewording.ts";
 import { tourSlides } from "./showcase.ts";
 
