@@ -73,11 +73,16 @@ export interface ScheduleInput {
   connectorConnectionIds?: string[];
 }
 
+/** How long a discarded schedule can be had back. */
+export const UNDO_MS = 8000;
+
 export type SchedulerCall =
   | { op: "list" }
   | { op: "create"; input: ScheduleInput }
   | { op: "update"; id: string; input: ScheduleInput }
   | { op: "pause" | "resume" | "remove" | "run" | "skip"; id: string }
+  /** `discard` turns it off and deletes it when the time to undo is over. Until then, `keep` undoes that. */
+  | { op: "discard" | "keep"; id: string }
   /** Without a run id, every run of the schedule. */
   | { op: "seen"; id: string; runId?: string }
   | { op: "options"; id: string; notify: boolean };

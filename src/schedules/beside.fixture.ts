@@ -67,8 +67,7 @@ export async function schedulesBeside(app: OpenAgents, connectors = noAccounts) 
       >,
     close() {
       tools.quitSteps?.stopIntake?.sockets?.();
-      schedules.quitSteps?.stopIntake?.schedules?.();
-      schedules.quitSteps?.stopIntake?.repeats?.();
+      for (const step of Object.values(schedules.quitSteps?.stopIntake ?? {})) step();
     },
   };
 }

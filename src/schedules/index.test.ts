@@ -142,6 +142,28 @@ test("the page's calls are answered with the list, and others' are refused", asy
   assert.equal(given(await pc.call({ op: "remove", id: schedules[0]!.id })).schedules.length, 0);
 });
 
+test("a removed schedule can be had back for eight seconds, and a quit doesn't keep it", async (t) => {
+  const pc = await open(t);
+  const input = { ...DAILY, repoPath: pc.repoPath, template: { coderChoiceId: OPUS } };
+  const [made] = given(await pc.call({ op: "create", input })).schedules;
+  const { id } = made!;
+  const isOn = async () => given(await pc.call({ op: "list" })).schedules.map(({ enabled }) => enabled);
+  given(await pc.call({ op: "discard", id }));
+  await pc.clock.turn(7000);
+  assert.deepEqual(await isOn(), [false]);
+  given(await pc.call({ op: "keep", id }));
+  await pc.clock.turn(8000);
+  assert.deepEqual(await isOn(), [true]);
+  given(await pc.call({ op: "discard", id }));
+  await pc.clock.turn(8000);
+  assert.deepEqual(await isOn(), []);
+
+  const [other] = given(await pc.call({ op: "create", input })).schedules;
+  given(await pc.call({ op: "discard", id: other!.id }));
+  pc.close();
+  assert.deepEqual(await isOn(), []);
+});
+
 test("a run fails with the name of the app that it can't use", async (t) => {
   const account = {
     ...{ id: "mail", providerId: "gmail", name: "Gmail", label: "Ada", status: "expired" },

@@ -24,6 +24,7 @@ import { PlainError, sentenceOf } from "../rules/plain-error.ts";
 import type { AgentCommand } from "../tools/index.ts";
 import { type ConnectorAccounts, checkAccounts } from "./accounts.ts";
 import { createScheduleBridge } from "./command.ts";
+import { createDiscards } from "./discards.ts";
 import { createAgentRepeats } from "./repeats.ts";
 import { createRunChecks } from "./run-checks.ts";
 import { noticeOf, scheduleRuns } from "./schedule-runs.ts";
@@ -89,6 +90,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     schedules: schedules.rows,
     repeats: repeats.rows,
   });
+  const discards = createDiscards({ clock, schedules, attempt });
   const bridge = createScheduleBridge({ schedules, agents, connectors, now: clock.now });
 
   function tick(): void {
@@ -114,6 +116,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
   function carryOut(call: SchedulerCall): void {
     if (call.op === "create") schedules.create(call.input);
     else if (call.op === "update") schedules.update(call.id, call.input);
+    else if (call.op === "discard" || call.op === "keep") discards[call.op](call.id);
     else if (call.op === "seen") schedules.action(call.id, call.op, { runId: call.runId });
     else if (call.op === "options") schedules.action(call.id, call.op, { notify: call.notify });
     else if (call.op !== "list") schedules.action(call.id, call.op);
@@ -225,7 +228,9 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
         },
       },
     },
-    quitSteps: { stopIntake: { repeats: repeats.stop, schedules: schedules.stop } },
+    quitSteps: {
+      stopIntake: { removals: discards.finish, repeats: repeats.stop, schedules: schedules.stop },
+    },
   };
 
   async function answer<Facts extends object>(

@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { type Clock, systemClock } from "../../src/base/clock.ts";
 import { openApp } from "../app.ts";
@@ -62,4 +64,12 @@ test("a schedule runs with the window closed and calls the user back, and one th
   await later.reads(".schedule-card", "Off until you turn it on.");
   await later.use("[data-analytics-id=schedule_card_on]");
   await later.reads(".schedule-card", "Next run: ");
+
+  // A removal that could still be undone is carried out when the window goes.
+  await later.use("[data-analytics-id=schedule_card_remove]");
+  await later.reads(".schedule-card", "Schedule removed. Nothing will run.");
+  const saved = () => readFileSync(join(open.computer.dataDir, "agent-schedules.json"), "utf8");
+  assert.match(saved(), /Water the plants/);
+  open.app.mainWindow.window()!.close();
+  await until(() => !saved().includes("Water the plants"), "the removal");
 });

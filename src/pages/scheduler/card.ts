@@ -1,6 +1,6 @@
 /** The card of a schedule that an agent proposed in a chat: here the user reads what will run, and turns it on. */
 import "./card.css";
-import type { Schedule } from "../../contract/zp-scheduler.ts";
+import { type Schedule, UNDO_MS } from "../../contract/zp-scheduler.ts";
 import { h } from "../../design/elements.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
 import { spinnerElement } from "../../design/markup.ts";
@@ -9,8 +9,6 @@ import { appsText, modelLabel, projectName } from "./names.ts";
 import { joined, tile, whenIcon } from "./pieces.ts";
 import {
   act,
-  callScheduler,
-  flash,
   onSchedulesChange,
   openSchedule,
   refreshSchedules,
@@ -21,10 +19,10 @@ import {
 import { openScheduleSheet } from "./sheet.ts";
 import { fullMoment, inText, isFinished, momentIn, statusWords, whenText } from "./words.ts";
 
-const UNDO_MS = 8000;
+const LATE_MS = 2000;
 
-/** The schedules that a card is about to delete, for every card of the same one. */
-const removals = ownState(() => ({ held: new Map<string, { timer: number; wasOn: boolean }>() }));
+/** The schedules that were removed here and can still be had back, for every card of the same one. */
+const removals = ownState(() => ({ held: new Set<string>() }));
 
 let isFollowing = false;
 
@@ -36,10 +34,6 @@ export function fillScheduleCard(card: HTMLElement, id: string): void {
   if (isFollowing) return;
   isFollowing = true;
   onSchedulesChange(() => document.querySelectorAll<HTMLElement>(".schedule-card").forEach(draw));
-  // Nobody can undo it any more, and a schedule that was said to be removed must not stay.
-  window.addEventListener("pagehide", () => {
-    for (const held of removals.held.keys()) remove(held);
-  });
 }
 
 function draw(card: HTMLElement): void {
@@ -49,10 +43,10 @@ function draw(card: HTMLElement): void {
 
 function contentOf(id: string): Node[] {
   const schedule = scheduleOf(id);
-  if (removals.held.has(id))
+  if (schedule && removals.held.has(id))
     return [
       line("trash", "Schedule removed. Nothing will run."),
-      button("Undo", "schedule_card_undo", () => undo(id), { kind: "plain" }),
+      button("Undo", "schedule_card_undo", (control) => undo(id, control), { kind: "plain" }),
     ];
   if (schedule) return [body(schedule), buttons(schedule)];
   if (!scheduler.isLoaded) return [spinnerElement("sm")];
@@ -111,7 +105,7 @@ function buttons(schedule: Schedule): HTMLElement {
         kind: "primary",
       }),
     button("Edit", "schedule_card_edit", () => openScheduleSheet(schedule), { icon: "pencil" }),
-    button("Remove", "schedule_card_remove", (control) => holdRemoval(schedule, control), {
+    button("Remove", "schedule_card_remove", (control) => discard(schedule, control), {
       kind: "destructive",
     }),
     h("span", { class: "t-spacer" }),
@@ -139,33 +133,18 @@ function button(
   return control;
 }
 
-/** It is off at once, and deleted when the time to undo is over. */
-async function holdRemoval({ id, enabled }: Schedule, control: HTMLElement): Promise<void> {
-  if (!(await act({ op: "pause", id }, control))) return;
-  removals.held.set(id, { timer: window.setTimeout(() => remove(id), UNDO_MS), wasOn: enabled });
+async function discard({ id }: Schedule, control: HTMLElement): Promise<void> {
+  if (!(await act({ op: "discard", id }, control))) return;
+  removals.held.add(id);
   tellSchedulesChanged();
+  // A schedule that is still there by then could not be deleted.
+  setTimeout(() => {
+    if (removals.held.delete(id)) void refreshSchedules();
+  }, UNDO_MS + LATE_MS);
 }
 
-function remove(id: string): void {
-  clearTimeout(removals.held.get(id)?.timer);
-  removals.held.delete(id);
-  const card = () => document.querySelector<HTMLElement>(`.schedule-card[data-schedule="${CSS.escape(id)}"]`);
-  void callScheduler({ op: "remove", id }).then((answer) => {
-    if (answer.ok) return;
-    tellSchedulesChanged();
-    flash(answer.error || "That did not work.", card());
-  });
-}
-
-async function undo(id: string): Promise<void> {
-  const held = removals.held.get(id);
-  if (!held) return;
-  clearTimeout(held.timer);
+async function undo(id: string, control: HTMLElement): Promise<void> {
+  if (!(await act({ op: "keep", id }, control))) return;
   removals.held.delete(id);
   tellSchedulesChanged();
-  if (held.wasOn)
-    await act(
-      { op: "resume", id },
-      document.querySelector(`.schedule-card[data-schedule="${CSS.escape(id)}"]`),
-    );
 }

@@ -51,8 +51,8 @@ function changed(schedules: Schedule[], call: SchedulerCall): Schedule[] {
   if (call.op === "remove") return schedules.filter(({ id }) => id !== call.id);
   return schedules.map((one) => {
     if (call.op === "list" || one.id !== call.id) return one;
-    if (call.op === "pause") return { ...one, enabled: false };
-    if (call.op === "resume") return { ...one, enabled: true, awaitingOk: undefined };
+    if (call.op === "pause" || call.op === "discard") return { ...one, enabled: false };
+    if (call.op === "resume" || call.op === "keep") return { ...one, enabled: true, awaitingOk: undefined };
     if (call.op === "update") return { ...one, ...given(call.input) };
     if (call.op === "options") return { ...one, notify: call.notify };
     if (call.op !== "seen") return one;
