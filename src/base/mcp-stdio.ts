@@ -1,56 +1,68 @@
 /**
- * An MCP server on standard input and output, for the scripts that an agent CLI starts as servers. The official library
- * would cost each start some 150 ms, and such a server only lists tools and calls them.
+ * An MCP server on standard input and output, for the scripts that agent CLIs start as servers. An agent waits for all
+ * its servers before it says a word, and the official library would cost each some 150 ms.
  */
 import { createInterface } from "node:readline";
-import { type Fields, fieldsOf, parseJson, textOf } from "../rules/loose-json.ts";
+import { setImmediate } from "node:timers/promises";
+import { type Fields, fieldsOf, isFields, parseJson, textOf } from "../rules/loose-json.ts";
 
-/** The newest comes first, for a client that asks for one that isn't here. */
-const VERSIONS = ["2025-11-25", "2025-06-18", "2025-03-26", "2024-11-05"];
-const UNKNOWN_METHOD = -32601;
+/** The one that we like best comes first. */
+const PROTOCOL_VERSIONS = ["2025-06-18", "2025-03-26", "2024-11-05"];
 
 export interface McpTools {
-  /** What the CLI is told that it talks to. */
-  name: string;
-  /** For the model, on how to use the tools. */
-  instructions?: string;
-  /** Asked once, at the start. Never rejects. */
-  list(): Promise<unknown[]>;
-  /** Answers MCP's own result. A sentence that it throws is the tool's failure, which the agent reads. */
+  serverInfo: { name: string; version: string };
+  list(): readonly unknown[] | Promise<readonly unknown[]>;
+  /** Answers MCP's own result. */
   call(tool: string, args: Fields): Promise<object>;
 }
 
-/** Serves until the CLI closes the input. */
-export async function serveMcp({ name, instructions, list, call }: McpTools): Promise<void> {
-  const tools = list();
-  const methods: Record<string, (params: Fields) => object | Promise<object>> = {
-    initialize: ({ protocolVersion }) => ({
-      protocolVersion: VERSIONS.find((version) => version === protocolVersion) ?? VERSIONS[0],
-      capabilities: { tools: {} },
-      serverInfo: { name, version: "1" },
-      instructions,
-    }),
-    ping: () => ({}),
-    "tools/list": async () => ({ tools: await tools }),
-    "tools/call": (params) => call(textOf(params.name), fieldsOf(params.arguments)).catch(failure),
-  };
+/**
+ * Serves until the agent has closed its side, and then ends the process: a call that still waits has nobody left to
+ * answer. Calls run beside each other, and answers go out as they are ready.
+ */
+export async function serveMcp(tools: McpTools): Promise<never> {
+  const write = (message: object) =>
+    process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`);
+  for await (const line of createInterface({ input: process.stdin, crlfDelay: Number.POSITIVE_INFINITY }))
+    if (line.trim())
+      void answerTo(tools, line).then((answer) => {
+        if (answer) write(answer);
+      });
+  // What can be answered at once still is.
+  await setImmediate();
+  process.exit();
+}
 
-  async function answer({ id, method, params }: Fields): Promise<void> {
-    const run = methods[textOf(method)];
-    const outcome = run
-      ? { result: await run(fieldsOf(params)) }
-      : { error: { code: UNKNOWN_METHOD, message: "Method not found" } };
-    process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", id, ...outcome })}\n`);
-  }
-
-  for await (const line of createInterface({ input: process.stdin })) {
-    const message = fieldsOf(parseJson(line));
-    // What has no id is a notice, and what has no method an answer. Neither is answered.
-    if (message.id !== undefined && message.method) void answer(message);
+async function answerTo(tools: McpTools, line: string): Promise<object | undefined> {
+  const message = parseJson(line);
+  if (message === undefined) return { id: null, error: { code: -32700, message: "Parse error" } };
+  if (!isFields(message) || message.jsonrpc !== "2.0" || typeof message.method !== "string") return undefined;
+  const { id, method } = message;
+  if (id === undefined || id === null) return undefined;
+  try {
+    const result = await resultOf(tools, method, fieldsOf(message.params));
+    return result ? { id, result } : { id, error: { code: -32601, message: `Method not found: ${method}` } };
+  } catch (error) {
+    return { id, error: { code: -32603, message: (error as Error).message || "Internal error" } };
   }
 }
 
-function failure(error: unknown): object {
-  const text = error instanceof Error ? error.message : String(error);
-  return { isError: true, content: [{ type: "text", text }] };
+async function resultOf(
+  { serverInfo, list, call }: McpTools,
+  method: string,
+  params: Fields,
+): Promise<object | undefined> {
+  if (method === "initialize") {
+    const asked = PROTOCOL_VERSIONS.find((version) => version === params.protocolVersion);
+    const capabilities = { tools: { listChanged: false } };
+    return { protocolVersion: asked ?? PROTOCOL_VERSIONS[0], capabilities, serverInfo };
+  }
+  if (method === "ping") return {};
+  if (method === "tools/list") return { tools: await list() };
+  return method === "tools/call" ? call(textOf(params.name), fieldsOf(params.arguments)) : undefined;
+}
+
+/** What the agent reads as a tool's failure. */
+export function toolFailure(text: string): object {
+  return { content: [{ type: "text", text }], isError: true };
 }

@@ -1,5 +1,22 @@
-import { serveMcp } from "./mcp-server.ts";
+/** The browser as an MCP server, so that an agent gets its pictures as pictures. Nothing is opened before the first call. */
+import { serveMcp, toolFailure } from "../../base/mcp-stdio.ts";
+import { fieldsOf, listOf } from "../../rules/loose-json.ts";
+import { askBrowser } from "./client.ts";
+import { BROWSER_TOOL } from "./tool-description.ts";
 
-await serveMcp(process.stdin, process.stdout);
-// A call that still waits has nobody left to answer.
-process.exit();
+await serveMcp({
+  serverInfo: { name: "tamsel-browser", version: "0.1.0" },
+  list: () => [BROWSER_TOOL],
+  async call(name, given) {
+    if (name !== BROWSER_TOOL.name) return toolFailure(`Unknown tool ${name}`);
+    const { steps, observe } = fieldsOf(given);
+    const { ok, text, image } = await askBrowser({ steps: listOf(steps), observe });
+    return {
+      content: [
+        { type: "text", text },
+        ...(image ? [{ type: "image", data: image, mimeType: "image/jpeg" }] : []),
+      ],
+      ...(!ok && { isError: true }),
+    };
+  },
+});
