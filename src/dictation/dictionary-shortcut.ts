@@ -5,6 +5,8 @@ import type { DictionaryShortcut } from "../contract/records/app.ts";
 import type { Shortcuts } from "../platform/desktop.ts";
 
 const DEFAULT_ACCELERATOR = "Control+Option+D";
+/** With fewer keys held, a stored text could take a letter from every app. */
+const USABLE = /^$|^(?:(?:Command|Control|Option|Shift)\+){2,4}(?:[A-Z\d]|F[1-9]|F1[0-2])$/;
 /** A recording that Settings never ends must not cost the user the shortcut. */
 const CAPTURE_LIMIT_MS = 15_000;
 
@@ -36,7 +38,9 @@ export function createDictionaryShortcut(parts: DictionaryShortcutParts): Dictio
   /** Empty when the user has turned it off. */
   function stored(): string {
     const { dictionaryShortcut } = parts.settings.readSettings();
-    return typeof dictionaryShortcut === "string" ? dictionaryShortcut : DEFAULT_ACCELERATOR;
+    return typeof dictionaryShortcut === "string" && USABLE.test(dictionaryShortcut)
+      ? dictionaryShortcut
+      : DEFAULT_ACCELERATOR;
   }
 
   function state(): DictionaryShortcut {

@@ -13,6 +13,7 @@ import { createDictionaryShortcut } from "./dictionary-shortcut.ts";
 import { registerDictionaryShortcutOperations } from "./dictionary-shortcut-operations.ts";
 import { createFocusHandBack, type FocusHandBack } from "./focus-hand-back.ts";
 import { createFocusTrace, traceFocus } from "./focus-trace.ts";
+import { createQuickAdd } from "./quick-add.ts";
 import { createSpeechEngine, type SpeechEngine } from "./support/speech-engine.ts";
 import { registerAnimationSwitch } from "./surfaces/animation-switch.ts";
 import { createDictationSurfaces, type DictationSurfaces } from "./surfaces/index.ts";
@@ -69,12 +70,16 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
     clock: host.clock,
     settings,
     shortcuts: host.desktop.shortcuts,
-    pressed() {},
+    pressed: () => void quickAdd().catch((error) => host.errors.reportError("dictionary-quick-add", error)),
     isQuitting: host.quit.isQuitting,
   });
 
   const windows = os === "win32" ? createWindowsDictation(host, { ...needs, chosenChanged }) : null;
   const isDictating = () => windows?.isDictating() ?? backend.activity().dictationState !== "idle";
+
+  const quickAdd = createQuickAdd(host, { backend, isDictating });
+  /** Where nothing dictates, the keys stay the other apps'. Windows can't read a selection. */
+  const takeShortcut = () => os !== "win32" && engine.support().supported && shortcut.resume();
 
   const trace = createFocusTrace(host);
   const gate = createRuntimeGate({ clock, flags, backend, isChosen, looked: sync });
@@ -138,7 +143,7 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
     startSteps: {
       prepare: { "support probe": engine.probe },
       settle: { "support probe": engine.probe },
-      serve: { "support probe": engine.launchIsSettled },
+      serve: { "support probe": engine.launchIsSettled, "dictionary shortcut": takeShortcut },
       afterWindow: {
         windows: () => host.quit.cancelOnQuit(clock.after(WINDOWS_AFTER_MS, surfaces.prepare)),
         "Windows dictation": windows?.start ?? (() => {}),

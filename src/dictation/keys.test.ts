@@ -5,10 +5,12 @@ import { callsFrom } from "../base/page-calls.fixture.ts";
 import { freshStores } from "../base/settings.fixture.ts";
 import type { SettingsStore } from "../base/settings-store.ts";
 import type { BackendResult } from "../contract/records/backend.ts";
+import type { Page } from "../platform/desktop.ts";
 import { fieldsOf } from "../rules/loose-json.ts";
 import { registerDictationKeyOperations } from "./dictation-key-operations.ts";
 import { createDictionaryShortcut } from "./dictionary-shortcut.ts";
 import { registerDictionaryShortcutOperations } from "./dictionary-shortcut-operations.ts";
+import { createQuickAdd } from "./quick-add.ts";
 
 const TAKEN = "Command+Shift+K";
 
@@ -124,4 +126,46 @@ test("a key press becomes the Dictionary shortcut, or says why not", async (t) =
     assert.deepEqual([error, display, [...world.held]], expected);
     assert.equal(pending === true, error === "");
   }
+});
+
+test("what is selected in the app in front goes to the Dictionary, and waits for no sign-in", async (t) => {
+  const world = {
+    user: { sub: "ada" } as object | null,
+    isDictating: false,
+    answer: { status: 200 } as BackendResult,
+  };
+  const opened: (string | undefined)[] = [];
+  const sent: unknown[] = [];
+  const flags = freshStores(t).flags;
+  flags.markOnboarded({ dictation: true });
+  const quickAdd = createQuickAdd(
+    {
+      flags,
+      account: { currentUser: () => world.user } as never,
+      mainWindow: {
+        window: () => null,
+        dashboard: () => ({}) as Page,
+        openDashboard: async (view) => opened.push(view) > 0,
+      },
+      pages: { pushTo: (_: Page, __: unknown, payload: unknown) => void sent.push(payload) } as never,
+      quit: { isQuitting: () => false } as never,
+    },
+    { backend: { backendRequest: async () => world.answer }, isDictating: () => world.isDictating },
+  );
+  world.answer.data = { text: "Kubernetes", truncated: true };
+  await Promise.all([quickAdd(), quickAdd()]);
+  world.answer = { status: 0, error: "late" };
+  await quickAdd();
+  assert.deepEqual(sent, [
+    { text: "Kubernetes", truncated: true },
+    { text: "", truncated: false },
+  ]);
+
+  world.isDictating = true;
+  await quickAdd();
+  assert.deepEqual(opened, ["dictionary", "dictionary"]);
+  world.isDictating = false;
+  world.user = null;
+  await quickAdd();
+  assert.deepEqual([opened.length, sent.length], [3, 2]);
 });
