@@ -3,9 +3,12 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { AgentScript } from "../../stand-ins/agent-cli/script.ts";
 import { openStage } from "../../stand-ins/stage.ts";
+import { turnedClock } from "../../test/clock.ts";
 import { until } from "../../test/until.ts";
-import { agentsFor, given, onDisk, rowsOf } from "../agents/agents.fixture.ts";
+import { agentsFor, given, onDisk, rowsOf, type Script } from "../agents/agents.fixture.ts";
+import type { KeptProcess } from "../agents/index.ts";
 import type { HelperMessage } from "../contract/records/chat-message.ts";
+import type { Fields } from "../rules/loose-json.ts";
 import { MASK } from "../rules/redactor.ts";
 import { helpersBeside } from "./helpers.fixture.ts";
 
@@ -85,6 +88,24 @@ test("a subagent can be stopped, and its row says so", async (t) => {
   ]);
 });
 
+test("the row of a helper that the app did not outlive is closed when its chat is seen again", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  const row = app.agents.chats.appendMessage(chat, {
+    role: "assistant",
+    kind: "agent",
+    name: "Scout",
+    text: "",
+  });
+  helpersBeside(app);
+  given(await app.zp.chatProcesses(chat));
+  const event = app.events.findLast((event) => event.kind === "message-update");
+  assert.deepEqual(
+    [event?.message.id, event?.message.kind === "agent" && event.message.stranded],
+    [row?.id, true],
+  );
+});
+
 test("in a turn, a row is finished by its first answer or closed with the turn, and shows no secret", async (t) => {
   const app = agentsFor(t);
   helpersBeside(app);
@@ -115,4 +136,81 @@ test("in a turn, a row is finished by its first answer or closed with the turn, 
     ],
   );
   assert.doesNotMatch(JSON.stringify([onDisk(chat), app.events]), /sk-live/);
+});
+
+/** A chat whose agent is scripted, on a process that prints what the test says. */
+async function withPuppet(t: TestContext) {
+  const clock = turnedClock();
+  const app = agentsFor(t, { clock });
+  const helpers = helpersBeside(app);
+  const chat = await app.newChat();
+  const process = { process: { usable: true }, pendingLines: [], sessionId: "thread-1" };
+  const entry = process as unknown as KeptProcess;
+  const print = (...records: object[]) => {
+    for (const record of records) entry.tap?.(record as Fields);
+  };
+  const scout = { type: "system", task_id: "t1", task_type: "local_agent", description: "Scout" };
+  const starts: Script = (agent) => {
+    agent.options.agentWatch?.attach(entry);
+    print({ ...scout, subtype: "task_started", tool_use_id: "call-1", is_backgrounded: true });
+    agent.tell(
+      { kind: "session", sessionId: "thread-1" },
+      { kind: "agent-start", agentId: "call-1", name: "Scout", askedTo: "" },
+      { kind: "agent-task", agentId: "t1", toolUseId: "call-1", name: "Scout", background: true },
+    );
+    return undefined;
+  };
+  app.engine.next.push(starts);
+  given(await app.zp.chatSend({ ...chat, text: "Go" }));
+  const address = { ...chat, messageId: helpers.list()[0]!.messageId };
+  return { app, clock, chat, address, print, scout };
+}
+
+test("a result that its agent has heard within a turn is waited for only ten seconds more", async (t) => {
+  const { app, clock, chat, print, scout } = await withPuppet(t);
+  app.engine.next.push((agent) => {
+    print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
+    return agent.tell({ kind: "text", text: "The scout found three." });
+  });
+  given(await app.zp.chatSend({ ...chat, text: "And?" }));
+  await clock.turn(9000);
+  assert.deepEqual(app.agents.workOf(chat.chatId), ["helpers"]);
+  given(await app.zp.chatStop({ ...chat, closeTab: true }));
+  await clock.turn(1000);
+  assert.deepEqual(app.agents.workOf(chat.chatId), []);
+  assert.ok(app.log.some((line) => line.endsWith("released after its work")));
+  const waits = app.events.flatMap((event) => (event.kind === "background-wait" ? [event.items.length] : []));
+  assert.deepEqual(waits, [1, 1, 0]);
+});
+
+test("a note goes to the helper through its main agent, and only the tool's good answer confirms it", async (t) => {
+  const { app, clock, address, print } = await withPuppet(t);
+  const statusOf = async (id: string) =>
+    given(await app.zp.helperList(address)).messages.find((note) => note.id === id)?.status;
+  for (const [id, change, failed, status] of [
+    ["note-good", "", false, "delivered"],
+    ["note-failed", "", true, "uncertain"],
+    ["note-altered", " (please)", false, "uncertain"],
+  ] as const) {
+    app.engine.next.push((agent) => {
+      const quoted = /Message: (".*")$/m.exec(agent.prompt)![1]!;
+      const input = { to: "t1", message: JSON.parse(quoted) + change };
+      const call = { type: "tool_use", id, name: "SendMessage", input };
+      const result = { type: "tool_result", tool_use_id: id, is_error: failed, content: "ok" };
+      print(
+        { type: "assistant", message: { content: [call] } },
+        { type: "user", message: { content: [result] } },
+      );
+      return undefined;
+    });
+    given(await app.zp.helperSend({ ...address, id, text: "Also Europe" }));
+    await until(async () => {
+      await clock.turn(1000);
+      return !["waiting", "sending"].includes((await statusOf(id)) ?? "");
+    });
+    assert.equal(await statusOf(id), status);
+    const dismiss = () => app.zp.helperAction({ ...address, id, action: "dismiss" });
+    if (status === "uncertain") await until(async () => (await dismiss()).ok);
+  }
+  assert.deepEqual(rowsOf(onDisk(address)).filter((row) => row.startsWith("user: Message")).length, 3);
 });

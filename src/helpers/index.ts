@@ -32,7 +32,23 @@ export function createHelpers(host: Host, { agents }: HelpersNeeds): Helpers {
   const chats = new Map<string, ChatHelpers>();
   const mailbox = createMailbox(host, { agents, helpersOf: (chatId) => chats.get(chatId) });
 
+  /** The chats whose earlier rows have been looked at. */
+  const tidied = new Set<string>();
+
+  /** An app that was killed has left such rows open, and no answer can come to them. */
+  function closeLeftOver(address: ChatAddress): void {
+    const { chatId } = address;
+    if (tidied.has(chatId)) return;
+    tidied.add(chatId);
+    for (const row of agents.chats.readChat(address)?.messages ?? []) {
+      if (row.kind !== "agent" || row.done || row.stranded) continue;
+      const message = agents.chats.updateMessage(address, row.id, { done: true, stranded: true });
+      if (message) agents.sendChatEvent(chatId, { kind: "message-update", message });
+    }
+  }
+
   function helpersOf(address: ChatAddress): ChatHelpers {
+    closeLeftOver(address);
     const known = chats.get(address.chatId);
     const helpers =
       known ??
@@ -60,7 +76,10 @@ export function createHelpers(host: Host, { agents }: HelpersNeeds): Helpers {
       options: { agentWatch: helpersOf(address).watchFor(cliOf(settings.choiceId)) },
     }),
     workOf: (chatId) => (chats.get(chatId)?.areOut ? "helpers" : undefined),
-    processesOf: ({ chatId }) => ({ background: chats.get(chatId)?.waiting() ?? [] }),
+    processesOf(address) {
+      closeLeftOver(address);
+      return { background: chats.get(address.chatId)?.waiting() ?? [] };
+    },
     chatDeleted({ chatId }) {
       chats.get(chatId)?.dispose();
       chats.delete(chatId);

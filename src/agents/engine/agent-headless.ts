@@ -85,12 +85,11 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-
     if (!this.sessionId && !this.#settings.warmKey) return { ok: false, skipped: "no-chat" };
     await this.#services.shell.warmLoginPath();
     await setup.learnFlags();
-    if (this.#busy) return { ok: false, skipped: "busy" };
+    const owner = { sessionId: this.sessionId, chatId: this.#settings.warmKey };
+    // A second process would not hear what the one at work adds to their session.
+    if (this.#busy || kept.pool.isHeld(owner)) return { ok: false, skipped: "busy" };
     try {
-      return kept.runner.startAhead(setup, kept.pool, {
-        sessionId: this.sessionId,
-        chatId: this.#settings.warmKey,
-      });
+      return kept.runner.startAhead(setup, kept.pool, owner);
     } catch {
       // The turn will fail in the same way, and say why.
       return { ok: false, skipped: "start-failed" };

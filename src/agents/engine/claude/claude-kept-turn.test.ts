@@ -220,7 +220,11 @@ test("a message with another access waits for the agents, shows their report, an
 });
 
 test("Stop ends a message that waits for agents, and leaves those at work", async () => {
-  const { begin, cli, puppets, later } = await releasedTurn();
+  const { begin, cli, engine, puppets, later } = await releasedTurn();
+  assert.deepEqual(await engine.createAgent({ ...later, choiceId: "claude:opus" }).prewarm(), {
+    ok: false,
+    skipped: "busy",
+  });
   const { agent, sent } = await begin({ ...later, mode: "planner" });
   agent.stop();
   assert.deepEqual([(await sent).stopped, cli.signals, puppets.length], [true, [], 1]);

@@ -70,6 +70,11 @@ export class WarmClaudePool {
     return this.#ownedBy(owner).some((entry) => entry.signature === signature);
   }
 
+  /** Background agents work in the chat's process, or it has begun a turn by itself. */
+  isHeld(owner: Owner): boolean {
+    return this.#ownedBy(owner).some(isHeld);
+  }
+
   /** Background agents hold the chat's process, and it was started for another access. */
   isHeldOtherwise(access: string, owner: Owner): boolean {
     return this.#ownedBy(owner).some((entry) => isHeld(entry) && entry.accessKey !== access);

@@ -10,6 +10,7 @@ import { ownState } from "../../model/own-state.ts";
 import { visibleChatIds } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
 import { refreshChatProcesses } from "../../model/sending/process-poll.ts";
+import { announce } from "../../model/view-events.ts";
 import type { ViewPart } from "../../model/view-part.ts";
 import type { KeptRows } from "../../turns/kept-rows.ts";
 import { paintPlanClocks } from "../../turns/plan/plan-clocks.ts";
@@ -38,7 +39,7 @@ export function workingLine(id = "agentWorkingLine"): HTMLElement {
     { id, class: "agent-working" },
     h("span", { class: "agent-working-spark", "aria-hidden": "true" }),
     h("span", { class: "agent-working-label" }),
-    h("span", { class: "agent-working-agents t-badge" }),
+    h("button", { type: "button", class: "agent-working-agents t-badge", "data-tip": "Show them in Tasks" }),
     h("span", { class: "agent-working-meta" }),
   );
 }
@@ -72,7 +73,10 @@ export function paintWorking(line: HTMLElement, live: LiveTurn): void {
     setText(line.querySelector(".agent-working-label"), label);
     setText(line.querySelector(".agent-working-meta"), figures);
   }
-  setText(line.querySelector(".agent-working-agents"), helpers.length ? count : "");
+  const chip = line.querySelector<HTMLButtonElement>(".agent-working-agents")!;
+  chip.hidden = helpers.length === 0;
+  chip.onclick = () => announce({ kind: "helpers-asked", chatId: live.chatId });
+  setText(chip, helpers.length ? count : "");
   for (const helper of helpers) paintHelperRow(helper);
 
   // A wait on a job is quiet by nature.
