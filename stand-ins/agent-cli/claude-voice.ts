@@ -36,8 +36,13 @@ const HELPER_PREFACE = "[Subagent hand-back] The report follows:";
 const HELPER_BOOKKEEPING =
   "agentId: a1\n<usage>subagent_tokens: 1200\ntool_uses: 1\nduration_ms: 400</usage>";
 
-/** With a `parent` it is a subagent's, started by that call. */
-export function claudeVoice(claude: ClaudeProcess, signal: AbortSignal, parent: string | null = null): Voice {
+/** With a `parent` it is a subagent's, started by that call as the task of that id. */
+export function claudeVoice(
+  claude: ClaudeProcess,
+  signal: AbortSignal,
+  parent: string | null = null,
+  taskId = "",
+): Voice {
   const isHeard = !parent || claude.flags["forward-subagent-text"];
   const isStreamed = !parent && claude.flags["include-partial-messages"];
   const tell = (record: object) => isHeard && print({ ...record, parent_tool_use_id: parent });
@@ -50,8 +55,10 @@ export function claudeVoice(claude: ClaudeProcess, signal: AbortSignal, parent: 
 
   function call(name: string, input: object): string {
     const id = claude.newId("toolu");
-    if (parent)
-      print({ type: "system", subtype: "task_progress", tool_use_id: parent, last_tool_name: name });
+    if (parent) {
+      const step = { description: `Running ${Object.values(input)[0]}`, last_tool_name: name };
+      print({ type: "system", subtype: "task_progress", task_id: taskId, tool_use_id: parent, ...step });
+    }
     answer({ type: "tool_use", id, name, input });
     return id;
   }
@@ -117,13 +124,13 @@ export function claudeVoice(claude: ClaudeProcess, signal: AbortSignal, parent: 
       status = "completed",
     }: HelperAction) {
       const id = call("Agent", { description: helper, prompt: `Please take care of this: ${helper}` });
-      const work = (until: AbortSignal) => play(steps, claudeVoice(claude, until, id));
       const task = {
         task_id: claude.newId("task"),
         tool_use_id: id,
         task_type: "local_agent",
         description: helper,
       };
+      const work = (until: AbortSignal) => play(steps, claudeVoice(claude, until, id, task.task_id));
       const end = { status, summary, usage: HELPER_USAGE };
       if (!background) {
         await inForeground(task, () => work(signal), end);
