@@ -8,7 +8,7 @@ export interface CallLimits {
   maxAnswerChars: number;
 }
 
-/** Each command has its own sentences for the problems. */
+/** `sentenceFor` puts a problem into words. */
 export type CallResult =
   | { ok: true; answer: unknown }
   /** `code` is the system's, such as "ENOENT" when the app is not running. */
@@ -39,4 +39,23 @@ export async function askAsChat(prefix: string, request: object, limits: CallLim
   const [path, chat, key] = ["SOCK", "CHAT", "KEY"].map((name) => process.env[`${prefix}_${name}`]);
   if (!path) return { ok: false, problem: "unreachable", code: "ENOENT" };
   return askApp(path, { ...request, chat, key }, limits);
+}
+
+/** A failed call in words for an agent. */
+export function sentenceFor(
+  failure: CallResult & { ok: false },
+  tooSlow = "The Tamsel app did not answer in time.",
+): string {
+  switch (failure.problem) {
+    case "unreachable":
+      return `The Tamsel app could not be reached (${failure.code}). Is it still running?`;
+    case "timeout":
+      return tooSlow;
+    case "too-large":
+      return "The reply from the Tamsel app was too large.";
+    case "not-json":
+      return "The Tamsel app sent a reply that could not be read.";
+    case "no-answer":
+      return "The Tamsel app closed the connection without an answer.";
+  }
 }

@@ -5,17 +5,17 @@ import { fieldsOf } from "../../src/rules/loose-json.ts";
 import { createDictationHalf } from "./dictation.ts";
 import { type Half, keptSwitch, type Program, Refusal, type Route, setFrom } from "./half.ts";
 import { keepLists } from "./lists.ts";
+import { createMacHalf } from "./mac.ts";
 import { createMeetingsHalf } from "./meetings.ts";
 import type { BackendScenario } from "./scenario.ts";
 
-const HALVES: ((program: Program) => Half)[] = [createDictationHalf, createMeetingsHalf];
+const HALVES: ((program: Program) => Half)[] = [createDictationHalf, createMeetingsHalf, createMacHalf];
 
 /** Routes whose answer nobody reads. */
 const ACKNOWLEDGED = [
   "/api/audio/refresh",
   "/api/diagnostics/config",
   "/api/permissions/prompt-accessibility",
-  "/api/wren/control",
 ];
 
 export interface Routes {
@@ -56,7 +56,6 @@ export function createRoutes(parts: {
     "POST /api/agent-nudge": setNudges,
     "POST /api/agent-nudge/config": setNudges,
 
-    "GET /api/context/wren-selection": () => ({ text: "" }),
     "POST /api/agent-memory/embed": () => ({ vectors: [] }),
     ...Object.assign({}, ...halves.map((half) => half.routes)),
   };

@@ -2,6 +2,7 @@
 import { readFileSync, watch } from "node:fs";
 import { dirname } from "node:path";
 import type { BackendEvent, BackendResult } from "../../src/contract/records/backend.ts";
+import type { PlayedWindow } from "./mac.ts";
 import type { PlayedCall } from "./meetings/played-call.ts";
 import type { PlayedDictation } from "./played-dictation.ts";
 
@@ -36,6 +37,9 @@ export interface BackendScenario {
 
   /** The call that can be recorded. */
   call?: PlayedCall;
+
+  /** The window that agents can read and use on a Mac. */
+  mac?: PlayedWindow;
 }
 
 /** Returns the way to the scenario as it is now. `changed` hears the first one and each later one. */

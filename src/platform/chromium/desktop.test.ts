@@ -293,3 +293,26 @@ test("text and pictures go to the clipboard, and what is no picture leaves it al
   assert.equal(await desktop.clipboard.writeImage(Buffer.from(dot, "base64")), true);
   assert.deepEqual(await page.run(onClipboard), ["image/png"]);
 });
+
+test("a part of a picture is cut out before it is made smaller", async () => {
+  const page = await openPage();
+  const address = await page.run(`(() => {
+    const canvas = Object.assign(document.createElement("canvas"), { width: 40, height: 20 });
+    const pen = canvas.getContext("2d");
+    pen.fillStyle = "red";
+    pen.fillRect(20, 0, 20, 20);
+    return canvas.toDataURL();
+  })()`);
+  const png = Buffer.from(String(address).split(",")[1]!, "base64");
+  const as = { maxEdge: 10, type: "image/png", quality: 1 } as const;
+  const part = await desktop.pictures.redraw(png, { ...as, part: { x: 20, y: 0, width: 20, height: 10 } });
+  const text = Buffer.from(part).toString("base64");
+  const seen = await page.run(`(async () => {
+    const picture = Object.assign(new Image(), { src: "data:image/png;base64,${text}" });
+    await picture.decode();
+    const pen = document.createElement("canvas").getContext("2d");
+    pen.drawImage(picture, 0, 0);
+    return [picture.width, picture.height, ...pen.getImageData(0, 0, 1, 1).data];
+  })()`);
+  assert.deepEqual(seen, [10, 5, 255, 0, 0, 255]);
+});

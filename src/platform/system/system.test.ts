@@ -6,6 +6,7 @@ import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
 import { createLoginItem } from "./login-item.ts";
 import { batteryPercent, blockSleep, percentInPmset } from "./power.ts";
+import { screenPicture } from "./screen-picture.ts";
 
 test("the login item names the app's command so that no sign in a path can change it", async (t) => {
   const home = scratchFolder(t);
@@ -54,4 +55,19 @@ test("the program that blocks sleep ends with its input, and a missing one is on
   blockSleep("linux", { PATH: `${folder}:${process.env.PATH}` }, (why) => failures.push(why))();
   await until(() => existsSync(join(folder, "systemd-inhibit.ended")));
   assert.equal(failures.length, 1);
+});
+
+test("a Mac's own program takes one display, and the picture is left nowhere", async () => {
+  const bounds = { x: -1440, y: 0, width: 1440, height: 900 };
+  let file = "";
+  const picture = await screenPicture("darwin", bounds, async (program, words) => {
+    assert.equal(
+      [program, ...words.slice(0, -1)].join(" "),
+      "/usr/sbin/screencapture -x -t png -R-1440,0,1440,900",
+    );
+    file = words.at(-1)!;
+    writeFileSync(file, "png");
+  });
+  assert.deepEqual([String(picture), existsSync(file)], ["png", false]);
+  await assert.rejects(screenPicture("linux", bounds), /only on a Mac/);
 });
