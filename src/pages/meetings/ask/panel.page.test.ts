@@ -16,7 +16,7 @@ const texts = (selector: string) => seen(selector).map((one) => one.textContent!
 const button = (label: string) =>
   seen("button").find((one) => (one.ariaLabel ?? one.textContent!).trim() === label)!;
 
-const asks = (requestId: string, detail: string): ApprovalMessage => ({
+const asks = (requestId: string, detail: string, cli = "claude"): ApprovalMessage => ({
   id: requestId,
   role: "assistant",
   kind: "approval",
@@ -27,7 +27,7 @@ const asks = (requestId: string, detail: string): ApprovalMessage => ({
     detail,
     kind: "command",
     title: "Run a command",
-    cli: "claude",
+    cli,
     state: "waiting",
     canSession: false,
     denyEnds: false,
@@ -58,8 +58,11 @@ test("the first question needs a yes, and the agent one for all that is more tha
   await until(() => seen(".meeting-ask-approval").length === 1);
   assert.deepEqual(bridge.calls("chatApproval"), [[{ chatId, requestId: "r1", decision: "allow" }]]);
   await assertAccessible("a request");
+  // Its card may hold only what the agent calls the command.
+  turn.save(asks("r3", "tamsel-meetings list", "opencode"));
+  await until(() => seen(".meeting-ask-approval").length === 2);
   await person.click(button("Deny"));
-  assert.deepEqual(bridge.calls("chatApproval").at(-1), [{ chatId, requestId: "r2", decision: "deny" }]);
+  assert.deepEqual(bridge.calls("chatApproval").slice(1), [[{ chatId, requestId: "r2", decision: "deny" }]]);
 
   panel.follow(meeting("m2"));
   await until(() => texts(".meeting-ask-about")[0] === "Asking about About m2");

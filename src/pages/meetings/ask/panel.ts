@@ -157,7 +157,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
   }
 
   function conversation(kept: KeptRows, { id, title }: AskedMeeting, current: Thread): HTMLElement[] {
-    const { turns, isLoading, isRunning, live, approval } = current;
+    const { turns, isLoading, isRunning, live, approvals } = current;
     const about = kept.keep("about", [id, title], () => aboutLine(title));
     if (isLoading) return [about];
     if (turns.length === 0) return [about, kept.keep("start", [], suggestions)];
@@ -171,7 +171,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
       ...turns.map((turn, index) => {
         const runs = isRunning && index === turns.length - 1;
         const { question, steps, answer, error } = turn;
-        const sources = [id, question, steps.length, answer, error, runs, runs && live, runs && approval];
+        const sources = [id, question, steps.length, answer, error, runs, runs && live, runs && approvals];
         return kept.keep(`turn ${index}`, sources, () => turnElement(turn, runs ? current : null, parts));
       }),
     ];

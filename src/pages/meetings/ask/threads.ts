@@ -19,6 +19,8 @@ import { changeStoredFields, readStoredJson } from "../../shared/page-store.ts";
 
 const CHATS_KEY = "tamsel_meeting_ask_chats";
 const NO_ANSWER = "The agent could not answer. Check that it is signed in, in Agents.";
+/** The others may show the agent's own description of a command in its place. */
+const TELL_COMMANDS = ["claude", "codex", "muse"];
 const DID_NOT_WORK = "That did not work.";
 
 export interface AskTurn {
@@ -40,7 +42,7 @@ export interface Thread {
   /** Words of the running answer that are not saved yet. */
   live: string;
   /** What the agent wants to do, and may not without the user. */
-  approval: ApprovalRow | null;
+  approvals: readonly ApprovalRow[];
   /** Undefined until somebody wants to see what was said before. */
   history?: Promise<void>;
   isLoading: boolean;
@@ -75,7 +77,7 @@ export function createThreads({ home, pickChoice, changed }: ThreadParts) {
       turns: [],
       isRunning: false,
       live: "",
-      approval: null,
+      approvals: [],
       isLoading: false,
       isTold: false,
     };
@@ -173,7 +175,7 @@ export function createThreads({ home, pickChoice, changed }: ThreadParts) {
     } catch (error) {
       turn.error = error instanceof Error ? error.message : NO_ANSWER;
     }
-    Object.assign(thread, { isRunning: false, live: "", approval: null });
+    Object.assign(thread, { isRunning: false, live: "", approvals: [] });
     changed(meeting.id);
   }
 
@@ -198,15 +200,16 @@ export function createThreads({ home, pickChoice, changed }: ThreadParts) {
 
   function takeApproval(thread: Thread, approval: ApprovalRow): void {
     if (approval.state !== "waiting") return;
-    if (approval.kind === "command" && onlyReadsMeetings(approval.detail))
+    const { cli, kind, detail } = approval;
+    if (kind === "command" && TELL_COMMANDS.includes(cli) && onlyReadsMeetings(detail))
       void answerApproval(thread, approval, "allow");
-    else thread.approval = approval;
+    else thread.approvals = [...thread.approvals, approval];
   }
 
   function takeChange(thread: Thread, turn: AskTurn, row: ChatMessage): void {
     if (row.kind === "error" && row.resolved && row.id === turn.errorRow) turn.error = "";
-    if (row.kind === "approval" && row.approval.requestId === thread.approval?.requestId)
-      thread.approval = null;
+    if (row.kind === "approval")
+      thread.approvals = thread.approvals.filter(({ requestId }) => requestId !== row.approval.requestId);
   }
 
   async function answerApproval(

@@ -16,7 +16,7 @@ export interface TurnParts {
 /** `running` is the thread while it answers this turn. */
 export function turnElement(turn: AskTurn, running: Thread | null, parts: TurnParts): HTMLElement {
   const { question, steps, answer, error } = turn;
-  const { live = "", approval = null } = running ?? {};
+  const { live = "", approvals = [] } = running ?? {};
   return h(
     "section",
     { class: "meeting-ask-turn" },
@@ -24,8 +24,8 @@ export function turnElement(turn: AskTurn, running: Thread | null, parts: TurnPa
     ...steps.map((step) => h("p", { class: "meeting-ask-step" }, iconElement("check", 12), step)),
     answer ? markdown(answer, parts) : null,
     live ? markdown(live, parts, true) : null,
-    approval ? approvalCard(approval, parts) : null,
-    running && !live && !approval ? workingDots() : null,
+    ...approvals.map((request) => approvalCard(request, parts)),
+    running && !live && approvals.length === 0 ? workingDots() : null,
     error ? h("p", { class: "meeting-ask-error", role: "alert" }, error) : null,
     answer && !running
       ? h(
