@@ -1,4 +1,4 @@
-/** The wizard: signing in and then the agents, or the wait for a speech model after an update. */
+/** The wizard: signing in, the agents and dictation, or the wait for a speech model after an update. */
 import { h } from "../../design/elements.ts";
 import { openModelsScreen } from "./models-screen.ts";
 import { type AuthMode, createSignInScreen } from "./sign-in.ts";
@@ -27,8 +27,17 @@ export async function startOnboarding(): Promise<void> {
     async function showSetupScreen(): Promise<void> {
       const { openSetupScreen } = await import("./setup-screen.ts");
       if (isUpdateMode || !signIn.element.isConnected) return;
-      openSetupScreen(stage, finishSetup);
+      openSetupScreen(stage, window.zp.dictationSupported ? showDictationScreen : finishSetup);
       reportStep("setup", 1);
+    }
+
+    async function showDictationScreen(): Promise<string> {
+      const { openDictationScreen } = await import("./dictation-screen.ts");
+      if (!isUpdateMode) {
+        openDictationScreen(stage, finishSetup);
+        reportStep("dictation", 2);
+      }
+      return "";
     }
   }
 
@@ -57,9 +66,9 @@ async function proceedAfterSignIn(showSetupScreen: () => Promise<void>): Promise
 }
 
 /** When all goes well the main process closes this page. Otherwise the answer says what is in the way. */
-async function finishSetup(): Promise<string> {
+async function finishSetup({ dictation } = { dictation: false }): Promise<string> {
   const { zp } = window;
-  // Nobody has been asked, so both stay as Settings has them by default.
-  await zp.finish({ dictation: false, notifications: true });
+  // Nobody has been asked about notifications, so they stay as Settings has them by default.
+  await zp.finish({ dictation, notifications: true });
   return (await zp.isOnboarded()) ? "" : "Tamsel could not save to its data folder. Is the disk full?";
 }

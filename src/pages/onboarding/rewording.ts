@@ -1,4 +1,7 @@
-/** Texts are written for a Mac. This page's bridge doesn't name the system, so the browser is asked. */
+/** This page's bridge doesn't name the system, so the browser is asked. */
+export const onMac = (): boolean => navigator.platform.startsWith("Mac");
+
+/** Texts are written for a Mac. */
 export function forThisComputer(text: string): string {
-  return navigator.platform.startsWith("Mac") ? text : text.replaceAll(/\b(this|your) Mac\b/g, "$1 computer");
+  return onMac() ? text : text.replaceAll(/\b(this|your) Mac\b/g, "$1 computer");
 }

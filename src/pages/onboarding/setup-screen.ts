@@ -13,11 +13,12 @@ import { countLabel } from "../shared/formats.ts";
 import { answerOf } from "../shared/main-answers.ts";
 import { forThisComputer } from "./rewording.ts";
 import "./setup-screen.css";
+import { stepDots } from "./step-dots.ts";
 
 const AS_THEY_ARE = "Uses the logins, settings and skills you already have.";
 
-/** `finishSetup` leads on from here, and answers a sentence for the user when it can't. */
-export function openSetupScreen(stage: HTMLElement, finishSetup: () => Promise<string>): void {
+/** `goOn` leads on from here, and answers a sentence for the user when it can't. */
+export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>): void {
   const calls = callsOf(window.zp);
   let agents: AgentStatus[] | undefined;
   /** Only the newest read counts. */
@@ -54,7 +55,12 @@ export function openSetupScreen(stage: HTMLElement, finishSetup: () => Promise<s
   const mainLabel = h("span", { class: "t-btn__label" });
   const main = h(
     "button",
-    { id: "setupContinue", type: "button", class: "t-btn t-btn--primary t-btn--lg", click: pressMain },
+    {
+      id: "setupContinue",
+      type: "button",
+      class: "t-btn t-btn--primary t-btn--lg setup-continue",
+      click: pressMain,
+    },
     mainLabel,
   );
   const skip = h(
@@ -78,7 +84,7 @@ export function openSetupScreen(stage: HTMLElement, finishSetup: () => Promise<s
   const screen = h(
     "section",
     { id: "screen-setup", class: "setup", "aria-labelledby": "setupTitle" },
-    stepDots(2),
+    stepDots(2, window.zp.dictationSupported ? 3 : 2),
     h("header", {}, title, lede),
     h("div", { class: "t-group" }, head, list, tools),
     h("footer", {}, h("div", {}, main, skip), hint),
@@ -127,7 +133,7 @@ export function openSetupScreen(stage: HTMLElement, finishSetup: () => Promise<s
   }
 
   async function leave(button: HTMLElement): Promise<void> {
-    problem = (await busy(button, finishSetup).catch(() => "Something went wrong. Try again.")) ?? "";
+    problem = (await busy(button, goOn).catch(() => "Something went wrong. Try again.")) ?? "";
     draw();
   }
 
@@ -213,12 +219,6 @@ export function openSetupScreen(stage: HTMLElement, finishSetup: () => Promise<s
 
 function signedIn({ profiles }: AgentStatus) {
   return profiles.find(({ loggedIn }) => loggedIn);
-}
-
-/** Signing in is the first step, and this is the last. */
-function stepDots(count: number): HTMLElement {
-  const dots = Array.from({ length: count }, () => h("span"));
-  return h("div", { class: "setup-steps", role: "img", "aria-label": `Step ${count} of ${count}` }, ...dots);
 }
 
 function callsOf(zp: Window["zp"]) {
