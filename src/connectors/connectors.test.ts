@@ -232,7 +232,7 @@ test("a sign-in that is cancelled, or ends for another user, leaves nothing behi
   assert.equal(existsSync(storeFile), false);
 });
 
-test("a server's name and address are checked before anything is sent there", async (t) => {
+test("a server that can't be connected says why, and opens no browser", async (t) => {
   const { ask, browser } = await openConnectors(t);
   browser.visit = async () => assert.fail("the browser was opened");
   const cases: [name: string, address: string, error: RegExp][] = [
@@ -242,6 +242,7 @@ test("a server's name and address are checked before anything is sent there", as
     ["notes", "http://notes.test/mcp", /must begin with https/],
     ["notes", "https://ada:secret@notes.test/mcp", /no name or password/],
     ["notes", "http://127.0.0.1:9/mcp", /did not work/],
+    ["notes", (await openNotesServer(t, { takesNewApps: false })).address, /lets no new apps sign in/],
   ];
   for (const [name, address, error] of cases) {
     const answer = await ask("connect", { name, address });

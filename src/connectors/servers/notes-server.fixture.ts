@@ -23,7 +23,7 @@ const TOOLS = ["take_note", "read_notes"].map((name) => ({
   annotations: { readOnlyHint: name === "read_notes" },
 }));
 
-export async function openNotesServer(t: Pick<TestContext, "after">) {
+export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewApps = true } = {}) {
   const app = createMcpExpressApp();
   const listening = app.listen(0, "127.0.0.1");
   t.after(() => listening.close().closeAllConnections());
@@ -55,15 +55,14 @@ export async function openNotesServer(t: Pick<TestContext, "after">) {
     return { access_token, refresh_token, token_type: "Bearer", expires_in: 3600 };
   }
 
+  function registerClient(client: object): OAuthClientInformationFull {
+    const known = { ...client, client_id: randomUUID() } as OAuthClientInformationFull;
+    clients.set(known.client_id, known);
+    return known;
+  }
+
   const provider: OAuthServerProvider = {
-    clientsStore: {
-      getClient: (id) => clients.get(id),
-      registerClient(client) {
-        const known = { ...client, client_id: randomUUID() } as OAuthClientInformationFull;
-        clients.set(known.client_id, known);
-        return known;
-      },
-    },
+    clientsStore: { getClient: (id) => clients.get(id), ...(takesNewApps && { registerClient }) },
     async authorize(_, { codeChallenge, redirectUri, state: sent = "" }, response) {
       const code = randomUUID();
       challenges.set(code, codeChallenge);

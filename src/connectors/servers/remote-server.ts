@@ -93,6 +93,9 @@ export async function signIn({
     return { tools: await readTools(open(), signal), credentials: held as Credentials };
   } catch (error) {
     if (held.tokens) revokeTokens(address, held as Credentials).catch(() => {});
+    const { authorizationServerMetadata: offers } = held.discovery ?? {};
+    if (offers && !offers.registration_endpoint)
+      throw new PlainError("This server lets no new apps sign in, so Tamsel can't connect to it.");
     throw error;
   } finally {
     redirect.close();
