@@ -3,6 +3,10 @@
  * (`talk/`) knows no tool, and the tools (`tools/`) know no microphone.
  */
 import type { ControlEnd } from "../../contract/records/voice.ts";
+import type { Match, Named } from "../../rules/voice/find-named.ts";
+import type { Caption, Heard } from "../../rules/voice/heard-speech.ts";
+
+export type { Caption, Match, Named };
 
 export interface TalkTools {
   /** Null until the Agents view is ready. */
@@ -90,30 +94,12 @@ export interface VoiceMatch {
   /** The chat that a plain "switch to ..." names, or empty. */
   switchRequest(transcript: string, chats: readonly Named[]): string;
   /** `saying`: Wren's own words while this was heard. */
-  heardSpeech(
-    transcript: string,
-    saying: string,
-  ): { real: boolean; reason: "empty" | "filler" | "noise" | "echo" | "speech" };
+  heardSpeech(transcript: string, saying: string): Heard;
   podcastEcho(transcript: string, captions: readonly Caption[], now: number): boolean;
   isHush(transcript: string, name: string): boolean;
   isYes(transcript: string, name: string): boolean;
   /** Whether the user asks where they are. */
   asksWhere(transcript: string): boolean;
-}
-
-export interface Named {
-  id: string;
-  name: string;
-  agent?: string;
-  project?: string;
-}
-
-export type Match<T> = { ok: true; chat: T } | { ok: false; error: string; matches: string[] };
-
-export interface Caption {
-  /** Seconds into the video. */
-  at: number;
-  text: string;
 }
 
 /** As much of the Agents view as the talk itself needs. `tamselVoiceHost` has more for the tools. */

@@ -1,4 +1,8 @@
 /** The tools that the speech model may call. There are none yet, so Wren can only talk. */
+import { findChat } from "../../../rules/voice/find-named.ts";
+import { heardSpeech, podcastEcho } from "../../../rules/voice/heard-speech.ts";
+import { isHush, isYes } from "../../../rules/voice/short-answers.ts";
+import { asksWhere, switchRequest } from "../../../rules/voice/spoken-requests.ts";
 import type { TalkTools } from "../talk-tools.ts";
 
 export const talkTools: TalkTools = {
@@ -10,16 +14,7 @@ export const talkTools: TalkTools = {
     screenLine: () => "What is on the user's screen is not known.",
     screenLabel: () => "not known",
   },
-  match: {
-    findChat: () => ({ ok: false, error: "No chat was named.", matches: [] }),
-    switchRequest: () => "",
-    heardSpeech: (transcript) =>
-      transcript.trim() ? { real: true, reason: "speech" } : { real: false, reason: "empty" },
-    podcastEcho: () => false,
-    isHush: () => false,
-    isYes: () => false,
-    asksWhere: () => false,
-  },
+  match: { findChat, switchRequest, heardSpeech, podcastEcho, isHush, isYes, asksWhere },
   memory: { forTalk: async () => "" },
   look: { asking: () => false, reset: () => {}, handedTo: () => false, finishNote: () => "" },
   control: { stopped: () => {}, stopNote: () => "The user stopped you.", reset: () => {} },
