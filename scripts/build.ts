@@ -141,6 +141,18 @@ export function page(folder: string, outdir: string): BuildOptions {
   return { ...pageFiles, ...split, entryPoints, outdir, plugins };
 }
 
+/** A page hands each to the browser's audio thread by its address, `/worklets/<name>-worklet.js`. */
+function worklets(): BuildOptions {
+  const entryPoints = globSync("pages/**/*-worklet.ts", { cwd: SOURCE }).map((file) => join(SOURCE, file));
+  return {
+    ...shared,
+    entryPoints,
+    entryNames: "[name]",
+    outdir: join(BUILD, "pages/worklets"),
+    sourcemap: false,
+  };
+}
+
 function everything(): BuildOptions[] {
   const pages = globSync("pages/*/start.ts", { cwd: SOURCE }).map(dirname);
   const bridges = globSync("pages/bridge/*-bridge.ts", { cwd: SOURCE });
@@ -152,6 +164,7 @@ function everything(): BuildOptions[] {
     fonts,
     skillPlugins(),
     ...pages.map((folder) => page(join(SOURCE, folder), join(BUILD, folder))),
+    worklets(),
     ...hostScripts,
     ...bridges.map((file) => script("bridge", file, "bridges")),
   ];

@@ -59,12 +59,12 @@ export function createVoiceAgent(host: Host, { settings, available, openAiUrl }:
 
   return {
     status(): VoiceStatus {
-      const key = available() ? keys.read() : "";
+      const ending = available() ? keys.ending() : "";
       return {
         ok: true,
         available: available(),
-        hasKey: key !== "",
-        keyEnding: key.slice(-4),
+        hasKey: ending !== "",
+        keyEnding: ending,
         voices: [...VOICES],
         models: [...MODELS],
         pauses: Object.keys(PAUSES) as VoiceStatus["pauses"],

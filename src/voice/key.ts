@@ -10,6 +10,8 @@ import { PlainError } from "../rules/plain-error.ts";
 import { cleanKey, NOT_A_KEY } from "../rules/voice/voice-choices.ts";
 
 export interface KeyStore {
+  /** The last four characters, for the user to know it by; empty without a key. It asks no secret store. */
+  ending(): string;
   /** Empty when there is none, or while the system's secret store is locked. */
   read(): string;
   /** Throws a sentence for a text that is no key, and when it can't be kept. */
@@ -32,7 +34,7 @@ export function openKeyStore({ folder, secrets, report }: KeyParts): KeyStore {
   function save(text: unknown): void {
     const key = cleanKey(text);
     if (!key) throw new PlainError(NOT_A_KEY);
-    if (!file.write({ encrypted: secrets.encrypt(key) })) throw new PlainError("The key could not be saved.");
+    if (!file.write({ encrypted: secrets.encrypt(key), ending: key.slice(-4) })) throw new PlainError("The key could not be saved.");
     rmSync(older, { force: true });
   }
 
@@ -48,6 +50,7 @@ export function openKeyStore({ folder, secrets, report }: KeyParts): KeyStore {
   }
 
   return {
+    ending: () => textOf(file.read().ending) || takeOlder().slice(-4),
     read() {
       const encrypted = textOf(file.read().encrypted);
       return encrypted ? cleanKey(secrets.decrypt(encrypted)) : takeOlder();

@@ -8,9 +8,9 @@ import { writeWhole } from "../base/whole-file.ts";
 import type { Voice, VoiceSample, VoiceSettings } from "../contract/records/voice.ts";
 import { type Fields, fieldsOf, parseJson, textOf } from "../rules/loose-json.ts";
 import { PlainError, sentenceOf } from "../rules/plain-error.ts";
+import { inQuotes } from "../rules/voice/in-quotes.ts";
 import { VOICES } from "../rules/voice/voice-choices.ts";
 import { friendlyError, type OpenAi, UNREACHABLE } from "./openai.ts";
-import { quoted } from "./talk/talk-instructions.ts";
 
 export const SAMPLE_MODEL = "gpt-realtime-2.1-mini";
 
@@ -100,7 +100,7 @@ function speak(voice: Voice, line: string, parts: SampleParts): Promise<Buffer> 
 
 function eventsFor(voice: Voice, line: string, style: string): object[] {
   const manner = style
-    ? ` Speak in the way the user asked for: ${quoted(style)}`
+    ? ` Speak in the way the user asked for: ${inQuotes(style)}`
     : " Speak warmly and naturally.";
   return [
     {
