@@ -34,7 +34,8 @@ export function openKeyStore({ folder, secrets, report }: KeyParts): KeyStore {
   function save(text: unknown): void {
     const key = cleanKey(text);
     if (!key) throw new PlainError(NOT_A_KEY);
-    if (!file.write({ encrypted: secrets.encrypt(key), ending: key.slice(-4) })) throw new PlainError("The key could not be saved.");
+    if (!file.write({ encrypted: secrets.encrypt(key), ending: key.slice(-4) }))
+      throw new PlainError("The key could not be saved.");
     rmSync(older, { force: true });
   }
 
