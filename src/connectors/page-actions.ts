@@ -72,15 +72,20 @@ export function createPageActions(parts: PageActionsParts) {
     if (!inTime) void reading?.then(changed);
   }
 
-  async function signedIn(kind: string, signIn: Promise<ConnectionRow>) {
-    const counted = { auth_type: kind, entry_point: "connectors" };
-    analytics.track("connector_connection_started", counted);
+  /** How many accounts of which app, and never a name that the user made up. */
+  function count(event: string, facts: object): void {
+    analytics.track(`connector_${event}`, { ...facts, connection_count: accounts.list().length });
+  }
+
+  async function signedIn(providerId: string, signIn: () => Promise<ConnectionRow>) {
+    const counted = { provider_id: providerId || "mcp", auth_type: "oauth", entry_point: "connectors" };
+    count("connection_started", counted);
     try {
-      const row = await signIn;
-      analytics.track("connector_connected", { ...counted, connection_count: accounts.list().length });
+      const row = await signIn();
+      count("connected", counted);
       return { connection: asShown(row) };
     } catch (error) {
-      analytics.track("connector_connection_failed", counted);
+      count("connection_failed", counted);
       if (error instanceof PlainError) throw error;
       log(`[connectors] a sign-in failed: ${kindOf(error)}`);
       throw new PlainError(
@@ -93,20 +98,16 @@ export function createPageActions(parts: PageActionsParts) {
     const row = accounts.given(connectionId);
     accounts.remove(row.id);
     servers.accountIsGone(row.id);
-    analytics.track("connector_changed", {
-      operation: "disconnect",
-      connection_count: accounts.list().length,
-    });
-    try {
-      if (
-        isServer(row) ? await servers.revoke(row) : await apps.disconnect(row.remoteId ?? "").then(() => true)
-      )
-        return { warning: "" };
-    } catch (error) {
+    count("changed", { operation: "disconnect" });
+    const told = isServer(row) ? servers.revoke(row) : apps.disconnect(row.remoteId ?? "").then(() => true);
+    const wasTold = await told.catch((error) => {
       log(`[connectors] an access could not be ended: ${kindOf(error)}`);
-    }
+      return false;
+    });
     return {
-      warning: `${row.name} is disconnected here, but it could not be told. Remove Tamsel in its own settings too.`,
+      warning: wasTold
+        ? ""
+        : `${row.name} is disconnected here, but it could not be told. Remove Tamsel in its own settings too.`,
     };
   }
 
@@ -140,8 +141,11 @@ export function createPageActions(parts: PageActionsParts) {
         signingIn: signIns.waitingFor(),
       };
     },
-    connect: (payload) => signedIn(payload.providerId ? "app" : "server", signIns.connect(payload)),
-    reconnect: ({ connectionId }) => signedIn("again", signIns.reconnect(connectionId)),
+    connect: (payload) => signedIn(textOf(payload.providerId), () => signIns.connect(payload)),
+    async reconnect({ connectionId }) {
+      const row = accounts.given(connectionId);
+      return signedIn(isServer(row) ? "" : row.providerId, () => signIns.reconnect(row));
+    },
     async cancelConnect() {
       signIns.cancel();
       return {};
@@ -161,7 +165,7 @@ export function createPageActions(parts: PageActionsParts) {
     access,
     async setAccess({ projectId, connectionIds }) {
       await accounts.startWith(textOf(projectId), connectionIds);
-      analytics.track("connector_access_changed", { scope: "project", operation: "set" });
+      count("access_changed", { scope: "project", operation: "set" });
       return access({ projectId });
     },
     async chatState({ projectId, chatId }) {
@@ -173,7 +177,7 @@ export function createPageActions(parts: PageActionsParts) {
     },
     async selectChat({ projectId, chatId, connectionIds }) {
       const selected = await accounts.select(textOf(projectId), textOf(chatId), connectionIds);
-      analytics.track("connector_access_changed", { scope: "chat", operation: "set" });
+      count("access_changed", { scope: "chat", operation: "set" });
       return { selectedConnectionIds: selected };
     },
     operations: async () => ({ operations: [] }),

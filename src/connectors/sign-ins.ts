@@ -172,8 +172,7 @@ export function createSignIns(parts: SignInsParts) {
     return name;
   }
 
-  async function reconnect(id: unknown): Promise<ConnectionRow> {
-    const row = accounts.given(id);
+  async function reconnect(row: ConnectionRow): Promise<ConnectionRow> {
     const signIn = row.address
       ? signInToServer(row.address)
       : (signal: AbortSignal) => signInToApp(row.providerId.replace(/^composio:/, ""), signal);

@@ -51,12 +51,16 @@ export function createToolCalls({ accounts, access, apps, servers, analytics, lo
       throw new PlainError(`The user has switched off ${tool} for ${fullName(row)}.`);
     const known = row.tools.find(({ name }) => name === tool);
     if (row.tools.length > 0 && !known) throw new PlainError(`${fullName(row)} has no tool ${tool}.`);
-    if (access.turnOf(chat)?.readOnly && fieldsOf(known?.annotations).readOnlyHint !== true)
+    const onlyReads = fieldsOf(known?.annotations).readOnlyHint === true;
+    if (access.turnOf(chat)?.readOnly && !onlyReads)
       throw new PlainError(
         `This chat only plans, and ${tool} may change something. Ask the user to switch to Build.`,
       );
 
-    const counted = { provider_id: isServer(row) ? "mcp" : row.providerId, operation_kind: "tool" };
+    const counted = {
+      provider_id: isServer(row) ? "mcp" : row.providerId,
+      operation_kind: onlyReads ? "read" : "write",
+    };
     analytics.track("connector_tool_started", counted);
     try {
       const answer = isServer(row)
