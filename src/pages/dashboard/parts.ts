@@ -7,6 +7,7 @@ import { onMac } from "../shared/platform-words.ts";
 import type { Dashboard } from "../shared/screen.ts";
 import { followSwitches } from "../shared/switches.ts";
 import { followTextSizes } from "../shared/text-sizes.ts";
+import { followWren } from "../voice/follow-wren.ts";
 import { initProfile } from "./account-menu.ts";
 import { watchBackend } from "./backend-watch.ts";
 
@@ -22,6 +23,7 @@ export const DASHBOARD_PARTS: DashboardPart[] = [
   ({ railFoot, showView }) => initProfile({ place: railFoot, showView, setOwnerName }),
   watchBackend,
   followMeetings,
+  followWren,
   () =>
     window.zpDash.platform === "win32" &&
     import("../shared/microphone.ts").then(({ followMicrophone }) => followMicrophone()),

@@ -5,8 +5,9 @@ import { DEFAULT_NAME } from "../../../rules/voice/voice-choices.ts";
 import { createAnnouncements } from "./announcements.ts";
 import { createAnswers } from "./answers.ts";
 import { createAppNotes } from "./app-notes.ts";
-import { type Phase, quietFlags, TalkContext, type TalkParts } from "./context.ts";
+import { TalkContext, type TalkParts } from "./context.ts";
 import type { Microphone } from "./devices.ts";
+import { type Phase, quietFlags } from "./flags.ts";
 import { createHearing } from "./hearing.ts";
 import { noMicrophone } from "./microphone-words.ts";
 import { createRadioLow } from "./radio-low.ts";
@@ -275,6 +276,12 @@ export function createTalk(parts: TalkParts) {
     },
     get lines() {
       return [...talk.spoken];
+    },
+    /** Empty when there is none. */
+    chatOnScreen(): string {
+      const host = talk.host();
+      const id = host?.screenChatId();
+      return id ? host!.chatName(id) : "";
     },
     get agentName() {
       return talk.agentName;

@@ -1,0 +1,262 @@
+/** Wren's one control: a ball over the chat, whose pill opens only for what needs the user. */
+import "./orb.css";
+import { h, setText } from "../../../design/elements.ts";
+import { menu } from "../../../design/menu.ts";
+import { KEY_EXAMPLE, looksLikeKey } from "../../../rules/voice/voice-choices.ts";
+import type { Phase, TalkFlags } from "../talk/flags.ts";
+import { followPointer } from "./orb-drag.ts";
+import { hasRoom, type OrbArea, type OrbPosition, restingPosition, spotOf } from "./orb-place.ts";
+
+/** How long a note in the middle of a talk keeps the pill open. */
+const NOTE_MS = 5000;
+
+export interface OrbState {
+  phase: Phase;
+  flags: TalkFlags;
+  agentName: string;
+  /** Of the chat on screen; may be empty. */
+  chatName: string;
+}
+
+export interface OrbActions {
+  toggle(): void;
+  start(): void;
+  stop(): void;
+  mute(isMuted: boolean): void;
+  acceptOffer(): void;
+  /** Answers the sentence that says why the key isn't taken, or nothing. */
+  saveKey(key: string): Promise<string>;
+}
+
+export type Orb = ReturnType<typeof createOrb>;
+
+/** `place` is the Agents view's workspace, in which the chat's pane and the preview column stand. */
+export function createOrb(place: HTMLElement, read: () => OrbState, actions: OrbActions) {
+  const pane = place.querySelector<HTMLElement>(".agent-middle")!;
+  const text = h("span", { id: "agentVoiceText", "aria-hidden": "true" });
+  const say = h("span", { id: "agentVoiceSay", role: "status" });
+  const keyField = h("input", {
+    id: "agentVoiceKey",
+    class: "t-field",
+    type: "password",
+    "aria-label": "OpenAI API key",
+    placeholder: KEY_EXAMPLE,
+    autocomplete: "off",
+    spellcheck: "false",
+    input: checkKey,
+  });
+  const saveButton = h(
+    "button",
+    { id: "agentVoiceKeySave", type: "submit", class: "t-btn t-btn--sm t-btn--primary", disabled: true },
+    "Save and start",
+  );
+  const keyForm = h("form", { id: "agentVoiceKeyForm", hidden: true, submit: saveKey }, keyField, saveButton);
+  const retry = button("agentVoiceRetry", "Try again", actions.start);
+  const buttons = h(
+    "div",
+    { id: "agentVoiceActions", hidden: true },
+    retry,
+    button("agentVoiceStop", "Close", actions.stop),
+  );
+  const ball = h(
+    "button",
+    { id: "agentVoiceBall", type: "button", "aria-label": "Wren", "aria-haspopup": "menu" },
+    ...Array.from({ length: 4 }, () => h("i")),
+  );
+  const orb = h(
+    "div",
+    { id: "agentVoiceOrb", role: "group", "aria-label": "Wren", hidden: true },
+    h("div", { class: "agent-voice-pill" }, text, keyForm, buttons),
+    ball,
+    say,
+  );
+
+  let isAllowed = false;
+  /** Null until the user has dragged it. The place is never stored. */
+  let position: OrbPosition | null = null;
+  let note = "";
+  let closeNote: number | undefined;
+  let shownPhase: Phase = "off";
+
+  function draw(given?: string): void {
+    const { phase, flags } = read();
+    orb.hidden = !isAllowed;
+    if (given !== undefined || phase !== shownPhase) takeNote(phase, given);
+    const needsUser = phase === "key" || phase === "error";
+    const isLookShown = phase === "live" && !note && flags.lookedUntil > Date.now();
+    const isOpen = needsUser || (phase === "live" && (note !== "" || isLookShown));
+    Object.assign(orb.dataset, { phase, activity: activityOf(phase, flags) });
+    orb.toggleAttribute("data-open", isOpen);
+    keyForm.hidden = phase !== "key";
+    buttons.hidden = !needsUser;
+    retry.hidden = phase !== "error";
+
+    const shown = isLookShown ? "Looked at your screen" : note;
+    setText(text, shown);
+    const words = shown || (phase === "off" ? "Click to talk to Wren" : liveLine(read()));
+    setText(say, words);
+    ball.ariaLabel = `Wren: ${words}`;
+    if (isOpen) delete ball.dataset.tip;
+    else ball.dataset.tip = words;
+    if (phase === "key" && shownPhase !== "key") keyField.focus();
+    shownPhase = phase;
+    putInPlace();
+  }
+
+  /** What the user has to deal with stays. During a talk a note goes by itself. */
+  function takeNote(phase: Phase, given = ""): void {
+    clearTimeout(closeNote);
+    note = given;
+    if (phase === "live" && note)
+      closeNote = window.setTimeout(() => {
+        note = "";
+        draw();
+      }, NOTE_MS);
+  }
+
+  // ------------------------------------------------------------------------------------------------- its place
+
+  function areaOf(): OrbArea {
+    const left = pane.offsetLeft;
+    const column = place.querySelector<HTMLElement>("#agentRightCol");
+    const previewLeft = (column?.offsetLeft ?? 0) - left;
+    const isBeside = column && !column.hidden && previewLeft >= pane.offsetWidth - 1;
+    const origin = pane.getBoundingClientRect();
+    const { phase } = read();
+    return {
+      width: pane.offsetWidth,
+      height: pane.offsetHeight,
+      top: (place.querySelector<HTMLElement>("#agentSplit")?.offsetTop ?? 0) - pane.offsetTop,
+      preview:
+        isBeside && phase !== "key" && hasRoom(column.offsetWidth)
+          ? { left: previewLeft, width: column.offsetWidth }
+          : null,
+      composers: [...pane.querySelectorAll(".agent-composer")].map((box) => {
+        const { x, y, width, height } = box.getBoundingClientRect();
+        return { x: x - origin.x, y: y - origin.y, width, height };
+      }),
+    };
+  }
+
+  /** Pinned from its nearer sides, so that the pill grows into the pane. */
+  function putInPlace(): void {
+    if (orb.hidden || pane.offsetWidth === 0) return;
+    const area = areaOf();
+    const { x, y, side, edge, maxWidth } = spotOf(position ?? restingPosition(area), area);
+    const left = pane.offsetLeft + x;
+    const top = pane.offsetTop + y;
+    const px = (value: number) => `${Math.round(value)}px`;
+    Object.assign(orb.dataset, { side, edge });
+    Object.assign(orb.style, {
+      left: side === "left" ? px(left) : "auto",
+      right: side === "right" ? px(place.offsetWidth - left - ball.offsetWidth) : "auto",
+      top: edge === "top" ? px(top) : "auto",
+      bottom: edge === "bottom" ? px(place.offsetHeight - top - ball.offsetHeight) : "auto",
+      maxWidth: px(maxWidth),
+    });
+  }
+
+  // ------------------------------------------------------------------------------------------------- its hands
+
+  function openMenu(keyboard: boolean): void {
+    const { phase, flags } = read();
+    const isLive = phase === "live";
+    const offer = isLive && flags.offer && flags.offer.until > Date.now() ? flags.offer : null;
+    const items = [
+      ...(phase === "off" ? [{ label: "Talk to Wren", act: actions.start }] : []),
+      ...(offer ? [{ label: `Open ${offer.name}`, act: actions.acceptOffer }] : []),
+      ...(isLive
+        ? [
+            {
+              label: flags.muted ? "Turn on the microphone" : "Mute the microphone",
+              act: () => actions.mute(!flags.muted),
+            },
+          ]
+        : []),
+      ...(isLive ? (["-"] as const) : []),
+      ...(phase === "off" ? [] : [{ label: "Stop Wren", danger: true, act: actions.stop }]),
+    ];
+    const { edge, side } = orb.dataset;
+    const placement =
+      `${edge === "bottom" ? "top" : "bottom"}-${side === "right" ? "end" : "start"}` as const;
+    menu.toggle(ball, () => menu.open({ anchor: ball, items, placement, keyboard }));
+  }
+
+  function checkKey(): void {
+    saveButton.disabled = !looksLikeKey(keyField.value);
+    keyField.removeAttribute("aria-invalid");
+  }
+
+  async function saveKey(event: Event): Promise<void> {
+    event.preventDefault();
+    saveButton.disabled = true;
+    const refusal = await actions.saveKey(keyField.value);
+    if (refusal) {
+      draw(refusal);
+      keyField.ariaInvalid = "true";
+      saveButton.disabled = false;
+      return keyField.focus();
+    }
+    keyField.value = "";
+    keyField.removeAttribute("aria-invalid");
+  }
+
+  followPointer(orb, ball, {
+    area: areaOf,
+    moved(next) {
+      position = next;
+      menu.close();
+      putInPlace();
+    },
+    clicked: actions.toggle,
+    menuAsked: openMenu,
+  });
+  // Ahead of the Agents view, where Escape stops an agent.
+  window.addEventListener(
+    "keydown",
+    (event) => {
+      const { phase } = read();
+      if (event.key !== "Escape" || (phase !== "key" && phase !== "error")) return;
+      if (!orb.contains(document.activeElement) || menu.isOpen()) return;
+      event.preventDefault();
+      event.stopPropagation();
+      actions.stop();
+    },
+    { capture: true },
+  );
+  const sizes = new ResizeObserver(putInPlace);
+  for (const element of [pane, ...pane.querySelectorAll(".agent-composer")]) sizes.observe(element);
+  pane.prepend(orb);
+
+  return {
+    element: orb,
+    draw,
+    allow(isNowAllowed: boolean): void {
+      isAllowed = isNowAllowed;
+      draw();
+    },
+  };
+}
+
+function button(id: string, label: string, click: () => void): HTMLButtonElement {
+  return h("button", { id, type: "button", class: "t-btn t-btn--sm", click: () => click() }, label);
+}
+
+function activityOf(phase: Phase, { muted, speaking, listening, responding }: TalkFlags): string {
+  if (phase !== "live") return "";
+  if (muted) return "muted";
+  if (speaking) return "speaking";
+  if (listening) return "listening";
+  return responding ? "thinking" : "";
+}
+
+function liveLine({ phase, flags, agentName, chatName }: OrbState): string {
+  const words = {
+    muted: "Microphone off",
+    speaking: `${agentName} is speaking`,
+    listening: "Listening",
+    thinking: "Thinking",
+    "": "Listening",
+  }[activityOf(phase, flags)];
+  return chatName ? `${words} · in ${chatName}` : words!;
+}

@@ -1,0 +1,55 @@
+/** The page's one talk: the state machine, joined to the browser's devices and to what the main process pushes. */
+import { productEvent } from "../shared/product-events.ts";
+import { openLink, openMicrophone } from "./talk/browser-devices.ts";
+import { tamselVoiceTap } from "./talk/mic-tap.ts";
+import { createTalk, type Talk } from "./talk/talk.ts";
+import { talkTools } from "./tools/index.ts";
+
+export function openPageTalk(redraw: (note?: string) => void): Talk {
+  const { zpAgent, zpVoice } = window;
+  const talk = createTalk({
+    clock: {
+      now: Date.now,
+      after(ms, run) {
+        const timer = setTimeout(run, ms);
+        return () => clearTimeout(timer);
+      },
+    },
+    voice: zpVoice,
+    tools: talkTools,
+    openMicrophone,
+    openLink,
+    createMicTap: tamselVoiceTap.createMicTap,
+    track: productEvent,
+    redraw,
+  });
+
+  zpAgent.onChatEvent((event) => {
+    if (event.kind === "turn-end") talk.turnEnded(event.chatId, event.ok !== false);
+  });
+  zpVoice.onEnd(() => talk.phase !== "off" && talk.stop("access_off"));
+  zpVoice.reminders.onDue(talk.reminderDue);
+  zpVoice.screen.onEvent(talk.screenEvent);
+  zpVoice.control.onEvent(talk.controlEvent);
+  zpVoice.onAppFront(talk.setFront);
+  zpVoice.appFront().then(talk.setFront, () => {});
+  window.addEventListener("tamsel:chat-shown", talk.chatShown);
+  window.addEventListener("pagehide", () => talk.phase !== "off" && talk.stop("quit"));
+  Object.assign(window, { tamselVoice: hookFor(talk) });
+  return talk;
+}
+
+/** Drives a talk by text, for a test or a person at the page's console. */
+function hookFor(talk: Talk) {
+  return {
+    say: talk.say,
+    heard: talk.heard,
+    announce: (chatId: string) => talk.turnEnded(chatId, true),
+    get phase() {
+      return talk.phase;
+    },
+    get lines() {
+      return talk.lines;
+    },
+  };
+}
