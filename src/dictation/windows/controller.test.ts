@@ -5,7 +5,7 @@ import { turnedClock } from "../../../test/clock.ts";
 import { Signal } from "../../platform/signal.ts";
 import type { AgySpeech } from "../agy/agy-speech.ts";
 import { createDictationController, type Dictated, type DictationChoice } from "./controller.ts";
-import { normalizeKey } from "./helpers/dictation-key.ts";
+import { normalizeKey } from "./powershell/dictation-key.ts";
 
 const block = (mark: number, bytes = 4) => Buffer.alloc(bytes, mark);
 

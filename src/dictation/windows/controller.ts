@@ -10,9 +10,9 @@ import type { Listen } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
 import type { AgySpeech } from "../agy/agy-speech.ts";
 import { followGestures } from "./gestures.ts";
-import { normalizeKey } from "./helpers/dictation-key.ts";
-import type { KeyWatcher } from "./helpers/key-watcher.ts";
-import type { PasteHelper, PasteOptions } from "./helpers/paste-helper.ts";
+import { normalizeKey } from "./powershell/dictation-key.ts";
+import type { KeyWatcher } from "./powershell/key-watcher.ts";
+import type { PasteOptions, Paster } from "./powershell/paster.ts";
 import { createRecorder, type Microphone } from "./recorder.ts";
 
 export interface ControllerParts {
@@ -24,7 +24,7 @@ export interface ControllerParts {
   microphone: Microphone;
   /** An engine that is not open yet. Throws a sentence for the user. */
   createSpeech(): AgySpeech;
-  captureTarget: PasteHelper["captureTarget"];
+  captureTarget: Paster["captureTarget"];
   paste(words: string, how: Omit<PasteOptions, "enter">): Promise<void>;
   /** Throws when the disk refuses. */
   save(choice: DictationChoice): void;

@@ -4,7 +4,7 @@
  */
 import type { CancelTimer, Clock } from "../../base/clock.ts";
 import type { WindowsDictationStatus } from "../../contract/zp-windows-dictation.ts";
-import type { KeyWatcher } from "./helpers/key-watcher.ts";
+import type { KeyWatcher } from "./powershell/key-watcher.ts";
 
 export interface GestureParts {
   clock: Clock;

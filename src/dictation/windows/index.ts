@@ -19,11 +19,11 @@ import { Signal } from "../../platform/signal.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
 import { type AgySpeech, createAgySpeech } from "../agy/agy-speech.ts";
 import { createDictationController, type Dictated } from "./controller.ts";
-import { rejectReason } from "./helpers/dictation-key.ts";
-import { powerShellHelpers, type StartHelper } from "./helpers/helper-process.ts";
-import { createKeyWatcher } from "./helpers/key-watcher.ts";
-import { createPasteHelper } from "./helpers/paste-helper.ts";
 import { createPageMicrophone } from "./microphone.ts";
+import { rejectReason } from "./powershell/dictation-key.ts";
+import { createKeyWatcher } from "./powershell/key-watcher.ts";
+import { createPaster } from "./powershell/paster.ts";
+import { powerShellScripts, type StartScript } from "./powershell/script-run.ts";
 import { createDictationStore, type DictationStore } from "./store/index.ts";
 import { countWords } from "./store/words.ts";
 
@@ -33,7 +33,7 @@ export interface WindowsDictationNeeds {
   /** The choice has changed, and with it what the app offers. */
   chosenChanged(): void;
   /** Tests have no PowerShell. */
-  startHelper?: StartHelper;
+  startScript?: StartScript;
 }
 
 export interface WindowsDictation {
@@ -64,7 +64,7 @@ const AGY_TIMEOUT_MS = 25_000;
 
 export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds): WindowsDictation {
   const { account, clock, dataDir, desktop, env, log, pages } = host;
-  const { agents, shell, startHelper = powerShellHelpers(env) } = needs;
+  const { agents, shell, startScript = powerShellScripts(env) } = needs;
   const events = new Signal<[BackendEvent]>();
   const choiceFile = join(dataDir, "windows-dictation.json");
   const stored = readChoice(choiceFile);
@@ -73,7 +73,7 @@ export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds)
   /** The login under which agy was last started. */
   let engineLogin = "";
 
-  const paste = createPasteHelper(startHelper, clock, desktop.clipboard);
+  const paste = createPaster(startScript, clock, desktop.clipboard);
   const microphone = createPageMicrophone(host, {
     hear: (pcm) => controller.hear(pcm),
     level: (value) => tell({ type: "level", value }),
@@ -82,7 +82,7 @@ export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds)
   const controller = createDictationController({
     clock,
     log,
-    keys: createKeyWatcher(startHelper, clock),
+    keys: createKeyWatcher(startScript, clock),
     key: stored.key,
     microphone,
     createSpeech,

@@ -16,8 +16,8 @@ import { senderFrom } from "../../base/page-calls.fixture.ts";
 import { createPageRegistry } from "../../base/page-registry.ts";
 import type { BackendEvent } from "../../contract/records/backend.ts";
 import { toneFile } from "../agy/sound.fixture.ts";
-import { playHelpers } from "./helpers/helpers.fixture.ts";
 import { createWindowsDictation } from "./index.ts";
+import { playScripts } from "./powershell/scripts.fixture.ts";
 
 async function openRoad(t: TestContext, agy: AgentScript) {
   const folder = scratchFolder(t);
@@ -47,7 +47,7 @@ async function openRoad(t: TestContext, agy: AgentScript) {
     account: { ...hostIn(folder).account, ...(account as object) },
     desktop: { ...desktop, clipboard: { writeText: async (text: string) => void clipboard.push(text) } },
   });
-  const played = playHelpers();
+  const played = playScripts();
   const login: Record<string, string> = {};
   const dictation = createWindowsDictation(host, {
     agents: {
@@ -56,11 +56,11 @@ async function openRoad(t: TestContext, agy: AgentScript) {
     },
     shell: { ...shell, runEnv: () => env as Record<string, string>, resolveExecutable: () => agyProgram },
     chosenChanged() {},
-    startHelper(script, events) {
-      const helper = played.start(script, events);
+    startScript(script, events) {
+      const run = played.start(script, events);
       const own = played.last();
       setImmediate(() => own.say(script.includes("DictationKey") ? { type: "ready" } : { ready: true }));
-      return helper;
+      return run;
     },
   });
   t.after(async () => {
@@ -80,14 +80,14 @@ async function openRoad(t: TestContext, agy: AgentScript) {
   desktop.windows.create({ width: 400, height: 100 }).addView(pill);
   await until(() => !pill.isLoading());
 
-  const helper = (kind: "DictationKey" | "DictationPaste") =>
-    played.helpers.findLast(({ script }) => script.includes(kind))!;
+  const run = (kind: "DictationKey" | "DictationPaste") =>
+    played.runs.findLast(({ script }) => script.includes(kind))!;
   const answerPaste = async (action: "target" | "paste", reply: object) => {
     const { id } = await until(() =>
-      helper("DictationPaste").sent.find((request) => request.action === action && !answered.has(request.id)),
+      run("DictationPaste").sent.find((request) => request.action === action && !answered.has(request.id)),
     );
     answered.add(id);
-    helper("DictationPaste").say({ id, ...reply });
+    run("DictationPaste").say({ id, ...reply });
   };
   const answered = new Set<unknown>();
   const store = join(host.dataDir, "windows-dictation-store.json");
@@ -95,7 +95,7 @@ async function openRoad(t: TestContext, agy: AgentScript) {
   const checkAgy = () =>
     registry.receiver.request(senderFrom("dashboard"), "zpWindowsDictation.request", [{ action: "agy" }]);
   return {
-    ...{ dictation, events, pill, stage, clipboard, helper, answerPaste, store, login, checkAgy },
+    ...{ dictation, events, pill, stage, clipboard, run, answerPaste, store, login, checkAgy },
     ask: dictation.answer,
   };
 }
@@ -104,24 +104,24 @@ test("a held key turns the microphone's sound into corrected words in the window
   const road = await openRoad(t, {
     dictations: ["ask git hub for my address please", "words that nobody wants"],
   });
-  const { dictation, events, pill, stage, clipboard, helper, answerPaste, store, ask } = road;
+  const { dictation, events, pill, stage, clipboard, run, answerPaste, store, ask } = road;
   await ask("POST", "/api/dictionary", { phrase: "git hub", replacement: "GitHub" });
   await ask("POST", "/api/expansions", { trigger: "my address", expanded_text: "12 Main Street" });
   await ask("POST", "/api/auto-enter?enabled=true", null);
   await dictation.setChosen(true);
 
-  helper("DictationKey").say({ type: "down" });
+  run("DictationKey").say({ type: "down" });
   await answerPaste("target", { ok: true, target: "4242" });
   await until(() => events.some((event) => event.type === "transcript_partial" && /for my/.test(event.text)));
   assert.equal(await pill.run("document.querySelector('.pill').dataset.state"), "listening");
   assert.ok(events.some((event) => event.type === "level" && event.value > 0.5));
-  helper("DictationKey").say({ type: "up" });
+  run("DictationKey").say({ type: "up" });
   await answerPaste("paste", { ok: true });
   await until(() => !dictation.isDictating());
 
   const words = "ask GitHub for 12 Main Street please";
   assert.deepEqual(clipboard, [words]);
-  const { id: _, ...request } = helper("DictationPaste").sent.at(-1)!;
+  const { id: _, ...request } = run("DictationPaste").sent.at(-1)!;
   assert.deepEqual(request, { action: "paste", target: "4242", enter: true });
   const history = (await ask("GET", "/api/history", null))?.data as {
     formatted: string;
@@ -143,10 +143,10 @@ test("a held key turns the microphone's sound into corrected words in the window
   // Neither the other app nor the disk takes the next words, so they are shown.
   rmSync(store);
   mkdirSync(store);
-  helper("DictationKey").say({ type: "down" });
+  run("DictationKey").say({ type: "down" });
   await answerPaste("target", { ok: true, target: "4242" });
   await until(() => events.some((event) => event.type === "transcript_partial" && /nobody/.test(event.text)));
-  helper("DictationKey").say({ type: "up" });
+  run("DictationKey").say({ type: "up" });
   await answerPaste("paste", { ok: false, error: "The focused window changed." });
   const card = await until(() => events.find((event) => event.type === "no_target"));
   assert.deepEqual([card.text, card.words], ["words that nobody wants", 4]);

@@ -11,9 +11,9 @@ import { createPageRegistry } from "../../base/page-registry.ts";
 import { zpMicrophone } from "../../contract/zp-microphone.ts";
 import type { Page, PowerEvent } from "../../platform/desktop.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
-import { playHelpers } from "./helpers/helpers.fixture.ts";
 import { createWindowsDictation } from "./index.ts";
 import { createPageMicrophone } from "./microphone.ts";
+import { playScripts } from "./powershell/scripts.fixture.ts";
 
 const pillPage = {
   kind: "overlay",
@@ -38,11 +38,11 @@ function openWindows(
     agy: "",
     login: "one",
     loggedIn: null as boolean | null,
-    helperFails: "",
+    scriptsFail: "",
   };
   const power: Partial<Record<PowerEvent, () => void>> = {};
   const notices: string[] = [];
-  const played = playHelpers();
+  const played = playScripts();
   const clock = turnedClock();
   const usual = hostIn(folder);
   const dictation = createWindowsDictation(
@@ -75,14 +75,14 @@ function openWindows(
         warmLoginPath: async () => "",
       },
       chosenChanged() {},
-      startHelper(script, events) {
-        const helper = played.start(script, events);
+      startScript(script, events) {
+        const run = played.start(script, events);
         const own = played.last();
         setImmediate(() => {
-          if (world.helperFails) own.end(world.helperFails);
+          if (world.scriptsFail) own.end(world.scriptsFail);
           else own.say(script.includes("DictationKey") ? { type: "ready" } : { ready: true });
         });
-        return helper;
+        return run;
       },
     },
   );
@@ -124,7 +124,7 @@ test("a start that fails says so, keeps the choice, and can still be switched of
   const { dictation, world, notices, ask, saved } = openWindows(t, {
     choice: { enabled: true, key: "damaged" },
   });
-  world.helperFails = "No PowerShell.";
+  world.scriptsFail = "No PowerShell.";
   await dictation.start();
   const { state, error, shortcut } = await ask("status");
   assert.deepEqual(
@@ -138,7 +138,7 @@ test("a start that fails says so, keeps the choice, and can still be switched of
 
   const unclear = openWindows(t, { choice: { enabled: "true" } });
   await unclear.dictation.start();
-  assert.deepEqual([unclear.dictation.isChosen(), unclear.played.helpers.length], [false, 0]);
+  assert.deepEqual([unclear.dictation.isChosen(), unclear.played.runs.length], [false, 0]);
 });
 
 test("a history that can't be read keeps dictation off, and costs the app nothing else", async (t) => {
@@ -156,8 +156,8 @@ test("agy has to be a program of its own, and is asked for its sign-in under the
   world.agy = "C:\\\\bin\\\\agy.cmd";
   assert.deepEqual((await ask("agy")).agy, { installed: true, signedIn: null });
   const toggled = ask("toggle");
-  const { id } = await until(() => played.helpers.flatMap(({ sent }) => sent).at(-1));
-  for (const helper of played.helpers) helper.say({ id, ok: true, target: "42" });
+  const { id } = await until(() => played.runs.flatMap(({ sent }) => sent).at(-1));
+  for (const run of played.runs) run.say({ id, ok: true, target: "42" });
   assert.equal((await toggled).error, "Install agy in Settings > Agents, then sign in.");
 });
 

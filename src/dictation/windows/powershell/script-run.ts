@@ -1,5 +1,5 @@
 /**
- * The small PowerShell programs that do what only Windows' own calls can: watch a key, and press some. Each runs beside
+ * The small PowerShell scripts that do what only Windows' own calls can: watch a key, and press some. Each runs beside
  * the app and talks to it in lines of JSON.
  */
 import { spawn } from "node:child_process";
@@ -9,26 +9,26 @@ import { type Program, powerShell } from "../../../base/run-program.ts";
 import type { Environment } from "../../../base/system.ts";
 import { type Fields, isFields, parseJson } from "../../../rules/loose-json.ts";
 
-export interface HelperEvents {
+export interface ScriptEvents {
   heard(record: Fields): void;
   /** Once, unless it was stopped before. The reason is empty for one that ended by itself. */
   ended(reason: string): void;
 }
 
-export interface Helper {
+export interface ScriptRun {
   send(record: object): void;
   /** Nothing that it still says counts. */
   stop(): void;
 }
 
-export type StartHelper = (script: string, events: HelperEvents) => Helper;
+export type StartScript = (script: string, events: ScriptEvents) => ScriptRun;
 
-export const powerShellHelpers =
-  (env: Environment): StartHelper =>
+export const powerShellScripts =
+  (env: Environment): StartScript =>
   (script, events) =>
-    startHelper(helperProgram(env, script), events);
+    startScript(scriptProgram(env, script), events);
 
-function helperProgram(env: Environment, script: string): Program {
+function scriptProgram(env: Environment, script: string): Program {
   // The module path of a newer PowerShell hides the compiler from the one that comes with Windows.
   const own = Object.entries(env).filter(([name]) => name.toUpperCase() !== "PSMODULEPATH");
   const encoded = Buffer.from(script, "utf16le").toString("base64");
@@ -39,7 +39,7 @@ function helperProgram(env: Environment, script: string): Program {
   };
 }
 
-export function startHelper({ command, args, env }: Program, { heard, ended }: HelperEvents): Helper {
+export function startScript({ command, args, env }: Program, { heard, ended }: ScriptEvents): ScriptRun {
   const child = spawn(command, args, { env, windowsHide: true, stdio: ["pipe", "pipe", "ignore"] });
   let isOver = false;
 

@@ -5,10 +5,10 @@ import { turnedClock } from "../../../../test/clock.ts";
 import { until } from "../../../../test/until.ts";
 import type { Fields } from "../../../rules/loose-json.ts";
 import { normalizeKey, rejectReason } from "./dictation-key.ts";
-import { startHelper } from "./helper-process.ts";
-import { playHelpers } from "./helpers.fixture.ts";
 import { createKeyWatcher, NOT_WATCHED } from "./key-watcher.ts";
-import { createPasteHelper } from "./paste-helper.ts";
+import { createPaster } from "./paster.ts";
+import { startScript } from "./script-run.ts";
+import { playScripts } from "./scripts.fixture.ts";
 
 test("a stored key is the one that was chosen, and anything else is Right Ctrl", () => {
   for (const [stored, label, vk, modVks, swallow] of [
@@ -41,7 +41,7 @@ test("a key that cancels, types or is unknown is refused in words for the user",
 
 function watchKey() {
   const clock = turnedClock();
-  const played = playHelpers();
+  const played = playScripts();
   const watcher = createKeyWatcher(played.start, clock);
   const heard: string[] = [];
   watcher.onDown(() => heard.push("down"));
@@ -52,7 +52,7 @@ function watchKey() {
 }
 
 test("a key counts once Windows watches it, and an earlier key no more", async () => {
-  const { clock, watcher, heard, helpers, last } = watchKey();
+  const { clock, watcher, heard, runs, last } = watchKey();
   const first = watcher.start({ code: "F9" });
   last().say({ type: "ready" });
   assert.equal((await first).label, "F9");
@@ -71,12 +71,12 @@ test("a key counts once Windows watches it, and an earlier key no more", async (
     await fail();
     await refused;
   }
-  assert.ok(helpers.every(({ isStopped }) => isStopped));
+  assert.ok(runs.every(({ isStopped }) => isStopped));
   assert.equal(clock.waiting(), 0);
 });
 
 test("a watcher that ends by itself is started again, and the key that was held is let go", async () => {
-  const { clock, watcher, heard, helpers, last } = watchKey();
+  const { clock, watcher, heard, runs, last } = watchKey();
   const started = watcher.start(null);
   last().say({ type: "ready" });
   await started;
@@ -87,7 +87,7 @@ test("a watcher that ends by itself is started again, and the key that was held 
   last().say({ type: "ready" });
   last().say({ type: "down" });
   last().say({ type: "up" });
-  assert.deepEqual([heard.length, helpers.length], [4, 2]);
+  assert.deepEqual([heard.length, runs.length], [4, 2]);
 
   last().end();
   await clock.turn(5000);
@@ -95,7 +95,7 @@ test("a watcher that ends by itself is started again, and the key that was held 
   await clock.turn(30_000);
   last().end();
   await setImmediate();
-  assert.deepEqual([heard.at(-1), helpers.length, clock.waiting()], [NOT_WATCHED, 4, 0]);
+  assert.deepEqual([heard.at(-1), runs.length, clock.waiting()], [NOT_WATCHED, 4, 0]);
 
   const again = watcher.start(null);
   last().say({ type: "ready" });
@@ -103,14 +103,14 @@ test("a watcher that ends by itself is started again, and the key that was held 
   last().end();
   watcher.stop();
   await clock.turn(60_000);
-  assert.equal(helpers.length, 5);
+  assert.equal(runs.length, 5);
 });
 
 function pasting({ isDiskFull = false } = {}) {
   const clock = turnedClock();
-  const played = playHelpers();
+  const played = playScripts();
   const copied: string[] = [];
-  const helper = createPasteHelper(played.start, clock, {
+  const run = createPaster(played.start, clock, {
     async writeText(text) {
       if (isDiskFull) throw new Error("no clipboard");
       copied.push(text);
@@ -118,18 +118,18 @@ function pasting({ isDiskFull = false } = {}) {
   });
   const controller = new AbortController();
   const paste = (isWanted = () => true) =>
-    helper.paste("words", { target: "42", isWanted, signal: controller.signal, enter: true });
+    run.paste("words", { target: "42", isWanted, signal: controller.signal, enter: true });
   /** Answers the last request, once it is there. */
   const answer = async (reply: Fields) => {
     const { id } = await until(() => played.last().sent.at(-1));
     played.last().say({ id, ...reply });
   };
-  return { clock, helper, copied, controller, paste, answer, ...played };
+  return { clock, run, copied, controller, paste, answer, ...played };
 }
 
 test("words go over the clipboard into the window that was in front", async () => {
-  const { helper, copied, controller, paste, answer, last } = pasting();
-  const target = helper.captureTarget(controller.signal);
+  const { run, copied, controller, paste, answer, last } = pasting();
+  const target = run.captureTarget(controller.signal);
   last().say({ ready: true });
   await answer({ ok: true, target: "42" });
   assert.equal(await target, "42");
@@ -146,17 +146,17 @@ test("words go over the clipboard into the window that was in front", async () =
 });
 
 test("a dictation that was cancelled presses no key, and one cancelled before the paste leaves the clipboard", async () => {
-  const { copied, paste, helpers } = pasting();
+  const { copied, paste, runs } = pasting();
   await paste(() => false);
-  assert.deepEqual([copied, helpers], [[], []]);
+  assert.deepEqual([copied, runs], [[], []]);
   await paste(() => copied.length === 0);
-  assert.deepEqual([copied, helpers], [["words"], []]);
+  assert.deepEqual([copied, runs], [["words"], []]);
 });
 
-test("a paste that fails says what the user can do, and the next one has a new helper", async () => {
+test("a paste that fails says what the user can do, and the next one has a new script", async () => {
   const general = "Windows could not paste. Your text is saved in Dictation > History.";
   const moved = "The focused window changed. Your text is saved in Dictation > History.";
-  const { clock, controller, paste, answer, helpers, last } = pasting();
+  const { clock, controller, paste, answer, runs, last } = pasting();
   const failing = async (how: () => unknown, message: string) => {
     const failed = assert.rejects(paste(), { message });
     await until(() => !last()?.isStopped);
@@ -166,19 +166,19 @@ test("a paste that fails says what the user can do, and the next one has a new h
     await failed;
   };
   await failing(() => answer({ ok: false, error: moved }), moved);
-  // The helper still works after a refusal, and no more after a late answer.
+  // The script still works after a refusal, and no more after a late answer.
   await failing(() => clock.turn(7000), general);
   await failing(() => last().end(), general);
   await failing(() => controller.abort(), general);
   assert.deepEqual(
-    helpers.map(({ isStopped }) => isStopped),
+    runs.map(({ isStopped }) => isStopped),
     [true, true, true],
   );
 
   await assert.rejects(pasting({ isDiskFull: true }).paste(), { message: general });
 });
 
-test("a helper talks in lines, ends with its input, and says why it could not start", async () => {
+test("a script talks in lines, ends with its input, and says why it could not start", async () => {
   const heard: Fields[] = [];
   const ends: string[] = [];
   const events = {
@@ -186,12 +186,12 @@ test("a helper talks in lines, ends with its input, and says why it could not st
     ended: (why: string) => void ends.push(why),
   };
   const echo = `console.log("no json"); process.stdin.on("data", (d) => process.stdout.write(d)).on("end", () => console.log("{}"))`;
-  const helper = startHelper({ command: process.execPath, args: ["-e", echo], env: process.env }, events);
-  helper.send({ id: 1 });
-  helper.send({ id: 2 });
+  const run = startScript({ command: process.execPath, args: ["-e", echo], env: process.env }, events);
+  run.send({ id: 1 });
+  run.send({ id: 2 });
   await until(() => heard.length === 2);
-  helper.stop();
-  startHelper({ command: "/nowhere/powershell.exe", args: [] }, events);
+  run.stop();
+  startScript({ command: "/nowhere/powershell.exe", args: [] }, events);
   await until(() => ends.length === 1);
   assert.match(ends[0]!, /ENOENT/);
   assert.deepEqual(heard, [{ id: 1 }, { id: 2 }]);

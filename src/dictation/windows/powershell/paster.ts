@@ -2,11 +2,11 @@
 import type { CancelTimer, Clock } from "../../../base/clock.ts";
 import type { Clipboard } from "../../../platform/desktop.ts";
 import { type Fields, textOf } from "../../../rules/loose-json.ts";
-import type { StartHelper } from "./helper-process.ts";
 import { PASTE_SCRIPT } from "./paste-script.ts";
+import type { StartScript } from "./script-run.ts";
 
-export interface PasteHelper {
-  /** Starts the helper ahead, which takes a second. */
+export interface Paster {
+  /** Starts its script ahead, which takes a second. */
   warm(): Promise<void>;
   /** The window in front; empty when there is none. */
   captureTarget(signal: AbortSignal): Promise<string>;
@@ -34,22 +34,22 @@ interface Worker {
 }
 
 const READY_MS = 10_000;
-/** The helper itself waits 5 seconds for keys that are still held, and then says so. */
+/** The script itself waits 5 seconds for keys that are still held, and then says so. */
 const LIMITS_MS = { target: 5000, paste: 7000 };
 const CANCELLED = "Dictation was cancelled.";
 const SAVED = "Your text is saved in Dictation > History.";
 /** Reasons that tell the user what to do. */
 const TELLING = ["Let go of the keys", "Windows blocked pasting", "focused window changed"];
 
-export function createPasteHelper(
-  startHelper: StartHelper,
+export function createPaster(
+  startScript: StartScript,
   clock: Clock,
   clipboard: Pick<Clipboard, "writeText">,
-): PasteHelper {
+): Paster {
   let worker: Worker | null = null;
 
   function current(): Worker {
-    if (!worker || worker.hasFailed()) worker = startWorker(startHelper, clock);
+    if (!worker || worker.hasFailed()) worker = startWorker(startScript, clock);
     return worker;
   }
 
@@ -76,8 +76,8 @@ export function createPasteHelper(
   };
 }
 
-/** One run of the helper. It never works again after a failure, a late answer or a cancelled request. */
-function startWorker(startHelper: StartHelper, clock: Clock): Worker {
+/** One run of the script. It never works again after a failure, a late answer or a cancelled request. */
+function startWorker(startScript: StartScript, clock: Clock): Worker {
   const ready = Promise.withResolvers<void>();
   // Whoever waits for it hears of its failure there.
   ready.promise.catch(() => {});
@@ -88,7 +88,7 @@ function startWorker(startHelper: StartHelper, clock: Clock): Worker {
   let lastId = 0;
   let failure: Error | null = null;
 
-  const helper = startHelper(PASTE_SCRIPT, {
+  const run = startScript(PASTE_SCRIPT, {
     heard(reply) {
       if (reply.ready === true) {
         cancelStart();
@@ -117,7 +117,7 @@ function startWorker(startHelper: StartHelper, clock: Clock): Worker {
       reject(failure);
     }
     pending.clear();
-    helper.stop();
+    run.stop();
   }
 
   return {
@@ -144,7 +144,7 @@ function startWorker(startHelper: StartHelper, clock: Clock): Worker {
           signal.removeEventListener("abort", cancel);
         },
       });
-      helper.send({ id, action, target, enter });
+      run.send({ id, action, target, enter });
       return promise;
     },
   };

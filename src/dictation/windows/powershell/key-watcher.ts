@@ -3,8 +3,8 @@ import type { Clock } from "../../../base/clock.ts";
 import type { Listen } from "../../../platform/desktop.ts";
 import { Signal } from "../../../platform/signal.ts";
 import { type DescribedKey, normalizeKey } from "./dictation-key.ts";
-import type { StartHelper } from "./helper-process.ts";
 import { scriptFor } from "./key-hook.ts";
+import type { StartScript } from "./script-run.ts";
 
 export interface KeyWatcher {
   /** Resolves once Windows watches the key, in place of any other. Rejects with a sentence for the user. */
@@ -27,10 +27,10 @@ const PAUSES_MS = [1000, 5000, 30_000];
 /** One that has run for so long was no failed try. */
 const STEADY_MS = 60_000;
 
-export function createKeyWatcher(startHelper: StartHelper, clock: Clock): KeyWatcher {
+export function createKeyWatcher(startScript: StartScript, clock: Clock): KeyWatcher {
   const signals = { down: new Signal(), up: new Signal(), chord: new Signal() };
   const lost = new Signal<[string]>();
-  /** Ends the helper that runs, or the pause before the next one. */
+  /** Ends the script that runs, or the pause before the next one. */
   let stopCurrent = () => {};
   /** Nothing that an earlier start set off may go on after a later one, or after a stop. */
   let generation = 0;
@@ -63,13 +63,13 @@ export function createKeyWatcher(startHelper: StartHelper, clock: Clock): KeyWat
     }
   }
 
-  /** One run of the helper. `wentAway` is called when it ends by itself after it was ready. */
+  /** One run of the script. `wentAway` is called when it ends by itself after it was ready. */
   function watch(key: DescribedKey, wentAway: (ranMs: number) => void): Promise<DescribedKey> {
     const { promise, resolve, reject } = Promise.withResolvers<DescribedKey>();
     let readyAt: number | null = null;
     let isDown = false;
 
-    const helper = startHelper(scriptFor(key), {
+    const run = startScript(scriptFor(key), {
       heard({ type }) {
         if (type === "ready") {
           cancelTimer();
@@ -94,7 +94,7 @@ export function createKeyWatcher(startHelper: StartHelper, clock: Clock): KeyWat
 
     function giveUp(reason = ""): void {
       cancelTimer();
-      helper.stop();
+      run.stop();
       reject(new Error(reason || NOT_WATCHED));
     }
   }
