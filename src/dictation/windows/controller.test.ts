@@ -19,6 +19,7 @@ async function openController(changes: { isOn?: boolean } = {}) {
   const world = {
     words: "hello world",
     target: "42",
+    capture: Promise.resolve(),
     refusal: "",
     refusedKey: "",
     handsFree: true,
@@ -74,7 +75,11 @@ async function openController(changes: { isOn?: boolean } = {}) {
     key: undefined,
     microphone: { start: () => void happened.push("mic on"), stop: () => void happened.push("mic off") },
     createSpeech,
-    captureTarget: async () => world.target,
+    async captureTarget() {
+      const inFront = world.target;
+      await world.capture;
+      return inFront;
+    },
     async paste(words, { target, isWanted }) {
       if (world.pasteFailure) throw new Error(world.pasteFailure);
       if (isWanted()) happened.push(`paste ${words} into ${target}`);
@@ -219,6 +224,24 @@ test("a dictation that was dropped at any step never touches the next one", asyn
       assert.deepEqual([pastes, dictated.length], [["paste the next into 42"], 1], `${drop} at ${at}`);
     }
   }
+});
+
+test("a window that is named too late is not the next dictation's", async () => {
+  const { clock, controller, pressed, took, world } = await openController();
+  const late = Promise.withResolvers<void>();
+  Object.assign(world, { target: "13", capture: late.promise });
+  pressed.down.emit();
+  await clock.turn(300);
+  controller.cancel();
+  Object.assign(world, { target: "42", capture: Promise.resolve() });
+  pressed.up.emit();
+  pressed.down.emit();
+  await clock.turn(1000);
+  late.resolve();
+  await clock.turn(0);
+  pressed.up.emit();
+  await clock.turn(250);
+  assert.equal(took().at(-1), "paste Hello world into 42");
 });
 
 test("whatever fails is said, and the words are kept", async () => {

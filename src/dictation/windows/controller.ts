@@ -214,9 +214,10 @@ export function createDictationController(parts: ControllerParts): DictationCont
     update("starting");
     recorder.begin();
     try {
-      target = await parts.captureTarget(own.signal);
-      if (!target) throw new Error("Click a text field before starting dictation.");
+      const inFront = await parts.captureTarget(own.signal);
       if (own !== current) return;
+      if (!inFront) throw new Error("Click a text field before starting dictation.");
+      target = inFront;
       const speech = await ensureEngine();
       if (own !== current) return;
       listening = speech;
