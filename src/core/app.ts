@@ -111,6 +111,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const dictation = createDictation(host, {
     agents,
     backend,
+    cloud,
     shell,
     isPopoverShown: (): boolean => tray.isPopoverShown(),
   });

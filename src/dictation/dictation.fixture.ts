@@ -30,6 +30,7 @@ export async function openDictation(
     status: "starting" as "starting" | "ready",
     answers: {} as Record<string, BackendResult | Promise<BackendResult>>,
     clipboard: "",
+    everybodysWords: null as { entries: unknown[] } | null,
   };
   const did: string[] = [];
   const lines: string[] = [];
@@ -100,7 +101,10 @@ export async function openDictation(
     // Only the road of Windows has to do with agents.
     ...({} as Pick<DictationNeeds, "agents" | "shell">),
     isPopoverShown: () => false,
+    cloud: { fetchGlobalDictionary: async () => world.everybodysWords },
     backend: {
+      backendPermissionStatus: async () => ({ accessibility: true }),
+      waitForBackendPermissionCheck: async () => true,
       activity: () => ({ dictationState: "idle", meetingRecordingId: null, modelDownloadInProgress: false }),
       async backendRequest(method, path) {
         if (!path.includes("status")) did.push(`${method} ${path}`);

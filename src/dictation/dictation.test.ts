@@ -205,3 +205,15 @@ test("Windows has a switch and lists of its own, and asks no backend program", a
   assert.deepEqual([isChosen(), (await answer("GET", "/api/dictionary", null))?.data], [false, []]);
   assert.deepEqual(did, []);
 });
+
+test("the words that are corrected for everybody reach each fresh backend, and then once a day", async (t) => {
+  const { world, did, clock, becomeReady } = await openDictation(t);
+  const brought = () => did.splice(0).filter((one) => one.endsWith("/dictionary/global")).length;
+  await becomeReady();
+  assert.equal(brought(), 0, "without an answer of the cloud's, the backend keeps what it has");
+  world.everybodysWords = { entries: [{ phrase: "tam cell", replacement: "Tamsel" }] };
+  await becomeReady();
+  assert.equal(brought(), 1);
+  await clock.turn(24 * 60 * 60_000);
+  assert.equal(brought(), 1);
+});

@@ -13,8 +13,10 @@ import { createDictionaryShortcut } from "./dictionary-shortcut.ts";
 import { registerDictionaryShortcutOperations } from "./dictionary-shortcut-operations.ts";
 import { createFocusHandBack, type FocusHandBack } from "./focus-hand-back.ts";
 import { createFocusTrace, traceFocus } from "./focus-trace.ts";
+import { followGlobalDictionary, type GlobalDictionaryNeeds } from "./global-dictionary.ts";
 import { createQuickAdd } from "./quick-add.ts";
 import { createSpeechEngine, type SpeechEngine } from "./support/speech-engine.ts";
+import { type UnfinishedSetup, unfinishedSetup } from "./support/unfinished-setup.ts";
 import { registerAnimationSwitch } from "./surfaces/animation-switch.ts";
 import { createDictationSurfaces, type DictationSurfaces } from "./surfaces/index.ts";
 import { createRuntimeGate } from "./surfaces/runtime-gate.ts";
@@ -35,13 +37,16 @@ export interface DictationNeeds {
   backend: Pick<
     Backend,
     | "activity"
+    | "backendPermissionStatus"
     | "backendRequest"
     | "onEvent"
     | "onSignInChecked"
     | "restartBackend"
     | "setDictationKey"
     | "status"
+    | "waitForBackendPermissionCheck"
   >;
+  cloud: GlobalDictionaryNeeds["cloud"];
   isPopoverShown(): boolean;
 }
 
@@ -52,7 +57,7 @@ export interface Dictation
   /** On Windows, the choice and the answers that the backend program has elsewhere. Null on any other system. */
   readonly windows: Pick<WindowsDictation, "answer" | "isChosen"> | null;
   /** What a set-up by the first onboarding flow lacks today, if anything. */
-  unfinishedSetup(): Promise<"permissions" | "speech-model" | null>;
+  unfinishedSetup(): Promise<UnfinishedSetup>;
 }
 
 export function createDictation(host: Host, needs: DictationNeeds): Dictation {
@@ -107,6 +112,7 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
   settings.onSwitch("liveTranscript", surfaces.sync);
   traceFocus(host, trace, backend.onEvent);
   followPower(desktop.power, surfaces);
+  followGlobalDictionary(host, needs);
 
   function sync(): void {
     surfaces.sync();
@@ -126,7 +132,7 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
   return {
     windows,
     support: engine.support,
-    unfinishedSetup: async () => null,
+    unfinishedSetup: () => unfinishedSetup({ permissions: desktop.permissions, backend }),
     takeActivation: handBack.takeActivation,
 
     operations(registry) {

@@ -58,6 +58,7 @@ export function createGate(
   desktop.app.onSecondInstance(() =>
     router.openDashboard(undefined, { userAsked: true, reason: "second-instance" }),
   );
+  backend.status.onChange((now) => now === "ready" && void router.recheckSetup());
   account.onFeaturesChanged(() => host.pages.push(zpDash.members.onAppFeaturesChanged, host.features()));
 
   function syncUsageHourly(): void {

@@ -124,6 +124,23 @@ test("a set-up by the first flow is sent back for what it lacks", async (t) => {
   assert.deepEqual(happened, ["made onboarding", "zp.onUpdateMode undefined", "made dashboard"]);
 });
 
+test("what an older set-up lacks may be found out late, and then only an open dashboard gives way", async (t) => {
+  const { dataDir, world, router, shown } = readyShell(t);
+  writeFileSync(join(dataDir, "onboarded.json"), "{}");
+  await router.openDashboard();
+  await router.recheckSetup();
+  assert.equal(shown(), "dashboard");
+  Object.assign(world, { lack: "speech-model", signedIn: false });
+  await router.recheckSetup();
+  assert.equal(shown(), "dashboard");
+  world.signedIn = true;
+  await router.recheckSetup();
+  assert.deepEqual([shown(), router.isUpdateMode()], ["onboarding", true]);
+  world.lack = "permissions";
+  await router.recheckSetup();
+  assert.equal(router.isUpdateMode(), true);
+});
+
 test("a pending review of the permissions opens Settings once, when no other screen was asked for", async (t) => {
   const { settings, happened, router } = readyShell(t);
   settings.writeSettingsOrThrow({ permissionIdentityReviewNeeded: true });

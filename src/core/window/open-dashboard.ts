@@ -14,7 +14,7 @@ import { consumePermissionIdentityReview } from "../settings/permission-review.t
 import type { MainWindow } from "./main-window.ts";
 
 export interface PaneRouterParts {
-  mainWindow: Pick<MainWindow, "attachPane" | "pane" | "presentMainWindow">;
+  mainWindow: Pick<MainWindow, "activePane" | "attachPane" | "pane" | "presentMainWindow">;
   registry: Pick<PageRegistry, "push">;
   account: Pick<Account, "isSignedIn">;
   dictation: Pick<Dictation, "support" | "unfinishedSetup">;
@@ -32,6 +32,8 @@ export interface PaneRouter {
   /** `updateMode` pins the pane to the speech model's one-time update. */
   createOnboarding(how?: PresentOptions & { updateMode?: boolean }): void;
   isUpdateMode(): boolean;
+  /** For a dashboard that opened before the backend program could say what an older set-up lacks. */
+  recheckSetup(): Promise<void>;
 }
 
 export function createPaneRouter(parts: PaneRouterParts): PaneRouter {
@@ -48,6 +50,15 @@ export function createPaneRouter(parts: PaneRouterParts): PaneRouter {
     if (lack) createOnboarding({ ...how, updateMode: lack === "speech-model" });
     else showDashboard(view, how);
     return true;
+  }
+
+  async function recheckSetup(): Promise<void> {
+    const isDue = () => !parts.isClosing() && mainWindow.activePane() === "dashboard";
+    if (!isDue()) return;
+    const lack = await whatIsLacking();
+    // Whoever has to sign in again is left to what they are doing.
+    if (isDue() && (lack === "permissions" || lack === "speech-model"))
+      createOnboarding({ reason: "post-ready-routing", updateMode: lack === "speech-model" });
   }
 
   async function whatIsLacking() {
@@ -80,5 +91,5 @@ export function createPaneRouter(parts: PaneRouterParts): PaneRouter {
     if (existing && updateMode) registry.push(existing, zp.members.onUpdateMode);
   }
 
-  return { openDashboard, createOnboarding, isUpdateMode: () => isUpdateMode };
+  return { openDashboard, createOnboarding, recheckSetup, isUpdateMode: () => isUpdateMode };
 }

@@ -195,7 +195,11 @@ test("files are transcribed one batch after another, and one that fails costs no
         resolve(path.includes("bad") ? { status: 400, data: { detail: "No sound." } } : { status: 200 }),
       ),
     );
-  const picks = [["/a/one.wav", "/a/bad.wav", "/a/three.wav"], ["/a/four.wav"]];
+  const picks = [
+    ["/a/one.wav", "/a/bad.wav", "/a/three.wav"],
+    ["/a/four.wav"],
+    ["/a/five.wav", "/a/bad.wav"],
+  ];
   bridge.answer("pickFile", () => ({ ok: true, path: "", paths: picks.shift()! }));
   await person.click(control("Transcribe audio…"));
   await person.click(control("Transcribe audio…"));
@@ -208,6 +212,14 @@ test("files are transcribed one batch after another, and one that fails costs no
   }
   await until(() => toast() === "Audio transcribed successfully" && line() === undefined);
   assert.equal(sent.filter((request) => request.startsWith("POST /api/transcribe")).length, 4);
+
+  await person.click(control("Transcribe audio…"));
+  for (const step of ["“five.wav” (1 of 2)", "“bad.wav” (2 of 2)"]) {
+    await until(() => line() === `Transcribing ${step}` && release.length === 1);
+    release.pop()!();
+  }
+  await until(() => line() === undefined);
+  assert.equal(toast(), "Transcription failed for bad.wav: No sound.");
 });
 
 test("how the words were written is told in one sentence", () => {

@@ -28,13 +28,14 @@ const SEARCH_SETTLES_MS = 350;
 
 export const createScreen: CreateScreen = (place, dashboard) => {
   const showCount = (of: DictationTab, count: number) => tabs.setCount(of, count.toLocaleString("en-US"));
+  const onWindows = window.zpDash.platform === "win32";
   const rows: Partial<Record<DictationTab, TabRow>> = {
     history: {
       label: "History",
       search: "Search dictations",
-      intro: here(
-        "Every dictation stays on this Mac. Open one to see the raw text and how it was formatted.",
-      ),
+      intro: onWindows
+        ? "Your history stays on this PC. agy sends your voice to Google. Open a dictation to see what agy heard."
+        : here("Every dictation stays on this Mac. Open one to see the raw text and how it was formatted."),
       list: createHistory(),
     },
     dictionary: {
@@ -54,7 +55,7 @@ export const createScreen: CreateScreen = (place, dashboard) => {
     },
   };
   // Windows has no speech engine that reads files.
-  if (window.zpDash.platform !== "win32")
+  if (!onWindows)
     rows.transcribe = {
       label: "Transcription",
       search: "Search transcriptions",

@@ -169,6 +169,7 @@ export function createTranscription(showCount: ShowCount): DictationList {
 
   async function runBatch(paths: string[]): Promise<void> {
     let done = 0;
+    let hasLastFailed = false;
     progress.hidden = false;
     empty.hidden = true;
     showGroup();
@@ -179,7 +180,9 @@ export function createTranscription(showCount: ShowCount): DictationList {
       try {
         await apiSend("POST", "/api/transcribe", { path }, TRANSCRIBE_MS);
         done++;
+        hasLastFailed = false;
       } catch (error) {
+        hasLastFailed = true;
         showToast(`Transcription failed for ${name}: ${whyNot(error, "no answer")}`, "error");
       }
       await read();
@@ -187,7 +190,8 @@ export function createTranscription(showCount: ShowCount): DictationList {
     progress.hidden = true;
     showGroup();
     empty.hidden = list.childElementCount > 0;
-    if (done > 0)
+    // There is one toast, and good news must not take the place of a failure that nobody has read yet.
+    if (done > 0 && !hasLastFailed)
       showToast(
         paths.length > 1
           ? `${countLabel(done, "audio file")} transcribed successfully`

@@ -54,12 +54,16 @@ async function firstAuthMode(): Promise<AuthMode> {
   return zp.cloudIsLocal && !(await zp.isOnboarded().catch(() => true)) ? "signup" : "login";
 }
 
-/** Somebody who has set this computer up before goes straight to the dashboard. Answers what is in the way. */
+/**
+ * Somebody who has set this computer up before goes straight to the dashboard, unless that set-up lacks something by
+ * now. Answers what is in the way.
+ */
 async function proceedAfterSignIn(showSetupScreen: () => Promise<void>): Promise<string> {
   const { zp } = window;
   if (await zp.isOnboarded()) {
     const { enteredDashboard } = await zp.enterDashboard();
-    return enteredDashboard ? "" : "Tamsel could not open. Sign in again.";
+    if (enteredDashboard) return "";
+    if (!(await zp.authStatus()).authenticated) return "Tamsel could not open. Sign in again.";
   }
   await showSetupScreen();
   return "";

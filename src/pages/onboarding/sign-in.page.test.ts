@@ -195,6 +195,11 @@ test("a way on that is blocked is never silent", async () => {
   }
 });
 
+test("somebody whose older set-up lacks something is led through set-up again", async () => {
+  await open({ authStatus: { authenticated: true }, enterDashboard: { enteredDashboard: false } });
+  await titled("Set up Tamsel");
+});
+
 test("the showcase has dictation only where it runs, and under reduced motion turns only once asked", async () => {
   const { setInterval } = window;
   const turns: (() => void)[] = [];
