@@ -182,6 +182,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
       ...meetings.commands,
       connectors.command,
       agentBrowser.command,
+      preview.command,
       ...mac.commands,
     ],
   });

@@ -14,7 +14,9 @@ import { zpAgent } from "../contract/zp-agent.ts";
 import { zpPreviewWindow, zpWebView } from "../contract/zp-preview-window.ts";
 import type { FolderUser, Git } from "../projects/index.ts";
 import { fieldsOf, textOf } from "../rules/loose-json.ts";
+import type { AgentCommand } from "../tools/index.ts";
 import type { Files } from "./files/files.ts";
+import { createOpenCommand } from "./open-command/command.ts";
 import { createPreviewPlaces, type PreviewPlaces } from "./places.ts";
 import type { DevServers } from "./servers/dev-servers.ts";
 import type { AgentPage } from "./tabs/agent-tabs.ts";
@@ -33,6 +35,7 @@ export interface PreviewNeeds {
 
 export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
   readonly folderUser: FolderUser;
+  readonly command: AgentCommand;
   /** A tab among those of the folder's place, behind what the user sees. It is still to be sent to the address. */
   openAgentTab(
     url: string,
@@ -66,6 +69,7 @@ export function createPreview(host: Host, { shell, git, themeArguments }: Previe
   }
 
   return {
+    command: createOpenCommand(host, places),
     placeOf: places.placeOf,
     openAgentTab: async (url, { folder, ...asked }) =>
       (await tabs.load()).openForAgent(url, { ...asked, place: places.placeOf(folder) }),

@@ -8,6 +8,8 @@ export interface AgentCommand {
   name: string;
   /** Instruction files of older projects still use these. */
   olderNames?: readonly string[];
+  /** Not for Windows. */
+  shadow?: Shadow;
   /** The lines of the comment in its wrapper. */
   about: readonly string[];
   /** While it is false, no agent is told of the command. */
@@ -15,6 +17,17 @@ export interface AgentCommand {
   /** Asked for every turn and start-ahead. An answer that differs from the last costs the chat its kept process. */
   variables?(run: CommandRun): Record<string, string> | undefined;
   socket?: CommandSocket;
+}
+
+/** A program of the system that agents find here first. */
+export interface Shadow {
+  name: string;
+  /** What the command's script is given before the words. */
+  flag: string;
+  /** The variable with the socket. While nobody listens there, the system's program runs at once. */
+  needs: string;
+  /** The system's program, as a shell starts it. */
+  system: string;
 }
 
 export interface CommandRun {

@@ -8,7 +8,7 @@ import { shellQuote } from "../agents/index.ts";
 import { toolScript } from "../base/tool-scripts.ts";
 import { writeWhole } from "../base/whole-file.ts";
 import type { Os } from "../platform/desktop.ts";
-import type { AgentCommand } from "./agent-command.ts";
+import type { AgentCommand, Shadow } from "./agent-command.ts";
 
 export interface CommandsFolder {
   os: Os;
@@ -29,12 +29,28 @@ export function writeToolCommand(place: CommandsFolder, command: AgentCommand): 
     keepProgram(join(folder, name), shellWrapper(command.about, words));
     if (os === "win32") keepProgram(join(folder, `${name}.cmd`), batchWrapper(command.about, words));
   }
+  const { shadow } = command;
+  if (shadow) keepProgram(join(folder, shadow.name), shadowWrapper(command.about, words, shadow));
   return join(folder, os === "win32" ? `${command.name}.cmd` : command.name);
 }
 
 function shellWrapper(about: readonly string[], words: string[]): string {
   const run = `exec ${words.map(shellQuote).join(" ")} "$@"`;
   return ["#!/bin/sh", ...about.map((line) => `# ${line}`), run, ""].join("\n");
+}
+
+/** It starts nothing of ours when there is nothing to catch, also after the app was removed. */
+function shadowWrapper(about: readonly string[], words: string[], { flag, needs, system }: Shadow): string {
+  const [program, script] = words.map(shellQuote);
+  return [
+    "#!/bin/sh",
+    ...about.map((line) => `# ${line}`),
+    `if [ -S "$${needs}" ] && [ -x ${program} ] && [ -f ${script} ]; then`,
+    `  exec ${program} ${script} ${flag} "$@"`,
+    "fi",
+    `exec ${system} "$@"`,
+    "",
+  ].join("\n");
 }
 
 function batchWrapper(about: readonly string[], words: string[]): string {
