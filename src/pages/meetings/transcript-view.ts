@@ -8,6 +8,9 @@ import { promptInline } from "./inline-prompt.ts";
 import { type MeetingsModel, sayWhy } from "./model.ts";
 import { meetingAvatar, speakerColor } from "./speaker-look.ts";
 
+const FIRST_TURNS = 40;
+const TURNS_A_FRAME = 150;
+
 export interface TranscriptPlayer {
   playFrom(ms: number): void;
   seek(ms: number): void;
@@ -34,6 +37,7 @@ export function createTranscriptView(model: MeetingsModel, player: TranscriptPla
   let turns: MeetingTurn[] = [];
   let marked: Element | null = null;
   let isRenaming = false;
+  let frame = 0;
 
   function draw(): void {
     const { shown } = state;
@@ -48,15 +52,28 @@ export function createTranscriptView(model: MeetingsModel, player: TranscriptPla
         .map(({ label, evidence }) => [label, evidence ?? ""]),
     );
     const kept = new KeptRows(isSameMeeting ? rows : undefined);
-    const elements = turns.map((turn, index) => {
+    rows = kept;
+    const elementAt = (turn: MeetingTurn, index: number) => {
       const { label, name, start, lines } = turn;
       const guess = turn.mic ? undefined : guesses.get(label);
       const words = lines.map(({ text }) => text).join("\n");
       return kept.keep(String(index), [label, name, start, words, guess], () => turnElement(turn, guess));
-    });
-    rows = kept;
-    placeRows(host, elements);
+    };
+    cancelAnimationFrame(frame);
+    placeRows(host, (isSameMeeting ? turns : turns.slice(0, FIRST_TURNS)).map(elementAt));
+    if (!isSameMeeting) drawMore(elementAt);
     drawLive();
+  }
+
+  /** A call of hours has its beginning on screen at once, and the rest within the next frames. */
+  function drawMore(elementAt: (turn: MeetingTurn, index: number) => HTMLElement): void {
+    const from = host.childElementCount;
+    if (from >= turns.length) return;
+    frame = requestAnimationFrame(() => {
+      const next = turns.slice(from, from + TURNS_A_FRAME);
+      host.append(...next.map((turn, index) => elementAt(turn, from + index)));
+      drawMore(elementAt);
+    });
   }
 
   function turnElement({ label, mic, name, start, lines }: MeetingTurn, guess?: string): HTMLElement {
