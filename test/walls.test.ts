@@ -33,6 +33,8 @@ const AGENTS_VIEW: Walls = {
   dialogs: ["model"],
   // A feature: conversation, composer, sidebar and every later one.
   "*": ["model", "turns", "dialogs"],
+  // The spoken assistant does what clicks do, wherever they fall. Nothing here imports it.
+  "voice-host": ["model", "turns", "dialogs", "*"],
   shell: ["model", "turns", "dialogs", "*", "."],
   // The files at the top of the folder.
   ".": ["model", "turns", "dialogs", "*", "shell"],

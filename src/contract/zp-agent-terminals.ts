@@ -40,6 +40,8 @@ export const agentTerminals = {
   writeShell: packedNotice(packInput),
   resizeShell: packedNotice(packSize),
   closeShell: request<[id: string], { ok: true }>(),
+  /** Whether a command runs in front. Refused where the system doesn't tell. */
+  shellIsBusy: request<[id: string], Answer<{ busy: boolean }>>(),
   onShellData: push<{ id: string } & TerminalChunk>(),
   onShellExit: push<Shell>(),
   /** The page has drawn a shell's or an agent's terminal up to this chunk. Output is pushed only a little ahead of it. */

@@ -1,9 +1,11 @@
 /** Both sides have the standard's address parser, but neither's types are at hand here. */
 export interface ParsedUrl {
   readonly href: string;
+  readonly origin: string;
   readonly protocol: string;
   readonly host: string;
   readonly pathname: string;
+  readonly searchParams: { get(name: string): string | null };
 }
 
 declare const URL: { parse(text: string): ParsedUrl | null };

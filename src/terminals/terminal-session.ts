@@ -3,6 +3,7 @@ import { constants } from "node:os";
 import { stripInheritedAgentSession } from "../agents/index.ts";
 import type { Host } from "../base/host.ts";
 import { openTerminal, type PseudoTerminal, type TerminalExit } from "../base/pseudo-terminal.ts";
+import { runProgram } from "../base/run-program.ts";
 import type { Environment } from "../base/system.ts";
 import type { TerminalChunk, TerminalReplay, TerminalStatus } from "../contract/records/terminals.ts";
 import { isFolder } from "../projects/index.ts";
@@ -12,6 +13,7 @@ import { OutputFeed } from "./output-feed.ts";
 const DEFAULT_COLS = 120;
 const DEFAULT_ROWS = 36;
 const LARGEST_SIDE = 500;
+const PS_TIMEOUT_MS = 3000;
 
 export const NOT_STARTED = { ok: false, error: "Could not start the terminal process" } as const;
 export const NOT_FOUND = { ok: false, error: "Terminal session not found" } as const;
@@ -76,6 +78,16 @@ export class TerminalSession {
 
   noteDrawn(seq: number): void {
     this.#feed.noteDrawn(seq);
+  }
+
+  /** Whether the shell has handed the terminal to a command. Undefined where the system doesn't tell. */
+  async isBusy(): Promise<boolean | undefined> {
+    if (this.status === "ended") return false;
+    if (!this.#terminal || this.#host.os === "win32") return undefined;
+    const args = ["-o", "tpgid=", "-o", "pgid=", "-p", String(this.#terminal.pid)];
+    const { stdout } = await runProgram({ command: "ps", args }, { timeoutMs: PS_TIMEOUT_MS });
+    const [inFront = 0, own = 0] = stdout.trim().split(/\s+/).map(Number);
+    return inFront > 0 && own > 0 ? inFront !== own : undefined;
   }
 
   /** An interactive shell ignores SIGTERM. A hang-up ends it, and it hands that on to its jobs. */

@@ -15,7 +15,8 @@ import { loginShell } from "./login-shell.ts";
 import { terminalSize } from "./terminal-session.ts";
 
 type Api = PageObject<typeof zpAgent.members>;
-type Asked = `${"create" | "attach" | "close"}${"Shell" | "Terminal"}` | "listShells" | "listTerminals";
+type Asked =
+  `${"create" | "attach" | "close"}${"Shell" | "Terminal"}` | "listShells" | "listTerminals" | "shellIsBusy";
 
 function open(t: TestContext, launchLine = 'echo "$WHO $WHAT"', env = {}) {
   const home = scratchFolder(t);
@@ -77,6 +78,22 @@ test("a shell starts at home with clean variables, follows a resize, and keeps i
   assert.equal(replay.chunks.map(({ data }) => data).join(""), output(id));
   await ask("closeShell", id);
   assert.deepEqual(await ask("attachShell", id), { ok: false, error: "Terminal session not found" });
+});
+
+test("a shell tells whether a command runs in front of it", async (t) => {
+  const { ask, tell } = open(t);
+  const made = await ask("createShell", {});
+  assert.ok(made.ok);
+  const { id } = made.shell;
+  const isBusy = async () => {
+    const answer = await ask("shellIsBusy", id);
+    return answer.ok && answer.busy;
+  };
+  tell("writeShell", { id, data: "sleep 60\r" });
+  await until(isBusy);
+  tell("writeShell", { id, data: "\x03" });
+  await until(async () => !(await isBusy()));
+  assert.equal((await ask("shellIsBusy", "gone")).ok, false);
 });
 
 test("a folder that is gone gets no shell", async (t) => {

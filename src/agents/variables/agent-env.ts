@@ -8,10 +8,11 @@ import type { SecretStore } from "../../base/secret-store.ts";
 import { openStoreFile, type StoreFile } from "../../base/store-file.ts";
 import type { Answer, Done, Refusal } from "../../contract/answers.ts";
 import type { EnvVariable } from "../../contract/records/agents.ts";
+import { isValidName, looksPlain } from "../../rules/agents/variable-names.ts";
 import { isFields, listOf } from "../../rules/loose-json.ts";
 import { parseDotenv } from "./dotenv-text.ts";
 import { movedScopeKey, oldScopeKey, renamedScopeKey, type Scope, scopeKey } from "./env-scopes.ts";
-import { isReservedName, isValidName, looksPlain } from "./variable-names.ts";
+import { isReservedName } from "./variable-names.ts";
 
 export interface EnvStoreParts {
   /** The app's data folder. Empty keeps the variables in memory. */

@@ -4,11 +4,11 @@ import type { Done, Refusal } from "../../contract/answers.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { Variables } from "../../contract/zp-agent-projects.ts";
 import type { OpenOptions } from "../../platform/desktop.ts";
+import { looksPlain } from "../../rules/agents/variable-names.ts";
 import { listOf, textOf } from "../../rules/loose-json.ts";
 import { redactor } from "../../rules/redactor.ts";
 import type { EnvStore } from "./agent-env.ts";
 import type { Scope } from "./env-scopes.ts";
-import { looksPlain } from "./variable-names.ts";
 
 const NO_PROJECT: Refusal = { ok: false, error: "No project open." };
 

@@ -17,6 +17,8 @@ const KEPT_KEYS = [
   "tamsel.workspace.local",
   "tamsel.workspace.defaultName",
   "tamsel.workspace.defaultRemoved",
+  "tamsel_wren_chats",
+  "tamsel_wren_apps",
 ];
 
 /** The same for keys of which each project has one. */

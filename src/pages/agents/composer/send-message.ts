@@ -2,7 +2,7 @@
 import type { ProjectSpace } from "../../../contract/records/project.ts";
 import { switches } from "../../shared/switches.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
-import { activeChatRecord, activeSpace } from "../model/chats/selection.ts";
+import { activeChatRecord, activeSpace, type ShownChat } from "../model/chats/selection.ts";
 import { NO_CHAT, refuseWithoutAgent } from "../model/chats/start-chat.ts";
 import { TamselConnectors } from "../model/connectors.ts";
 import { ownState } from "../model/own-state.ts";
@@ -39,8 +39,15 @@ export async function sendMessage({ note = "" } = {}): Promise<void> {
   // The box belongs to whichever chat is on screen after the waits.
   if (!chat || chat.id !== chatId) return;
   const message = takeComposer(note);
-  if (!message) return;
+  if (message) await sendTaken(space, chat, message);
+}
 
+/** Sends a message to the chat on screen, or puts it in its queue. The box is left alone. */
+export async function sendTaken(
+  space: ProjectSpace,
+  chat: NonNullable<ShownChat>,
+  message: ComposerMessage,
+): Promise<void> {
   const othersGoFirst = nextQueued(chat.id) && !queueIsHeld(chat.id);
   if (!isAnswering(chat.id) && !othersGoFirst) return runTurns(space, chat, message);
 

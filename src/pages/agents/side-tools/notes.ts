@@ -8,14 +8,23 @@ import { patchChat } from "../model/chats/listed-chats.ts";
 import { loaded } from "../model/chats/loaded-chats.ts";
 import { draftOf, focusComposer, replaceDraft } from "../model/chats/message-box.ts";
 import { flashNote } from "../model/notes.ts";
+import { ownState } from "../model/own-state.ts";
 import { redraw } from "../model/redraw.ts";
 import { panelButton, panelHead, panelNote } from "./panel-parts.ts";
 import { openSidePanel } from "./side-panel.ts";
+
+/** The panel that is open, for whoever reads or changes notes elsewhere. */
+const opened = ownState(() => ({ saveNow: () => {} }));
 
 const NOTES_SAVE_MS = 500;
 const NOTES_ASK = "Take the next steps from my notes";
 /** The count shows from this share of what the agent is handed. */
 const COUNTS_FROM = 0.8;
+
+/** Sends what was typed a moment ago. The main process has it before anything that is asked after this. */
+export function saveTypedNotes(): void {
+  opened.saveNow();
+}
 
 export async function openNotesPanel(anchor: HTMLElement, address: ChatAddress): Promise<void> {
   const status = h("span", { id: "agentNotesStatus", role: "status" });
@@ -59,6 +68,7 @@ export async function openNotesPanel(anchor: HTMLElement, address: ChatAddress):
   // A message that is sent right after the typing must find the notes stored.
   box.addEventListener("blur", saver.flush);
   closed.addEventListener("abort", saver.flush);
+  opened.saveNow = saver.flush;
   window.addEventListener("pagehide", saver.flush, { signal: closed });
   box.value = read.notes;
   box.disabled = false;
@@ -90,7 +100,7 @@ function createSaver(address: ChatAddress, say: (text: string, isError?: boolean
       say("Not saved", true);
       flashNote(answer.error || "Your notes could not be saved. Try again.", "error");
     } else if (own === sent) {
-      showSaved(address.chatId, notes, answer.hasNotes);
+      showSavedNotes(address.chatId, notes, answer.hasNotes);
       if (pending === undefined) say(notes ? "Saved" : "Cleared");
     }
   }
@@ -99,7 +109,7 @@ function createSaver(address: ChatAddress, say: (text: string, isError?: boolean
 }
 
 /** The conversation shows the notes too, among what the agent is told. */
-function showSaved(chatId: string, notes: string, hasNotes: boolean): void {
+export function showSavedNotes(chatId: string, notes: string, hasNotes: boolean): void {
   const body = loaded.chatById.get(chatId);
   if (body) body.notes = notes;
   patchChat(chatId, { hasNotes });

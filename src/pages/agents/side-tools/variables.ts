@@ -12,6 +12,7 @@ import { chatWorktreeId } from "../model/chats/listed-chats.ts";
 import { forgetPromptsWithSecrets } from "../model/chats/prompt-history.ts";
 import { activeChat, activeSpace } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
+import { ownState } from "../model/own-state.ts";
 import { findWorktree } from "../model/projects/project-tree.ts";
 import { state } from "../model/state.ts";
 import { panelButton, panelHead, panelNote, repaint } from "./panel-parts.ts";
@@ -38,7 +39,20 @@ interface List {
   confirming: string;
 }
 
-export function openEnvPanel(anchor: HTMLElement): void {
+/** The panel that is open, for whoever changes variables elsewhere. */
+const opened = ownState(() => ({ readAgain: () => {} }));
+
+export function refreshEnvPanel(): void {
+  opened.readAgain();
+}
+
+/** The closest scope that chats share, of the place on screen. */
+export function sharedScope(): Scope | null {
+  return activeSpace()?.path ? scopesOnScreen().at(-2)! : null;
+}
+
+/** With a name, only the value is left to type. */
+export function openEnvPanel(anchor: HTMLElement, name = ""): void {
   const scopes = scopesOnScreen();
   const tabs = h("div", { class: "t-seg--sm", "aria-label": "Who gets the variables" });
   const rows = h("div", { class: "agent-env-list" });
@@ -58,15 +72,16 @@ export function openEnvPanel(anchor: HTMLElement): void {
   let list: List;
   let isBusy = false;
 
-  // The closest scope that chats share.
-  const first = scopes.at(-2)!;
+  const first = sharedScope()!;
   const choice = segmented(tabs, { options: scopes, value: first.value, onChange: choose });
   for (const [at, button] of [...tabs.querySelectorAll("button")].entries()) {
     button.title = scopes[at]!.tip;
     button.disabled = !scopes[at]!.payload;
   }
   choose(first.value);
-  nameField.focus();
+  nameField.value = name;
+  (name ? valueField : nameField).focus();
+  opened.readAgain = () => void (closed.aborted || choose(list.scope.value));
 
   function choose(value: Scope["value"]): void {
     const scope = scopes.find((one) => one.value === value)!;

@@ -6,6 +6,7 @@ import {
 } from "../../../../rules/chats/agent-chat-status.ts";
 import { running } from "../live/running.ts";
 import { shownSpaces } from "../projects/shown-projects.ts";
+import { choiceFor } from "../settings/model-choices.ts";
 import { type ChatRow, state } from "../state.ts";
 
 /** When the running turn began; 0 when none runs. */
@@ -28,6 +29,11 @@ export function agentIsBusy(chat: ChatRow): boolean {
 
 export function chatStatus(chat: ChatRow): ChatDotState {
   return chatDotState(chat, dotFacts(chat));
+}
+
+/** The model it runs on, and its branch. */
+export function chatSubtitle(chat: ChatRow): string {
+  return [choiceFor(chat.coderChoiceId)?.label, chat.branchSlug].filter(Boolean).join("  ") || "chat";
 }
 
 /** The chats of the workspace on screen. One whose project is gone counts everywhere, so it is never silently dropped. */

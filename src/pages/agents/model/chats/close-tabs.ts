@@ -7,7 +7,7 @@ import { paneForChat } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { outbox } from "../sending/outbox.ts";
 import { isAnswering, queueFor } from "../sending/send-state.ts";
-import { state } from "../state.ts";
+import { type ChatRow, state } from "../state.ts";
 import { removeChat } from "./chat-changes.ts";
 import { addressOf, chatWorktreeId, findChat } from "./listed-chats.ts";
 import { draftOf } from "./message-box.ts";
@@ -37,15 +37,19 @@ export function closeTabs(chatId: string, direction: CloseDirection): Promise<vo
   return close(tabsToClose(chatId, direction), chatId);
 }
 
-/** The one closed last, of the place on screen. */
+export const NO_CLOSED_TABS = "No closed tabs in this project.";
+
+/** Of the place on screen. */
+export function lastClosedChat(): ChatRow | null {
+  const isHere = (row: ChatRow | null) =>
+    row?.spaceId === state.activeSpaceId && chatWorktreeId(row) === (state.activeWorktreeId ?? "");
+  return [...tabMemory.closedChatIds].map(findChat).findLast(isHere) ?? null;
+}
+
 export async function reopenClosedTab(): Promise<void> {
-  const chat = [...tabMemory.closedChatIds]
-    .map((chatId) => findChat(chatId))
-    .findLast(
-      (row) => row?.spaceId === state.activeSpaceId && chatWorktreeId(row) === (state.activeWorktreeId ?? ""),
-    );
+  const chat = lastClosedChat();
   if (chat) await openChat(chat.id);
-  else flashNote("No closed tabs in this project.");
+  else flashNote(NO_CLOSED_TABS);
 }
 
 /** When the open chat is among those closed, the tab nearest to `nearId` opens: itself, else to its right, else left. */

@@ -63,11 +63,14 @@ export async function setContextChats(chatId: string, contextChatIds: string[]):
   return true;
 }
 
-export async function copyWholeChat(chatId: string): Promise<void> {
+/** Returns whether it is on the clipboard. The user is told either way. */
+export async function copyWholeChat(chatId: string): Promise<boolean> {
   const address = addressOf(chatId);
-  if (!address) return;
+  if (!address) return false;
   const answer = await answerOf(window.zpAgent.chatExport({ ...address, mode: "full" }));
-  if (!answer.ok) flashNote(answer.error || "Could not read that chat.", "error");
-  else if (await copyText(answer.text)) flashNote("Chat copied.");
-  else flashNote("Could not copy. Try again.", "error");
+  const isCopied = answer.ok && (await copyText(answer.text));
+  if (isCopied) flashNote("Chat copied.");
+  else if (answer.ok) flashNote("Could not copy. Try again.", "error");
+  else flashNote(answer.error || "Could not read that chat.", "error");
+  return isCopied;
 }

@@ -112,6 +112,21 @@ export class Screen {
     if (text) window.zpAgent.writeShell(this.#id, text);
   }
 
+  /** Those that hold something, the oldest first. A line that the width has broken is one. */
+  lastLines(count: number): string[] {
+    const { active: buffer } = this.#terminal.buffer;
+    const lines: string[] = [];
+    let rest = "";
+    for (let at = buffer.length - 1; at >= 0 && lines.length < count; at--) {
+      const line = buffer.getLine(at)!;
+      rest = line.translateToString() + rest;
+      if (line.isWrapped) continue;
+      if (rest.trim()) lines.unshift(rest.trimEnd());
+      rest = "";
+    }
+    return lines;
+  }
+
   dispose(): void {
     this.#terminal.dispose();
     this.element.remove();

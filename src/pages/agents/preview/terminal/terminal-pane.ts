@@ -101,7 +101,20 @@ export async function startTerminal() {
     draw,
     addSession: add,
     open: () => open(gridFor(host)),
+    select: selectSession,
+    close: closeSession,
     reveal: () => selectSession(activeShell()?.id ?? ""),
+    /** Those of every place, with the last lines that each shows. */
+    list: (lines: number) =>
+      shells.all.map(({ screen, hasEnded, ...shell }) => ({
+        id: shell.id,
+        title: shell.title,
+        cwd: shell.cwd,
+        here: shell.placeKey === shells.placeKey,
+        active: shell.id === activeShell()?.id,
+        ended: hasEnded,
+        lines: screen.lastLines(lines),
+      })),
     closeActive: () => closeSession(activeShell()?.id ?? ""),
   };
 }

@@ -12,12 +12,11 @@ import { shownName } from "../../../../rules/chats/agent-chat-name.ts";
 import { type ChatDotState, chatDotLabel } from "../../../../rules/chats/agent-chat-status.ts";
 import { type MenuSpot, menuListeners } from "../../dialogs/line-menu.ts";
 import { beginChatRename } from "../../dialogs/rename-field.ts";
-import { chatStatus, dotFacts } from "../../model/chats/chat-activity.ts";
+import { chatStatus, chatSubtitle, dotFacts } from "../../model/chats/chat-activity.ts";
 import { toggleBookmark } from "../../model/chats/chat-changes.ts";
 import { beginChatDrag } from "../../model/chats/chat-drag.ts";
 import { findChat } from "../../model/chats/listed-chats.ts";
 import { setActiveChat } from "../../model/chats/open-chat.ts";
-import { catalog } from "../../model/settings/model-choices.ts";
 import { type ChatRow, state } from "../../model/state.ts";
 import { changeNumbers, paintChangeNumbers } from "../list/change-numbers.ts";
 import { setName } from "../list/fit-names.ts";
@@ -65,11 +64,6 @@ function lookOf(chat: ChatRow, { location = "", depth = 0, showsChanges }: RowOp
     bookmarked: chat.bookmarked,
     isSelected,
   };
-}
-
-function chatSubtitle(chat: ChatRow): string {
-  const model = catalog.choices.find(({ id }) => id === chat.coderChoiceId);
-  return [model?.label, chat.branchSlug].filter(Boolean).join("  ") || "chat";
 }
 
 function rowWhen(chat: ChatRow, status: ChatDotState): string {
