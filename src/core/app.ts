@@ -35,7 +35,7 @@ import { createSkills } from "../skills/index.ts";
 import { createSuggestions } from "../suggestions/index.ts";
 import { createSupport } from "../support/index.ts";
 import { createTerminals } from "../terminals/index.ts";
-import { createTools } from "../tools/index.ts";
+import { checksCommand, createTools } from "../tools/index.ts";
 import { createUpdates } from "../updates/index.ts";
 import { createUsage } from "../usage/index.ts";
 import { createVoice } from "../voice/index.ts";
@@ -184,6 +184,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
       agentBrowser.command,
       preview.command,
       ...mac.commands,
+      checksCommand,
     ],
   });
   const projectChanges = createProjectChanges(host, {

@@ -14,6 +14,12 @@ import { type CommandsFolder, writeToolCommand } from "./commands-folder.ts";
 
 export type { AgentCommand } from "./agent-command.ts";
 
+/** It needs nothing of the app. */
+export const checksCommand: AgentCommand = {
+  name: "tamsel-checks",
+  about: ["Written by Tamsel. Finds existing checks, and shows what goes wrong in the pages of one."],
+};
+
 const UNKNOWN_CALLER = "Tamsel does not know this chat. Send it a message in Tamsel, then try again.";
 
 export interface Tools extends Domain {
