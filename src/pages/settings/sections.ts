@@ -7,6 +7,7 @@ import { meetingSettings } from "../meetings/settings-card.ts";
 import { agentNotificationSettings } from "../notifications/notification-settings.ts";
 import { anyPermissionNeeded } from "../shared/permission-needs.ts";
 import type { CreateCard } from "../shared/settings-card.ts";
+import { wrenSettings } from "../voice/settings/settings-card.ts";
 import { account } from "./cards/account.ts";
 import { agentSwitches } from "./cards/agent-switches.ts";
 import { chatNavigation } from "./cards/chat-navigation.ts";
@@ -85,7 +86,7 @@ export const SECTIONS: Section[] = [
     name: "Wren",
     group: "Features",
     isOffered: (on) => on?.wren ?? false,
-    cards: [],
+    cards: [wrenSettings],
   },
   {
     id: "account",

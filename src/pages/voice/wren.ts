@@ -6,10 +6,7 @@ import { productEvent } from "../shared/product-events.ts";
 import { createOrb } from "./orb/orb.ts";
 import { quietFlags } from "./talk/flags.ts";
 import type { Talk } from "./talk/talk.ts";
-
-/** Raised by Settings > Wren, after the change is saved. */
-export const WREN_ENABLED = "tamsel:wren-enabled";
-export const WREN_VOICE_LOCK = "tamsel:wren-voice-lock";
+import { WREN_ENABLED, WREN_VOICE_LOCK } from "./wren-events.ts";
 
 export function openWren(place: HTMLElement) {
   const { zpVoice } = window;
