@@ -11,7 +11,7 @@ import {
   STYLE_CHARS,
   VOICES,
 } from "../../../rules/voice/voice-choices.ts";
-import { here } from "../../shared/platform-words.ts";
+import { here, onMac } from "../../shared/platform-words.ts";
 import type { CreateCard } from "../../shared/settings-card.ts";
 import { group, groups, row, switchButton } from "../../shared/settings-rows.ts";
 import { WREN_ENABLED } from "../wren-events.ts";
@@ -45,7 +45,7 @@ export const wrenSettings: CreateCard = () => {
   });
   const seeScreen = savedSwitch("seeScreen", {
     title: "Let Wren see your screen",
-    description: "",
+    description: onMac() ? "" : "Works only on a Mac.",
     id: "swWrenScreen",
     saved: () => "Saved.",
   });

@@ -3,7 +3,7 @@ import type { VoiceLockStatus } from "../../../contract/records/voice.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { setText } from "../../../design/elements.ts";
 import { answerOf } from "../../shared/main-answers.ts";
-import { here } from "../../shared/platform-words.ts";
+import { here, onMac } from "../../shared/platform-words.ts";
 import { group, row, rowButton, switchButton } from "../../shared/settings-rows.ts";
 import { WREN_VOICE_LOCK } from "../wren-events.ts";
 import { hintOf, NOT_SAVED } from "./settings-model.ts";
@@ -43,7 +43,9 @@ export function createVoiceLockCard() {
 
   function printWords(): string {
     if (state && !state.available)
-      return "Not available on this Mac: the program that tells voices apart is missing.";
+      return onMac()
+        ? "Not available on this Mac. It needs Apple silicon."
+        : "Not available on this Mac: the program that tells voices apart is missing.";
     if (!state?.enrolled) return NOT_TAUGHT;
     const taught = new Date(state.enrolledAt ?? "");
     if (Number.isNaN(taught.getTime())) return "Taught. Kept on this Mac only.";
