@@ -1,0 +1,74 @@
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
+import { startOpenAi } from "../../stand-ins/openai/service.ts";
+import { openApp } from "../app.ts";
+import { scratchFolder } from "../folders.ts";
+import { until } from "../until.ts";
+import { visitAgents } from "./visitor.ts";
+
+const KEY = "sk-journey_0123456789abcdef";
+const SAY = "#agentVoiceSay";
+
+test("somebody adds their key, talks with Wren over a real link, and hangs up", {
+  skip: process.platform !== "linux",
+}, async (t) => {
+  const openAi = await startOpenAi();
+  t.after(openAi.close);
+  const open = await openApp(t, {
+    env: { TAMSEL_BROWSER: browserWithMicrophone(t), TAMSEL_OPENAI_URL: openAi.url },
+  });
+  const visitor = await visitAgents(open);
+  await visitor.sees("#agentVoiceOrb:not([hidden])");
+  await visitor.use("#agentVoiceBall");
+  await visitor.sees("#agentVoiceKey:focus");
+  await visitor.type(KEY);
+  await visitor.enter();
+
+  const talk = await openAi.talk();
+  const tools = await talk.next(({ type }) => type === "session.update");
+  assert.ok("tools" in (tools.session as object));
+  await visitor.reads(SAY, "Listening");
+  await until(() => talk.packets() > 20, "the microphone's sound");
+
+  const item = { item_id: "one" };
+  talk.send("input_audio_buffer.speech_started", { ...item, audio_start_ms: 0 });
+  talk.send("input_audio_buffer.speech_stopped", { ...item, audio_end_ms: 900 });
+  talk.send("conversation.item.input_audio_transcription.completed", {
+    ...item,
+    transcript: "Good morning, how are you?",
+  });
+  await talk.next(({ type }) => type === "response.create");
+  talk.send("response.created");
+  talk.send("output_audio_buffer.started");
+  await visitor.reads(SAY, "Marin is speaking");
+  talk.send("response.output_audio_transcript.done", { transcript: "Fine, and you?" });
+  talk.send("response.done", {
+    response: { output: [], usage: { input_tokens: 10, output_tokens: 20, total_tokens: 30 } },
+  });
+  talk.send("output_audio_buffer.stopped");
+  await visitor.reads(SAY, "Listening");
+
+  await visitor.use("#agentVoiceBall");
+  await visitor.reads(SAY, "Click to talk to Wren");
+  await until(talk.isOver, "the end of the link");
+  const summary = (await until(async () => {
+    const answer = await visitor.page.run("zpVoice.usageSummary(7)");
+    return (answer as { talkMs: number }).talkMs > 0 && answer;
+  })) as { talks: number; tokens: number };
+  assert.deepEqual([summary.talks, summary.tokens], [1, 30]);
+
+  const page = await visitor.page.run("document.documentElement.outerHTML + JSON.stringify(localStorage)");
+  assert.ok(!`${page}${open.computer.log()}`.includes(KEY));
+});
+
+/** It plays a tone, and may link to a peer on this computer. */
+function browserWithMicrophone(t: TestContext): string {
+  const script = join(scratchFolder(t), "browser");
+  const browser = findBrowser({ os: "linux", env: process.env });
+  const switches = "--use-fake-device-for-media-stream --allow-loopback-in-peer-connection";
+  writeFileSync(script, `#!/bin/sh\nexec '${browser}' ${switches} "$@"\n`, { mode: 0o755 });
+  return script;
+}
