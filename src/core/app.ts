@@ -164,13 +164,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     notifications,
     attachments,
     openPrivacySettings: (pane): Promise<boolean> => permissions.openPrivacySettings(pane),
-    // Nobody can give it before the voice agent has its settings.
-    consent: {
-      isGiven: () => false,
-      give() {
-        throw new Error("This is not available yet.");
-      },
-    },
+    consent: voice.screenConsent,
   });
   const tools = createTools(host, {
     commands: [

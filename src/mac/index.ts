@@ -16,6 +16,7 @@ import type { Notifications } from "../notifications/index.ts";
 import type { Page, Sender } from "../platform/desktop.ts";
 import { fieldsOf, textOf } from "../rules/loose-json.ts";
 import type { AgentCommand } from "../tools/index.ts";
+import { NOT_TURNED_ON, type Voice } from "../voice/index.ts";
 import { CALL_LIMIT_MS, MAX_REQUEST_CHARS } from "./command/limits.ts";
 import { BAR, createWrenControl } from "./control/control.ts";
 import { createWrenScreen } from "./screen/screen.ts";
@@ -25,21 +26,14 @@ const APP_NAME = "Tamsel";
 const PROMPT_MS = 3000;
 const SELECTION_MS = 800;
 const NOT_A_MAC = "Seeing the screen and using other apps works only on a Mac.";
-const NOT_TURNED_ON = "Wren is not turned on for this account.";
-
-/** The user's word on whether Wren may see the screen and use the Mac. The voice agent's settings keep it. */
-export interface ScreenConsent {
-  isGiven(): boolean;
-  /** Throws when it can't be stored. */
-  give(): void;
-}
 
 export interface MacNeeds {
   backend: Pick<Backend, "backendRequest">;
   notifications: Pick<Notifications, "showCard">;
   attachments: Pick<Attachments, "dropFolder">;
   openPrivacySettings(pane: "accessibility" | "screenRecording"): Promise<boolean>;
-  consent: ScreenConsent;
+  /** Whether Wren may see the screen and use the Mac. */
+  consent: Voice["screenConsent"];
 }
 
 export interface Mac extends Domain {

@@ -20,6 +20,8 @@ import { NOT_TURNED_ON } from "./not-turned-on.ts";
 import { openAiUrl } from "./openai.ts";
 import { openVoiceSettings } from "./settings.ts";
 
+export { NOT_TURNED_ON };
+
 export interface VoiceNeeds {
   notifications: Pick<Notifications, "showCard">;
 }
