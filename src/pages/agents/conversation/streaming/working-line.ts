@@ -19,8 +19,8 @@ import { hasIdleLine, IDLE_LINES, jobWait, paintWait } from "./job-line.ts";
 import { workingWords } from "./working-words.ts";
 
 const TICK_MS = 1000;
-/** A frame a second is most of what a wait of hours would cost. */
-const RESTING_TICKS = 5;
+/** Frames are most of what a wait of hours costs, and nobody has touched the computer meanwhile. */
+const RESTING_TICKS = 15;
 const RUNNING_CHECK_TICKS = 30;
 
 export const ticker = ownState(() => ({ timer: 0 }));
