@@ -48,9 +48,9 @@ export class ChatHelpers {
 
   /** Undefined for a CLI whose helpers can't be followed, and while helpers of another one still work in the chat. */
   watchFor(cli: AgentCli | ""): ChatWatch | undefined {
+    if (this.#watch?.cli === cli) return this.#watch;
     const follow = cli && FOLLOWERS[cli];
-    if (!follow || this.#watch?.cli === cli || this.#watch?.busy())
-      return this.#watch?.cli === cli ? this.#watch : undefined;
+    if (!follow || this.#watch?.busy()) return undefined;
     const { agents, clock, reportError, onRecord } = this.#parts;
     this.#watch = new ChatWatch(cli, follow, {
       ...{ clock, reportError, userStops: agents.userStops },
