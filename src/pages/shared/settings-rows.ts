@@ -154,6 +154,9 @@ export function rowButton(label: string, click: () => unknown, look = ""): HTMLB
   return h("button", { type: "button", class: `t-btn t-btn--sm ${look}`.trim(), click }, label);
 }
 
+/** What a choice button offers, for whoever works it without opening its menu. */
+export const offeredBy = new WeakMap<Element, () => { label: string; pick(): unknown }[]>();
+
 /** A button that opens a menu of choices. It shows what `show` was last given, so `pick` decides whether a choice holds. */
 export function choiceButton<Value>(
   label: string,
@@ -168,6 +171,7 @@ export function choiceButton<Value>(
     iconElement("chevron-updown"),
   );
   let current: Value | undefined;
+  offeredBy.set(anchor, () => choices().map(({ value, label }) => ({ label, pick: () => pick(value) })));
 
   function open({ detail }: MouseEvent): void {
     const items = choices().map(({ value, label }) => ({

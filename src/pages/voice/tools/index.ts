@@ -1,21 +1,36 @@
-/** The tools that the speech model may call. There are none yet, so Wren can only talk. */
+/** The tools that the speech model may call, put together for the page's talks. */
 import { findChat } from "../../../rules/voice/find-named.ts";
 import { heardSpeech, podcastEcho } from "../../../rules/voice/heard-speech.ts";
 import { isHush, isYes } from "../../../rules/voice/short-answers.ts";
 import { asksWhere, switchRequest } from "../../../rules/voice/spoken-requests.ts";
+import { voiceHost } from "../../agents/voice-host/index.ts";
 import type { TalkTools } from "../talk-tools.ts";
+import { createWrenApps } from "./apps.ts";
+import { TOOLS } from "./catalogue.ts";
+import { createWrenAct } from "./control.ts";
+import { createWrenLook } from "./hand-offs.ts";
+import { createWrenMemory } from "./memory.ts";
+import { createRun } from "./run.ts";
+import { screenLabel, screenLine, screenNow } from "./screen-line.ts";
+
+const tamselWrenLook = createWrenLook(voiceHost);
+const tamselWrenApps = createWrenApps(voiceHost, tamselWrenLook);
+const tamselWrenMemory = createWrenMemory(voiceHost);
+const tamselWrenAct = createWrenAct();
+
+const run = createRun({
+  host: voiceHost,
+  look: tamselWrenLook,
+  apps: tamselWrenApps,
+  memory: tamselWrenMemory,
+  control: tamselWrenAct,
+});
 
 export const talkTools: TalkTools = {
-  host: () => null,
-  actions: {
-    TOOLS: [],
-    run: async (name) => ({ ok: false, error: `Unknown action ${name}.` }),
-    screenNow: (_host, front) => ({ page: "agents", chat: null, chatShown: false, front }),
-    screenLine: () => "What is on the user's screen is not known.",
-    screenLabel: () => "not known",
-  },
+  host: voiceHost,
+  actions: { TOOLS, run, screenNow, screenLine, screenLabel },
   match: { findChat, switchRequest, heardSpeech, podcastEcho, isHush, isYes, asksWhere },
-  memory: { forTalk: async () => "" },
-  look: { asking: () => false, reset: () => {}, handedTo: () => false, finishNote: () => "" },
-  control: { stopped: () => {}, stopNote: () => "The user stopped you.", reset: () => {} },
+  memory: tamselWrenMemory,
+  look: tamselWrenLook,
+  control: tamselWrenAct,
 };
