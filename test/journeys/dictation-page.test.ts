@@ -1,0 +1,57 @@
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { toneFile } from "../../src/dictation/agy/sound.fixture.ts";
+import { openApp } from "../app.ts";
+import { answerDialog } from "../dialogs.ts";
+import { until } from "../until.ts";
+import { passSetup, visit } from "./visitor.ts";
+
+const WORDS = "Ask Zofia about the invoice.";
+
+test("a newcomer chooses dictation in set-up, finds what was said, and teaches it a word", async (t) => {
+  const open = await openApp(t, { signedIn: false, dictation: true });
+  const { backend, cloud, home } = open.computer;
+  // On a busy computer the speech engine answers after the window has opened, and the next window knows of it.
+  await until(() => open.computer.log().includes("speech probe answered"), "the speech engine's answer");
+  open.app.mainWindow.window()!.close();
+  await until(() => !open.app.mainWindow.window(), "the window has gone");
+  await open.app.router.openDashboard();
+  const newcomer = await visit(await open.pane("onboarding"));
+  await newcomer.sees("#authName:focus");
+  await newcomer.fill("Grace Hopper", "grace@example.com", "a bug in relay 70");
+  await newcomer.reads(".auth-view", "Your code is in the terminal");
+  await newcomer.fill(cloud.lastCode("grace@example.com")!);
+  await passSetup(open);
+  await newcomer.sees("#dictationTitle:focus");
+  await newcomer.use("[aria-label='Set up dictation']");
+  await newcomer.choose("Continue");
+
+  const visitor = await visit(await open.dashboard());
+  await visitor.use(".rail [data-view=dictation]");
+  await visitor.reads(".t-empty", "Nothing dictated yet");
+  // The key listens only for somebody who has chosen it.
+  backend.play({
+    dictations: [{ text: WORDS, msPerWord: 20 }],
+    transcript: { text: "Welcome, everybody.", duration_sec: 65 },
+  });
+  await visitor.reads("summary", WORDS);
+
+  await visitor.use(".dictation-tools [data-value=dictionary]");
+  await visitor.choose("Add word");
+  await visitor.sees(".dictation-sheet input:focus");
+  await visitor.fill("Sofia", "Zofia");
+  await visitor.reads(".dictation-row", "SofiaZofia");
+
+  await visitor.use(".dictation-tools [data-value=transcribe]");
+  const sound = join(home, "talk.wav");
+  writeFileSync(sound, toneFile(60_000));
+  await visitor.choose("Transcribe audio…");
+  await answerDialog(open.app.desktop, "Choose audio files to transcribe", [sound]);
+  await visitor.reads(".dictation-transcript", "Welcome, everybody.");
+  await visitor.use("[aria-label='Play talk.wav']");
+  await visitor.sees("[aria-label='Pause talk.wav']");
+  assert.deepEqual(await visitor.texts(".toast[data-kind=error]"), []);
+  assert.doesNotMatch(open.computer.log(), /\[(error|fatal|pages)\]/);
+});
