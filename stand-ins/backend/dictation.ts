@@ -118,23 +118,21 @@ export function createDictationHalf({ emit, scenario, lists }: Program): Half {
     };
   }
 
-  function days() {
-    const byDate = new Map<
-      string,
-      { date: string; words: number; dictations: number; durationSec: number }
-    >();
-    for (const row of history.all()) {
-      // The Swedish way of writing a date is the international one.
-      const date = new Date(row.created_at).toLocaleDateString("sv-SE");
-      const day = byDate.get(date) ?? { date, words: 0, dictations: 0, durationSec: 0 };
-      byDate.set(date, {
-        date,
-        words: day.words + row.words,
-        dictations: day.dictations + 1,
-        durationSec: day.durationSec + row.duration_sec,
-      });
-    }
-    return [...byDate.values()];
+  /** Also the days on which nobody spoke. */
+  function days(count: number) {
+    const rows = Map.groupBy(history.all(), ({ created_at }) => dateOf(new Date(created_at)));
+    const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
+    return Array.from({ length: count }, (_, index) => {
+      const day = new Date();
+      day.setDate(day.getDate() - (count - 1 - index));
+      const spoken = rows.get(dateOf(day)) ?? [];
+      return {
+        date: dateOf(day),
+        words: sum(spoken.map(({ words }) => words)),
+        dictations: spoken.length,
+        durationSec: sum(spoken.map(({ duration_sec }) => duration_sec)),
+      };
+    });
   }
 
   function transcribe(path: string): Transcription {
@@ -180,7 +178,7 @@ export function createDictationHalf({ emit, scenario, lists }: Program): Half {
 
     "GET /api/history": (query) => history.all().slice(0, Number(query.get("limit")) || undefined),
     "GET /api/stats/summary": summary,
-    "GET /api/stats/daily": days,
+    "GET /api/stats/daily": (query) => days(Number(query.get("days")) || 30),
 
     "GET /api/dictionary": words.all,
     "POST /api/dictionary"(_query, body) {
@@ -292,6 +290,11 @@ function found<Row>(row: Row | null): Row {
 
 function sameWords(one: string, other: string): boolean {
   return one.toLowerCase() === other.toLowerCase();
+}
+
+/** The Swedish way of writing a date is the international one. */
+function dateOf(time: Date): string {
+  return time.toLocaleDateString("sv-SE");
 }
 
 function now(): string {

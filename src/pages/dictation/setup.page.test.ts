@@ -89,6 +89,7 @@ test("the switch in Settings opens what is missing, and folds it away again", as
   await person.click(control("Use dictation"));
   await until(() => texts(".settings-row-title").includes("Accessibility"));
   assert.deepEqual(bridge.calls("enableDictation"), []);
+  await picture("settings-dictation-permissions");
   await assertAccessible("the permissions under the switch");
   await person.click(control("Use dictation"));
   assert.ok(!texts(".settings-row-title").includes("Accessibility"));
