@@ -81,7 +81,7 @@ export {
   type Variables,
 } from "./launch/index.ts";
 export type { AgentLogins } from "./logins/index.ts";
-export { isReadOnly, modesArgument } from "./modes/index.ts";
+export { isReadOnly, menuModes, modesArgument } from "./modes/index.ts";
 export type { ChatAgent, Turn, TurnEnd, TurnHooks, TurnParticipant } from "./turns/index.ts";
 export { isQuotaError, NOTE_PASS, needsHandover, resumeLine } from "./turns/index.ts";
 

@@ -28,6 +28,8 @@ export type NoticeHandler<Operation> =
 export type ReplyOf<Operation> =
   Operation extends Request<infer _Args, infer Reply, infer _Sent> ? Reply : never;
 
+type SentOf<Operation> = Operation extends Request<infer _Args, infer _Reply, infer Sent> ? Sent : never;
+
 export type AnyHandler = (sender: Sender, ...sent: unknown[]) => unknown;
 /** Takes an operation's handler and gives the one to use in its place, which answers and fails as the first does. */
 export type RequestObserver = (operation: AnyRequest, handler: AnyHandler) => AnyHandler;
@@ -43,6 +45,14 @@ export interface PageRegistry {
     options?: { refused?: ReplyOf<Operation> | Error },
   ): void;
   onNotice<Operation extends AnyNotice>(operation: Operation, handler: NoticeHandler<Operation>): void;
+  /**
+   * Runs the operation for the user's phone, by the very handler that the pages reach. The sender's kind is then
+   * "phone", and it has no page, so this is only for handlers that need none.
+   */
+  callForPhone<Operation extends AnyRequest>(
+    operation: Operation,
+    ...sent: SentOf<Operation>
+  ): Promise<ReplyOf<Operation>>;
   /** For an operation that belongs to another system: calls fail, where one still to be built would be answered. */
   notOnThisComputer(operation: AnyRequest): void;
   push<Payload, Heard extends unknown[], Lasting extends boolean>(
@@ -61,6 +71,15 @@ export interface PageRegistryOptions {
   log?: (line: string) => void;
   operations?: readonly Member[];
 }
+
+const PHONE: Sender = {
+  kind: "phone",
+  url: "",
+  isTopFrame: false,
+  get page(): Page {
+    throw new Error("A phone has no page.");
+  },
+};
 
 interface Entry<Operation> {
   readonly operation: Operation;
@@ -111,6 +130,12 @@ export function createPageRegistry({
 
     onNotice(operation, handler) {
       unhandled(notices, operation.name).handler = handler as AnyHandler;
+    },
+
+    async callForPhone(operation, ...sent) {
+      const handler = requests.get(operation.name)?.handler;
+      if (!handler) throw new Error("This control is not available in this app version.");
+      return handler(PHONE, ...(sent as unknown[])) as ReplyOf<typeof operation>;
     },
 
     notOnThisComputer(operation) {

@@ -3,6 +3,7 @@ export {
   findMode,
   isReadOnly,
   type ModePaths,
+  menuModes,
   modePaths,
   modesArgument,
   promptForMode,

@@ -34,7 +34,9 @@ export function registerTurnOperations(
   const { members } = zpAgent;
 
   registerSideAnswerOperations(registry, services);
-  registry.handle(members.chatSend, (_, request) => sendMessage(services, request, "user"));
+  registry.handle(members.chatSend, ({ kind }, request) =>
+    sendMessage(services, request, kind === "phone" ? "phone" : "user"),
+  );
   registry.handle(members.chatJoin, (_, request) => liveJoins.join(request));
   registry.handle(members.chatJoinCancel, (_, { chatId, id }) => liveJoins.cancel(chatId, id));
   registry.handle(members.chatApproval, (_, answer) => answerApproval(services, answer));
