@@ -1,13 +1,11 @@
 import { bridgeObject, packed, request } from "./operations.ts";
 import type { ProjectSpace } from "./records/project.ts";
 
-/** The project to share, and the whole project list as the page keeps it. */
 export interface RemoteProject {
   path: string;
   name: string;
+  /** The project itself, with its rows. Any other is left out. */
   spaces: ProjectSpace[];
-  activeSpaceId: string;
-  activeWorkspaceId: string;
 }
 
 export interface RemoteStatus {
@@ -15,6 +13,7 @@ export interface RemoteStatus {
   error: string;
   mode: "relay" | "local";
   projectName: string;
+  /** Where the phone page is served on this computer; empty with the relay. */
   origin: string;
   connected: boolean;
   clients: number;

@@ -28,6 +28,7 @@ import { createPlans } from "../plans/index.ts";
 import { createPreview } from "../preview/index.ts";
 import { createProjectChanges } from "../project-changes/index.ts";
 import { createProjects } from "../projects/index.ts";
+import { createRemote } from "../remote/index.ts";
 import { createReports } from "../reports/index.ts";
 import { createReviews } from "../review/index.ts";
 import { createSchedules } from "../schedules/index.ts";
@@ -158,6 +159,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     showAgentNudge: notifications.showAgentNudge,
     connectors,
   });
+  const remote = createRemote(host, { agents, cloud });
   const agentBrowser = createAgentBrowser(host, { preview });
   const mac = createMac(host, {
     backend,
@@ -203,6 +205,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     terminals,
     cloud,
     connectors,
+    remote,
     backend,
     dictation,
     notifications,
@@ -214,6 +217,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     gate,
     stopWork: [
       voice.stopTalk,
+      remote.stop,
       connectors.signOut,
       reviews.stopRunning,
       helpers.stopRunning,
@@ -257,6 +261,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     reviews,
     suggestions,
     schedules,
+    remote,
     agentBrowser,
     mac,
     tools,

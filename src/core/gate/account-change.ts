@@ -5,6 +5,7 @@ import type { Analytics } from "../../base/analytics.ts";
 import type { ReportError } from "../../base/reporting.ts";
 import type { Cloud } from "../../cloud/index.ts";
 import type { Connectors } from "../../connectors/index.ts";
+import type { Remote } from "../../remote/index.ts";
 import type { Terminals } from "../../terminals/index.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { PaneRouter } from "../window/open-dashboard.ts";
@@ -14,6 +15,7 @@ import { runSteps } from "./steps.ts";
 export interface AccountChangeParts {
   cloud: Pick<Cloud, "auth" | "resetCaches">;
   connectors: Pick<Connectors, "signOut">;
+  remote: Pick<Remote, "stop">;
   backend: Pick<Backend, "restartBackendForAccountChange" | "setBackendActive">;
   terminals: Pick<Terminals, "stopAgentTerminals">;
   gate: Pick<LaunchGate, "enforceAuthGate" | "syncAndGate">;
@@ -59,6 +61,7 @@ async function presentAfterGoogleSignIn({ mainWindow, router }: AccountChangePar
 export function signOutAccount({
   cloud,
   connectors,
+  remote,
   backend,
   terminals,
   gate,
@@ -69,6 +72,7 @@ export function signOutAccount({
     "sign-out",
     [
       { name: "connectors", run: connectors.signOut },
+      { name: "phones", run: remote.stop },
       { name: "session", run: cloud.auth.signOut },
       { name: "caches", run: cloud.resetCaches },
       { name: "dictation key", holds: true, run: () => backend.setBackendActive(false, "signed_out") },

@@ -7,6 +7,7 @@ import type { Connectors } from "../../connectors/index.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import type { Dictation } from "../../dictation/index.ts";
 import type { Notifications } from "../../notifications/index.ts";
+import type { Remote } from "../../remote/index.ts";
 import type { Terminals } from "../../terminals/index.ts";
 import type { WindowDomain } from "../window/index.ts";
 import { signOutAccount } from "./account-change.ts";
@@ -21,6 +22,7 @@ const USAGE_SYNC_MS = 3_600_000;
 export interface GateNeeds {
   cloud: Cloud;
   connectors: Pick<Connectors, "signOut">;
+  remote: Pick<Remote, "stop">;
   backend: Backend;
   dictation: Dictation;
   notifications: Pick<Notifications, "chooseNotifications">;
@@ -37,7 +39,7 @@ export interface Gate
 
 export function createGate(
   host: Host,
-  { cloud, connectors, backend, dictation, notifications, terminals, window }: GateNeeds,
+  { cloud, connectors, remote, backend, dictation, notifications, terminals, window }: GateNeeds,
 ): Gate {
   const { account, analytics, clock, desktop, env, errors, flags } = host;
   const { mainWindow, router } = window;
@@ -46,6 +48,7 @@ export function createGate(
   const accountChange = {
     cloud,
     connectors,
+    remote,
     backend,
     terminals,
     gate,

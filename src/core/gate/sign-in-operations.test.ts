@@ -13,6 +13,7 @@ async function openOperations(t: TestContext) {
   const parts: SignInParts = {
     terminals: { stopAgentTerminals: async () => {} },
     connectors: { signOut: async () => note("connectors") },
+    remote: { stop: async () => note("phones") },
     cloud: { ...cloud, resetCaches: () => note("caches") },
     backend: {
       restartBackendForAccountChange: () => assert.fail("no backend"),
@@ -65,6 +66,6 @@ test("a sign-out reaches the sign-in screen without a backend", async (t) => {
   assert.deepEqual(await dashboard("zpDash.authStatus"), { authenticated: false, user: null });
   assert.deepEqual(
     steps.filter((step) => !step.startsWith("failed")),
-    ["connectors", "caches", "close dashboard", "gate auth-sign-out"],
+    ["connectors", "phones", "caches", "close dashboard", "gate auth-sign-out"],
   );
 });
