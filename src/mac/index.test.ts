@@ -6,7 +6,7 @@ import type { PlayedItem } from "../../stand-ins/backend/mac.ts";
 import { openStage } from "../../stand-ins/stage.ts";
 import { provideBuild } from "../../test/build.ts";
 import { scratchFolder } from "../../test/folders.ts";
-import { agentsFor, onDisk } from "../agents/agents.fixture.ts";
+import { agentsFor, onDisk, type Script } from "../agents/agents.fixture.ts";
 import { hostedBackend } from "../backend/backend.fixture.ts";
 import { type HostChanges, hostIn } from "../base/host.fixture.ts";
 import { callsFrom } from "../base/page-calls.fixture.ts";
@@ -92,6 +92,27 @@ test("a chat that the user stops loses the Mac until the user writes again, what
   assert.equal(await run("read"), false);
   await app.zp.chatSend({ ...chat, text: "Go on" });
   assert.equal(await run("read"), true);
+});
+
+test("a Planner's agent reads the Mac and changes nothing on it", async (t) => {
+  const { mac } = macIn(scratchFolder(t), "darwin", {
+    backend: { backendRequest: async () => ({ status: 200, data: { ok: true, lines: [] } }) },
+  });
+  const app = agentsFor(t, { participants: [mac.participant] });
+  const chat = await app.newChat();
+  const { answer } = mac.commands[0]!.socket!;
+  const done: unknown[] = [];
+  const tryBoth: Script = async () => {
+    for (const command of ["read", "open"]) {
+      const reply = await answer({ command, args: { app: "Mail" } }, chat);
+      done.push((reply as { ok: boolean }).ok);
+    }
+    return undefined;
+  };
+  app.engine.next.push(tryBoth, tryBoth);
+  await app.zp.chatSend({ ...chat, text: "Look", settings: { mode: "planner" } });
+  await app.zp.chatSend({ ...chat, text: "Do it", settings: { mode: "build" } });
+  assert.deepEqual(done, [true, false, true, true]);
 });
 
 test("off a Mac no agent gets the command, and Wren is told why it can't see or act", async (t) => {

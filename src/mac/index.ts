@@ -3,7 +3,7 @@
  * backend that does it. On any other system no agent hears of the command, and Wren is told why not.
  */
 import { writeFile } from "node:fs/promises";
-import type { TurnParticipant } from "../agents/index.ts";
+import { isReadOnly, type TurnParticipant } from "../agents/index.ts";
 import type { Attachments } from "../attachments/index.ts";
 import type { Backend } from "../backend/index.ts";
 import type { Domain } from "../base/domain.ts";
@@ -52,6 +52,8 @@ export function createMac(host: Host, needs: MacNeeds): Mac {
   const controlCaller = lastCaller<ControlEvent>((page, event) =>
     pages.pushTo(page, members.control.onEvent, event),
   );
+  /** The chats whose running turn only reads and plans. */
+  const planners = new Set<string>();
   let escIsHeard = true;
 
   async function ask(method: string, path: string, body: object | null, timeoutMs: number): Promise<unknown> {
@@ -97,6 +99,7 @@ export function createMac(host: Host, needs: MacNeeds): Mac {
     clock,
     control,
     capture: screen.capture,
+    mayAct: (chatId) => !planners.has(chatId),
     saveDir: needs.attachments.dropFolder,
     writeFile: (file, bytes) => writeFile(file, bytes, { flag: "wx", mode: 0o600 }),
   });
@@ -120,10 +123,19 @@ export function createMac(host: Host, needs: MacNeeds): Mac {
 
     participant: {
       name: "mac",
-      begin({ address: { chatId }, trigger }) {
+      begin(turn) {
+        const { chatId } = turn.address;
         // Only the user's own words take a stop back.
-        if (trigger === "user" || trigger === "phone") worker.handBack(chatId);
-        return { onEvent: ({ kind }) => void (kind === "joined" && worker.handBack(chatId)) };
+        if (turn.trigger === "user" || turn.trigger === "phone") worker.handBack(chatId);
+        return {
+          beforeSend() {
+            if (!isReadOnly(turn.settings.mode)) return undefined;
+            planners.add(chatId);
+            turn.onDispose(() => planners.delete(chatId));
+            return undefined;
+          },
+          onEvent: ({ kind }) => void (kind === "joined" && worker.handBack(chatId)),
+        };
       },
       stop({ chatId }) {
         if (worker.isActing(chatId)) control.end("stop");

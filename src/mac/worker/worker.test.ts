@@ -38,6 +38,7 @@ function openWorker() {
       bounds: { x: 100, y: 0, width: 1920, height: 1080 },
       perPixel: 1.224,
     }),
+    mayAct: () => true,
     saveDir: async () => "/drops",
     writeFile: async (file) => void saved.push(file),
   });

@@ -51,10 +51,15 @@ export interface MacReply {
   text: string;
 }
 
+const ONLY_PLANS =
+  "You only read and plan in this turn, so change nothing on the Mac. see, list, read and find work.";
+
 export interface WorkerParts {
   clock: Pick<Clock, "now">;
   control: Pick<WrenControl, "step" | "end" | "isActive">;
   capture: WrenScreen["capture"];
+  /** False while the chat's agent only reads and plans. */
+  mayAct(chatId: string): boolean;
   /** The folder for screenshots. */
   saveDir(): Promise<string>;
   /** Writes a file that only the user can read. */
@@ -74,7 +79,8 @@ const refusal = (text: string): MacReply => ({ ok: false, text });
 
 export type WrenMacWorker = ReturnType<typeof createWrenMacWorker>;
 
-export function createWrenMacWorker({ clock, control, capture, saveDir, writeFile }: WorkerParts) {
+export function createWrenMacWorker(parts: WorkerParts) {
+  const { clock, control, capture, mayAct, saveDir, writeFile } = parts;
   const chats = new Map<string, ChatState>();
   /** Those that have acted since the control came on. */
   const actors = new Set<string>();
@@ -94,6 +100,7 @@ export function createWrenMacWorker({ clock, control, capture, saveDir, writeFil
     if (isStopped(chatId)) return stopText(chatId);
     if (!COMMANDS.includes(command)) return refusal(`Unknown command "${command}". Run tamsel-mac help.`);
     const acts = ACTING.includes(command);
+    if (acts && !mayAct(chatId)) return refusal(ONLY_PLANS);
     if (acts && control.isActive() && !actors.has(chatId)) return refusal(BUSY);
     if (command === "see") return screenshot();
     if (command === "done") return handOver(chatId);
