@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { mkdirSync } from "node:fs";
-import { before, test } from "node:test";
+import { before, type TestContext, test } from "node:test";
 import { BUILD } from "../../scripts/build.ts";
 import type { PlayedItem } from "../../stand-ins/backend/mac.ts";
 import { openStage } from "../../stand-ins/stage.ts";
@@ -19,7 +19,8 @@ const DISPLAY: Display = { id: 1, bounds, workArea: bounds, scaleFactor: 1 };
 
 before(provideBuild);
 
-function macIn(folder: string, os: Os, needs: Partial<MacNeeds> = {}, changes: HostChanges = {}) {
+function macOn(t: TestContext, os: Os, needs: Partial<MacNeeds> = {}, changes: HostChanges = {}) {
+  const folder = scratchFolder(t);
   const host = hostIn(folder, {
     os,
     desktop: {
@@ -39,6 +40,7 @@ function macIn(folder: string, os: Os, needs: Partial<MacNeeds> = {}, changes: H
     consent: { isGiven: () => true, give() {} },
     ...needs,
   });
+  t.after(() => mac.quitSteps?.stopIntake?.["Mac control"]?.());
   return { host, mac };
 }
 
@@ -50,11 +52,10 @@ test("an agent fills in another app's window, and leaves the last step to the us
   ];
   standIn.play({ mac: { app: "Mail", title: "New message", items } });
   await standIn.start();
-  const { host, mac } = macIn(scratchFolder(t), "darwin", { backend: standIn.backend });
+  const { host, mac } = macOn(t, "darwin", { backend: standIn.backend });
   const tools = createTools(host, { commands: mac.commands });
   await tools.startSteps?.serve?.sockets?.();
   t.after(() => tools.quitSteps?.stopIntake?.sockets?.());
-  t.after(() => mac.quitSteps?.stopIntake?.["Mac control"]?.());
   const stage = openStage();
   t.after(() => stage.close());
   const env = { ...process.env, ...stage.env };
@@ -74,7 +75,7 @@ test("an agent fills in another app's window, and leaves the last step to the us
 
 test("a chat that the user stops loses the Mac until the user writes again, whatever else starts a turn", async (t) => {
   const ended: string[] = [];
-  const { mac } = macIn(scratchFolder(t), "darwin", {
+  const { mac } = macOn(t, "darwin", {
     backend: { backendRequest: async () => ({ status: 200, data: { ok: true, lines: [] } }) },
     notifications: { showCard: () => ({ close: (reason = "") => void ended.push(reason) }) },
   });
@@ -95,7 +96,7 @@ test("a chat that the user stops loses the Mac until the user writes again, what
 });
 
 test("a Planner's agent reads the Mac and changes nothing on it", async (t) => {
-  const { mac } = macIn(scratchFolder(t), "darwin", {
+  const { mac } = macOn(t, "darwin", {
     backend: { backendRequest: async () => ({ status: 200, data: { ok: true, lines: [] } }) },
   });
   const app = agentsFor(t, { participants: [mac.participant] });
@@ -116,7 +117,7 @@ test("a Planner's agent reads the Mac and changes nothing on it", async (t) => {
 });
 
 test("off a Mac no agent gets the command, and Wren is told why it can't see or act", async (t) => {
-  const { mac } = macIn(scratchFolder(t), "linux");
+  const { mac } = macOn(t, "linux");
   assert.deepEqual(mac.commands, []);
   const { request } = callsFrom("dashboard", (registry) => mac.operations?.(registry));
   const error = "Seeing the screen and using other apps works only on a Mac.";
