@@ -63,7 +63,8 @@ function permissionRow(permissions: DictationPermissions, permission: DictationP
   draw();
   return h(
     "div",
-    { class: "t-set-row settings-row" },
+    // Whoever has searched Settings for the switch must see what it asks for.
+    { class: "t-set-row settings-row", "data-search": "use dictation" },
     h("div", { class: "t-set-row__text" }, h("div", { class: "settings-row-title" }, texts.title), line),
     granted,
     waits,

@@ -30,7 +30,7 @@ export function createSetupCard(dashboard: Dashboard, changed: (isShown: boolean
   const percent = h("span", {});
   const text = h("p", { class: "dictation-row__sub" });
   const fill = h("i", { class: "t-bar__fill" });
-  const note = h("p", { class: "dictation-row__sub", role: "status" });
+  const note = h("p", { role: "status" });
   const again = h("button", { type: "button", class: "t-btn t-btn--sm", click: tryAgain }, "Try again");
   const download = h(
     "div",

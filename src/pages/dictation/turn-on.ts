@@ -1,4 +1,5 @@
 /** What macOS has to allow before dictation can be turned on, and the button that then does it. */
+import "./turn-on.css";
 import { busy } from "../../design/busy.ts";
 import { h, setText } from "../../design/elements.ts";
 import { answerOf } from "../shared/main-answers.ts";
@@ -22,7 +23,7 @@ export function createTurnOn(turnedOn: () => void): TurnOn {
     request: { microphone: zpDash.requestMic, accessibility: zpDash.openAccessibility },
   });
   const { hasAll, read } = permissions;
-  const hint = h("p", { class: "dictation-row__sub", role: "status" });
+  const hint = h("p", { role: "status" });
   const button = h(
     "button",
     { type: "button", class: "t-btn t-btn--primary", click: turnOn },
