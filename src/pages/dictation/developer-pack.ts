@@ -62,7 +62,8 @@ export function createDeveloperPack(readAgain: () => Promise<void>): DeveloperPa
       remove,
     ),
     setSize(total) {
-      setText(line, `${ABOUT} Adds ${total} expansions you can edit or delete like any other.`);
+      if (total > 0)
+        setText(line, `${ABOUT} Adds ${total} expansions you can edit or delete like any other.`);
     },
     showFor(expansions) {
       const hasPack = expansions.some(({ source }) => source?.startsWith("devpack"));

@@ -3,7 +3,7 @@ import type { DictionaryQuickAdd } from "../../contract/records/app.ts";
 import type { DictionaryEntry } from "../../contract/records/dictation-lists.ts";
 import { h } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
-import { fieldsOf, recordsOf } from "../../rules/loose-json.ts";
+import { fieldsOf, listOf, textOf } from "../../rules/loose-json.ts";
 import { apiSend, getJSON } from "../shared/backend-calls.ts";
 import { showToast } from "../shared/toast.ts";
 import { lineField, openEntrySheet } from "./entry-sheet.ts";
@@ -14,6 +14,7 @@ import {
   filterRows,
   flash,
   rowAction,
+  rowsOf,
   type ShowCount,
   searchText,
   whyNot,
@@ -38,7 +39,8 @@ export function createDictionary(showCount: ShowCount): DictationList {
     const answer = await getJSON("/api/dictionary").catch(() => null);
     if (answer === null) return;
     hasRead = true;
-    list.replaceChildren(...(recordsOf(answer) as unknown as DictionaryEntry[]).map(entryRow));
+    const entries = rowsOf<DictionaryEntry>(answer, { texts: ["phrase", "replacement"] });
+    list.replaceChildren(...entries.map(entryRow));
     listChanged();
   }
 
@@ -53,7 +55,9 @@ export function createDictionary(showCount: ShowCount): DictationList {
   function entryRow(entry: DictionaryEntry): HTMLElement {
     const { id, phrase, replacement } = entry;
     const name = nameOf(entry);
-    const forms = (entry.pronunciation_aliases ?? []).map((form) => form.trim()).filter(Boolean);
+    const forms = listOf(entry.pronunciation_aliases)
+      .map((form) => textOf(form).trim())
+      .filter(Boolean);
     const row: HTMLElement = h(
       "div",
       { class: "dictation-row", "data-id": id, "data-search": searchText(phrase, replacement) },

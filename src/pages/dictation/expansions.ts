@@ -2,7 +2,7 @@
 import type { Expansion } from "../../contract/records/dictation-lists.ts";
 import { h } from "../../design/elements.ts";
 import { menu } from "../../design/menu.ts";
-import { fieldsOf, recordsOf } from "../../rules/loose-json.ts";
+import { fieldsOf } from "../../rules/loose-json.ts";
 import { apiSend, getJSON } from "../shared/backend-calls.ts";
 import { switchButton } from "../shared/settings-rows.ts";
 import { showToast } from "../shared/toast.ts";
@@ -15,6 +15,7 @@ import {
   filterRows,
   flash,
   rowAction,
+  rowsOf,
   type ShowCount,
   searchText,
   whyNot,
@@ -39,7 +40,7 @@ export function createExpansions(showCount: ShowCount): DictationList {
     if (!answers) return;
     hasRead = true;
     pack.setSize(Number(fieldsOf(answers[1]).total));
-    rows = recordsOf(answers[0]) as unknown as Expansion[];
+    rows = rowsOf<Expansion>(answers[0], { texts: ["trigger", "expanded_text", "source"] });
     list.replaceChildren(...rows.map(expansionRow));
     listChanged();
   }

@@ -6,10 +6,25 @@ import { iconElement } from "../../design/icons.ts";
 import { segmented } from "../../design/segmented.ts";
 import { countLabel } from "../shared/formats.ts";
 import { productEvent } from "../shared/product-events.ts";
-import { searchText } from "./page-parts.ts";
+import { rowsOf, searchText } from "./page-parts.ts";
 
 /** Whatever an older version has not stored is missing. */
 export type HistoryEntry = Partial<DictationRow>;
+
+export const readHistory = (answer: unknown): HistoryEntry[] =>
+  rowsOf<HistoryEntry>(answer, {
+    texts: [
+      "created_at",
+      "formatted",
+      "raw",
+      "llm_output",
+      "fast_candidate",
+      "formatter_route",
+      "route_reason",
+      "screen_context_status",
+    ],
+    numbers: ["words", "duration_sec", "format_ms"],
+  });
 
 type View = "formatted" | "raw" | "llm" | "fast";
 

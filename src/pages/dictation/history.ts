@@ -1,12 +1,11 @@
 /** The latest dictations, by the day they were made. */
 import { h, setText } from "../../design/elements.ts";
-import { listOf, recordsOf } from "../../rules/loose-json.ts";
 import { dayKey } from "../../rules/usage/usage-keys.ts";
 import { getJSON } from "../shared/backend-calls.ts";
 import { dictationKeyName } from "../shared/dictation-key.ts";
 import { dictationStats } from "../shared/dictation-stats.ts";
 import { fmtDay } from "../shared/formats.ts";
-import { type HistoryEntry, historyRow } from "./history-row.ts";
+import { type HistoryEntry, historyRow, readHistory } from "./history-row.ts";
 import { createHistoryTotals } from "./history-totals.ts";
 import { type DictationList, emptyState, filterRows, flash } from "./page-parts.ts";
 
@@ -23,7 +22,7 @@ export function createHistory(): DictationList {
   async function read(): Promise<void> {
     const answer = await getJSON(`/api/history?limit=${MAX_ENTRIES}`).catch(() => null);
     if (answer === null) return;
-    entries = recordsOf(listOf(answer)).slice(0, MAX_ENTRIES);
+    entries = readHistory(answer).slice(0, MAX_ENTRIES);
     draw();
   }
 
@@ -60,7 +59,7 @@ export function createHistory(): DictationList {
   window.zpBackend.onEvent((event) => {
     if (event.type === "backend_ready") void read();
     if (event.type !== "dictation") return;
-    entries = [event, ...entries].slice(0, MAX_ENTRIES);
+    entries = [...readHistory([event]), ...entries].slice(0, MAX_ENTRIES);
     draw();
     flash(list.querySelector<HTMLElement>("summary"));
   });

@@ -3,6 +3,7 @@ import type { DictationTab } from "../../contract/records/app.ts";
 import { dialog } from "../../design/dialog.ts";
 import { h } from "../../design/elements.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
+import { numberOf, recordsOf, textOf } from "../../rules/loose-json.ts";
 
 /** One tab as the page's frame knows it. */
 export interface DictationList {
@@ -33,6 +34,20 @@ export function filterRows(list: HTMLElement, query: string): number {
     list.append(note);
   }
   return shown.length;
+}
+
+/** Rows that another program wrote, with a text in each of these fields and a number in each of those. */
+export function rowsOf<Row>(
+  answer: unknown,
+  { texts, numbers = [] }: { texts: (keyof Row)[]; numbers?: (keyof Row)[] },
+): Row[] {
+  return recordsOf(answer).map((row) => {
+    const read = Object.fromEntries([
+      ...texts.map((name) => [name, textOf(row[name as string])]),
+      ...numbers.map((name) => [name, numberOf(row[name as string])]),
+    ]);
+    return { ...row, ...read } as Row;
+  });
 }
 
 export const searchText = (...texts: string[]) => texts.join(" ").toLowerCase();

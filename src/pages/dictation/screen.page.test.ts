@@ -48,7 +48,7 @@ async function open(tab: string) {
     history: [
       spoken(3, "Send the invoice on Thursday."),
       spoken(2, "", { raw: "mumbled", created_at: at(1) }),
-      { id: 1, created_at: "long ago" },
+      { id: 1, created_at: "long ago", duration_sec: null, formatted: null } as never,
     ] as Partial<DictationRow>[],
     dictionary: [
       { id: 2, phrase: "mac book", replacement: "MacBook", pronunciation_aliases: ["mack book"] },

@@ -190,7 +190,9 @@ function useDictationRow(dashboard: Dashboard): UseDictation {
     button.ariaChecked = String(features?.dictation === true);
     unavailable.hidden = isOffered;
     if (!isOffered || features?.dictation) showSteps(false);
-    const why = features?.dictationUnavailableReason || "Dictation does not run on this Mac.";
+    const why =
+      features?.dictationUnavailableReason ||
+      "Dictation needs macOS 26 or later on a Mac with Apple silicon.";
     setDescription(element, isOffered ? atRest : why);
   }
 

@@ -96,11 +96,13 @@ export function createSetupCard(dashboard: Dashboard, changed: (isShown: boolean
     setText(title, hasFailed ? "Dictation is not ready yet" : "Setting up dictation");
     setText(percent, hasFailed ? "" : `${done}%`);
     if (!hasFailed) fill.style.setProperty("--p", String(done / 100));
-    const doing = isPresent ? "Setting up the on-device speech" : `Downloading ${status.modelName}`;
+    const doing = isPresent
+      ? "Setting up Apple's on-device speech"
+      : `Downloading ${status.modelName.replace(/model$/, "$& for your language")}`;
     setText(
       text,
       hasFailed
-        ? "The download of the speech model stopped."
+        ? "The download of Apple's speech model stopped."
         : here(`${doing} so dictation works on this Mac, even offline.`),
     );
     setText(
