@@ -4,6 +4,7 @@ import { type TestContext, test } from "node:test";
 import type { AgentScript } from "../../stand-ins/agent-cli/script.ts";
 import { openStage } from "../../stand-ins/stage.ts";
 import { turnedClock } from "../../test/clock.ts";
+import { isRunning } from "../../test/processes.ts";
 import { until } from "../../test/until.ts";
 import { agentsFor, given, onDisk, rowsOf, type Script } from "../agents/agents.fixture.ts";
 import type { KeptProcess } from "../agents/index.ts";
@@ -86,6 +87,18 @@ test("a subagent can be stopped, and its row says so", async (t) => {
     "text: Scout reports: Stopped.",
     "meta",
   ]);
+});
+
+test("a closed tab waits for its helpers, a quit asks about them, and a deleted chat ends them", async (t) => {
+  const { app, stage, helpers, chat, send } = await withClaude(t, {
+    replies: { Delegate: [SCOUT, { say: "It is under way." }] },
+  });
+  await send("Delegate");
+  assert.equal(given(await app.zp.chatStop({ ...chat, closeTab: true })).deferred, true);
+  assert.deepEqual(helpers.running?.(), { agents: 1 });
+  given(await app.zp.chatDelete(chat));
+  await until(() => !stage.pids("claude").some(isRunning));
+  assert.deepEqual([helpers.list(), helpers.running?.()], [[], { agents: 0 }]);
 });
 
 test("the row of a helper that the app did not outlive is closed when its chat is seen again", async (t) => {
