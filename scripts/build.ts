@@ -78,6 +78,7 @@ const hostScripts = [
   script("script", "platform/chromium/page/window.ts", "host"),
   script("script", "platform/chromium/page/web-frame.ts", "host"),
   script("script", "agent-browser/page/in-page.ts", "host"),
+  script("script", "voice/podcast/page/video-page.ts", "host"),
 ];
 
 /** What a window shows outside its pages: its icon, and the theme of the host's dialogs and menus. */

@@ -20,13 +20,13 @@ import { createAgentBrowser } from "./index.ts";
 const nothing = () => {};
 
 /** Built in memory, because not every test may write to the build folder. */
-function scriptFrom(file: string): string {
+export function scriptFrom(file: string): string {
   const entry = join(import.meta.dirname, "..", file);
   const options = { bundle: true, write: false, format: "iife", globalName: "script" } as const;
   return buildSync({ ...options, entryPoints: [entry] }).outputFiles[0]!.text;
 }
 
-function openPages() {
+export function openPages() {
   const folder = mkdtempSync(join(tmpdir(), "tamsel-agent-browser-"));
   const bounds = { x: 0, y: 0, width: 1440, height: 900 };
   const views = createWebViews({

@@ -124,7 +124,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const keepAwake = createKeepAwake(host);
   const notifications = createNotifications(host, { agents, backend });
-  const voice = createVoice(host, { notifications });
+  const voice = createVoice(host, { notifications, preview });
   const connectors = createConnectors(host, { agents, cloud });
   const meetings = createMeetings(host, {
     agents,

@@ -12,6 +12,7 @@ import type { PageRegistry } from "../base/page-registry.ts";
 import type { AgentTabOwner } from "../contract/records/preview.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import { zpPreviewWindow, zpWebView } from "../contract/zp-preview-window.ts";
+import type { WebView } from "../platform/web-view.ts";
 import type { FolderUser, Git } from "../projects/index.ts";
 import { fieldsOf, textOf } from "../rules/loose-json.ts";
 import type { AgentCommand } from "../tools/index.ts";
@@ -41,6 +42,8 @@ export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
     url: string,
     asked: { owner: AgentTabOwner; folder: string; driver: AgentDriver },
   ): Promise<AgentPage>;
+  /** The page of a web tab. Null when there is none of that id. */
+  webTab(id: string): Promise<WebView | null>;
 }
 
 export function createPreview(host: Host, { shell, git, themeArguments }: PreviewNeeds): Preview {
@@ -73,6 +76,7 @@ export function createPreview(host: Host, { shell, git, themeArguments }: Previe
     placeOf: places.placeOf,
     openAgentTab: async (url, { folder, ...asked }) =>
       (await tabs.load()).openForAgent(url, { ...asked, place: places.placeOf(folder) }),
+    webTab: async (id) => (await tabs.load()).webTab(id),
     folderUser: {
       worksIn: (folder) => (servers.loaded?.runsIn(folder) ? "server" : undefined),
       async deleted({ folders, projectIds, worktreeId }) {

@@ -2,7 +2,7 @@
  * Wren, the spoken assistant: the user's OpenAI key, what a talk costs, its reminders, the voice lock and podcasts. The
  * talk itself runs in the dashboard (`pages/voice/`). All but the settings is read on first use.
  */
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { accountFolder } from "../backend/index.ts";
 import type { Domain } from "../base/domain.ts";
@@ -14,6 +14,7 @@ import type { DueReminder, VoiceLogEntry } from "../contract/records/voice.ts";
 import { zpVoice } from "../contract/zp-voice.ts";
 import type { Notifications } from "../notifications/index.ts";
 import type { Page, Sender } from "../platform/desktop.ts";
+import type { Preview } from "../preview/index.ts";
 import { PlainError } from "../rules/plain-error.ts";
 import type { VoiceAgent } from "./agent.ts";
 import { NOT_TURNED_ON } from "./not-turned-on.ts";
@@ -23,6 +24,7 @@ import { openVoiceSettings } from "./settings.ts";
 export { NOT_TURNED_ON };
 
 export interface VoiceNeeds {
+  preview: Pick<Preview, "webTab">;
   notifications: Pick<Notifications, "showCard">;
 }
 
@@ -35,7 +37,7 @@ export interface Voice extends Domain {
   stopTalk(): void;
 }
 
-export function createVoice(host: Host, { notifications }: VoiceNeeds): Voice {
+export function createVoice(host: Host, { notifications, preview }: VoiceNeeds): Voice {
   const { account, analytics, clock, dataDir, desktop, env, pages } = host;
   const report = host.errors.reportError;
   const { members } = zpVoice;
@@ -81,6 +83,16 @@ export function createVoice(host: Host, { notifications }: VoiceNeeds): Voice {
     return createVoiceLock({ userDataDir: dataDir, clock, report, voiceprints, log });
   });
 
+  const podcast = onFirstUse(async () => {
+    const { createWrenPodcast } = await import("./podcast/wren-podcast.ts");
+    const script = readFileSync(join(desktop.app.resourcesPath, "host", "video-page.js"), "utf8");
+    return createWrenPodcast({ clock, tab: preview.webTab, script });
+  });
+
+  function requireOn(): void {
+    if (!available()) throw new PlainError(NOT_TURNED_ON);
+  }
+
   function sayNow(due: DueReminder): boolean {
     if (!livePage || livePage.isDestroyed()) return false;
     pages.pushTo(livePage, members.reminders.onDue, due);
@@ -105,8 +117,15 @@ export function createVoice(host: Host, { notifications }: VoiceNeeds): Voice {
       registry.handle(
         members.reminders.call,
         answering(reminders.load, ({ call }, asked) => {
-          if (!available()) throw new PlainError(NOT_TURNED_ON);
+          requireOn();
           return call(asked);
+        }),
+      );
+      registry.handle(
+        members.podcast,
+        answering(podcast.load, ({ handle }, command) => {
+          requireOn();
+          return handle(command);
         }),
       );
       registry.handle(members.reminders.live, ({ page }, { live }) => {
@@ -153,7 +172,7 @@ export function createVoice(host: Host, { notifications }: VoiceNeeds): Voice {
     },
     quitSteps: {
       stopIntake: { reminders: () => reminders.loaded?.stop() },
-      release: { "voice lock": () => lock.loaded?.stop() },
+      release: { "voice lock": () => lock.loaded?.stop(), podcasts: () => podcast.loaded?.closeAll() },
     },
   };
 }

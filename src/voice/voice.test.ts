@@ -40,7 +40,10 @@ async function openVoice(t: TestContext, { isOn = true } = {}) {
     desktop: { files: { allow: (path) => `files:${path}` }, app: { resourcesPath: folder } },
   });
   mkdirSync(host.dataDir, { recursive: true });
-  const voice = createVoice(host, { notifications: { showCard: () => ({ close() {} }) } });
+  const voice = createVoice(host, {
+    notifications: { showCard: () => ({ close() {} }) },
+    preview: { webTab: async () => null },
+  });
   const calls = callsFrom("dashboard", (registry) => voice.operations!(registry));
   const ask = (name: string, payload?: unknown) =>
     calls.request(`zpVoice.${name}`, payload) as Promise<Answer>;

@@ -308,6 +308,10 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
     agentControl: (id: unknown, action: unknown) => agentControl(find(id), action),
     forgetStores: stores.forget,
 
+    webTab(id: string): WebView | null {
+      const tab = find(id);
+      return tab?.kind === "browser" ? tab.view : null;
+    },
     close(id: unknown): { ok: true } {
       const tab = find(id);
       if (tab) destroy(tab);
