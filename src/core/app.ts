@@ -130,6 +130,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     agents,
     backend,
     notifications,
+    voice,
     upcomingMeetings: connectors.upcomingMeetings,
   });
   const memory: Memory = createMemory(host, { agents, projects, backend });

@@ -10,6 +10,7 @@ import type { Host } from "../base/host.ts";
 import type { BackendEvent } from "../contract/records/backend.ts";
 import type { Notifications } from "../notifications/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
+import type { Voice } from "../voice/index.ts";
 import { createAgentAnswers } from "./agent-answers.ts";
 import { calendarPayload, pickCurrentEvent } from "./calendar-link.ts";
 import { createCallCard } from "./call-card.ts";
@@ -24,6 +25,7 @@ export interface MeetingsNeeds {
   agents: Pick<Agents, "cheapPass" | "logins" | "models">;
   backend: Pick<Backend, "activity" | "backendRequest" | "onEvent">;
   notifications: Pick<Notifications, "showCard">;
+  voice: Pick<Voice, "sayNow">;
   /** Of the connected calendars, soonest first. */
   upcomingMeetings: FetchMeetings;
 }
@@ -34,7 +36,7 @@ export interface Meetings extends Domain {
 
 export function createMeetings(host: Host, needs: MeetingsNeeds): Meetings {
   const { account, clock, dataDir, desktop, env, features, home, settings } = host;
-  const { agents, backend, notifications, upcomingMeetings } = needs;
+  const { agents, backend, notifications, upcomingMeetings, voice } = needs;
   const links = createMeetingLinks({ shell: desktop.shell, meetHost: env.TAMSEL_MEET_HOST || MEET_HOST });
   const card = createCallCard(host, backend);
   const answerAgentRun = createAgentAnswers({
@@ -46,7 +48,8 @@ export function createMeetings(host: Host, needs: MeetingsNeeds): Meetings {
   const reminders = createReminders({
     clock,
     fetchMeetings: upcomingMeetings,
-    remind: (meeting) => showReminder(meeting, { showCard: notifications.showCard, links, clock }),
+    remind: (meeting) =>
+      showReminder(meeting, { showCard: notifications.showCard, sayNow: voice.sayNow, links, clock }),
   });
 
   /** Tells the backend who was invited. Without a calendar the recording goes on without likely names. */

@@ -33,6 +33,7 @@ function openMeetings(t: TestContext, canShowPanels = true) {
   };
   const asked: [route: string, body: unknown][] = [];
   const cards: NoticeOptions[] = [];
+  const said: unknown[] = [];
   const passes: Parameters<MeetingsNeeds["agents"]["cheapPass"]>[0][] = [];
   const notices: { title: string; body: string }[] = [];
   const opened: string[] = [];
@@ -96,6 +97,12 @@ function openMeetings(t: TestContext, canShowPanels = true) {
         return { close() {} };
       },
     },
+    voice: {
+      sayNow(due) {
+        said.push(due);
+        return true;
+      },
+    },
     upcomingMeetings: async () => ({ meetings: world.calendar }),
     agents: {
       logins: {
@@ -128,6 +135,7 @@ function openMeetings(t: TestContext, canShowPanels = true) {
     world,
     asked,
     cards,
+    said,
     passes,
     notices,
     opened,
@@ -232,7 +240,7 @@ test("a recording belongs to the event that starts nearest, within its margins",
 });
 
 test("each meeting is reminded of once, and only a link to the one known host can be joined", async (t) => {
-  const { meetings, world, cards, clock, opened } = openMeetings(t);
+  const { meetings, world, cards, said, clock, opened } = openMeetings(t);
   const meeting = (id: string, inMinutes: number, meetUrl = ""): CalendarMeeting => ({
     id,
     iCalUID: id,
@@ -252,6 +260,7 @@ test("each meeting is reminded of once, and only a link to the one known host ca
   (meetings.startSteps!.afterWindow!.reminders as () => void)();
   await clock.turn(MINUTE);
   assert.deepEqual(shown(), [["begun", "Done", true]]);
+  assert.deepEqual(said, [{ meeting: true, text: "begun", when: cards[0]!.body!.split(" · ")[0] }]);
   await clock.turn(15 * MINUTE);
   assert.deepEqual(shown().slice(1), [["in seven", "Join", true]]);
   for (const card of cards) card.onClick!();

@@ -2,6 +2,7 @@
 import type { CancelTimer, Clock } from "../base/clock.ts";
 import type { CalendarMeeting } from "../contract/records/meetings.ts";
 import type { Notifications } from "../notifications/index.ts";
+import type { Voice } from "../voice/index.ts";
 import type { MeetingLinks } from "./meeting-links.ts";
 
 const MINUTE_MS = 60_000;
@@ -78,16 +79,20 @@ export interface ReminderCardParts {
   showCard: Notifications["showCard"];
   links: Pick<MeetingLinks, "isMeet" | "open">;
   clock: Clock;
+  /** Says it during a talk with Wren. */
+  sayNow: Voice["sayNow"];
 }
 
 export function showReminder(
   { title, start, meetUrl, accountEmail }: CalendarMeeting,
-  { showCard, links, clock }: ReminderCardParts,
+  { showCard, links, clock, sayNow }: ReminderCardParts,
 ): void {
   const canJoin = links.isMeet(meetUrl);
   const when = whenText(start, clock.now());
+  const name = title || (canJoin ? "Google Meet" : "Meeting");
+  sayNow({ meeting: true, text: name, when });
   showCard({
-    title: title || (canJoin ? "Google Meet" : "Meeting"),
+    title: name,
     body: accountEmail ? `${when} · ${accountEmail}` : when,
     tone: "attention",
     action: canJoin ? "Join" : "Done",
