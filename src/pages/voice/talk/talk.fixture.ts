@@ -1,7 +1,10 @@
 /** A talk without microphone, speaker or network, on a clock that the test turns. */
 import type { VoiceStatus } from "../../../contract/records/voice.ts";
+import { findChat } from "../../../rules/voice/find-named.ts";
+import { heardSpeech, podcastEcho } from "../../../rules/voice/heard-speech.ts";
+import { isHush, isYes } from "../../../rules/voice/short-answers.ts";
+import { asksWhere, switchRequest } from "../../../rules/voice/spoken-requests.ts";
 import type { HostChat, TalkTools } from "../talk-tools.ts";
-import { talkTools } from "../tools/index.ts";
 import type { TalkParts } from "./context.ts";
 import type { LinkEvents } from "./devices.ts";
 import { createTalk, type Talk } from "./talk.ts";
@@ -62,7 +65,7 @@ export function playTalk(
   const parts: TalkParts = {
     clock,
     voice: voice as unknown as TalkParts["voice"],
-    tools: { ...talkTools, ...changes.tools },
+    tools: { ...tools, ...changes.tools },
     openMicrophone: async () => ({
       label: "Desk microphone",
       stream: null as never,
@@ -118,6 +121,22 @@ function nameOf({ type, item }: Event): string {
   const { content, output } = (item ?? {}) as { content?: { text: string }[]; output?: string };
   return [type, content?.[0]?.text ?? output].filter(Boolean).join(": ");
 }
+
+/** The real rules, and tools that do nothing. */
+export const tools: TalkTools = {
+  host: () => null,
+  actions: {
+    TOOLS: [],
+    run: async () => ({ ok: true }),
+    screenNow: (_, front) => ({ page: "agents", chat: null, chatShown: false, front }),
+    screenLine: () => "On screen now: no chat is open.",
+    screenLabel: () => "no chat",
+  },
+  match: { findChat, switchRequest, heardSpeech, podcastEcho, isHush, isYes, asksWhere },
+  memory: { forTalk: async () => "" },
+  look: { asking: () => false, reset: () => {}, handedTo: () => false, finishNote: () => "" },
+  control: { stopped: () => {}, stopNote: () => "The user stopped you.", reset: () => {} },
+};
 
 export const chat = (id: string, name: string): HostChat => ({
   id,

@@ -1,29 +1,12 @@
 import { assert, test } from "../../../../test/pages/harness.ts";
-import type { TalkHost, TalkTools, VoiceMatch } from "../talk-tools.ts";
-import { talkTools } from "../tools/index.ts";
+import type { TalkHost, TalkTools } from "../talk-tools.ts";
 import type { Microphone } from "./devices.ts";
-import { chat, playTalk } from "./talk.fixture.ts";
+import { chat, playTalk, tools } from "./talk.fixture.ts";
 
 Object.assign(window, { zpDash: { platform: "linux" } });
 
 const CALL = { type: "function_call", name: "open_chat", call_id: "c1", arguments: '{"chat":"Billing"}' };
 const ANSWER = { response: { output: [] } };
-
-/** Few words stand for the rules, which have tests of their own. */
-const match: VoiceMatch = {
-  ...talkTools.match,
-  heardSpeech: (words, saying) => {
-    if (saying.includes(words)) return { real: false, reason: "echo" };
-    return /^(okay|hm)$/.test(words) ? { real: false, reason: "noise" } : { real: true, reason: "speech" };
-  },
-  isYes: (words) => /^(yes|okay)$/.test(words),
-  isHush: (words) => words === "hold on",
-  switchRequest: (words) => /^switch to (.*)/.exec(words)?.[1] ?? "",
-  findChat: (entries, words) => {
-    const found = entries.find(({ name }) => name === words);
-    return found ? { ok: true, chat: found } : { ok: false, error: "No chat matches.", matches: [] };
-  },
-};
 
 /** Two chats, of which Login is on screen. */
 function hostWith(done: string[] = [], changes: Partial<TalkHost> = {}): TalkHost {
@@ -46,7 +29,6 @@ function hostWith(done: string[] = [], changes: Partial<TalkHost> = {}): TalkHos
 }
 
 const toolsWith = (host: TalkHost, more: Partial<TalkTools> = {}): Partial<TalkTools> => ({
-  match,
   host: () => host,
   ...more,
 });
@@ -168,7 +150,7 @@ test("real words cut Wren off and get a reply; sounds leave her alone", async ()
 test("an answer's tools run in order, and each gets one output before the next answer", async () => {
   const ran: string[] = [];
   const actions = {
-    ...talkTools.actions,
+    ...tools.actions,
     run: async (name: string) => {
       ran.push(name);
       if (name === "bad") throw new Error("It broke.");
@@ -181,7 +163,7 @@ test("an answer's tools run in order, and each gets one output before the next a
   await played.hear("response.done", { response: { output } });
   assert.deepEqual(ran, ["open_chat", "bad"]);
   assert.deepEqual(played.sent(), [
-    'conversation.item.create: {"ok":true,"onScreen":"not known"}',
+    'conversation.item.create: {"ok":true,"onScreen":"no chat"}',
     'conversation.item.create: {"ok":false,"error":"It broke."}',
     'conversation.item.create: {"ok":false,"error":"The arguments could not be read."}',
     "response.create",
@@ -206,7 +188,7 @@ test("an answer that the service refuses to make doesn't leave Wren deaf", async
 test("hold on silences Wren, also when the answer is still to come", async () => {
   const { promise: ran, resolve: finishTool } = Promise.withResolvers<object>();
   const played = playTalk({
-    tools: toolsWith(hostWith(), { actions: { ...talkTools.actions, run: () => ran } }),
+    tools: toolsWith(hostWith(), { actions: { ...tools.actions, run: () => ran } }),
   });
   await played.connect();
   await played.hear("response.created");
@@ -280,7 +262,7 @@ test("a plain switch is done by the app, and said once even while tools run", as
   const { promise: ran, resolve: finishTool } = Promise.withResolvers<object>();
   const done: string[] = [];
   const played = playTalk({
-    tools: toolsWith(hostWith(done), { actions: { ...talkTools.actions, run: () => ran } }),
+    tools: toolsWith(hostWith(done), { actions: { ...tools.actions, run: () => ran } }),
   });
   await played.connect();
   await played.hear("response.created");
