@@ -29,6 +29,7 @@ import {
   type Engine,
   type MemoryPressure,
   type Ownership,
+  productTools,
   readClaudeContextReport,
 } from "./engine/index.ts";
 import type { AgentShell } from "./launch/index.ts";
@@ -158,6 +159,7 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
     clock,
     reportError,
     museUsageFile: join(dataDir, "agent-muse-usage.json"),
+    toolRecords: productTools,
   });
   const pressure = createMemoryPressureMonitor({ os: shell.os, clock, onLevel: engine.setMemoryPressure });
 

@@ -5,9 +5,8 @@ import { createBackendEvents } from "./backend-events.ts";
 import { createBackendNotices } from "./backend-notices.ts";
 
 function fanOut({ offersMeetings = true } = {}) {
-  const seen = { told: [] as string[], tracked: [] as string[], opened: [] as unknown[] };
+  const seen = { told: [] as string[], heard: [] as string[], opened: [] as unknown[] };
   const events = createBackendEvents({
-    analytics: { track: (name) => seen.tracked.push(name) },
     errors: { breadcrumb() {} },
     notices: createBackendNotices({
       notifications: { isSupported: () => true, show: (_text, click) => click() },
@@ -17,13 +16,14 @@ function fanOut({ offersMeetings = true } = {}) {
     offersMeetings: () => offersMeetings,
     tellPages: ({ type }) => seen.told.push(type),
   });
+  events.onEvent(({ type }) => seen.heard.push(type));
   const send = (...list: BackendEvent[]) => list.forEach(events.broadcastBackendEvent);
   return { ...seen, events, send };
 }
 
 test("pages hear every event but the main process's own, and of a call only when it may be recorded", () => {
   const call: BackendEvent = { type: "meeting_detected", id: "c", app: "a", label: "Call" };
-  const { told, tracked, send } = fanOut({ offersMeetings: false });
+  const { told, heard, send } = fanOut({ offersMeetings: false });
   send(
     { type: "product_analytics", name: "dictation_done" },
     { type: "agent_run_request", request_id: "r", prompt: "private" },
@@ -32,7 +32,7 @@ test("pages hear every event but the main process's own, and of a call only when
     call,
     { type: "unlisted" },
   );
-  assert.deepEqual([told, tracked], [["unlisted"], ["dictation_done"]]);
+  assert.deepEqual([told, heard.length], [["unlisted"], 5]);
 
   const offered = fanOut();
   offered.send(call);

@@ -1,6 +1,5 @@
 /** Everything the backend reports passes here: the main process takes note first, then the pages hear it. */
 
-import type { Analytics } from "../base/analytics.ts";
 import type { ErrorReports } from "../base/error-reports.ts";
 import type { BackendEvent } from "../contract/records/backend.ts";
 import type { Listen } from "../platform/desktop.ts";
@@ -40,7 +39,6 @@ export interface BackendEvents {
 }
 
 export interface BackendEventParts {
-  analytics: Analytics;
   errors: Pick<ErrorReports, "breadcrumb">;
   notices: Pick<BackendNotices, "notifyRecordingInterrupted">;
   /** Whether a detected call may be offered for recording. */
@@ -78,9 +76,6 @@ export function createBackendEvents(parts: BackendEventParts): BackendEvents {
         break;
       case "model_progress":
         activity.modelDownloadInProgress = !event.done && !event.error;
-        break;
-      case "product_analytics":
-        parts.analytics.track(event.name, event.props);
         break;
     }
   }

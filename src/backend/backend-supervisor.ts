@@ -53,7 +53,7 @@ export interface BackendSupervisor
 export function createBackendSupervisor(parts: SupervisorParts): BackendSupervisor {
   const { clock, log, errors, analytics, launch, isQuitting, mayRun, offersMeetings, tellPages } = parts;
   const notices = createBackendNotices(parts);
-  const events = createBackendEvents({ analytics, errors, notices, offersMeetings, tellPages });
+  const events = createBackendEvents({ errors, notices, offersMeetings, tellPages });
   const status = createBackendStatus({ analytics, errors, broadcast: events.broadcastBackendEvent });
   const process = createBackendProcess({
     clock,

@@ -2,7 +2,6 @@
 
 import { join } from "node:path";
 import type { Account } from "../base/account.ts";
-import type { Analytics } from "../base/analytics.ts";
 import { type Clock, within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Log } from "../base/reporting.ts";
@@ -46,8 +45,8 @@ export interface Cloud extends Domain, Catalogs {
   readonly account: Account;
   /** Forgets what is held of the account before. */
   resetCaches(): void;
-  /** Counts events into the signed-in account's hours. No event itself is sent. */
-  readonly analytics: Analytics;
+  /** Counts an event into the signed-in account's hours. The event itself is not sent. */
+  countHourly(event: string, props?: Record<string, unknown>): void;
   /** For what no event tells. Its owner is the account's `sub`. */
   readonly hourly: Pick<HourlyUsage, "add" | "setSnapshot">;
   /** The domains that know the days' counts are made after this one. */
@@ -99,9 +98,8 @@ export function createCloud(parts: CloudParts): Cloud {
       deviceId,
     },
     resetCaches: features.resetCaches,
-    analytics: {
-      track: (name, props = {}) =>
-        isCounted(name) && hourly.record(session.currentUser()?.sub ?? "", name, props),
+    countHourly(event, props = {}) {
+      if (isCounted(event)) hourly.record(session.currentUser()?.sub ?? "", event, props);
     },
     hourly,
     setUsageSources: (sources) => void Object.assign(sync.sources, sources),

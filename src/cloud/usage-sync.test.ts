@@ -63,7 +63,7 @@ test("a sync sends the days with activity, leaves out a source that failed, and 
     backend: async (route) => (route.includes("meetings") ? assert.fail("down") : dictated),
     agentDays: async () => [{ date: "2026-01-03", agentTurns: 2 }],
   });
-  cloud.analytics.track("chat_created");
+  cloud.countHourly("chat_created");
   await account.syncUsage();
   cloud.setUsageSources({ backend: () => Promise.reject(new Error("down")) });
   await account.syncUsage();
@@ -91,11 +91,11 @@ test("the quit sends the last hours, and nothing is sent for an account that is 
   const quit = () => cloud.quitSteps?.report?.["last hours"]?.();
   await signIn();
   await quit();
-  cloud.analytics.track("chat_created");
+  cloud.countHourly("chat_created");
   await quit();
   assert.equal(service.calls("/me/usage").length, 1);
 
-  cloud.analytics.track("chat_created");
+  cloud.countHourly("chat_created");
   cloud.deletion.begin();
   await account.syncUsage();
   await quit();

@@ -10,6 +10,7 @@ import type {
   ConnectorFacts,
   ConnectorToolSwitch,
 } from "../contract/zp-connectors.ts";
+import type { ProductEvent } from "../rules/analytics/events.ts";
 import { type Fields, fieldsOf, listOf, textOf } from "../rules/loose-json.ts";
 import { PlainError } from "../rules/plain-error.ts";
 import { type Accounts, asShown, isServer } from "./accounts.ts";
@@ -73,19 +74,19 @@ export function createPageActions(parts: PageActionsParts) {
   }
 
   /** How many accounts of which app, and never a name that the user made up. */
-  function count(event: string, facts: object): void {
-    analytics.track(`connector_${event}`, { ...facts, connection_count: accounts.list().length });
+  function count(event: ProductEvent, facts: object): void {
+    analytics.track(event, { ...facts, connection_count: accounts.list().length });
   }
 
   async function signedIn(providerId: string, signIn: () => Promise<ConnectionRow>) {
     const counted = { provider_id: providerId || "mcp", auth_type: "oauth", entry_point: "connectors" };
-    count("connection_started", counted);
+    count("connector_connection_started", counted);
     try {
       const row = await signIn();
-      count("connected", counted);
+      count("connector_connected", counted);
       return { connection: asShown(row) };
     } catch (error) {
-      count("connection_failed", counted);
+      count("connector_connection_failed", counted);
       if (error instanceof PlainError) throw error;
       log(`[connectors] a sign-in failed: ${kindOf(error)}`);
       throw new PlainError(
@@ -98,7 +99,7 @@ export function createPageActions(parts: PageActionsParts) {
     const row = accounts.given(connectionId);
     accounts.remove(row.id);
     servers.accountIsGone(row.id);
-    count("changed", { operation: "disconnect" });
+    count("connector_changed", { operation: "disconnect" });
     const told = isServer(row) ? servers.revoke(row) : apps.disconnect(row.remoteId ?? "").then(() => true);
     const wasTold = await told.catch((error) => {
       log(`[connectors] an access could not be ended: ${kindOf(error)}`);
@@ -165,7 +166,7 @@ export function createPageActions(parts: PageActionsParts) {
     access,
     async setAccess({ projectId, connectionIds }) {
       await accounts.startWith(textOf(projectId), connectionIds);
-      count("access_changed", { scope: "project", operation: "set" });
+      count("connector_access_changed", { scope: "project", operation: "set" });
       return access({ projectId });
     },
     async chatState({ projectId, chatId }) {
@@ -177,7 +178,7 @@ export function createPageActions(parts: PageActionsParts) {
     },
     async selectChat({ projectId, chatId, connectionIds }) {
       const selected = await accounts.select(textOf(projectId), textOf(chatId), connectionIds);
-      count("access_changed", { scope: "chat", operation: "set" });
+      count("connector_access_changed", { scope: "chat", operation: "set" });
       return { selectedConnectionIds: selected };
     },
     operations: async () => ({ operations: [] }),

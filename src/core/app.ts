@@ -4,6 +4,7 @@
  */
 import { createAgentBrowser } from "../agent-browser/index.ts";
 import { createAgentShell, createAgents } from "../agents/index.ts";
+import { createAnalytics } from "../analytics/index.ts";
 import { createAttachments } from "../attachments/index.ts";
 import { createBackend, localGet } from "../backend/index.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
@@ -66,6 +67,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const registry = createPageRegistry({ log: launched.log });
   const services = createServices(launched, { clock, registry });
   const cloud = createCloud(services);
+  const analytics = createAnalytics({ ...services, account: cloud.account, cloud });
   const quit = setupQuitHandler(services, {
     domains: (): Domains => domains,
     mainWindow: () => host.mainWindow.window(),
@@ -74,7 +76,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const host: Host = {
     ...services,
     account: cloud.account,
-    analytics: cloud.analytics,
+    analytics: analytics.analytics,
     quit,
     features: () => currentAppFeatures(host, dictation.support(), dictation.windows),
     smallWindow: (name, prepare) =>
@@ -116,6 +118,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     shell,
     isPopoverShown: (): boolean => tray.isPopoverShown(),
   });
+  analytics.listenTo({ backend, terminals, mainWindow: host.mainWindow });
   const updates = createUpdates(host);
   const support = createSupport(host, { cloud });
   cloud.setUsageSources({
@@ -211,6 +214,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     dictation,
     notifications,
     window,
+    endSession: analytics.analytics.endSession,
   });
   const deletion = createDeletion(host, {
     cloud,
@@ -226,7 +230,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
       terminals.stopAgentTerminals,
       agents.stopRunning,
     ],
-    forgetAccount: [schedules.forgetAccount],
+    forgetAccount: [schedules.forgetAccount, analytics.forgetAccount],
   });
   const tray = createTray(host, { backend });
   const activation = createActivation(host, { dictation, notifications, gate, tray });
@@ -234,6 +238,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   // Each phase of the start goes down this list, and each phase of the quit goes up.
   const domains = {
     cloud,
+    analytics,
     reports,
     pageStore,
     projects,

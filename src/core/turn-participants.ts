@@ -1,5 +1,6 @@
 import type { AgentBrowser } from "../agent-browser/index.ts";
 import type { Agents, TurnParticipant } from "../agents/index.ts";
+import type { AnalyticsDomain } from "../analytics/index.ts";
 import type { Attachments } from "../attachments/index.ts";
 import type { Connectors } from "../connectors/index.ts";
 import type { Context } from "../context/index.ts";
@@ -20,6 +21,7 @@ import type { Tools } from "../tools/index.ts";
 import type { Usage } from "../usage/index.ts";
 
 interface Takers {
+  analytics: AnalyticsDomain;
   agents: Agents;
   memory: Memory;
   context: Context;
@@ -84,5 +86,6 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     domains.keepAwake.participant,
     domains.notifications.participant,
     domains.usage.participant,
+    domains.analytics.participant,
   ];
 }

@@ -20,12 +20,16 @@ export interface DictationChoiceParts {
   windows?: Pick<WindowsDictation, "setChosen"> | null;
 }
 
-const ON = { event: "dictation_enabled", message: "Setting up dictation...", reason: "dictation-enabled" };
+const ON = {
+  event: "dictation_enabled",
+  message: "Setting up dictation...",
+  reason: "dictation-enabled",
+} as const;
 const OFF = {
   event: "dictation_disabled",
   message: "Turning dictation off...",
   reason: "dictation-disabled",
-};
+} as const;
 
 export function registerDictationChoice(registry: PageRegistry, parts: DictationChoiceParts): void {
   const { flags, features, backend } = parts;

@@ -32,7 +32,7 @@ export interface Memory extends Domain {
 
 export function createMemory(host: Host, needs: MemoryNeeds): Memory {
   const { agents, projects } = needs;
-  const { clock, analytics } = host;
+  const { clock } = host;
   let loading: Promise<MemoryService> | undefined;
   let loaded: MemoryService | undefined;
   const service = () =>
@@ -111,9 +111,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
 
   function operations(registry: PageRegistry): void {
     const { members } = zpAgent;
-    registry.handle(members.readMemory, (_, { repoPath }) =>
-      notesAfter(repoPath, () => analytics.track("shared_memory_opened")),
-    );
+    registry.handle(members.readMemory, (_, { repoPath }) => notesAfter(repoPath, () => {}));
     registry.handle(members.writeMemory, (_, { repoPath, branchSlug, updates, removed }) =>
       notesAfter(repoPath, async (memory) => {
         const masked = agents.redactorFor({ repoPath, chatId: "" }).deep(fieldsOf(updates));
@@ -122,15 +120,11 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
           { branch: textOf(branchSlug), updates: masked, removed: fieldsOf(removed) },
           clock.now(),
         );
-        analytics.track("shared_memory_changed", { operation: "edit" });
       }),
     );
     registry.handle(members.graduateMemory, (_, { repoPath, branchSlug }) => {
       if (!repoPath || !branchSlug) return { ok: false, error: "Pick a branch to graduate" };
-      return notesAfter(repoPath, async (memory) => {
-        await memory.graduateBranch(repoPath, branchSlug, clock.now());
-        analytics.track("shared_memory_changed", { operation: "graduate" });
-      });
+      return notesAfter(repoPath, (memory) => memory.graduateBranch(repoPath, branchSlug, clock.now()));
     });
   }
 

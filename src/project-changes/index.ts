@@ -19,24 +19,19 @@ export function createProjectChanges(
   const parts: ChangeParts = { ...needs, host, atRest };
   const { members } = zpAgent;
 
-  function counted<Reply extends { ok: boolean }>(operation: string, reply: Reply): Reply {
-    if (reply.ok) host.analytics.track("project_changed", { operation });
-    return reply;
-  }
-
   return {
     participants: { heldFolders: atRest.participant, moveNote: moveNote(needs) },
     operations(registry) {
       registry.handle(members.chatMove, (_, request) => moveChat(parts, request));
       registry.handle(members.moveProject, async (_, request) => {
         const { moveProject } = await import("./move-project.ts");
-        return counted("move", await moveProject(parts, request));
+        return moveProject(parts, request);
       });
       registry.handle(
         members.deleteProject,
         async (_, request) => {
           const { deleteProject } = await import("./delete-project.ts");
-          return counted("remove", await deleteProject(parts, request));
+          return deleteProject(parts, request);
         },
         { refused: { ok: false, error: "Delete projects from the Tamsel dashboard." } },
       );

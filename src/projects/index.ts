@@ -55,7 +55,7 @@ export interface Projects extends Domain {
 }
 
 export function createProjects(host: Host, { shell, flushProject }: ProjectsNeeds): Projects {
-  const { os, home, log, analytics } = host;
+  const { os, home, log } = host;
   const git = createGit(shell);
   const parts: SessionParts = { git, os, log, flushProject };
 
@@ -69,7 +69,7 @@ export function createProjects(host: Host, { shell, flushProject }: ProjectsNeed
         home,
         choose: (question) => host.desktop.dialog.open(host.mainWindow.window(), question),
       });
-      registerWorktreeOperations(registry, { git, os, analytics });
+      registerWorktreeOperations(registry, { git, os });
     },
   };
 }

@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { WebSocket } from "ws";
 import { type Agents, menuModes } from "../agents/index.ts";
 import { accountFolder } from "../backend/index.ts";
+import type { Analytics } from "../base/analytics.ts";
 import { within } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
@@ -235,7 +236,7 @@ export class RemoteAccess {
     return { pageQr: this.#pageQr.qr };
   }
 
-  readonly #track = (name: string, props: Record<string, unknown> = {}): void =>
+  readonly #track: Analytics["track"] = (name, props) =>
     this.#host.analytics.track(name, { ...props, surface: "phone", source: "remote" });
 }
 

@@ -7,10 +7,7 @@ import { registerPageReports } from "./page-reports.ts";
 test("an error report is complete, however little a page could say", () => {
   const captured: ErrorReport[] = [];
   const { notice } = callsFrom("overlay", (registry) =>
-    registerPageReports(registry, {
-      errors: { capture: (error) => captured.push(error) },
-      analytics: { trackClick() {} },
-    }),
+    registerPageReports(registry, { capture: (error) => captured.push(error) }),
   );
   const cases: [report: unknown, name: string, message: string, stack: string][] = [
     [{ kind: "error", name: "TypeError", message: "x", stack: "at y" }, "TypeError", "x", "at y"],

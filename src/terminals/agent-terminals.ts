@@ -16,7 +16,7 @@ import type { Memory } from "../memory/index.ts";
 import type { Projects } from "../projects/index.ts";
 import { textOf } from "../rules/loose-json.ts";
 import { SessionMonitor } from "../usage/index.ts";
-import { NOT_FOUND, NOT_STARTED, TerminalSession } from "./terminal-session.ts";
+import { NOT_FOUND, NOT_STARTED, TerminalSession, type TerminalUse } from "./terminal-session.ts";
 
 const { members } = zpAgent;
 
@@ -46,7 +46,7 @@ interface Held {
   cancelLaunch?: CancelTimer;
 }
 
-export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds) {
+export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use: TerminalUse) {
   const { projects, agents } = needs;
   const terminals = new Map<string, Held>();
   const list = () => [...terminals.values()].map(({ summary }) => summary());
@@ -91,6 +91,7 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds) {
       onData: (chunk) => host.pages.push(members.onTerminalData, { id, ...chunk }),
       onExit() {
         monitor.stop();
+        use.ended(id);
         host.pages.push(members.onTerminalExit, summary());
       },
     });
@@ -157,7 +158,10 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds) {
       return held ? { ok: true, terminal: held.summary(), ...held.session.attach() } : NOT_FOUND;
     });
     registry.onNotice(members.writeTerminal, (_, { id, data }) => {
-      if (typeof data === "string") terminals.get(id)?.session.write(data.slice(0, TERMINAL_WRITE_CHARS));
+      const held = terminals.get(id);
+      if (!held || typeof data !== "string") return;
+      use.typed(id);
+      held.session.write(data.slice(0, TERMINAL_WRITE_CHARS));
     });
     registry.onNotice(members.resizeTerminal, (_, { id, cols, rows }) =>
       terminals.get(id)?.session.resize(cols, rows),

@@ -2,9 +2,12 @@
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
+import type { Listen } from "../platform/desktop.ts";
+import { Signal } from "../platform/signal.ts";
 import { type FolderUser, isInside } from "../projects/index.ts";
 import { type AgentTerminalNeeds, createAgentTerminals } from "./agent-terminals.ts";
 import { createShells } from "./shells.ts";
+import type { TerminalUse } from "./terminal-session.ts";
 
 export interface Terminals extends Domain {
   readonly folderUser: FolderUser;
@@ -12,11 +15,17 @@ export interface Terminals extends Domain {
   stopAgentTerminals(): Promise<unknown>;
   /** The folder of an agent's terminal; empty for an id that names none. */
   folderOf(id: string): string;
+  /** The user has typed into a terminal, shells included. What it was is not told. */
+  readonly onTyped: Listen<[id: string]>;
+  readonly onEnded: Listen<[id: string]>;
 }
 
 export function createTerminals(host: Host, needs: AgentTerminalNeeds): Terminals {
-  const shells = createShells(host);
-  const agents = createAgentTerminals(host, needs);
+  const typed = new Signal<[string]>();
+  const ended = new Signal<[string]>();
+  const use: TerminalUse = { typed: (id) => typed.emit(id), ended: (id) => ended.emit(id) };
+  const shells = createShells(host, use);
+  const agents = createAgentTerminals(host, needs, use);
 
   return {
     folderUser: {
@@ -33,6 +42,8 @@ export function createTerminals(host: Host, needs: AgentTerminalNeeds): Terminal
       },
     },
     stopAgentTerminals: agents.stopAll,
+    onTyped: typed.listen,
+    onEnded: ended.listen,
     folderOf: (id) => agents.list().find((terminal) => terminal.id === id)?.cwd ?? "",
 
     operations(registry) {

@@ -5,11 +5,11 @@ import type { Host } from "../base/host.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
 import type { Shell } from "../contract/records/terminals.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
-import { NOT_FOUND, NOT_STARTED, TerminalSession } from "./terminal-session.ts";
+import { NOT_FOUND, NOT_STARTED, TerminalSession, type TerminalUse } from "./terminal-session.ts";
 
 const { members } = zpAgent;
 
-export function createShells(host: Host) {
+export function createShells(host: Host, use: TerminalUse) {
   const shells = new Map<string, { session: TerminalSession; summary(): Shell }>();
 
   async function create({ cwd: asked, cols, rows }: { cwd?: unknown; cols?: unknown; rows?: unknown }) {
@@ -22,7 +22,10 @@ export function createShells(host: Host) {
       cols,
       rows,
       onData: (chunk) => host.pages.push(members.onShellData, { id, ...chunk }),
-      onExit: () => host.pages.push(members.onShellExit, summary()),
+      onExit() {
+        use.ended(id);
+        host.pages.push(members.onShellExit, summary());
+      },
     });
     shells.set(id, { session, summary });
     if (!host.quit.isQuitting() && (await session.start())) return { ok: true, shell: summary() } as const;
@@ -46,7 +49,11 @@ export function createShells(host: Host) {
       const session = shells.get(id)?.session;
       return session ? { ok: true, status: session.status, ...session.attach() } : NOT_FOUND;
     });
-    registry.onNotice(members.writeShell, (_, { id, data }) => shells.get(id)?.session.write(data));
+    registry.onNotice(members.writeShell, (_, { id, data }) => {
+      const shell = shells.get(id);
+      if (shell) use.typed(id);
+      shell?.session.write(data);
+    });
     registry.onNotice(members.resizeShell, (_, { id, cols, rows }) =>
       shells.get(id)?.session.resize(cols, rows),
     );

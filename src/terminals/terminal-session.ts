@@ -16,6 +16,12 @@ const LARGEST_SIDE = 500;
 const PS_TIMEOUT_MS = 3000;
 
 export const NOT_STARTED = { ok: false, error: "Could not start the terminal process" } as const;
+/** Hears that a terminal is used, and never what for. */
+export interface TerminalUse {
+  typed(id: string): void;
+  ended(id: string): void;
+}
+
 export const NOT_FOUND = { ok: false, error: "Terminal session not found" } as const;
 
 export type SessionHost = Pick<Host, "os" | "env" | "clock" | "log">;

@@ -139,6 +139,9 @@ export function createRoutes({
     }),
     ...Object.fromEntries(Object.entries(support.routes).map(([name, route]) => [name, signedIn(route)])),
 
+    // Nobody looks at them, so they are taken and not kept.
+    "POST /events": ({ events }) => ok({ accepted: recordsOf(events).length }),
+
     // No admin has written any: the app falls back on what it brings along.
     "GET /catalog/formatter": () => ok({ faqs: [] }),
     "GET /catalog/dictionary": () => ok({ entries: [] }),

@@ -51,6 +51,8 @@ interface Happenings {
   /** One of these two follows every accepted join, unless it was taken back. */
   joined: { id: string };
   "join-returned": { id: string; reason: ReturnReason };
+  /** For product analytics only. */
+  "product-tool": { tool: ProductTool };
   /** From whoever wraps an agent and waits for its jobs, never from the engine. */
   "job-wait": { waiting: boolean };
   /** The same words come once in a turn. With `signedOut` the CLI has named its login as the cause, whatever the words. */
@@ -82,7 +84,7 @@ export type ApprovalOutcome = "allow" | "session" | "deny" | "stopped" | "ended"
 
 export type ReturnReason = "ended" | "stopped" | "closed" | "unread";
 
-/** For product analytics only. */
+/** A tool's use as product analytics may know it. Not every CLI tells of them in this way. */
 export interface ProductTool {
   action: "start" | "complete";
   id: string;

@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { messageOf } from "../../base/page-registry.ts";
 import type { AgentCli } from "../../rules/agents/agent-clis.ts";
-import type { AgentEvent, ProductTool, TurnResult } from "./agent-events.ts";
+import type { AgentEvent, TurnResult } from "./agent-events.ts";
 import { type AgentOptions, type AgentSettings, settingsFrom } from "./agent-options.ts";
 import type { CliEngine, CliEngines } from "./cli-engines.ts";
 import type { EngineServices } from "./engine-services.ts";
@@ -22,7 +22,7 @@ export interface SendOptions {
 }
 
 /** One conversation with one agent CLI, one turn at a time. Made by `createEngine(...).createAgent`. */
-export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-tool": [ProductTool] }> {
+export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
   /** The session that the next turn resumes. A turn that fails or is stopped leaves the last one known. */
   sessionId: string;
   standingSent: boolean;
@@ -193,7 +193,6 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent]; "product-
         if (event.kind === "done") this.#approvals.closeApprovals("ended");
         this.#tell(event);
       },
-      emitTool: (tool) => this.emit("product-tool", tool),
       stopped: false,
       settled: false,
     };

@@ -20,5 +20,6 @@ export type { Answer as ProcessAnswer } from "./processes/line-protocol.ts";
 export { createMemoryPressureMonitor } from "./processes/memory-pressure.ts";
 export { createOwnershipStore, type Ownership } from "./processes/ownership.ts";
 export type { AgentWatch, WarmEntry as KeptProcess } from "./processes/warm-entry.ts";
+export { productTools } from "./product-tools.ts";
 export type { StartAhead } from "./turn/kept-runner.ts";
 export type { ImageBlock, JoinAnswer, JoinRequest, UnjoinAnswer } from "./turn/turn.ts";

@@ -28,7 +28,7 @@ async function openComputer(t: TestContext, clock: Clock = systemClock) {
     service.accounts.admit(person.email, person);
     const user = (await app.cloud.auth.loginEmail(person.email, person.password))!;
     writeWhole(join(accountFolder(dataDir, user), "usage.db"), person.name);
-    app.cloud.analytics.track("chat_created");
+    app.cloud.countHourly("chat_created");
     ids.push(user.sub);
   }
   await app.cloud.quitSteps?.exit?.hours?.();

@@ -22,6 +22,7 @@ export interface AccountChangeParts {
   mainWindow: Pick<MainWindow, "activePane" | "destroyPane" | "presentMainWindow">;
   router: Pick<PaneRouter, "openDashboard">;
   analytics: Analytics;
+  endSession(reason: "signout"): void;
   errors: { reportError: ReportError };
 }
 
@@ -66,11 +67,14 @@ export function signOutAccount({
   terminals,
   gate,
   mainWindow,
+  endSession,
   errors,
 }: AccountChangeParts): Promise<void> {
   return runSteps(
     "sign-out",
     [
+      // While the account is still there that it is counted for.
+      { name: "time of use", run: () => endSession("signout") },
       { name: "connectors", run: connectors.signOut },
       { name: "phones", run: remote.stop },
       { name: "session", run: cloud.auth.signOut },

@@ -28,6 +28,8 @@ export interface GateNeeds {
   notifications: Pick<Notifications, "chooseNotifications">;
   terminals: Terminals;
   window: WindowDomain;
+  /** Of use, as analytics counts it. */
+  endSession(reason: "signout"): void;
 }
 
 export interface Gate
@@ -39,7 +41,7 @@ export interface Gate
 
 export function createGate(
   host: Host,
-  { cloud, connectors, remote, backend, dictation, notifications, terminals, window }: GateNeeds,
+  { cloud, connectors, remote, backend, dictation, notifications, terminals, window, endSession }: GateNeeds,
 ): Gate {
   const { account, analytics, clock, desktop, env, errors, flags } = host;
   const { mainWindow, router } = window;
@@ -56,6 +58,7 @@ export function createGate(
     router,
     analytics,
     errors,
+    endSession,
   };
 
   desktop.app.onSecondInstance(() =>

@@ -35,6 +35,7 @@ async function openOperations(t: TestContext) {
     },
     router: { openDashboard: async () => assert.fail("the page leads on") },
     analytics: { track: (name, props) => note(`${name} ${props?.mode}`) },
+    endSession() {},
     errors: { reportError: (source) => note(`failed ${source}`) },
   };
   const from = (page: "onboarding" | "dashboard") =>

@@ -1,11 +1,11 @@
 /** The tray icon, its menu and its popover: the way back in while no window is open. */
+import { trackAppClick } from "../../analytics/index.ts";
 import type { Backend } from "../../backend/index.ts";
 import type { Domain } from "../../base/domain.ts";
 import type { Host } from "../../base/host.ts";
 import { platformFeatures } from "../../base/platform-features.ts";
 import type { DashboardView } from "../../contract/records/app.ts";
 import type { MenuItem, Point, Tray } from "../../platform/desktop.ts";
-import { trackAppClick } from "../../reports/index.ts";
 import { createPopover } from "./popover.ts";
 import { registerPopoverOperations } from "./popover-operations.ts";
 import { buildTrayIcon } from "./tray-icon.ts";

@@ -8,7 +8,7 @@ export interface DownloadAnalytics {
 }
 
 export function createDownloadAnalytics(): DownloadAnalytics {
-  const count = (event: string, props: object) =>
+  const count = (event: "started" | "completed" | "failed" | "retried", props: object) =>
     track(`model_download_${event}`, { model_role: "speech", ...props });
   const startedAt = Date.now();
   let attempts = 0;

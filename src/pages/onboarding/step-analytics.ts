@@ -1,3 +1,5 @@
+import type { PageEvent } from "../../rules/analytics/page-events.ts";
+
 const FLOW = { flow_version: 2 };
 
 /** Returns the function that hears of each screen shown, and counts the way through the wizard. */
@@ -19,6 +21,6 @@ export function createStepAnalytics(): (name: string, position: number) => void 
   };
 }
 
-export function track(name: string, props: Record<string, unknown>): void {
+export function track(name: PageEvent, props: Record<string, unknown>): void {
   window.zp.track(name, props).catch(() => {});
 }

@@ -1,4 +1,3 @@
-import type { Analytics } from "../../base/analytics.ts";
 import { type PageRegistry, refusalOf } from "../../base/page-registry.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import { listOf, textOf } from "../../rules/loose-json.ts";
@@ -6,11 +5,8 @@ import { createWorktree, listWorktrees } from "./git-worktrees.ts";
 import { createProjectWorktree, inspectWorktreeFolder, type WorktreeParts } from "./project-worktrees.ts";
 import { folderDiffStat, getWorktreeDiff, getWorktreeStatus } from "./working-tree.ts";
 
-export function registerWorktreeOperations(
-  registry: PageRegistry,
-  parts: WorktreeParts & { analytics: Analytics },
-): void {
-  const { git, analytics } = parts;
+export function registerWorktreeOperations(registry: PageRegistry, parts: WorktreeParts): void {
+  const { git } = parts;
   const { members } = zpAgent;
 
   registry.handle(members.createProjectWorktree, (_, request) =>
@@ -39,12 +35,10 @@ export function registerWorktreeOperations(
     getWorktreeDiff(git, textOf(folder)).then((diff) => ({ ok: true, diff }) as const, refusalOf),
   );
 
-  registry.handle(members.createWorktree, async (_, { repoPath, branch, commitish }) => {
-    analytics.track("worktree_create_started");
-    const answer = await createWorktree(git, textOf(repoPath), textOf(branch), {
-      baseRef: textOf(commitish) || "HEAD",
-    }).then((worktree) => ({ ok: true, worktree }) as const, refusalOf);
-    analytics.track(answer.ok ? "worktree_created" : "worktree_create_failed");
-    return answer;
-  });
+  registry.handle(members.createWorktree, (_, { repoPath, branch, commitish }) =>
+    createWorktree(git, textOf(repoPath), textOf(branch), { baseRef: textOf(commitish) || "HEAD" }).then(
+      (worktree) => ({ ok: true, worktree }) as const,
+      refusalOf,
+    ),
+  );
 }

@@ -241,7 +241,7 @@ test("the app's other parts hear of its processes, sessions and tools, and their
       return [{ action: "start", id: "t1", category: "shell", skillUsed: false }];
     },
   }).begin({ sessionId: "s0" });
-  agent.on("product-tool", ({ id }) => heard.push(`tool ${id}`));
+  agent.on("event", (event) => event.kind === "product-tool" && heard.push(`tool ${event.tool.id}`));
   cli.print(says.text("Hi"), says.result());
   cli.close(0);
   assert.equal((await sent).ok, true);

@@ -80,7 +80,8 @@ export class TurnReader {
   #countTools(record: Fields): void {
     const { services, choice } = this.#turn.setup;
     try {
-      for (const tool of services.toolRecords(choice.cli, record)) this.#turn.emitTool(tool);
+      for (const tool of services.toolRecords(choice.cli, record))
+        this.#turn.emit({ kind: "product-tool", tool });
     } catch (error) {
       services.reportError("product-tool", error);
     }

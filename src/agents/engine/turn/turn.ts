@@ -1,4 +1,4 @@
-import type { AgentEvent, ProductTool } from "../agent-events.ts";
+import type { AgentEvent } from "../agent-events.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import type { AgentInterruptGuard } from "../stopping/agent-interrupt-guard.ts";
 import type { TurnApprovals } from "./turn-approvals.ts";
@@ -37,7 +37,6 @@ export interface Turn {
   readonly sessionId: () => string;
   /** Listeners run at once and may stop the turn, so what was true before this call need not be after it. */
   emit(event: AgentEvent): void;
-  emitTool(tool: ProductTool): void;
 
   /** Stop was requested. A runner that waits without having set `terminate` checks this afterwards. */
   stopped: boolean;

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { freshStores } from "../base/settings.fixture.ts";
-import { trackAppClick } from "./click-analytics.ts";
-import { recordUsableAnalyticsLaunch, trackFirstLaunchOnce } from "./launch-analytics.ts";
+import { trackAppClick } from "./clicks.ts";
+import { recordUsableAnalyticsLaunch, trackFirstLaunchOnce } from "./launch.ts";
 
 test("a click is counted only on a known surface, and carries no sentence", () => {
   const tracked: unknown[] = [];
