@@ -1,25 +1,16 @@
 import assert from "node:assert/strict";
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
-import { type TestContext, test } from "node:test";
-import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
-import { startOpenAi } from "../../stand-ins/openai/service.ts";
-import { openApp } from "../app.ts";
-import { scratchFolder } from "../folders.ts";
+import { test } from "node:test";
 import { until } from "../until.ts";
 import { visitAgents } from "./visitor.ts";
+import { computerWithOpenAi, KEY } from "./wren.ts";
 
-const KEY = "sk-journey_0123456789abcdef";
 const SAY = "#agentVoiceSay";
 
 test("somebody adds their key, talks with Wren over a real link, and hangs up", {
   skip: process.platform !== "linux",
 }, async (t) => {
-  const openAi = await startOpenAi();
-  t.after(openAi.close);
-  const open = await openApp(t, {
-    env: { TAMSEL_BROWSER: browserWithMicrophone(t), TAMSEL_OPENAI_URL: openAi.url },
-  });
+  const { openAi, computer } = await computerWithOpenAi(t);
+  const open = await computer.open();
   const visitor = await visitAgents(open);
   await visitor.sees("#agentVoiceOrb:not([hidden])");
   await visitor.use("#agentVoiceBall");
@@ -63,12 +54,3 @@ test("somebody adds their key, talks with Wren over a real link, and hangs up", 
   const page = await visitor.page.run("document.documentElement.outerHTML + JSON.stringify(localStorage)");
   assert.ok(!`${page}${open.computer.log()}`.includes(KEY));
 });
-
-/** It plays a tone, and may link to a peer on this computer. */
-function browserWithMicrophone(t: TestContext): string {
-  const script = join(scratchFolder(t), "browser");
-  const browser = findBrowser({ os: "linux", env: process.env });
-  const switches = "--use-fake-device-for-media-stream --allow-loopback-in-peer-connection";
-  writeFileSync(script, `#!/bin/sh\nexec '${browser}' ${switches} "$@"\n`, { mode: 0o755 });
-  return script;
-}

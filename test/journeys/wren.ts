@@ -1,0 +1,69 @@
+/** Somebody who talks with Wren in the running app. The stand-in for the speech model says what it is told to. */
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
+import { type Fields, fieldsOf, parseJson, textOf } from "../../src/rules/loose-json.ts";
+import { type JoinedTalk, startOpenAi } from "../../stand-ins/openai/service.ts";
+import { type ComputerOptions, newComputer } from "../app.ts";
+import { scratchFolder } from "../folders.ts";
+
+export const KEY = "sk-journey_0123456789abcdef";
+
+/** A computer with a microphone, and with OpenAI in reach. */
+export async function computerWithOpenAi(t: TestContext, options: ComputerOptions = {}) {
+  const openAi = await startOpenAi();
+  t.after(openAi.close);
+  const env = { TAMSEL_BROWSER: browserWithMicrophone(t), TAMSEL_OPENAI_URL: openAi.url, ...options.env };
+  return { openAi, computer: await newComputer(t, { ...options, env }) };
+}
+
+/** It plays a tone, and may link to a peer on this computer. */
+function browserWithMicrophone(t: TestContext): string {
+  const script = join(scratchFolder(t), "browser");
+  const browser = findBrowser({ os: "linux", env: process.env });
+  const switches = "--use-fake-device-for-media-stream --allow-loopback-in-peer-connection";
+  writeFileSync(script, `#!/bin/sh\nexec '${browser}' ${switches} "$@"\n`, { mode: 0o755 });
+  return script;
+}
+
+/** Both sides of a talk, one after the other. */
+export function speakers(talk: JoinedTalk) {
+  let sounds = 0;
+  let calls = 0;
+  const isAsked = ({ type }: Fields) => type === "response.create";
+  const outputOf = (event: Fields) => {
+    const item = fieldsOf(event.item);
+    return item.type === "function_call_output" ? item : undefined;
+  };
+
+  /** Wren is asked for an answer once the app has taken the words for speech. */
+  async function userSays(transcript: string): Promise<void> {
+    const item = { item_id: `sound-${++sounds}` };
+    talk.send("input_audio_buffer.speech_started", { ...item, audio_start_ms: 0 });
+    talk.send("input_audio_buffer.speech_stopped", { ...item, audio_end_ms: 900 });
+    talk.send("conversation.item.input_audio_transcription.completed", { ...item, transcript });
+    await talk.next(isAsked);
+  }
+
+  function wrenSays(transcript: string): void {
+    talk.send("response.created");
+    talk.send("response.output_audio_transcript.done", { transcript });
+    talk.send("response.done", { response: { output: [] } });
+  }
+
+  /** Wren's answer is a call of that tool. It gets one output, and Wren is asked for the next answer. */
+  async function wrenCalls(name: string, args: object = {}): Promise<Fields> {
+    const call_id = `call-${++calls}`;
+    talk.send("response.created");
+    const call = { type: "function_call", call_id, name, arguments: JSON.stringify(args) };
+    talk.send("response.done", { response: { output: [call] } });
+    const output = outputOf(await talk.next((event) => outputOf(event) !== undefined))!;
+    assert.equal(output.call_id, call_id, "an output too many");
+    await talk.next(isAsked);
+    return fieldsOf(parseJson(textOf(output.output)));
+  }
+
+  return { userSays, wrenSays, wrenCalls };
+}
