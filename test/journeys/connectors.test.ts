@@ -1,16 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { newComputer, type OpenApp } from "../app.ts";
+import { newComputer } from "../app.ts";
 import { until } from "../until.ts";
-import { CONVERSATION, visit, visitAgents } from "./visitor.ts";
+import { allowAccount, CONVERSATION, visit, visitAgents } from "./visitor.ts";
 
 const ACCOUNT = "#view-connectors section:first-of-type .settings-row";
-
-/** Says yes on the page that the app has opened in the browser. */
-async function allow({ app }: OpenApp): Promise<void> {
-  const page = await until(() => app.desktop.records.opened.at(-1), "the browser");
-  await (await fetch(`${page}&email=ada@mail.example&answer=allow`)).text();
-}
 
 test("a mailbox is turned on before a first message and read by the agent, and a calendar's meeting is announced", async (t) => {
   const computer = await newComputer(t);
@@ -23,11 +17,11 @@ test("a mailbox is turned on before a first message and read by the agent, and a
   await visitor.use(".rail [data-view=connectors]");
   await visitor.use('[aria-label="Connect Mail (stand-in)"]');
   await visitor.reads(".connectors-waiting", "Sign in to Mail");
-  await allow(open);
+  await allowAccount(open);
   await visitor.reads(ACCOUNT, "ada@mail.example");
   await visitor.use('[aria-label="Connect Calendar (stand-in)"]');
   await until(() => open.app.desktop.records.opened.length === 2, "the browser again");
-  await allow(open);
+  await allowAccount(open);
   await visitor.reads(ACCOUNT, "Calendar");
 
   const agents = await visitAgents(open);

@@ -101,6 +101,12 @@ export async function makeProject(
   return folder;
 }
 
+/** Says yes on the page that the app has opened in the browser, to connect an account. */
+export async function allowAccount({ app }: OpenApp): Promise<void> {
+  const page = await until(() => app.desktop.records.opened.at(-1), "the browser");
+  await (await fetch(`${page}&email=ada@mail.example&answer=allow`)).text();
+}
+
 /** A new chat in the open project, with the caret in its box. Returns its id. */
 export async function newChat(visitor: Visitor): Promise<string> {
   const before = await openChatId(visitor);

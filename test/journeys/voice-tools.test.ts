@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { textOf } from "../../src/rules/loose-json.ts";
 import { VOICE_ACTIONS } from "../../src/rules/voice/action-names.ts";
-import { makeProject, visitAgents } from "./visitor.ts";
+import { allowAccount, makeProject, openChatId, visit, visitAgents } from "./visitor.ts";
 import { computerWithOpenAi, KEY, speakers } from "./wren.ts";
 
 const ONLY_ON_A_MAC = /works only on a Mac/;
@@ -105,4 +105,34 @@ test("Wren's every tool works the running app, and a chat is deleted only after 
   assert.equal((await wrenCalls("delete_chat", { chat: "billing" })).deleted, true);
   const left = (await wrenCalls("list_chats")).chats as { name: string }[];
   assert.ok(!left.some(({ name }) => /billing/i.test(name)), JSON.stringify(left));
+});
+
+test("a job in the user's mail is done by Wren's chat while theirs stays on screen, and they hear the result", {
+  skip: process.platform !== "linux",
+}, async (t) => {
+  const { openAi, computer } = await computerWithOpenAi(t);
+  const open = await computer.open();
+  const read =
+    "tamsel-connectors call $(tamsel-connectors accounts | grep -o 'gmail-[0-9a-f]*') GMAIL_FETCH_EMAILS | tr -d ' \\n'";
+  computer.stage.play({ claude: { replies: { "Check my mail": [{ shell: read }] } } });
+  const connectors = await visit(await open.dashboard());
+  await connectors.use(".rail [data-view=connectors]");
+  await connectors.use('[aria-label="Connect Mail (stand-in)"]');
+  await connectors.reads(".connectors-waiting", "Sign in to Mail");
+  await allowAccount(open);
+  await connectors.reads("#view-connectors section:first-of-type .settings-row", "ada@mail.example");
+
+  const visitor = await visitAgents(open);
+  await visitor.fill("Good morning");
+  await visitor.reads(".agent-turn-answer", "Good morning");
+  const chatId = await openChatId(visitor);
+  await visitor.page.run(`zpVoice.setKey(${JSON.stringify(KEY)})`);
+  await visitor.use("#agentVoiceBall");
+  const { userSays, wrenSays, wrenCalls, wrenIsTold } = speakers(await openAi.talk());
+  await userSays("Check my mail");
+  assert.equal((await wrenCalls("apps", { job: "Check my mail" })).say, "On it.");
+  assert.equal(await openChatId(visitor), chatId);
+  wrenSays("On it.");
+  const news = await wrenIsTold("the job you sent it for the user's apps");
+  assert.match(news, /\{"result":\{"messages":\[\]\}\}/);
 });

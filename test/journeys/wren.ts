@@ -4,7 +4,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
-import { type Fields, fieldsOf, parseJson, textOf } from "../../src/rules/loose-json.ts";
+import { type Fields, fieldsOf, parseJson, recordsOf, textOf } from "../../src/rules/loose-json.ts";
 import { type JoinedTalk, startOpenAi } from "../../stand-ins/openai/service.ts";
 import { type ComputerOptions, newComputer } from "../app.ts";
 import { scratchFolder } from "../folders.ts";
@@ -65,5 +65,14 @@ export function speakers(talk: JoinedTalk) {
     return fieldsOf(parseJson(textOf(output.output)));
   }
 
-  return { userSays, wrenSays, wrenCalls };
+  /** The app's own word to Wren that holds this text. */
+  async function wrenIsTold(text: string): Promise<string> {
+    const told = await talk.next(
+      ({ item }) => fieldsOf(item).role === "system" && textOf(item).includes(text),
+    );
+    const [{ text: words } = {}] = recordsOf(fieldsOf(told.item).content);
+    return textOf(words);
+  }
+
+  return { userSays, wrenSays, wrenCalls, wrenIsTold };
 }
