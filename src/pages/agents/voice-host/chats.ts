@@ -17,17 +17,19 @@ import {
 import { copyWholeChat, forkChat as fork } from "../model/chats/fork-and-copy.ts";
 import { findChat, spaceOfChat } from "../model/chats/listed-chats.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
-import { openPlace } from "../model/chats/open-chat.ts";
-import { activeChatRecord, activeSpace } from "../model/chats/selection.ts";
+import { bringBackTab, openPlace } from "../model/chats/open-chat.ts";
+import { activeChatRecord, activeSpace, chatRecordOf } from "../model/chats/selection.ts";
 import { tabMemory } from "../model/chats/tab-memory.ts";
-import { TamselConnectors } from "../model/connectors.ts";
+import { connectorContext, TamselConnectors } from "../model/connectors.ts";
 import { flashNote } from "../model/notes.ts";
 import { showScreen } from "../model/other-screens.ts";
 import { closePane } from "../model/pane-focus.ts";
 import { focusedPane, paneForChat, paneSlots } from "../model/panes.ts";
 import { findSpace } from "../model/projects/project-tree.ts";
 import { composeMessage } from "../model/sending/composer-message.ts";
-import { isAnswering } from "../model/sending/send-state.ts";
+import { enqueue, nextQueued } from "../model/sending/queue.ts";
+import { runTurns } from "../model/sending/run-turns.ts";
+import { isAnswering, queueIsHeld } from "../model/sending/send-state.ts";
 import { stopAnswering } from "../model/sending/stop-answering.ts";
 import { composerSettings } from "../model/settings/composer-settings.ts";
 import { noAgentInstalled } from "../model/settings/model-choices.ts";
@@ -38,6 +40,7 @@ import { chatName, NO_CHAT, readChat } from "./reading-chats.ts";
 export type Sent = Answer<{ queued: boolean }>;
 
 const refusal = (error: string) => ({ ok: false, error }) as const;
+const NO_AGENT = refusal("No agent is installed. The user can add one in Settings, Agents.");
 
 export async function openChat(chatId: string): Promise<Answer> {
   if (!findChat(chatId)) await refreshChats();
@@ -60,11 +63,34 @@ export async function sendToChat(
   const [space, chat] = [activeSpace(), activeChatRecord()];
   // The user may have gone elsewhere meanwhile.
   if (!space || chat?.id !== chatId) return refusal("Could not open that chat.");
-  if (noAgentInstalled()) return refusal("No agent is installed. The user can add one in Settings, Agents.");
+  if (noAgentInstalled()) return NO_AGENT;
   const queued = isAnswering(chatId);
   const message = composeMessage({ text, attachments, pastes: [] }, composerSettings(), note)!;
   // Answers only when the turn is over.
   void sendTaken(space, chat, message);
+  return { ok: true, queued };
+}
+
+/** To a chat that the user need not see: neither their screen nor their caret moves, and no turn is cut short for it. */
+export async function sendBehind(
+  chatId: string,
+  text: string,
+  attachments: Attachment[] = [],
+  note = "",
+): Promise<Sent> {
+  if (!text.trim()) return refusal("Nothing to send.");
+  const context = connectorContext(chatId);
+  TamselConnectors.setContext(context);
+  await TamselConnectors.settled();
+  const [space, chat] = [spaceOfChat(chatId), chatRecordOf(chatId)];
+  if (!space || !chat) return NO_CHAT;
+  if (noAgentInstalled()) return NO_AGENT;
+  bringBackTab(chatId);
+  const composed = composeMessage({ text, attachments, pastes: [] }, composerSettings(chat), note)!;
+  const message = { ...composed, connectorConnectionIds: TamselConnectors.snapshot(context) };
+  const queued = isAnswering(chatId) || (nextQueued(chatId) !== undefined && !queueIsHeld(chatId));
+  if (queued) enqueue(chatId, message);
+  else void runTurns(space, chat, message);
   return { ok: true, queued };
 }
 

@@ -13,6 +13,7 @@ import {
   newChat,
   openChat,
   reopenChat,
+  sendBehind,
   sendToChat,
   sideBySide,
   stopChat,
@@ -38,7 +39,7 @@ export type VoiceHost = typeof tamselVoiceHost;
 
 export const tamselVoiceHost = {
   ...{ listChats, runningChats, readChat, screenChatId, chatName, chatPlace, tabOpen },
-  ...{ openChat, sendToChat, stopChat, closeChat, closeOtherChats, deleteChat, reopenChat },
+  ...{ openChat, sendToChat, sendBehind, stopChat, closeChat, closeOtherChats, deleteChat, reopenChat },
   ...{ newChat, forkChat, sideBySide, closeSplit, copyChat, wrenChat, wrenChatId },
   ...{ projects, places, goToPlace, models, setModel },
   ...{ preview, previewDo, browserDo, openFile, artifacts, showArtifacts },

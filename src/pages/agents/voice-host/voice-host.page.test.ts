@@ -61,7 +61,6 @@ test("words for another chat arrive there as if typed, and both half-written dra
   assert.equal(bridge.calls("chatSend").length, 1);
   await host.openChat("billing");
   assert.equal(box().value, "half a thought");
-  bridge.turns.get("login")!.end("Done.");
 });
 
 test("a chat is read without its tools and without a job's report", async () => {
@@ -82,17 +81,33 @@ test("Wren's chat is made once in the Default project, whoever asks at the same 
   await openShop();
   assert.equal(host.wrenChatId(), "");
   const [asked, askedToo] = await Promise.all([host.wrenChat(), host.wrenChat()]);
-  const { chatId, made } = got(asked);
-  assert.deepEqual([askedToo, made], [asked, true]);
+  const { chatId } = got(asked);
+  assert.deepEqual(askedToo, asked);
   assert.equal(bridge.calls("chatCreate").length, 1);
   assert.equal(bridge.chats.get(chatId)!.repoPath, DEFAULT_FOLDER);
   assert.equal(host.chatName(chatId), "Wren");
 
-  await host.openChat("login");
   assert.deepEqual(await host.wrenChat(), { ok: true, chatId });
-  assert.equal(host.screenChatId(), "login", "a chat that is there isn't shown");
+  assert.equal(host.screenChatId(), "billing", "the user stays where they are");
   assert.deepEqual(await host.deleteChat(chatId), { ok: true });
   assert.equal(host.wrenChatId(), "");
+});
+
+test("what is being written before there is any chat isn't swept into Wren's", async () => {
+  await openShop({ chats: [], open: undefined });
+  await person.click(box());
+  await person.type("half a thought");
+  const { chatId } = got(await host.wrenChat());
+  assert.deepEqual(
+    [state.activeSpaceId, state.activeChatId, box().value],
+    ["space-shop", null, "half a thought"],
+  );
+  assert.deepEqual(await host.sendBehind(chatId, "Check my mail"), { ok: true, queued: false });
+  await until(() => bridge.turns.has(chatId));
+  assert.deepEqual(await host.sendBehind(chatId, "And my calendar"), { ok: true, queued: true });
+  assert.deepEqual([state.activeChatId, box().value], [null, "half a thought"]);
+  bridge.turns.get(chatId)!.end("No mail.");
+  await until(() => bridge.turns.get(chatId)?.request?.display === "And my calendar");
 });
 
 test("tabs are closed, reopened and put side by side, and a chat is stopped, forked and deleted", async () => {
@@ -119,7 +134,6 @@ test("a new chat begins in the named project, with its first message", async () 
   const { chatId } = got(await host.newChat("space-blog", "Write about tea"));
   await until(() => bridge.turns.has(chatId));
   assert.equal(bridge.chats.get(chatId)!.repoPath, "/work/blog");
-  bridge.turns.get(chatId)!.end("Done.");
   assert.deepEqual(await host.newChat("gone"), { ok: false, error: "No project with that name." });
 });
 

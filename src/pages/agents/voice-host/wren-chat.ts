@@ -4,18 +4,22 @@ import { readStoredJson, writeStoredJson } from "../../shared/page-store.ts";
 import { renameChat } from "../model/chats/chat-changes.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
-import { openPlace } from "../model/chats/open-chat.ts";
+import { draftOf, forgetDraft, replaceDraft, saveDraft } from "../model/chats/message-box.ts";
+import { createUntitledAgent } from "../model/chats/new-chat.ts";
+import { openChat, openPlace } from "../model/chats/open-chat.ts";
+import { NO_CHAT } from "../model/chats/start-chat.ts";
 import { ownState } from "../model/own-state.ts";
+import { focusedPane } from "../model/panes.ts";
 import { ensureDefaultSpace, isDefaultSpace } from "../model/projects/default-project.ts";
 import { currentWorkspaceId, shownSpaces } from "../model/projects/shown-projects.ts";
+import { state } from "../model/state.ts";
 import { textsByKey } from "../model/stored-values.ts";
-import { newChat } from "./chats.ts";
 
 /** Its chat's id, by the Default project's. Wren's memory lies in that chat's notes. */
 const WREN_CHATS_KEY = "tamsel_wren_chats";
 const WREN_NAME = "Wren";
 
-type WrenChat = Answer<{ chatId: string; made?: boolean }>;
+type WrenChat = Answer<{ chatId: string }>;
 
 const asked = ownState(() => ({ chat: null as Promise<WrenChat> | null }));
 
@@ -25,7 +29,7 @@ export function wrenChatId(): string {
   return (space && findChat(readChats()[space.id])?.id) ?? "";
 }
 
-/** Makes it when it is missing, and then it is on screen. Who asks twice at once gets the same chat. */
+/** Makes it when it is missing. Who asks twice at once gets the same chat. */
 export function wrenChat(): Promise<WrenChat> {
   asked.chat ??= findOrMake().finally(() => {
     asked.chat = null;
@@ -35,18 +39,33 @@ export function wrenChat(): Promise<WrenChat> {
 
 async function findOrMake(): Promise<WrenChat> {
   if (!wrenChatId()) await refreshChats();
-  const chatId = wrenChatId();
-  if (chatId) return { ok: true, chatId };
+  const known = wrenChatId();
+  if (known) return { ok: true, chatId: known };
 
   const space = await ensureDefaultSpace(currentWorkspaceId());
   if (!space) return { ok: false, error: "Could not set up the Default project." };
-  // Never in a worktree that the user happens to be in.
-  openPlace(space.id, null);
-  const made = await newChat(space.id);
-  if (!made.ok) return made;
-  writeStoredJson(WREN_CHATS_KEY, { ...readChats(), [space.id]: made.chatId });
-  await renameChat(made.chatId, WREN_NAME);
-  return { ...made, made: true };
+  const chatId = await stayingHere(async () => {
+    // Never in a worktree that the user happens to be in.
+    openPlace(space.id, null);
+    return (await createUntitledAgent())?.id;
+  });
+  if (!chatId) return { ok: false, error: "Could not start a chat there." };
+  writeStoredJson(WREN_CHATS_KEY, { ...readChats(), [space.id]: chatId });
+  await renameChat(chatId, WREN_NAME);
+  return { ok: true, chatId };
+}
+
+/** A new chat comes on screen, and takes the words that were written before there was one. Both are undone. */
+async function stayingHere<Result>(make: () => Promise<Result>): Promise<Result> {
+  const { activeSpaceId, activeWorktreeId, activeChatId } = state;
+  saveDraft(focusedPane());
+  const draft = draftOf(NO_CHAT);
+  forgetDraft(NO_CHAT);
+  const made = await make();
+  if (activeChatId) await openChat(activeChatId);
+  else openPlace(activeSpaceId, activeWorktreeId);
+  replaceDraft(NO_CHAT, draft);
+  return made;
 }
 
 function readChats(): Record<string, string> {

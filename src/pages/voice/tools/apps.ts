@@ -32,15 +32,12 @@ export function createWrenApps(host: () => VoiceHost | null, { pickChat, handOve
       // Making the chat would be for nothing.
       if (!known.accounts.some(({ status }) => status === "connected")) return NO_ACCOUNTS;
 
-      const before = view.screenChatId();
       const picked = await pickChat(view, "wren_chat");
       if (!picked.ok) return picked;
       const turnedOn = await turnOnNew(view, picked.chatId);
-      if (!turnedOn.ok || turnedOn.count === 0) {
-        if (before && before !== view.screenChatId()) await view.openChat(before);
-        return turnedOn.ok ? NO_ACCOUNTS : turnedOn;
-      }
-      const sent = await handOver(view, before, picked.chatId, job, APPS_NOTE, "apps");
+      if (!turnedOn.ok) return turnedOn;
+      if (turnedOn.count === 0) return NO_ACCOUNTS;
+      const sent = await handOver(view, picked.chatId, job, APPS_NOTE, "apps");
       if (!sent.ok) return errorOf(sent, "Could not send it to the chat.");
       return {
         ok: true,

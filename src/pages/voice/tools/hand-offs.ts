@@ -102,12 +102,11 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
     const attachments = await savePictures(seen);
     if ("ok" in attachments) return attachments;
 
-    const before = view.screenChatId();
     const picked = await pickChat(view, to);
     if (!picked.ok) return picked;
     const isTwo = attachments.length > 1;
     const { text, note } = handOffText({ request, app: seen.app, selection: seen.selection, circled: isTwo });
-    const sent = await handOver(view, before, picked.chatId, text, note, "screen", attachments);
+    const sent = await handOver(view, picked.chatId, text, note, "screen", attachments);
     if (!sent.ok) return errorOf(sent, NOT_SENT);
     talk.looked();
     const name = view.chatName(picked.chatId) || "the chat";
@@ -137,11 +136,10 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
     if (!question) return refuse("What should I look up?");
     const view = host();
     if (!view) return refuse(NOT_READY);
-    const before = view.screenChatId();
     const picked = await pickChat(view, "wren_chat");
     if (!picked.ok) return picked;
     const note = `${NOTE_FROM} Look this up on the internet and give a short answer with sources.`;
-    const sent = await handOver(view, before, picked.chatId, question, note, "question");
+    const sent = await handOver(view, picked.chatId, question, note, "question");
     if (!sent.ok) return errorOf(sent, NOT_SENT);
     return {
       ok: true,
@@ -170,12 +168,11 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
     if (missing) return missing;
     const view = host();
     if (!view) return refuse(NOT_READY);
-    const before = view.screenChatId();
     const picked = await pickChat(view, "wren_chat");
     if (!picked.ok) return picked;
     const granted = await answerOf(macWorker.grant(picked.chatId));
     if (!granted.ok) return errorOf(granted, NOT_HANDED);
-    const sent = await handOver(view, before, picked.chatId, task, MAC_NOTE, "mac");
+    const sent = await handOver(view, picked.chatId, task, MAC_NOTE, "mac");
     if (!sent.ok) {
       revoke(picked.chatId);
       return errorOf(sent, NOT_HANDED);
@@ -188,18 +185,16 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
     };
   }
 
-  /** The user's screen stays on what they had there. */
+  /** The user's screen stays as it is. */
   async function handOver(
     view: VoiceHost,
-    before: string,
     chatId: string,
     text: string,
     note: string,
     kind: Kind,
     attachments: Attachments = [],
   ) {
-    const sent = await view.sendToChat(chatId, text, attachments, note);
-    if (before && before !== chatId) await answerOf(view.openChat(before));
+    const sent = await view.sendBehind(chatId, text, attachments, note);
     if (sent.ok) mark(chatId, text, kind);
     return sent;
   }

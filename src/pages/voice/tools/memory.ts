@@ -34,9 +34,7 @@ export function createWrenMemory(host: () => VoiceHost | null) {
   async function add(text: string): Promise<object> {
     const view = host();
     if (!view) return refuse(NOT_READY);
-    const before = view.screenChatId();
     const own = await view.wrenChat();
-    if (own.ok && own.made && before) await view.openChat(before);
     if (!own.ok) return own;
     const read = await view.notes(own.chatId);
     if (!read.ok) return read;

@@ -1,8 +1,9 @@
 /** The tools on the whole Agents view, with a talk in which only what is heard here was said. */
 import { chatRecord, exchange, project } from "../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, type Scene } from "../../../../test/pages/agents/view.ts";
-import { assert } from "../../../../test/pages/harness.ts";
+import { assert, until } from "../../../../test/pages/harness.ts";
 import { menu } from "../../../design/menu.ts";
+import { chatLists } from "../../agents/model/chats/chat-list-loading.ts";
 import { showScreensWith } from "../../agents/model/other-screens.ts";
 import type { Exchange, TalkContext } from "../talk-tools.ts";
 import { talkTools } from "./index.ts";
@@ -61,6 +62,13 @@ export async function call(name: string, args: Record<string, unknown> = {}): Pr
   const text = JSON.stringify(told);
   assert.ok(!/"(id|tabId|chatId|videoId)":/.test(text), `an id reaches the model: ${text}`);
   return told;
+}
+
+/** Ends the chat's turn, and waits until the view has read the lists anew: that must not reach into the next test. */
+export async function finish(chatId: string, answer: string): Promise<void> {
+  const { readsBegun } = chatLists;
+  bridge.turns.get(chatId)!.end(answer);
+  await until(() => chatLists.readTaken > readsBegun && chatLists.readTaken === chatLists.readsBegun);
 }
 
 /** What the user says, and what Wren had said before it. */

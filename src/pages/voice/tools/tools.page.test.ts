@@ -2,9 +2,7 @@ import { assert, test, until } from "../../../../test/pages/harness.ts";
 import { VOICE_ACTIONS } from "../../../rules/voice/action-names.ts";
 import { GMAIL, NOTES, scriptConnectors } from "../../connectors/connectors.fixture.ts";
 import { talkTools } from "./index.ts";
-import { bridge, call, callsOf, hear, openWren, type Told, wren } from "./tools.fixture.ts";
-
-const finish = (chatId: string, answer = "Done.") => bridge.turns.get(chatId)!.end(answer);
+import { bridge, call, callsOf, finish, hear, openWren, type Told, wren } from "./tools.fixture.ts";
 
 async function handOffNote(chatId: string): Promise<string> {
   const read = await talkTools.host()!.readChat(chatId);
@@ -32,7 +30,7 @@ test("a message reaches the chat that was named, and Wren is told its reply once
   });
   await until(() => bridge.turns.has("chat-login"));
   assert.equal(talkTools.look.handedTo("chat-login"), true);
-  finish("chat-login", "Three tests pass.");
+  await finish("chat-login", "Three tests pass.");
   const note = await handOffNote("chat-login");
   assert.match(
     note,
@@ -121,8 +119,7 @@ test("a job in the user's apps goes to Wren's chat with every account but those 
   const [sent] = bridge.calls("chatSend").at(-1)!;
   assert.deepEqual([sent.display, sent.connectorConnectionIds], ["Check my mail", ["gmail-1", "notes-1"]]);
   main.chats.set(chatId, ["gmail-1"]);
-  finish(chatId, "Two new mails.");
-  await until(() => !bridge.turns.has(chatId));
+  await finish(chatId, "Two new mails.");
   assert.match(await handOffNote(chatId), /Two new mails/);
   await call("apps", { job: "And the calendar" });
   assert.deepEqual(main.chats.get(chatId), ["gmail-1"]);
@@ -185,7 +182,6 @@ test("the screen is looked at only after the user allowed it, and the pictures g
   const [sent] = bridge.calls("chatSend").at(-1)!;
   assert.equal(sent.display, "What is this?\n\nText I had selected:\n````\na ``` b\n````");
   assert.match(sent.text, /^\/tmp\/1-wren-screen\.png\n\n.*Note from Wren.*with Notes in front/s);
-  finish("chat-billing");
 });
 
 test("a step on the Mac that sends or deletes waits for a yes, and none runs after the user's stop", async () => {

@@ -34,8 +34,7 @@ export async function setActiveChat(chatId: string): Promise<void> {
 /** Takes the view to the chat's project and row. Ends when the chat has been read. */
 export async function openChat(chatId: string): Promise<void> {
   setActiveChatId(chatId);
-  // The main process had let go of the agent, and keeps it again.
-  if (forgetClosedTab(chatId)) window.zpAgent.chatReopen({ chatId }).catch(() => {});
+  bringBackTab(chatId);
   const chat = activeChat();
   if (chat) goToPlaceOf(chat);
   saveSpaces();
@@ -46,6 +45,11 @@ export async function openChat(chatId: string): Promise<void> {
   focusComposer();
   await loading;
   void markChatRead(chatId);
+}
+
+/** The main process had let go of a closed tab's agent, and keeps it again. */
+export function bringBackTab(chatId: string): void {
+  if (forgetClosedTab(chatId)) window.zpAgent.chatReopen({ chatId }).catch(() => {});
 }
 
 /** Another project opens at its top level, or with `resume` where it was left. The open one keeps its row. */

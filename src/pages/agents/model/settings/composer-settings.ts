@@ -38,9 +38,11 @@ export const ROLE_FIELDS = {
   },
 } as const;
 
-/** The focused pane's settings. The login and the approval level are saved on the chat, and travel with no message. */
-export function composerSettings(): Partial<ComposerSettings> {
-  const chat = activeChatRecord();
+/**
+ * The focused pane's settings, or a given chat's. The login and the approval level are saved on the chat, and travel with
+ * no message.
+ */
+export function composerSettings(chat = activeChatRecord()): Partial<ComposerSettings> {
   const coder = pickedModel(chat, "agent");
   const reviewer = pickedModel(chat, "reviewer");
   const effort = currentEffort(chat, "agent", coder);
