@@ -1,5 +1,6 @@
 /** Times and lengths as the Meetings screen writes them: in American English, in this computer's time zone. */
 import type { MeetingRow } from "../../contract/records/meetings.ts";
+import { clockText } from "../clock-text.ts";
 import { numberOf } from "../loose-json.ts";
 
 const DAY_MS = 86_400_000;
@@ -13,9 +14,7 @@ export function meetingPhase({ status }: Pick<MeetingRow, "status">): MeetingPha
 
 /** "1:05", "1:02:05" */
 export function meetingDuration(ms: unknown): string {
-  const seconds = Math.floor(Math.max(0, numberOf(ms)) / 1000);
-  const [hours, minutes, rest] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
-  return hours > 0 ? `${hours}:${twoDigits(minutes)}:${twoDigits(rest)}` : `${minutes}:${twoDigits(rest)}`;
+  return clockText(numberOf(ms) / 1000);
 }
 
 /** "2 min", and below half a minute "29 sec" */
@@ -49,10 +48,6 @@ export function meetingDayGroup(value: unknown, now = Date.now()): string {
 export function speakerCountLabel(count: unknown): string {
   const speakers = numberOf(count);
   return speakers > 0 ? `${speakers} speaker${speakers === 1 ? "" : "s"}` : "";
-}
-
-function twoDigits(value: number): string {
-  return String(value).padStart(2, "0");
 }
 
 function written(value: unknown, form: Intl.DateTimeFormatOptions): string {
