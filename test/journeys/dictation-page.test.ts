@@ -3,18 +3,22 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { toneFile } from "../../src/dictation/agy/sound.fixture.ts";
-import { openApp } from "../app.ts";
+import { type OpenApp, openApp } from "../app.ts";
 import { answerDialog } from "../dialogs.ts";
 import { until } from "../until.ts";
 import { passSetup, visit } from "./visitor.ts";
 
 const WORDS = "Ask Zofia about the invoice.";
 
+/** On a busy computer the speech engine answers only after the window has opened. */
+const knowsItsEngine = ({ computer }: OpenApp) =>
+  until(() => computer.log().includes("speech probe answered"), "the speech engine's answer");
+
 test("a newcomer chooses dictation in set-up, finds what was said, and teaches it a word", async (t) => {
   const open = await openApp(t, { signedIn: false, dictation: true });
   const { backend, cloud, home } = open.computer;
-  // On a busy computer the speech engine answers after the window has opened, and the next window knows of it.
-  await until(() => open.computer.log().includes("speech probe answered"), "the speech engine's answer");
+  // The next window has heard of it for sure.
+  await knowsItsEngine(open);
   open.app.mainWindow.window()!.close();
   await until(() => !open.app.mainWindow.window(), "the window has gone");
   await open.app.router.openDashboard();
@@ -54,4 +58,20 @@ test("a newcomer chooses dictation in set-up, finds what was said, and teaches i
   await visitor.sees("[aria-label='Pause talk.wav']");
   assert.deepEqual(await visitor.texts(".toast[data-kind=error]"), []);
   assert.doesNotMatch(open.computer.log(), /\[(error|fatal|pages)\]/);
+});
+
+test("an update's new speech model is waited for, and then the dashboard opens by itself", async (t) => {
+  const open = await openApp(t, { dictation: true });
+  await knowsItsEngine(open);
+  const appleSpeech = { macos_ok: true, available: true, locale: "en_US" };
+  const status = { present: false, ready: false, progress: { active: true, pct: 40 }, appleSpeech };
+  open.computer.backend.play({ answers: { "GET /api/model/status": { status: 200, data: status } } });
+  // As the first onboarding left it, which set dictation up for everybody.
+  writeFileSync(join(open.computer.dataDir, "onboarded.json"), '{"at":0}');
+  await open.app.router.openDashboard();
+
+  const visitor = await visit(await open.pane("onboarding"));
+  await visitor.reads("#screen-models", "Downloading Apple's speech model for English40%");
+  open.computer.backend.play({});
+  await open.dashboard();
 });
