@@ -41,7 +41,7 @@ export function sharedProject(sent: unknown): SharedProject {
 export const WHOLE_PROJECT = "all";
 
 export function placesOf({ id, name, worktrees }: SharedProject): PhonePlace[] {
-  const whole = { id: WHOLE_PROJECT, name: "All projects" };
+  const whole = { id: WHOLE_PROJECT, name: "All agents" };
   if (worktrees.length === 0) return [whole];
   return [
     whole,

@@ -82,7 +82,9 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
       const { pathname, searchParams } = new URL(request.url ?? "/", origin);
       const file = request.method === "GET" && FILES[pathname];
       if (file) {
-        const content = await readFile(join(parts.pagesFolder, file.file));
+        const written = await readFile(join(parts.pagesFolder, file.file), "utf8");
+        // The page can't know what it is served by.
+        const content = written.replaceAll("your Mac", `your ${computer}`);
         response.writeHead(200, { ...HEADERS, "content-type": file.type }).end(content);
       } else send(response, await route(request, pathname, searchParams));
     } catch (error) {

@@ -1,0 +1,54 @@
+/** Requests to the computer that serves this page. */
+import type { PhoneState } from "../../contract/records/remote.ts";
+import { fieldsOf, textOf } from "../../rules/loose-json.ts";
+
+export class RequestFailed extends Error {
+  /** 0 when no answer came, so that nobody knows whether the request arrived. */
+  readonly status: number;
+
+  constructor(message: string, status = 0) {
+    super(message);
+    this.status = status;
+  }
+}
+
+export type Connection = ReturnType<typeof createConnection>;
+
+export function createConnection() {
+  /** Shows that a command comes from this page, and not from another one that the browser has open. */
+  let csrf = "";
+
+  async function ask<Answer>(path: string, options: RequestInit = {}): Promise<Answer> {
+    // A developer's tunnel would otherwise answer with a page of its own.
+    const headers = { "ngrok-skip-browser-warning": "true", ...options.headers };
+    const response = await fetch(path, { ...options, headers }).catch((error: Error) => {
+      throw new RequestFailed(error.message);
+    });
+    const answer = await response.json().catch(() => {
+      throw new RequestFailed("The connection returned an unexpected response. Reconnect from your Mac.");
+    });
+    if (response.ok) return answer as Answer;
+    throw new RequestFailed(textOf(fieldsOf(answer).error) || "Request failed.", response.status);
+  }
+
+  const post = <Answer>(path: string, body: object) =>
+    ask<Answer>(path, {
+      method: "POST",
+      headers: { "content-type": "application/json", "x-tamsel-csrf": csrf },
+      body: JSON.stringify(body),
+    });
+
+  return {
+    ask,
+    post,
+    async pair(token: string): Promise<void> {
+      csrf = (await post<{ csrf: string }>("/api/pair", { token })).csrf;
+    },
+    async readState(chat: string, place: string): Promise<PhoneState> {
+      const query = new URLSearchParams({ ...(chat && { chat }), ...(place && { place }) });
+      const state = await ask<PhoneState & { csrf: string }>(`/api/state?${query}`);
+      csrf = state.csrf;
+      return state;
+    },
+  };
+}
