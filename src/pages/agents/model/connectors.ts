@@ -65,7 +65,7 @@ export async function chooseAccounts(context: ConnectorContext, connectionIds: s
   if (!chatId) return "";
   const answer = await tracked(askConnectors("selectChat", { projectId, chatId, connectionIds }));
   keep(context, answer.ok ? answer.selectedConnectionIds : before);
-  return answer.ok ? "" : answer.error;
+  return answer.ok ? "" : answer.error || "Could not change the chat's accounts.";
 }
 
 /** Names a chat that is on screen. What it has on is read, unless that is known. */

@@ -4,6 +4,18 @@
  */
 import type { VoiceTool } from "../talk-tools.ts";
 
+/** What show_page shows. */
+export const PAGES = [
+  "home",
+  "agents",
+  "scheduler",
+  "connectors",
+  "workspaces",
+  "meetings",
+  "dictation",
+  "settings",
+] as const;
+
 type Schema = Record<string, unknown>;
 
 const text = (description: string): Schema => ({ type: "string", description });
@@ -151,10 +163,7 @@ export const TOOLS: readonly VoiceTool[] = [
     "show_page",
     "Puts a page of Tamsel on screen.",
     {
-      page: oneOf(
-        "The page.",
-        ...["home", "agents", "scheduler", "connectors", "workspaces", "meetings", "dictation", "settings"],
-      ),
+      page: oneOf("The page.", ...PAGES),
     },
     "page",
   ),

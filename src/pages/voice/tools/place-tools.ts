@@ -3,21 +3,11 @@
 import { showScreen } from "../../agents/model/other-screens.ts";
 import { tamselAgentsHome } from "../../agents/shell/home-hook.ts";
 import { answerOf } from "../../shared/main-answers.ts";
+import { PAGES } from "./catalogue.ts";
 import { localTime } from "./schedules.ts";
 import type { createSettingsDriver } from "./settings-driver.ts";
 import { cut, findIn, refuse, type Tool } from "./tool-call.ts";
 
-/** As the tool names them. The dashboard calls Home "today". */
-const PAGES = {
-  home: "today",
-  agents: "agents",
-  scheduler: "scheduler",
-  connectors: "connectors",
-  workspaces: "workspaces",
-  meetings: "meetings",
-  dictation: "dictation",
-  settings: "settings",
-} as const;
 const NO_REVIEW = ["off", "none", "no review", "no reviewer"];
 
 const HOME_AGENTS = 30;
@@ -52,9 +42,9 @@ const models: Tool = ({ host, text }) => {
 };
 
 const show_page: Tool = ({ text }) => {
-  const page = text("page");
-  if (!Object.hasOwn(PAGES, page)) return refuse(`No page called ${page}.`);
-  void showScreen(PAGES[page as keyof typeof PAGES]);
+  const page = PAGES.find((known) => known === text("page"));
+  if (!page) return refuse(`No page called ${text("page")}.`);
+  void showScreen(page === "home" ? "today" : page);
   return { ok: true, page };
 };
 

@@ -23,8 +23,8 @@ export function refuse(error: string, more: object = {}) {
 }
 
 export function numberIn(args: Fields, name: string): number | undefined {
-  const value = Number(args[name] ?? Number.NaN);
-  return Number.isFinite(value) ? value : undefined;
+  const text = textOf(args[name]).trim();
+  return text && Number.isFinite(Number(text)) ? Number(text) : undefined;
 }
 
 export function namesIn(args: Fields, name: string): string[] {
