@@ -1,7 +1,10 @@
 import assert from "node:assert/strict";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
+import { BUILD } from "../../scripts/build.ts";
 import { until } from "../until.ts";
-import { visitAgents } from "./visitor.ts";
+import { visit, visitAgents } from "./visitor.ts";
 import { computerWithOpenAi, KEY } from "./wren.ts";
 
 const SAY = "#agentVoiceSay";
@@ -53,4 +56,28 @@ test("somebody adds their key, talks with Wren over a real link, and hangs up", 
 
   const page = await visitor.page.run("document.documentElement.outerHTML + JSON.stringify(localStorage)");
   assert.ok(!`${page}${open.computer.log()}`.includes(KEY));
+});
+
+test("while Wren learns a voice, the page hears the microphone, and no longer than that", {
+  skip: process.platform !== "linux",
+}, async (t) => {
+  // Only this run's build gets the program, which is not ours.
+  const program = join(BUILD, "backend", "tamsel-voiceprint");
+  mkdirSync(dirname(program), { recursive: true });
+  writeFileSync(program, "#!/bin/sh\necho '{\"ready\":true}'\ncat > /dev/null\n", { mode: 0o755 });
+  t.after(() => rmSync(program));
+  const open = await (await computerWithOpenAi(t)).computer.open();
+  const visitor = await visit(await open.dashboard());
+  await visitor.page.run(`{
+    const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    navigator.mediaDevices.getUserMedia = async (wanted) => (self.heardStream = await ask(wanted));
+  }`);
+  await visitor.press("Control+,");
+  await visitor.use("[aria-controls=settings-voice]");
+  await visitor.use("#voiceLockTeach:not(:disabled)");
+  await visitor.sees("#voiceLockMeter > .is-lit");
+  await visitor.use("#voiceLockCancel");
+  await until(() =>
+    visitor.page.run("heardStream.getTracks().every((track) => track.readyState === 'ended')"),
+  );
 });
