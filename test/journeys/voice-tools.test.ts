@@ -107,7 +107,7 @@ test("Wren's every tool works the running app, and a chat is deleted only after 
   assert.ok(!left.some(({ name }) => /billing/i.test(name)), JSON.stringify(left));
 });
 
-test("a job in the user's mail is done by Wren's chat while theirs stays on screen, and they hear the result", {
+test("Wren's chat reads the user's mail while theirs stays on screen, and what Wren remembers is known to the next talk", {
   skip: process.platform !== "linux",
 }, async (t) => {
   const { openAi, computer } = await computerWithOpenAi(t);
@@ -135,4 +135,13 @@ test("a job in the user's mail is done by Wren's chat while theirs stays on scre
   wrenSays("On it.");
   const news = await wrenIsTold("the job you sent it for the user's apps");
   assert.match(news, /\{"result":\{"messages":\[\]\}\}/);
+
+  assert.equal((await wrenCalls("remember", { note: "Sam is my editor." })).ok, true);
+  const isRemembered = () => openAi.requests.some(({ body }) => body.includes("Sam is my editor."));
+  assert.equal(isRemembered(), false);
+  await visitor.use("#agentVoiceBall");
+  await visitor.reads("#agentVoiceSay", "Click to talk to Wren");
+  await visitor.use("#agentVoiceBall");
+  await openAi.talk();
+  assert.ok(isRemembered(), "the next talk doesn't know it");
 });

@@ -184,6 +184,21 @@ test("the screen is looked at only after the user allowed it, and the pictures g
   assert.match(sent.text, /^\/tmp\/1-wren-screen\.png\n\n.*Note from Wren.*with Notes in front/s);
 });
 
+test("Wren's chat may use the Mac for one job, and of its answer only the last sentence is told", async () => {
+  await openWren();
+  wren.answers["macWorker.grant"] = () => ({ ok: false, error: "Another chat uses the Mac." });
+  assert.equal((await call("use_mac", { task: "Open my calendar" })).error, "Another chat uses the Mac.");
+  assert.equal(bridge.turns.size, 0);
+
+  wren.answers["macWorker.grant"] = () => ({ ok: true });
+  assert.equal((await call("use_mac", { task: "Open my calendar" })).say, "On it.");
+  const [[chatId]] = callsOf("macWorker.grant").slice(-1) as [[string]];
+  await finish(chatId, "I read the screen.\n\nThen I pressed it.\n\nYour calendar is open.");
+  assert.equal(callsOf("macWorker.revoke").length, 0);
+  assert.match(await handOffNote(chatId), /finished\. Result:\n"""\nYour calendar is open\.\n"""/);
+  assert.deepEqual(callsOf("macWorker.revoke"), [[chatId]]);
+});
+
 test("a step on the Mac that sends or deletes waits for a yes, and none runs after the user's stop", async () => {
   await openWren();
   wren.answers["control.step"] = (step: { confirmed?: boolean }) =>
