@@ -2,6 +2,7 @@
 
 import type { Dialogs } from "../platform/desktop.ts";
 import { jsonOf } from "../rules/loose-json.ts";
+import { type Places, sanitizeString } from "../rules/reports/scrubbing.ts";
 import { messageOf } from "./page-registry.ts";
 import type { Log } from "./reporting.ts";
 
@@ -30,17 +31,34 @@ export interface ErrorReports {
   breadcrumb(event: string, data?: Record<string, unknown>): void;
 }
 
-export function createErrorReports(reporter: ErrorReporter): ErrorReports {
+export interface OwnErrorReports extends ErrorReports {
+  /** From now on it hears of every fault too. */
+  addReporter(reporter: ErrorReporter): void;
+}
+
+export function createErrorReports(first: ErrorReporter): OwnErrorReports {
+  const reporters = [first];
+
+  /** An error of a reporter itself is dropped: there is nowhere left to report it. */
+  function toAll(tell: (reporter: ErrorReporter) => void): void {
+    for (const reporter of reporters) {
+      try {
+        tell(reporter);
+      } catch {}
+    }
+  }
+
   return {
+    addReporter: (reporter) => void reporters.push(reporter),
     reportError: (source, error, details = {}, severity = "error") =>
-      quietly(() => reporter.capture({ source, severity, details, ...describe(error, source) })),
-    capture: (report) => quietly(() => reporter.capture(report)),
-    breadcrumb: (event, data = {}) => quietly(() => reporter.breadcrumb?.(event, data)),
+      toAll((reporter) => reporter.capture({ source, severity, details, ...describe(error, source) })),
+    capture: (report) => toAll((reporter) => reporter.capture(report)),
+    breadcrumb: (event, data = {}) => toAll((reporter) => reporter.breadcrumb?.(event, data)),
   };
 }
 
 /** Keeps reports on this computer. Of a page's fault only its place is written: its text may hold the user's words. */
-export function reporterInLog(log: Log): ErrorReporter {
+export function reporterInLog(log: Log, places: Places): ErrorReporter {
   return {
     capture({ source, severity, name, message, details }) {
       const { filename, sourceId, url, line, lineNumber } = details;
@@ -48,7 +66,7 @@ export function reporterInLog(log: Log): ErrorReporter {
       const what = isFromScript
         ? `at ${filename || sourceId || url}:${line ?? lineNumber ?? "?"}`
         : `${message} ${Object.keys(details).length > 0 ? jsonOf(details) : ""}`.trimEnd();
-      log(`[${severity}] ${source}: ${name} ${what}`);
+      log(`[${severity}] ${source}: ${name} ${sanitizeString(what, places)}`);
     },
   };
 }
@@ -67,12 +85,4 @@ export function showNonblockingError(
 function describe(error: unknown, source: string): Pick<ErrorReport, "name" | "message" | "stack"> {
   const fault = error instanceof Error ? error : new Error(String(error ?? "") || source);
   return { name: fault.name || "Error", message: fault.message, stack: fault.stack ?? fault.message };
-}
-
-function quietly(report: () => void): void {
-  try {
-    report();
-  } catch {
-    // An error of the reporter itself is dropped: there is nowhere left to report it.
-  }
 }

@@ -89,7 +89,14 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   };
 
   // The domains, each with whom it needs.
-  const reports = createReports(host);
+  const reports = createReports(host, {
+    cloud,
+    surroundings: () => ({
+      backendStatus: backend.status.current(),
+      activePane: window.mainWindow.activePane(),
+    }),
+  });
+  services.errors.addReporter(reports.reporter);
   const pageStore = createPageStoreCopy(host);
   const shell = createAgentShell(host);
   const projects = createProjects(host, { shell, flushProject: (path) => agents.chats.flushProject(path) });

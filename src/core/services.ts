@@ -1,6 +1,6 @@
 import { trackAppPages } from "../base/app-pages.ts";
 import type { Clock } from "../base/clock.ts";
-import { createErrorReports, reporterInLog } from "../base/error-reports.ts";
+import { createErrorReports, type OwnErrorReports, reporterInLog } from "../base/error-reports.ts";
 import { createFlagFiles } from "../base/flag-files.ts";
 import type { Services } from "../base/host.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
@@ -12,8 +12,8 @@ import type { Launch } from "./launch.ts";
 export function createServices(
   { os, env, home, dataDir, logDir, log, desktop }: Launch,
   { clock, registry }: { clock: Clock; registry: PageRegistry },
-): Services {
-  const errors = createErrorReports(reporterInLog(log));
+): Services & { errors: OwnErrorReports } {
+  const errors = createErrorReports(reporterInLog(log, { home, app: desktop.app.resourcesPath }));
   const { reportError } = errors;
   return {
     os,

@@ -1,13 +1,73 @@
-/** Watches the app itself: faults and deaths of pages, and the dashboard's memory. */
+/** Watches the app itself: its faults, the deaths of its pages, and the dashboard's memory. */
+import { release } from "node:os";
+import { join } from "node:path";
 import type { Domain } from "../base/domain.ts";
+import type { ErrorReporter } from "../base/error-reports.ts";
 import type { Host } from "../base/host.ts";
+import type { Cloud } from "../cloud/index.ts";
+import type { Fields } from "../rules/loose-json.ts";
+import { createErrorOutbox } from "./outbox/error-outbox.ts";
 import { attachPageDiagnostics } from "./page-diagnostics.ts";
 import { registerPageReports } from "./page-reports.ts";
 import { startRendererMemoryTrim } from "./renderer-memory-trim.ts";
 import { installRendererRecovery } from "./renderer-recovery.ts";
 
-export function createReports(host: Host): Domain {
-  const { clock, desktop, errors, log, quit } = host;
+/** As often as the account's counts are sent. */
+const RETRY_MS = 3_600_000;
+
+export interface ReportsNeeds {
+  cloud: Pick<Cloud, "auth" | "cloudFetch" | "config">;
+  /** What the app was doing, for a report. */
+  surroundings(): Fields;
+}
+
+export interface Reports extends Domain {
+  /** Takes every fault of the app that is filed anywhere. */
+  readonly reporter: ErrorReporter;
+}
+
+export function createReports(host: Host, { cloud, surroundings }: ReportsNeeds): Reports {
+  const { clock, dataDir, desktop, errors, log, quit, settings } = host;
+  const { app } = desktop;
+  const folder = join(dataDir, "error-outbox");
+  let isShared: boolean | undefined;
+  const outbox = createErrorOutbox({
+    folder,
+    clock,
+    places: { home: host.home, app: app.resourcesPath },
+    logDir: host.logDir,
+    isShared() {
+      isShared ??= settings.isOn("shareCrashReports");
+      return isShared;
+    },
+    context: () => ({
+      appVersion: app.version,
+      releaseEnvironment: cloud.config.env,
+      os: app.os,
+      osVersion: app.osVersion() || release(),
+      architecture: process.arch,
+      shellVersion: app.shellVersion(),
+      runtimeVersion: app.runtimeVersion,
+      ...surroundings(),
+    }),
+    count: (fatal) => host.analytics.track("app_error", { stage: "other", error_code: "unknown", fatal }),
+    async upload(report, dump, signal) {
+      const { uploadErrorReport } = await import("./outbox/upload-report.ts");
+      await uploadErrorReport(cloud, report, dump, signal);
+    },
+  });
+  settings.onSwitch("shareCrashReports", (on) => {
+    isShared = on;
+    void outbox.sharingChanged(on);
+  });
+
+  async function sendWaiting(): Promise<void> {
+    if (settings.isOn("shareCrashReports")) {
+      const { importCrashDumps } = await import("./outbox/crash-dumps.ts");
+      await importCrashDumps(app.crashDumpsPath, folder, outbox);
+    }
+    await outbox.flush();
+  }
 
   desktop.app.onPageCreated((page) => {
     attachPageDiagnostics(page, errors, quit.isClosing);
@@ -21,12 +81,18 @@ export function createReports(host: Host): Domain {
   });
 
   return {
+    reporter: outbox,
     operations(registry) {
       registerPageReports(registry, errors);
     },
     startSteps: {
-      afterWindow: { "dashboard memory trim": () => trimDashboardMemory(host) },
+      afterWindow: {
+        "dashboard memory trim": () => trimDashboardMemory(host),
+        "waiting reports": sendWaiting,
+        "reports every hour": () => quit.cancelOnQuit(clock.every(RETRY_MS, () => void outbox.flush())),
+      },
     },
+    quitSteps: { exit: { "error reports": outbox.close } },
   };
 }
 

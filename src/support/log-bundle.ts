@@ -1,32 +1,33 @@
 /** The app's logs as one scrubbed text: a few facts, and then the end of each file. */
-import { lstat, open, readdir } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { sanitizeLog } from "../rules/reports/scrubbing.ts";
+import { readTail } from "../base/log-tail.ts";
+import { type Places, sanitizeLog, sanitizeString } from "../rules/reports/scrubbing.ts";
 
 const MOST_BYTES_A_FILE = 1024 * 1024;
 const LOG_NAME = /^([\w.-]+\.log)(?:\.(\d+))?$/;
 
 export interface BundleParts {
   logDir: string;
-  home: string;
+  places: Places;
   /** The lines of the head. An empty one is left out. */
   facts: Record<string, string>;
 }
 
 export async function buildLogBundle({
   logDir,
-  home,
+  places,
   facts,
 }: BundleParts): Promise<{ text: string; files: number }> {
-  const head = Object.entries({ ...facts, "Log folder": sanitizeLog(logDir, home) }).filter(
+  const head = Object.entries({ ...facts, "Log folder": sanitizeString(logDir, places) }).filter(
     ([, value]) => value,
   );
   const lines = ["Tamsel log bundle", ...head.map(([name, value]) => `${name}: ${value}`)];
   const files = await listLogFiles(logDir);
   for (const { name, size } of files) {
     const kept = size > MOST_BYTES_A_FILE ? `, last ${MOST_BYTES_A_FILE} bytes kept` : "";
-    const tail = await readTail(join(logDir, name), size).catch(() => "");
-    lines.push("", `===== ${name} (${size} bytes${kept}) =====`, sanitizeLog(tail, home));
+    const tail = await readTail(join(logDir, name), MOST_BYTES_A_FILE);
+    lines.push("", `===== ${name} (${size} bytes${kept}) =====`, sanitizeLog(tail, places));
   }
   return { text: lines.join("\n"), files: files.length };
 }
@@ -41,17 +42,4 @@ async function listLogFiles(folder: string) {
       files.push({ name, base, rotation: Number(rotation), size: status.size });
   }
   return files.sort((one, other) => one.base.localeCompare(other.base) || other.rotation - one.rotation);
-}
-
-async function readTail(path: string, size: number): Promise<string> {
-  const file = await open(path);
-  try {
-    const length = Math.min(size, MOST_BYTES_A_FILE);
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, size - length);
-    const text = buffer.toString("utf8", 0, bytesRead);
-    // A line that was cut may have lost the very word that marks it as private.
-    return size > length ? text.replace(/^[^\n]*\n?/, "") : text;
-  } finally {
-    await file.close();
-  }
 }

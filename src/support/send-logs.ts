@@ -36,7 +36,11 @@ export async function sendLogs(host: Host, cloud: SupportCloud): Promise<Sent> {
   const failed = (step: string) => (error: unknown) =>
     void host.errors.reportError(`support.send-logs.${step}`, error, {}, "warning");
 
-  const bundle = await buildLogBundle({ logDir: host.logDir, home: host.home, facts }).catch(failed("build"));
+  const bundle = await buildLogBundle({
+    logDir: host.logDir,
+    places: { home: host.home, app: app.resourcesPath },
+    facts,
+  }).catch(failed("build"));
   if (!bundle) return { ok: false, error: "Could not read the log files." };
   if (bundle.files === 0) return { ok: false, error: "No log files found on this Mac." };
   const packed = await promisify(gzip)(bundle.text, { level: 9 }).catch(failed("gzip"));

@@ -98,7 +98,7 @@ test("the logs go scrubbed, oldest first, without a cut line and without what a 
   const text = gunzipSync(readFileSync(answer.keptAt!)).toString();
   assert.match(
     text,
-    /Log folder: <HOME>.logs\n\n===== backend.log.1 .* kept\) =====\nolder\n\n\n===== backend.log .*\nopened <HOME>\/shop\n$/,
+    /Log folder: <HOME>\/<PATH>\n\n===== backend.log.1 .* kept\) =====\nolder\n\n\n===== backend.log .*\nopened <HOME>\/<PATH>\n$/,
   );
   cloud.auth.signOut();
   assert.deepEqual(await sendLogs(host, cloud), { ok: false, status: 401, error: "Sign in to send logs." });

@@ -97,7 +97,12 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
         const user = accounts.userOf(accessToken);
         return user ? apps.answer(method, path, body, user) : refuse(401, "Unauthorized");
       }
-      return routes[`${method} ${path}`]?.(body, accessToken) ?? refuse(404, "Not found");
+      const reportId = /^\/me\/errors\/([\w-]+)\/complete$/.exec(path)?.[1];
+      const route = reportId ? "/me/errors/complete" : path;
+      return (
+        routes[`${method} ${route}`]?.(reportId ? { ...body, reportId } : body, accessToken) ??
+        refuse(404, "Not found")
+      );
     } catch (error) {
       return refuse(500, `The service on this computer failed: ${messageOf(error)}`);
     }

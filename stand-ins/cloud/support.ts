@@ -1,4 +1,4 @@
-/** Tickets and logs. Nobody reads them, so each is kept in its account's folder, and the answer says where. */
+/** Tickets, logs and error reports. Nobody reads them, so each is kept in its account's folder, and the answer says where. */
 import { mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Clock } from "../../src/base/clock.ts";
@@ -6,6 +6,7 @@ import { readJsonFile, writeWhole } from "../../src/base/whole-file.ts";
 import type { AccountUser } from "../../src/contract/records/app.ts";
 import { type Fields, fieldsOf, numberOf, textOf } from "../../src/rules/loose-json.ts";
 import { TICKET_ATTACH_MAX_BYTES, TICKET_ATTACH_TYPES } from "../../src/rules/reports/ticket-images.ts";
+import { createErrorDesk } from "./error-desk.ts";
 import { ok, type Reply, refuse } from "./replies.ts";
 import type { Storage } from "./storage.ts";
 
@@ -91,5 +92,9 @@ export function createSupport({ folder, clock, storage, url }: SupportParts) {
     },
   };
 
-  return { routes, forget: (user: AccountUser) => rmSync(folderOf(user), { recursive: true, force: true }) };
+  const errors = createErrorDesk({ folderOf, storage, url });
+  return {
+    routes: { ...routes, ...errors.routes },
+    forget: (user: AccountUser) => rmSync(folderOf(user), { recursive: true, force: true }),
+  };
 }

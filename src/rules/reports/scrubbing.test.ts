@@ -1,11 +1,23 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { sanitizeLog } from "./scrubbing.ts";
+import { normalizeStack, sanitizeLog, sanitizeValue } from "./scrubbing.ts";
+
+const PLACES = { home: "/srv/ada", app: "/srv/ada/tamsel/build" };
 
 test("a log loses names, secrets and the user's words, and keeps the rest", () => {
   const cases: [line: string, scrubbed: string][] = [
-    ["open /srv/ada/x.txt and /Users/bob/y", "open <HOME>/x.txt and <HOME>/y"],
-    [String.raw`"c:\\users\\ada\\x" C:/Users/ada/x`, String.raw`"<HOME>\\x" <HOME>/x`],
+    ["open /srv/ada/x.txt and /Users/bob/y", "open <HOME>/<PATH> and <HOME>/<PATH>"],
+    ["ENOENT: no such file, open '/tmp/my diary/May 4.md'", "ENOENT: no such file, open '/<PATH>'"],
+    ["cwd=/media/My Drive/plans/next (3 files), pid 7", "cwd=<PATH> (3 files), pid 7"],
+    ["spawn /usr/bin/git ENOENT", "spawn /usr/bin/git ENOENT"],
+    ["[auth] /auth/refresh failed: HTTP 503", "[auth] /auth/refresh failed: HTTP 503"],
+    ["at run (file:///srv/ada/tamsel/build/app.js:3:7)", "at run (file://<APP>/app.js:3:7)"],
+    ["at run (file:///srv/ada/other/x.js:3:7)", "at run (file://<HOME>/<PATH>)"],
+    [String.raw`"c:\\users\\ada\\x" D:\plans\x`, '"<HOME>/<PATH>" <PATH>'],
+    [
+      `Unexpected token 'm', "my words" is not valid JSON`,
+      "Unexpected token 'm', <REDACTED> is not valid JSON",
+    ],
     ["Authorization: Bearer abc.def==", "Authorization=<REDACTED> <REDACTED>"],
     ["db_password=hunter2; CLIENT_SECRET: 'a b'", "db_password=<REDACTED>; CLIENT_SECRET=<REDACTED>"],
     ['{"password":"two words","user":"x"}', '{"password=<REDACTED>,"user":"x"}'],
@@ -15,5 +27,43 @@ test("a log loses names, secrets and the user's words, and keeps the rest", () =
     ["2026-01-01T00:00:00.000Z transcript_id=4", "2026-01-01T00:00:00.000Z transcript_id=4"],
     ['one\r\nClipboard text: hello\n[learn] Ada\n{"transcript":"hello"}\ntwo', "one\ntwo"],
   ];
-  for (const [line, scrubbed] of cases) assert.equal(sanitizeLog(line, "/srv/ada"), scrubbed);
+  for (const [line, scrubbed] of cases) assert.equal(sanitizeLog(line, PLACES), scrubbed);
+});
+
+test("a record keeps its shape within bounds, and private fields lose their value", () => {
+  const shared = { a: 1 };
+  const deep = { 1: { 2: { 3: { 4: { 5: { 6: {} } } } } } };
+  const record = {
+    ...{ clipboardText: "mine", ENV: { A: "b" }, envVars: 2, count: Number.NaN, run() {} },
+    ...{ list: Array.from({ length: 150 }, () => 0), one: shared, two: shared, deep },
+    error: new TypeError("open '/tmp/mine/x'"),
+  };
+  const {
+    error,
+    list,
+    deep: cut,
+    ...clean
+  } = sanitizeValue(record, PLACES) as {
+    error: Error;
+    list: unknown[];
+    deep: unknown;
+  };
+  assert.deepEqual(clean, {
+    ...{
+      clipboardText: "<REDACTED_PRIVATE_FIELD>",
+      ENV: "<REDACTED_PRIVATE_FIELD>",
+      envVars: 2,
+      count: null,
+    },
+    ...{ run: "[TRUNCATED]", one: { a: 1 }, two: "[CIRCULAR]" },
+  });
+  assert.deepEqual([list.length, error.name, error.message], [100, "TypeError", "open '/<PATH>'"]);
+  assert.match(JSON.stringify(cut), /\[TRUNCATED\]/);
+});
+
+test("an error is known again in another build", () => {
+  const stack = (line: number) =>
+    `Error\n    at run (<APP>/main:${line}:7)\n    at file:${line}:5\n0x${line}f`;
+  assert.equal(normalizeStack(stack(12)), normalizeStack(stack(340)));
+  assert.match(normalizeStack(stack(1)), /at run \(<APP>\/main:#:#\)/);
 });

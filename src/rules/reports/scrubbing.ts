@@ -1,15 +1,46 @@
-/** What a log loses before it may leave the computer. The rules lean towards removing too much. */
+/** What a text loses before it may leave the computer. The rules lean towards removing too much. */
+import { isFields } from "../loose-json.ts";
 
 const MOST_CHARS = 262_144;
+const MOST_ENTRIES = 100;
+const DEEPEST = 6;
+const MOST_NAME_CHARS = 100;
+
+/** Where things lie on this computer. */
+export interface Places {
+  home: string;
+  /** The app's own code, whose file names make a call stack worth reading. Empty when nothing tells of it. */
+  app?: string;
+}
 
 /** Such a line may hold the user's own words, and is dropped whole. */
 const PRIVATE_LINE =
   /\[learn\]|(?:clipboard(?: contents?| text)?|raw|formatted|transcript(?:ion)?|dictation text)"?\s*[:=]/i;
 
+/** A field with such a name loses its value. */
+const PRIVATE_NAME =
+  /audio|recording|transcript|dictation.?text|raw.?text|formatted.?text|clipboard|selection|password|passcode|authorization|cookie|api.?key|secret|access.?token|refresh.?token|id.?token|environment|sqlite|database.?content|request.?header|\benv\b/i;
+
+/** Up to a quote, a bracket or the end; a blank belongs to the path when a further separator follows. */
+const REST_OF_PATH = String.raw`[^\s'"<>()\`,;]*(?: [^\s'"<>()\`,;:/\\]*[\\/][^\s'"<>()\`,;]*)*`;
+/** The system's own folders, and the routes of our services, tell nothing of the user. */
+const PUBLIC_ROOTS =
+  "usr|bin|sbin|lib|lib64|etc|dev|proc|sys|Applications|System|Library|api|auth|me|events|support|catalog|connectors|remote|workspaces";
+
 /** In this order, each on what the one before has left. */
 const RULES: [RegExp, string][] = [
   [/\b[a-z]:(?:\\\\?|\/)Users(?:\\\\?|\/)[^\\/\s"'<>]+/gi, "<HOME>"],
-  [/\/(?:Users|home)\/[^/\s]+/g, "<HOME>"],
+  [/\/(?:Users|home)\/[^/\s'"]+/g, "<HOME>"],
+  // The folders and files of the user have names that they chose.
+  [/(['"`])((?:file:\/\/)?(?:<HOME>|[a-z]:)?)[\\/][^'"`\n]*[\\/][^'"`\n]*\1/gi, "$1$2/<PATH>$1"],
+  [new RegExp(String.raw`<HOME>[\\/](?!<PATH>)${REST_OF_PATH}`, "g"), "<HOME>/<PATH>"],
+  [
+    new RegExp(String.raw`(^|[\s=(\[{,]|file://)/(?!(?:${PUBLIC_ROOTS})\b|[\s/])${REST_OF_PATH}`, "gm"),
+    "$1<PATH>",
+  ],
+  [new RegExp(String.raw`\b[a-z]:\\(?!Windows|Program)${REST_OF_PATH}`, "gi"), "<PATH>"],
+  // What a parser could not read is quoted in its message.
+  [/[^\s"]*"[^\n]*"(?:\.\.\.)? is not valid JSON/g, "<REDACTED> is not valid JSON"],
   [/(:\/\/)[^/\s@]+@/g, "$1<REDACTED>@"],
   [/\b(Bearer|Basic)\s+[\w.~+/-]+=*/gi, "$1 <REDACTED>"],
   [/\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}\b/g, "<REDACTED_TOKEN>"],
@@ -23,20 +54,73 @@ const RULES: [RegExp, string][] = [
 /** A token when it has both letters and digits. */
 const LONG_RUN = /\b[\w+/-]{32,}\b/g;
 
-export function sanitizeString(text: string, home: string): string {
-  const cut = text.slice(0, MOST_CHARS);
-  // A home folder at the root would be found in every path.
-  const withoutHome = home.length > 1 ? cut.replaceAll(home, "<HOME>") : cut;
+export function sanitizeString(value: unknown, { home, app = "" }: Places): string {
+  const cut = String(value ?? "").slice(0, MOST_CHARS);
+  // A folder at the root would be found in every path.
+  const withoutApp = app.length > 1 ? cut.replaceAll(app, "<APP>") : cut;
+  const withoutHome = home.length > 1 ? withoutApp.replaceAll(home, "<HOME>") : withoutApp;
   return RULES.reduce((rest, [pattern, mark]) => rest.replace(pattern, mark), withoutHome).replace(
     LONG_RUN,
     (run) => (/[a-z]/i.test(run) && /\d/.test(run) ? "<REDACTED_TOKEN>" : run),
   );
 }
 
-export function sanitizeLog(text: string, home: string): string {
+/** A record of any shape. Its size is bounded, and a cycle in it does no harm. */
+export function sanitizeValue(value: unknown, places: Places): unknown {
+  const met = new Set<object>();
+
+  function walk(value: unknown, depth: number): unknown {
+    if (value === undefined || value === null || typeof value === "boolean") return value;
+    if (typeof value === "number") return Number.isFinite(value) ? value : null;
+    if (typeof value === "string") return sanitizeString(value, places);
+    if (value instanceof Error) return error(value, depth);
+    if (typeof value !== "object" || depth >= DEEPEST) return "[TRUNCATED]";
+    if (met.has(value)) return "[CIRCULAR]";
+    met.add(value);
+    if (Array.isArray(value)) return value.slice(0, MOST_ENTRIES).map((entry) => walk(entry, depth + 1));
+    return Object.fromEntries(Object.entries(value).slice(0, MOST_ENTRIES).map(field(depth)));
+  }
+
+  function error({ name, message, stack, cause }: Error, depth: number): unknown {
+    return {
+      name: sanitizeString(name || "Error", places).slice(0, 160),
+      message: sanitizeString(message, places),
+      stack: sanitizeString(stack, places),
+      cause: depth < DEEPEST - 1 ? walk(cause, depth + 1) : undefined,
+    };
+  }
+
+  const field =
+    (depth: number) =>
+    ([name, value]: [string, unknown]): [string, unknown] => {
+      const cleanName = sanitizeString(name, places).slice(0, MOST_NAME_CHARS);
+      return [cleanName, PRIVATE_NAME.test(cleanName) ? "<REDACTED_PRIVATE_FIELD>" : walk(value, depth + 1)];
+    };
+
+  return walk(value, 0);
+}
+
+export function sanitizeRecord(value: unknown, places: Places): Record<string, unknown> {
+  const clean = sanitizeValue(value, places);
+  return isFields(clean) ? { ...clean } : {};
+}
+
+export function sanitizeLog(text: string, places: Places): string {
   return text
     .split(/\r?\n/)
     .filter((line) => !PRIVATE_LINE.test(line))
-    .map((line) => sanitizeString(line, home))
+    .map((line) => sanitizeString(line, places))
     .join("\n");
+}
+
+/**
+ * The same for every build and user, so that repeats of an error are known by it. The service groups the reports of
+ * all versions by these texts, odd as their ends are.
+ */
+export function normalizeStack(cleanStack: string): string {
+  return cleanStack
+    .replaceAll(/:\d+:\d+/g, ":#:1")
+    .replaceAll(/:\d+\)?$/gm, ":#)")
+    .replaceAll(/\b0x[\da-f]+\b/gi, "0x#")
+    .slice(0, 65_536);
 }

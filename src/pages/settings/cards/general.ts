@@ -30,7 +30,7 @@ export const general: CreateCard = () => {
   const system = onMac() ? "macOS version and Mac type" : "system version and computer type";
   const reports = storedSwitchRow("shareCrashReports", {
     title: "Share crash and error reports",
-    description: `When Tamsel fails, it sends the error message and call stack, recent app log lines, app and ${system}. A crash snapshot can include fragments of what the app was working on. Kept for 90 days. This version sends none yet, and keeps your choice for one that does.`,
+    description: `When Tamsel fails, it sends the error message and call stack, recent app log lines, app and ${system}. A crash snapshot can include fragments of what the app was working on. Kept for 90 days. Without a real account service they stay on your computer.`,
   });
   return {
     element: groups(group("App", login.element), group("Privacy", reports)),
