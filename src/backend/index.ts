@@ -17,7 +17,7 @@ import { type DictationGate, dictationGateState } from "./dictation-gate.ts";
 import { createNudgeAwareRequest } from "./nudge-requests.ts";
 import { registerRecordings } from "./recordings.ts";
 
-export { accountFolder } from "./account-folders.ts";
+export { accountDiagnosticsOutbox, accountFolder } from "./account-folders.ts";
 export type { BackendRequester } from "./backend-rpc.ts";
 export { type DictationGate, dictationGateState } from "./dictation-gate.ts";
 export { localGet } from "./local-get.ts";

@@ -11,6 +11,7 @@ import { type Clock, systemClock } from "../base/clock.ts";
 import type { Domains } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
+import { createCampaign } from "../campaign/index.ts";
 import { createCloud } from "../cloud/index.ts";
 import { createConnectors } from "../connectors/index.ts";
 import { createContext } from "../context/index.ts";
@@ -127,6 +128,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   analytics.listenTo({ backend, terminals, mainWindow: host.mainWindow });
   const updates = createUpdates(host);
+  const campaign = createCampaign(host, { cloud, backend, isUpdating: () => false });
   const support = createSupport(host, { cloud });
   cloud.setUsageSources({
     backend: (route) => localGet(backend.backendRequest, route),
@@ -257,6 +259,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     backend,
     dictation,
     updates,
+    campaign,
     support,
     keepAwake,
     notifications,

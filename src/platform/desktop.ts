@@ -478,6 +478,8 @@ export interface Dialogs {
   open(parent: AppWindow | null, options: OpenOptions): Promise<string[]>;
   /** Returns the chosen path, or null. */
   save(parent: AppWindow | null, options: SaveOptions): Promise<string | null>;
+  /** Tells that a box opened or closed, and nothing of what it asks. */
+  readonly onChange: Listen<[kind: "message" | "open" | "save", isOpen: boolean]>;
 }
 
 export type MenuRole =

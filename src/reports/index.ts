@@ -6,6 +6,7 @@ import type { ErrorReporter } from "../base/error-reports.ts";
 import type { Host } from "../base/host.ts";
 import type { Cloud } from "../cloud/index.ts";
 import type { Fields } from "../rules/loose-json.ts";
+import { createDiagnostics } from "./diagnostics/index.ts";
 import { createErrorOutbox } from "./outbox/error-outbox.ts";
 import { attachPageDiagnostics } from "./page-diagnostics.ts";
 import { registerPageReports } from "./page-reports.ts";
@@ -61,6 +62,8 @@ export function createReports(host: Host, { cloud, surroundings }: ReportsNeeds)
     void outbox.sharingChanged(on);
   });
 
+  const diagnostics = createDiagnostics({ desktop, clock, logDir: host.logDir, surroundings });
+
   async function sendWaiting(): Promise<void> {
     if (settings.isOn("shareCrashReports")) {
       const { importCrashDumps } = await import("./outbox/crash-dumps.ts");
@@ -89,10 +92,11 @@ export function createReports(host: Host, { cloud, surroundings }: ReportsNeeds)
       afterWindow: {
         "dashboard memory trim": () => trimDashboardMemory(host),
         "waiting reports": sendWaiting,
+        diagnostics: diagnostics.start,
         "reports every hour": () => quit.cancelOnQuit(clock.every(RETRY_MS, () => void outbox.flush())),
       },
     },
-    quitSteps: { exit: { "error reports": outbox.close } },
+    quitSteps: { exit: { "error reports": outbox.close, diagnostics: diagnostics.stop } },
   };
 }
 

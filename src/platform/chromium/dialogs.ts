@@ -5,6 +5,7 @@
 import { homedir } from "node:os";
 import { dirname, resolve } from "node:path";
 import type { AppWindow, Dialogs, MessageOptions, Os, Rect, Size, WindowOptions } from "../desktop.ts";
+import { Signal } from "../signal.ts";
 import { createChooser } from "./chooser.ts";
 import type { DrawnChooser, DrawnDialog, DrawnMessage, FromDialog, ToDialog } from "./dialog-messages.ts";
 import { findPlaces } from "./folders.ts";
@@ -73,6 +74,7 @@ const RECENT_FOLDERS = 3;
 export function createDialogs({ os, records, openWindow, workArea }: DialogParts): HostDialogs {
   const home = homedir();
   const boxes = new Set<Box>();
+  const changed = new Signal<[kind: DrawnDialog["kind"], isOpen: boolean]>();
   const surfaces = new WeakMap<HostWindow, Surface>();
   let recent: string[] = [];
   let lastId = 0;
@@ -112,6 +114,7 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
       };
       const answer = (value: Answer) => {
         if (!boxes.delete(box)) return;
+        changed.emit(picture.kind, false);
         stopWatching();
         if (alone) window.destroy();
         // The box that is uncovered now can be answered once the page has drawn it so.
@@ -137,6 +140,7 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
       const receive = begin({ box, post, answer });
       const stopWatching = window.onClosed(() => answer(cancelled));
       boxes.add(box);
+      changed.emit(picture.kind, true);
       draw(window);
     });
   }
@@ -219,6 +223,7 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
   }
 
   return {
+    onChange: changed.listen,
     message: (parent, options) => askMessage(options, parent),
     open(parent, { defaultPath, ...options }) {
       const {
