@@ -79,7 +79,17 @@ const hostScripts = [
   script("script", "platform/chromium/page/web-frame.ts", "host"),
   script("script", "agent-browser/page/in-page.ts", "host"),
   script("script", "voice/podcast/page/video-page.ts", "host"),
+  script("script", "pages/english/video-overlay.ts", "host"),
 ];
+
+/** A site's page can't load our fonts, so their addresses are left as they stand. */
+const overlaySheet: BuildOptions = {
+  ...shared,
+  entryPoints: [join(SOURCE, "pages/english/video-overlay.css")],
+  outdir: join(BUILD, "host"),
+  external: ["*.woff2"],
+  sourcemap: false,
+};
 
 /** What a window shows outside its pages: its icon, and the theme of the host's dialogs and menus. */
 const hostFiles: BuildOptions = {
@@ -167,6 +177,7 @@ function everything(): BuildOptions[] {
     ...pages.map((folder) => page(join(SOURCE, folder), join(BUILD, folder))),
     worklets(),
     ...hostScripts,
+    overlaySheet,
     ...bridges.map((file) => script("bridge", file, "bridges")),
   ];
 }

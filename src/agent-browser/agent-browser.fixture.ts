@@ -46,13 +46,13 @@ export function openPages() {
 
   return {
     tab: (chat: string) => tabs.get(chat)!,
-    open(chat: string, driver: TabDriver): AgentPage {
+    open(chat: string, driver: TabDriver, changed: () => void = nothing): AgentPage {
       const view = views.open("store", {
         mayNavigate: () => true,
         windowRequested: nothing,
         chooseFiles: async () => [],
         loadStarted: nothing,
-        changed: nothing,
+        changed,
         loadFailed: nothing,
         gone: nothing,
         closed: nothing,

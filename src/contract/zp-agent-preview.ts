@@ -1,11 +1,11 @@
 import type { Answer } from "./answers.ts";
 import { notice, packed, packedNotice, push, request } from "./operations.ts";
 import type { ChatAddress } from "./records/chat.ts";
+import type { EnglishSettings } from "./records/english.ts";
 import type { Point } from "./records/geometry.ts";
 import type {
   AgentTab,
   AgentTabState,
-  EnglishSettings,
   NativePageState,
   NativeTab,
   Opener,

@@ -15,7 +15,9 @@ import { createCampaign } from "../campaign/index.ts";
 import { createCloud } from "../cloud/index.ts";
 import { createConnectors } from "../connectors/index.ts";
 import { createContext } from "../context/index.ts";
+import type { AppTheme } from "../contract/records/app.ts";
 import { createDictation } from "../dictation/index.ts";
+import { createEnglish } from "../english/index.ts";
 import { createHelpers } from "../helpers/index.ts";
 import { createJobs } from "../jobs/index.ts";
 import { createKeepAwake } from "../keep-awake/index.ts";
@@ -114,6 +116,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     git: projects.git,
     themeArguments: () => themeArgs(window.theme()),
   });
+  const english = createEnglish(host, { agents, preview, theme: (): AppTheme => window.theme() });
   const outputs = createOutputs(host, { agents, projects, terminals });
   const backend = createBackend(host, {
     agents,
@@ -213,7 +216,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const settings = createSettings(host);
   const permissions = createPermissions(host, { backend });
   const desktopOperations = createDesktopOperations(host, { terminals });
-  const window = createWindow(host, { cloud, dictation });
+  const window = createWindow(host, { cloud, dictation, themeChanged: english.themeChanged });
   const gate = createGate(host, {
     terminals,
     cloud,
@@ -255,6 +258,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     terminals,
     usage,
     preview,
+    english,
     outputs,
     backend,
     dictation,

@@ -22,7 +22,7 @@ import { createPreviewPlaces, type PreviewPlaces } from "./places.ts";
 import type { DevServers } from "./servers/dev-servers.ts";
 import type { AgentPage } from "./tabs/agent-tabs.ts";
 import type { AgentDriver } from "./tabs/tab.ts";
-import type { Tabs } from "./tabs/tabs.ts";
+import type { Tabs, WebTabFollower } from "./tabs/tabs.ts";
 
 export type { AgentPage } from "./tabs/agent-tabs.ts";
 export { checkAgentBrowserTarget } from "./tabs/targets.ts";
@@ -44,6 +44,8 @@ export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
   ): Promise<AgentPage>;
   /** The page of a web tab. Null when there is none of that id. */
   webTab(id: string): Promise<WebView | null>;
+  /** Hears of every web tab from then on. */
+  followWebTabs(follower: WebTabFollower): void;
 }
 
 export function createPreview(host: Host, { shell, git, themeArguments }: PreviewNeeds): Preview {
@@ -51,9 +53,10 @@ export function createPreview(host: Host, { shell, git, themeArguments }: Previe
   const places = createPreviewPlaces(join(dataDir, "agent-preview-places.json"));
   const stateFile = join(dataDir, "dev-servers.json");
 
+  const followers: WebTabFollower[] = [];
   const tabs = onFirstUse(async () => {
     const [{ createTabs }, views] = await Promise.all([import("./tabs/tabs.ts"), host.desktop.webViews()]);
-    return createTabs(host, views, themeArguments);
+    return createTabs(host, views, { themeArguments, followers });
   });
   const servers = onFirstUse(async () =>
     (await import("./servers/dev-servers.ts")).createDevServers({
@@ -76,6 +79,7 @@ export function createPreview(host: Host, { shell, git, themeArguments }: Previe
     placeOf: places.placeOf,
     openAgentTab: async (url, { folder, ...asked }) =>
       (await tabs.load()).openForAgent(url, { ...asked, place: places.placeOf(folder) }),
+    followWebTabs: (follower) => void followers.push(follower),
     webTab: async (id) => (await tabs.load()).webTab(id),
     folderUser: {
       worksIn: (folder) => (servers.loaded?.runsIn(folder) ? "server" : undefined),

@@ -184,7 +184,3 @@ export interface DevServerState {
   /** The end of its output, after an error. */
   log: string;
 }
-
-export interface EnglishSettings {
-  enabled: boolean;
-}

@@ -26,6 +26,8 @@ const TOOLTIP_DELAY_MS = 400;
 export interface WindowNeeds {
   cloud: Pick<Cloud, "config">;
   dictation: Pick<Dictation, "support" | "unfinishedSetup">;
+  /** For what is drawn outside the app's own pages. */
+  themeChanged(): void;
 }
 
 export interface WindowDomain extends Domain {
@@ -34,7 +36,7 @@ export interface WindowDomain extends Domain {
   theme(): AppTheme;
 }
 
-export function createWindow(host: Host, { cloud, dictation }: WindowNeeds): WindowDomain {
+export function createWindow(host: Host, { cloud, dictation, themeChanged }: WindowNeeds): WindowDomain {
   const { os, clock, desktop, pages, settings } = host;
   const registry = { push: pages.pushTo };
   const operationsRegistered = Promise.withResolvers<void>();
@@ -68,7 +70,10 @@ export function createWindow(host: Host, { cloud, dictation }: WindowNeeds): Win
   });
   const chatSwitch = createChatSwitchKeys({ os, windows: desktop.windows, mainWindow, registry });
 
-  theme.onChange((now) => announceTheme(host, now));
+  theme.onChange((now) => {
+    announceTheme(host, now);
+    themeChanged();
+  });
   desktop.app.onActivate(themeSchedule.tick);
   desktop.power.on("resume", themeSchedule.tick);
 

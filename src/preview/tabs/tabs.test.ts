@@ -122,7 +122,7 @@ function setUp(t: TestContext) {
     copyCookies: async (...names: string[]) => void heard.push(["copy", ...names]),
     clear: async (name: string) => void heard.push(["clear", name]),
   };
-  const tabs = createTabs(host, { open, ...stores }, () => []);
+  const tabs = createTabs(host, { open, ...stores }, { themeArguments: () => [], followers: [] });
 
   return {
     ...{ folder, host, clock, tabs, dashboard, main, windows, views },

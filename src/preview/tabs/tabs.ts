@@ -44,7 +44,19 @@ const tabId = (id: unknown) => textOf(id).slice(0, 2048);
 
 export type Tabs = ReturnType<typeof createTabs>;
 
-export function createTabs(host: Host, views: WebViews, themeArguments: () => string[]) {
+/** Another domain that does something in the pages of web tabs. */
+export interface WebTabFollower {
+  /** The tab may show another page. */
+  changed(view: WebView): unknown;
+  closed(view: WebView): void;
+}
+
+export interface TabsParts {
+  themeArguments(): string[];
+  followers: readonly WebTabFollower[];
+}
+
+export function createTabs(host: Host, views: WebViews, { themeArguments, followers }: TabsParts) {
   const { pages, desktop, mainWindow } = host;
   const tabs = new Map<string, Tab>();
   const stores = createCookieStores(join(host.dataDir, "agent-preview-partitions.json"), views);
@@ -56,6 +68,7 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
 
   const find = (id: unknown) => tabs.get(tabId(id));
   const inWindowOf = (page: Page) => [...tabs.values()].find((tab) => tab.window?.page === page);
+  const followersOf = ({ kind, opener }: Tab) => (kind === "browser" && !opener ? followers : []);
   const popupsOf = (opener: Tab) => [...tabs.values()].filter((tab) => tab.opener === opener);
 
   // ------------------------------------------------------------------------------------------ a page's life
@@ -122,6 +135,7 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
   /** A sign-in window goes with its tab, so that none hands its result to a page that is gone. */
   function destroy(tab: Tab): void {
     tabs.delete(tab.id);
+    for (const follower of followersOf(tab)) follower.closed(tab.view);
     for (const popup of popupsOf(tab)) destroy(popup);
     tab.view.close();
     tab.window?.window.destroy();
@@ -187,7 +201,10 @@ export function createTabs(host: Host, views: WebViews, themeArguments: () => st
         // Until the new page is there, the view still has the old one's address.
         report(tab(), { url: "", loading: true });
       },
-      changed: () => report(tab()),
+      changed() {
+        report(tab());
+        for (const follower of followersOf(tab())) follower.changed(tab().view);
+      },
       loadFailed: (description) => fail(tab(), description || "The page could not be loaded."),
       gone: (reason) => fail(tab(), `The preview process stopped (${reason}).`),
       closed() {

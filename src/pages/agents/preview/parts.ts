@@ -8,6 +8,7 @@ import type { ViewPart } from "../model/view-part.ts";
 import { columnButtons } from "./buttons.ts";
 import { column, isCoveringChat, SHELLS_KEY, showChat, tabKinds } from "./column-state.ts";
 import { previewHalf, terminalHalf } from "./halves.ts";
+import { englishChat } from "./web/english-chat.ts";
 
 export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
   const frame: ViewPart = {
@@ -43,7 +44,7 @@ export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
       terminalHalf.code?.draw();
     },
   };
-  return [frame, columnButtons];
+  return [frame, columnButtons, englishChat];
 }
 
 function followPlace(): void {

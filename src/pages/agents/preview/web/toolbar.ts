@@ -11,6 +11,7 @@ import { openExternal } from "../tabs/file-tabs.ts";
 import { activeTab } from "../tabs/places.ts";
 import { canPopOut, commandPage, popOut, putBack, reloadTab, sendTo } from "../tabs/web-tabs.ts";
 import { createBookmarks } from "./bookmarks.ts";
+import { createEnglishButton } from "./english.ts";
 
 export function createToolbar() {
   const button = (id: string, icon: IconName, label: string, act: (tab: PreviewTab) => unknown) =>
@@ -38,6 +39,7 @@ export function createToolbar() {
     keydown: dropTyping,
   });
   const bookmarks = createBookmarks();
+  const english = createEnglishButton();
   const form = h(
     "form",
     { id: "agentPreviewAddressForm", submit: navigateBrowser },
@@ -52,6 +54,7 @@ export function createToolbar() {
     forward,
     reload,
     form,
+    english.button,
     bookmarks.button,
     move,
     outside,
@@ -76,6 +79,7 @@ export function createToolbar() {
     move.hidden = !canPopOut(tab);
     outside.hidden = !url;
     bookmarks.update();
+    english.update(tab);
     return element;
   }
 

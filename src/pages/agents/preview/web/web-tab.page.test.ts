@@ -191,3 +191,20 @@ test("the store keeps one bookmark an address, has a limit, and never writes ove
   await click("Bookmark this page");
   assert.match(menu.element()!.textContent, /Your saved data has been kept/);
 });
+
+test("English learning is turned on where it can help, with the chat on screen", async () => {
+  await openShop();
+  const [id] = await openPages("a");
+  const english = () => part<HTMLButtonElement>("agentPreviewEnglish");
+  assert.ok(english().hidden);
+  await push("onPreviewNativeState", { id, url: "https://www.youtube.com/watch?v=one" });
+  assert.match(english().ariaLabel!, /^English learning: pause the video/);
+  bridge.answer("englishSet", ({ enabled }) => ({ ok: true, settings: { enabled: enabled === true } }));
+  await person.click(english());
+  await settled();
+  const [[asked]] = bridge.calls("englishSet") as [[{ enabled: boolean; chatId?: string }]];
+  assert.deepEqual([asked.enabled, english().ariaPressed], [true, "true"]);
+  await picture("english-button");
+  await push("onEnglishSettings", { enabled: false });
+  assert.equal(english().ariaPressed, "false");
+});
