@@ -28,11 +28,11 @@ export interface RemoteStatus {
   linkError: string;
 }
 
-/** With the picture to point a phone at: of the phone page, or of a link that pairs once. */
 export interface RemotePairing extends RemoteStatus {
+  /** The phone page's address as a picture for a phone's camera. */
   pageQr?: string;
+  /** Without the relay: the link that lets one browser of this computer in. */
   url?: string;
-  qr?: string;
 }
 
 export const zpRemote = bridgeObject("zpRemote", ["dashboard"], {

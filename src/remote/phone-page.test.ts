@@ -106,6 +106,6 @@ test("a phone that loses its connection keeps what was written, and sends it onc
   await phone.open(another);
   await phone.sees("Cart", ".phone-chat");
   await phone.open(another);
-  await phone.sees("This QR code expired or was already used");
+  await phone.sees("This link expired or was already used");
   await phone.picture("phone-refused");
 });

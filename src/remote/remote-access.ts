@@ -21,7 +21,6 @@ import { sentenceOf } from "../rules/plain-error.ts";
 import { type LoopbackTransport, openLoopbackTransport } from "./loopback/loopback-transport.ts";
 import { createLiveTexts } from "./phone/live-texts.ts";
 import { createPhoneRequests, type PhoneRequests } from "./phone/phone-requests.ts";
-import { qrCode } from "./qr-code.ts";
 import { RemoteRefusal } from "./refusal.ts";
 import { createRelayTransport, type RelayTransport } from "./relay/relay-transport.ts";
 import { RemoteLink, type RemoteLinkParts } from "./relay/remote-link.ts";
@@ -83,7 +82,7 @@ export class RemoteAccess {
   /** With what a new phone needs in order to come in. */
   async pairing(): Promise<RemotePairing> {
     const { relay, loopback } = this.#state === "on" && this.#sharing ? this.#sharing : {};
-    const shown = relay ? await this.#pageCode() : await loopback?.pairing();
+    const shown = relay ? await this.#pageCode() : loopback?.pairing();
     return { ...this.status(), ...shown };
   }
 
@@ -232,7 +231,11 @@ export class RemoteAccess {
   async #pageCode(): Promise<{ pageQr?: string }> {
     const { page } = this.status();
     if (!page.startsWith("https://")) return {};
-    if (this.#pageQr?.page !== page) this.#pageQr = { page, qr: await qrCode(page, 2) };
+    if (this.#pageQr?.page !== page) {
+      const { default: maker } = await import("qrcode");
+      const qr = await maker.toDataURL(page, { errorCorrectionLevel: "M", margin: 2, width: 320 });
+      this.#pageQr = { page, qr };
+    }
     return { pageQr: this.#pageQr.qr };
   }
 

@@ -151,7 +151,7 @@ export function buildScreens(actions: ScreenActions) {
     },
     failPairing(reason: string): void {
       setText(pairTitle, "Connect from your Mac");
-      setText(pairText, reason || "In Tamsel, click Remote and scan the QR code with this device.");
+      setText(pairText, reason || "In Tamsel, click Remote access and open its pairing link here.");
       retry.hidden = false;
       show(pairing);
     },

@@ -13,7 +13,6 @@ import type { RemotePairing, RemoteStatus } from "../../contract/zp-remote.ts";
 import { type Fields, isFields, parseJson } from "../../rules/loose-json.ts";
 import type { PhoneRequests } from "../phone/phone-requests.ts";
 import { LOCAL_HISTORY_CHARS } from "../phone/public-chat.ts";
-import { qrCode } from "../qr-code.ts";
 import { RemoteRefusal, sharingEnded } from "../refusal.ts";
 import { createPairing, type PhoneSession, SESSION_TTL } from "./pairing.ts";
 
@@ -50,7 +49,7 @@ export interface LoopbackParts {
 export interface LoopbackTransport {
   status(): Partial<RemoteStatus>;
   /** The link for the next browser. Nothing once it is used or has expired. */
-  pairing(): Promise<Pick<RemotePairing, "url" | "qr">>;
+  pairing(): Pick<RemotePairing, "url">;
   /** Makes a new link, and ends the one before. */
   renew(): void;
   close(): Promise<void>;
@@ -134,7 +133,7 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
     const paired = pairing.pair(token);
     if (!paired)
       throw new RemoteRefusal(
-        `This QR code expired or was already used. Generate a new code on your ${computer}.`,
+        `This link expired or was already used. Make a new one on your ${computer}.`,
         401,
       );
     track("remote_pairing_requested", { browser_category: "other" });
@@ -147,7 +146,7 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
     const [, cookie] = /(?:^|;\s*)tamsel_remote=([\w-]+)/.exec(headers.cookie ?? "") ?? [];
     const session = cookie && pairing.sessionOf(cookie);
     if (!session)
-      throw new RemoteRefusal(`Remote session ended. Scan a new QR code from your ${computer}.`, 401);
+      throw new RemoteRefusal(`Remote session ended. Open a new link from your ${computer}.`, 401);
     return session;
   }
 
@@ -185,11 +184,9 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
       expires: pairing.expires(),
       pairingAvailable: pairing.secret() !== "",
     }),
-    async pairing() {
+    pairing() {
       const secret = pairing.secret();
-      if (!secret) return {};
-      const url = `${origin}/#pair=${secret}`;
-      return { url, qr: await qrCode(url, 4) };
+      return secret ? { url: `${origin}/#pair=${secret}` } : {};
     },
     async close() {
       server.closeAllConnections();

@@ -20,6 +20,7 @@ import { zpBackend } from "../../../src/contract/zp-backend.ts";
 import { zpConnectors } from "../../../src/contract/zp-connectors.ts";
 import { zpDash } from "../../../src/contract/zp-dash.ts";
 import { zpWebView } from "../../../src/contract/zp-preview-window.ts";
+import { zpRemote } from "../../../src/contract/zp-remote.ts";
 import { zpScheduler } from "../../../src/contract/zp-scheduler.ts";
 import { zpWindowsDictation } from "../../../src/contract/zp-windows-dictation.ts";
 import { inline } from "../../../src/design/icons.ts";
@@ -67,6 +68,7 @@ export class ScriptedBridge {
       zpWebView,
       zpScheduler,
       zpConnectors,
+      zpRemote,
       zpWindowsDictation,
     ]) {
       const entries = Object.entries<{ kind: unknown }>(members as never).map(([name, { kind }]) => [

@@ -27,6 +27,7 @@ import type { PanePart, ViewPart } from "../model/view-part.ts";
 import { artifactsTab, changesTab } from "../outputs/parts.ts";
 import { previewParts } from "../preview/parts.ts";
 import { radio } from "../radio/radio.ts";
+import { remoteButton } from "../remote/remote-button.ts";
 import { repeatBar } from "../repeats/repeat-bar.ts";
 import { connectorsChip } from "../side-tools/connectors-chip.ts";
 import { contextMeter } from "../side-tools/context-meter.ts";
@@ -55,6 +56,7 @@ export const VIEW_PARTS: ViewPart[] = [
   artifactsTab,
   changesTab,
   tasksButton,
+  remoteButton,
   bell,
   tabStrip,
   splitView,

@@ -1,0 +1,29 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { openApp } from "../app.ts";
+import { openPhone } from "../phone.ts";
+import { CONVERSATION, makeProject, newChat, visitAgents } from "./visitor.ts";
+
+test("a project is shared from the window, written to from another browser, and out of reach once sharing stops", async (t) => {
+  const open = await openApp(t);
+  open.computer.stage.play({ claude: { turns: [[{ say: "The cart is full." }]] } });
+  const visitor = await visitAgents(open);
+  await makeProject(open, visitor, "shop");
+  await newChat(visitor);
+  await visitor.use("#agentRemoteBtn:not([hidden])");
+  await visitor.reads(".remote-state", "Sharing shop");
+  const link = String(await visitor.page.run("zpRemote.pairing().then(({ url }) => url)"));
+
+  const phone = await openPhone(t, link);
+  await phone.tap("Untitled", ".phone-chat");
+  await phone.tap("Message your agent", "textarea");
+  await phone.type("Fill the cart");
+  await phone.tap("Send message");
+  await phone.sees("The cart is full.");
+  await visitor.reads(CONVERSATION, "The cart is full.");
+
+  await visitor.reads(".remote-state", "1 browser connected");
+  await visitor.choose("Stop sharing");
+  await visitor.reads(".remote-state", "Not sharing");
+  await assert.rejects(fetch(link));
+});
