@@ -19,6 +19,7 @@ import { type CloudConfig, cloudConfig } from "./config.ts";
 import { type CloudDeletion, createCloudDeletion } from "./deletion.ts";
 import { createDeviceId } from "./device-id.ts";
 import { HourlyUsage, isCounted } from "./hourly-usage.ts";
+import { createPilotUpdateReader } from "./pilot-update.ts";
 import { createSessionKeeper } from "./session.ts";
 import { openSessionFile } from "./session-file.ts";
 import { flushHourlyUsage, syncUsage, type UsageSources } from "./usage-sync.ts";
@@ -52,6 +53,8 @@ export interface Cloud extends Domain, Catalogs {
   /** The domains that know the days' counts are made after this one. */
   setUsageSources(sources: UsageSources): void;
   readonly deletion: CloudDeletion;
+  /** The manifest of a release that this account gets ahead of others. Never rejects. */
+  fetchPilotUpdateManifest(): Promise<object | null>;
   /** Drops the counts of an account that was deleted. */
   forgetAccount(userId: string): void;
 }
@@ -104,6 +107,7 @@ export function createCloud(parts: CloudParts): Cloud {
     hourly,
     setUsageSources: (sources) => void Object.assign(sync.sources, sources),
     deletion,
+    fetchPilotUpdateManifest: createPilotUpdateReader(cloudFetch, session),
     forgetAccount: (userId) => hourly.clearOwner(userId),
 
     operations(registry) {

@@ -36,8 +36,8 @@ import type {
   SupportTickets,
   ThemeSchedule,
   UpdateInfo,
-  UpdateStage,
   UpdateStart,
+  UpdateStep,
 } from "./records/app.ts";
 import type { HotkeyCapture } from "./records/backend.ts";
 import type { Point } from "./records/geometry.ts";
@@ -163,7 +163,7 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   onUpdateAvailable: lasting(push<{ version: string; notes: string[] }>()),
   /** In bytes; `total` is 0 until the size is known. */
   onUpdateProgress: lasting(push<{ received: number; total: number }>()),
-  onUpdateStage: lasting(push<{ stage: UpdateStage; version: string }>()),
+  onUpdateStage: lasting(push<UpdateStep>()),
   onUpdateInstalling: lasting(signal()),
   onUpdateError: lasting(push<{ message: string }>()),
   onWhatsNew: lasting(push<ReleaseNotes>()),

@@ -50,6 +50,7 @@ import { currentAppFeatures } from "./gate/app-features.ts";
 import { createGate } from "./gate/index.ts";
 import type { Launch } from "./launch.ts";
 import { setupQuitHandler } from "./lifecycle/quit.ts";
+import { hasWorkToFinish } from "./lifecycle/quit-guard.ts";
 import { runStartup } from "./lifecycle/startup.ts";
 import { createDesktopOperations } from "./operations/index.ts";
 import { createPermissions } from "./permissions/index.ts";
@@ -130,8 +131,11 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     isPopoverShown: (): boolean => tray.isPopoverShown(),
   });
   analytics.listenTo({ backend, terminals, mainWindow: host.mainWindow });
-  const updates = createUpdates(host);
-  const campaign = createCampaign(host, { cloud, backend, isUpdating: () => false });
+  const campaign = createCampaign(host, {
+    cloud,
+    backend,
+    isUpdating: (): boolean => updates.isInstalling(),
+  });
   const support = createSupport(host, { cloud });
   cloud.setUsageSources({
     backend: (route) => localGet(backend.backendRequest, route),
@@ -139,6 +143,12 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const keepAwake = createKeepAwake(host);
   const notifications = createNotifications(host, { agents, backend });
+  const updates = createUpdates(host, {
+    cloud,
+    notifications,
+    isDictating: dictation.isUnderWay,
+    isWorking: () => hasWorkToFinish(domains),
+  });
   const voice = createVoice(host, { notifications, preview });
   const connectors = createConnectors(host, { agents, cloud });
   const meetings = createMeetings(host, {
@@ -262,11 +272,11 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     outputs,
     backend,
     dictation,
-    updates,
     campaign,
     support,
     keepAwake,
     notifications,
+    updates,
     voice,
     connectors,
     meetings,

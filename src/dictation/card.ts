@@ -20,6 +20,7 @@ const REASONS: readonly string[] = ["delivery_timeout", "permissions"] satisfies
 
 export interface DictationCard {
   hear(event: BackendEvent): void;
+  isShown(): boolean;
   release(): void;
   registerOperations(registry: PageRegistry): void;
 }
@@ -74,6 +75,7 @@ export function createDictationCard(
       card.ensure();
       open(event).catch((error) => errors.reportError("dictation-card", error));
     },
+    isShown: card.isShown,
     release: card.release,
 
     registerOperations(registry) {

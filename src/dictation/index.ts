@@ -56,6 +56,8 @@ export interface Dictation
     Pick<FocusHandBack, "takeActivation"> {
   /** On Windows, the choice and the answers that the backend program has elsewhere. Null on any other system. */
   readonly windows: Pick<WindowsDictation, "answer" | "isChosen"> | null;
+  /** A dictation, or words of one that the user still has to take from their card. */
+  isUnderWay(): boolean;
   /** What a set-up by the first onboarding flow lacks today, if anything. */
   unfinishedSetup(): Promise<UnfinishedSetup>;
 }
@@ -75,14 +77,15 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
     clock: host.clock,
     settings,
     shortcuts: host.desktop.shortcuts,
-    pressed: () => void quickAdd().catch((error) => host.errors.reportError("dictionary-quick-add", error)),
+    pressed: () =>
+      void selection.quickAdd().catch((error) => host.errors.reportError("dictionary-quick-add", error)),
     isQuitting: host.quit.isQuitting,
   });
 
   const windows = os === "win32" ? createWindowsDictation(host, { ...needs, chosenChanged }) : null;
   const isDictating = () => windows?.isDictating() ?? backend.activity().dictationState !== "idle";
 
-  const quickAdd = createQuickAdd(host, { backend, isDictating });
+  const selection = createQuickAdd(host, { backend, isDictating });
   /** Where nothing dictates, the keys stay the other apps'. Windows can't read a selection. */
   const takeShortcut = () => os !== "win32" && engine.support().supported && shortcut.resume();
 
@@ -134,6 +137,7 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
     support: engine.support,
     unfinishedSetup: () => unfinishedSetup({ permissions: desktop.permissions, backend }),
     takeActivation: handBack.takeActivation,
+    isUnderWay: () => isDictating() || card.isShown() || selection.isUnderWay(),
 
     operations(registry) {
       if (windows) windows.registerOperations(registry);

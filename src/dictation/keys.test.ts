@@ -138,7 +138,7 @@ test("what is selected in the app in front goes to the Dictionary, and waits for
   const sent: unknown[] = [];
   const flags = freshStores(t).flags;
   flags.markOnboarded({ dictation: true });
-  const quickAdd = createQuickAdd(
+  const { quickAdd } = createQuickAdd(
     {
       flags,
       account: { currentUser: () => world.user } as never,

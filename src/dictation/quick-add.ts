@@ -9,13 +9,18 @@ const SELECTION_MS = 1800;
 
 type QuickAddHost = Pick<Host, "account" | "flags" | "mainWindow" | "pages" | "quit">;
 
+export interface QuickAdd {
+  quickAdd(): Promise<void>;
+  isUnderWay(): boolean;
+}
+
 export function createQuickAdd(
   { account, flags, mainWindow, pages, quit }: QuickAddHost,
   { backend, isDictating }: { backend: Pick<Backend, "backendRequest">; isDictating(): boolean },
-): () => Promise<void> {
+): QuickAdd {
   let isUnderWay = false;
 
-  async function quickAdd(): Promise<void> {
+  async function takeSelection(): Promise<void> {
     // Once a window of ours is in front, nothing is selected any more.
     const { status, data } = await backend.backendRequest(
       "GET",
@@ -34,14 +39,16 @@ export function createQuickAdd(
       });
   }
 
-  return async () => {
+  async function quickAdd(): Promise<void> {
     // A dictation must not lose the field that it is for.
     if (isUnderWay || quit.isQuitting() || isDictating()) return;
     isUnderWay = true;
     try {
-      await quickAdd();
+      await takeSelection();
     } finally {
       isUnderWay = false;
     }
-  };
+  }
+
+  return { quickAdd, isUnderWay: () => isUnderWay };
 }

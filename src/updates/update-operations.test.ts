@@ -15,7 +15,7 @@ const release = (version: string): UpdateInfo => ({
 
 /** The feed offers `published`; the install goes on until `finish` is called. */
 function makeUpdater(published: UpdateInfo, known: UpdateInfo | null = null) {
-  const state = { newest: known, installing: false, downloaded: false, restart: false, log: [] as string[] };
+  const state = { newest: known, installing: false, downloaded: false, log: [] as string[] };
   const { promise: installed, resolve: finish } = Promise.withResolvers<void>();
   const { request } = callsFrom("dashboard", (registry) =>
     registerUpdateOperations(registry, {
@@ -28,9 +28,6 @@ function makeUpdater(published: UpdateInfo, known: UpdateInfo | null = null) {
         newest: () => state.newest,
         isInstalling: () => state.installing,
         isDownloadComplete: () => state.downloaded,
-        requestRestart: () => {
-          state.restart = true;
-        },
         showStage: (stage, version) => state.log.push(`${stage} ${version}`),
         install: async (update) => {
           state.installing = true;
@@ -61,8 +58,6 @@ test("more clicks never start a second install", async () => {
   const { state, finish, start } = makeUpdater(release("1.3.0"));
   const clicks = [start(), start()];
   await new Promise(setImmediate);
-  assert.equal(state.restart, false, "the second click came while the first still checked");
-
   clicks.push(start());
   state.downloaded = true;
   clicks.push(start());
@@ -73,6 +68,5 @@ test("more clicks never start a second install", async () => {
     { ok: true, inProgress: true, restartRequested: true, downloadComplete: false },
     { ok: true, inProgress: true, restartRequested: true, downloadComplete: true },
   ]);
-  assert.equal(state.restart, true);
   assert.deepEqual(state.log, ["install 1.3.0", "preparing 1.3.0"]);
 });

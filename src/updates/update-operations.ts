@@ -17,7 +17,6 @@ export interface Updater {
   newest(): UpdateInfo | null;
   isInstalling(): boolean;
   isDownloadComplete(): boolean;
-  requestRestart(): void;
   /** Tells the dashboard how far the update is. */
   showStage(stage: UpdateStage, version: string): void;
   /** Downloads, waits for a quiet moment and hands over to the install program. Never rejects. */
@@ -30,7 +29,6 @@ export const noUpdates: Updater = {
   newest: () => null,
   isInstalling: () => false,
   isDownloadComplete: () => false,
-  requestRestart() {},
   showStage() {},
   install: async () => ({ ok: false, error: "no update available" }),
 };
@@ -41,7 +39,6 @@ export function registerUpdateOperations(registry: PageRegistry, { version, upda
 
   registry.handle(zpDash.members.startUpdate, async () => {
     if (updater.isInstalling()) {
-      updater.requestRestart();
       const downloadComplete = updater.isDownloadComplete();
       if (downloadComplete) updater.showStage("preparing", updater.newest()?.version ?? "");
       return { ok: true, inProgress: true, restartRequested: true, downloadComplete };

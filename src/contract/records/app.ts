@@ -202,6 +202,14 @@ export interface UpdateStart {
 
 export type UpdateStage = "downloading" | "ready" | "preparing" | "installing";
 
+/** How far an update is. */
+export interface UpdateStep {
+  stage: UpdateStage;
+  version: string;
+  /** It restarts the app once agents, reviews and recordings are done. */
+  waitsForWork?: true;
+}
+
 export interface ReleaseNotes {
   version: string;
   headline: string;

@@ -25,6 +25,14 @@ export function currentRunningCounts(domains: Domains): RunningCounts {
   return total;
 }
 
+/**
+ * Work that a restart can wait for, since it ends by itself. Servers, background tasks and terminals may run for weeks.
+ */
+export function hasWorkToFinish(domains: Domains): boolean {
+  const { agents, reviews, meeting } = currentRunningCounts(domains);
+  return Boolean(agents || reviews || meeting);
+}
+
 /** `ask` answers the index of the chosen button. It isn't called when nothing runs. */
 export async function confirmQuit(
   counts: RunningCounts,

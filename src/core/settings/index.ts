@@ -1,11 +1,11 @@
 /** The choices of the Settings screen that belong to no other domain. */
 import type { Domain } from "../../base/domain.ts";
 import type { Host } from "../../base/host.ts";
-import { registerLoginItem, restoreLoginItem } from "./login-item.ts";
+import { registerLoginItem } from "./login-item.ts";
 import { preparePermissionIdentityReview } from "./permission-review.ts";
 import { registerSettingsSwitches } from "./settings-switches.ts";
 
-export function createSettings({ desktop: { app }, dataDir, flags, settings }: Host): Domain {
+export function createSettings({ desktop: { app }, flags, settings }: Host): Domain {
   return {
     operations(registry) {
       registerSettingsSwitches(registry, settings);
@@ -13,7 +13,6 @@ export function createSettings({ desktop: { app }, dataDir, flags, settings }: H
     },
     startSteps: {
       prepare: {
-        "login item": () => restoreLoginItem(app, dataDir),
         "permission review": () => preparePermissionIdentityReview(app, settings, flags),
       },
     },

@@ -1,11 +1,10 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import { scratchFolder } from "../../../test/folders.ts";
 import { callsFrom } from "../../base/page-calls.fixture.ts";
 import { freshStores } from "../../base/settings.fixture.ts";
-import { registerLoginItem, restoreLoginItem } from "./login-item.ts";
+import { registerLoginItem } from "./login-item.ts";
 import { registerSettingsSwitches } from "./settings-switches.ts";
 
 function openSettings(t: TestContext) {
@@ -52,25 +51,17 @@ test("a domain hears of its switch once that is saved, and its fault does not un
   assert.deepEqual(heard, [[false, false]]);
 });
 
-test("the system keeps the login switch, and is told again after a packaged app's update", async (t) => {
-  for (const isPackaged of [false, true]) {
-    const told: boolean[] = [];
-    const app = {
-      isPackaged,
-      opensAtLogin: async () => told.at(-1) ?? false,
-      setOpensAtLogin: async (on: boolean) => void told.push(on),
-    };
-    const { request } = callsFrom("dashboard", (registry) => registerLoginItem(registry, app));
-    assert.equal(await request("zpDash.getLoginItem"), false);
-    assert.deepEqual(
-      [await request("zpDash.setLoginItem", true), await request("zpDash.getLoginItem")],
-      [true, true],
-    );
-
-    const folder = scratchFolder(t);
-    const note = join(folder, "pending-loginitem.json");
-    writeFileSync(note, '{"openAtLogin":true}');
-    await restoreLoginItem(app, folder);
-    assert.deepEqual([told, existsSync(note)], isPackaged ? [[true, true], false] : [[true], true]);
-  }
+test("the system keeps the login switch", async () => {
+  const told: boolean[] = [];
+  const app = {
+    opensAtLogin: async () => told.at(-1) ?? false,
+    setOpensAtLogin: async (on: boolean) => void told.push(on),
+  };
+  const { request } = callsFrom("dashboard", (registry) => registerLoginItem(registry, app));
+  const answers = [
+    await request("zpDash.getLoginItem"),
+    await request("zpDash.setLoginItem", true),
+    await request("zpDash.getLoginItem"),
+  ];
+  assert.deepEqual([answers, told], [[false, true, true], [true]]);
 });
