@@ -1,17 +1,11 @@
 /** The main half of a talk with Wren: the user's key, and all that is paid with it. Each question asks anew whether Wren is on. */
 import type { Host } from "../base/host.ts";
 import type { Answer } from "../contract/answers.ts";
-import type {
-  VoiceLogEntry,
-  VoiceSettings,
-  VoiceStatus,
-  VoiceUsageEntry,
-} from "../contract/records/voice.ts";
+import type { VoiceLogEntry, VoiceSettings, VoiceUsageEntry } from "../contract/records/voice.ts";
 import { type Fields, fieldsOf } from "../rules/loose-json.ts";
 import { PlainError } from "../rules/plain-error.ts";
-import { MODELS, PAUSES, STYLE_CHARS, VOICES } from "../rules/voice/voice-choices.ts";
 import { addLogLine } from "./action-log.ts";
-import { openKeyStore } from "./key.ts";
+import type { KeyStore } from "./key.ts";
 import { NOT_TURNED_ON } from "./not-turned-on.ts";
 import { openAiAt } from "./openai.ts";
 import { SAMPLE_MODEL, sample } from "./samples.ts";
@@ -25,6 +19,7 @@ import { createWrenUsage, type Spent } from "./usage/wren-usage.ts";
 
 export interface VoiceAgentParts {
   settings: SettingsStore;
+  keys: KeyStore;
   available(): boolean;
   /** Where OpenAI is. */
   openAiUrl: string;
@@ -32,10 +27,9 @@ export interface VoiceAgentParts {
 
 export type VoiceAgent = ReturnType<typeof createVoiceAgent>;
 
-export function createVoiceAgent(host: Host, { settings, available, openAiUrl }: VoiceAgentParts) {
-  const { analytics, clock, dataDir, desktop, os, secrets } = host;
+export function createVoiceAgent(host: Host, { settings, keys, available, openAiUrl }: VoiceAgentParts) {
+  const { analytics, clock, dataDir, desktop, os } = host;
   const report = host.errors.reportError;
-  const keys = openKeyStore({ folder: dataDir, secrets, report });
   const usage = createWrenUsage({ userDataDir: dataDir, now: clock.now, report });
   const notes = openOlderNotes(dataDir, report);
   const sums = createTalkSums(analytics);
@@ -58,21 +52,6 @@ export function createVoiceAgent(host: Host, { settings, available, openAiUrl }:
   }
 
   return {
-    status(): VoiceStatus {
-      const ending = available() ? keys.ending() : "";
-      return {
-        ok: true,
-        available: available(),
-        hasKey: ending !== "",
-        keyEnding: ending,
-        voices: [...VOICES],
-        models: [...MODELS],
-        pauses: Object.keys(PAUSES) as VoiceStatus["pauses"],
-        styleChars: STYLE_CHARS,
-        ...settings.read(),
-      };
-    },
-
     setKey(key: unknown) {
       requireOn();
       keys.save(key);

@@ -1,6 +1,6 @@
 /**
  * Wren, the spoken assistant: the user's OpenAI key, what a talk costs, its reminders, the voice lock and podcasts. The
- * talk itself runs in the dashboard (`pages/voice/`). All but the settings is read on first use.
+ * talk itself runs in the dashboard (`pages/voice/`). All but the settings and the key's store is read on first use.
  */
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -17,9 +17,11 @@ import type { Page, Sender } from "../platform/desktop.ts";
 import type { Preview } from "../preview/index.ts";
 import { PlainError } from "../rules/plain-error.ts";
 import type { VoiceAgent } from "./agent.ts";
+import { openKeyStore } from "./key.ts";
 import { NOT_TURNED_ON } from "./not-turned-on.ts";
 import { openAiUrl } from "./openai.ts";
 import { openVoiceSettings } from "./settings.ts";
+import { voiceStatus } from "./status.ts";
 
 export { NOT_TURNED_ON };
 
@@ -42,13 +44,14 @@ export function createVoice(host: Host, { notifications, preview }: VoiceNeeds):
   const report = host.errors.reportError;
   const { members } = zpVoice;
   const settings = openVoiceSettings({ folder: dataDir, report, analytics });
+  const keys = openKeyStore({ folder: dataDir, secrets: host.secrets, report });
   const available = () => host.features().wren === true && !account.isBeingDeleted();
   /** The page that has a talk on. */
   let livePage: Page | null = null;
 
   const agent = onFirstUse(async () => {
     const { createVoiceAgent } = await import("./agent.ts");
-    return createVoiceAgent(host, { settings, available, openAiUrl: openAiUrl(env.TAMSEL_OPENAI_URL) });
+    return createVoiceAgent(host, { settings, keys, available, openAiUrl: openAiUrl(env.TAMSEL_OPENAI_URL) });
   });
   const reminders = onFirstUse(async () => {
     const { createWrenReminders } = await import("./reminders/wren-reminders.ts");
@@ -73,6 +76,7 @@ export function createVoice(host: Host, { notifications, preview }: VoiceNeeds):
       // Meetings tell their speakers apart with the same models.
       modelsDir: () => join(accountFolder(dataDir, account.currentUser()), "models", "diarizer"),
       env,
+      os: host.os,
       clock,
     });
     const log = (entry: VoiceLogEntry) =>
@@ -113,6 +117,7 @@ export function createVoice(host: Host, { notifications, preview }: VoiceNeeds):
     stopTalk: () => pages.push(members.onEnd, undefined),
 
     operations(registry) {
+      registry.handle(members.status, () => voiceStatus(available(), keys, settings));
       agentOperations(registry, agent.load);
       registry.handle(
         members.reminders.call,
@@ -179,7 +184,6 @@ export function createVoice(host: Host, { notifications, preview }: VoiceNeeds):
 
 function agentOperations(registry: PageRegistry, load: () => Promise<VoiceAgent>): void {
   const { members } = zpVoice;
-  registry.handle(members.status, async () => (await load()).status());
   registry.handle(
     members.setKey,
     answering(load, ({ setKey }, { key }) => setKey(key)),

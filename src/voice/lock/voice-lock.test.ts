@@ -26,7 +26,13 @@ function openLock(t: TestContext, { hasProgram = true } = {}) {
   if (hasProgram) writeFileSync(program, PROGRAM);
   if (hasProgram) chmodSync(program, 0o755);
   const clock = turnedClock();
-  const voiceprints = openVoiceprints({ program, modelsDir: () => folder, env: process.env, clock });
+  const voiceprints = openVoiceprints({
+    program,
+    modelsDir: () => folder,
+    env: process.env,
+    os: "linux",
+    clock,
+  });
   t.after(voiceprints.stop);
   const report = (_: string, error: unknown) => {
     throw error;

@@ -9,6 +9,8 @@ import type { Clock } from "../../base/clock.ts";
 import { within } from "../../base/clock.ts";
 import { eachLine } from "../../base/lines.ts";
 import type { Environment } from "../../base/system.ts";
+import type { Os } from "../../platform/desktop.ts";
+import { computerWord } from "../../rules/computer-word.ts";
 import { fieldsOf, listOf, numberOf, parseJson, textOf } from "../../rules/loose-json.ts";
 import { PlainError } from "../../rules/plain-error.ts";
 
@@ -29,6 +31,7 @@ export interface VoiceprintParts {
   /** Asked at each start, since the account may have changed. */
   modelsDir(): string;
   env: Environment;
+  os: Os;
   clock: Clock;
 }
 
@@ -38,12 +41,13 @@ interface Running {
   asked: Map<number, { resolve(embedding: number[]): void; reject(error: Error): void }>;
 }
 
-export function openVoiceprints({ program, modelsDir, env, clock }: VoiceprintParts): Voiceprints {
+export function openVoiceprints({ program, modelsDir, env, os, clock }: VoiceprintParts): Voiceprints {
   let running: Running | null = null;
   let lastId = 0;
 
   function start(): Running {
-    if (!existsSync(program)) throw new PlainError("The voice check is not available on this computer.");
+    if (!existsSync(program))
+      throw new PlainError(`The voice check is not available on this ${computerWord(os)}.`);
     const child = spawn(program, ["--models", modelsDir()], { env, stdio: ["pipe", "pipe", "ignore"] });
     const { promise: ready, resolve, reject } = Promise.withResolvers<void>();
     const started: Running = { child, ready, asked: new Map() };
