@@ -2,6 +2,7 @@
  * Opens the app on a computer that doesn't exist: in a folder of its own, where stand-ins play scenes in the place of
  * every outside program. `npm run demo -- hands-free` begins with that scene.
  */
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { pathToFileURL } from "node:url";
@@ -12,7 +13,10 @@ import { stageBackend } from "../stand-ins/backend/stage.ts";
 import { openAccounts } from "../stand-ins/cloud/accounts.ts";
 import { signIn } from "../stand-ins/cloud/signed-in.ts";
 import { provideSpeechHelper } from "../stand-ins/launchers.ts";
+import { playTalks } from "../stand-ins/openai/played-talk.ts";
+import { startOpenAi } from "../stand-ins/openai/service.ts";
 import { SCENES } from "../stand-ins/scenes/index.ts";
+import { TALK } from "../stand-ins/scenes/talk.ts";
 import { openStage } from "../stand-ins/stage.ts";
 import { BUILD } from "./build.ts";
 
@@ -31,6 +35,8 @@ stage.play(agents);
 const backend = stageBackend(stage);
 const dataDir = join(stage.env.HOME!, "data");
 process.on("exit", stage.close);
+const openAi = await startOpenAi();
+void playTalks(openAi, TALK, console.log);
 
 // Otherwise the demo would change the user's own settings and login items, and ask a real account service.
 for (const name of Object.keys(process.env))
@@ -40,6 +46,7 @@ Object.assign(process.env, backend.env, SCENES[first].env, {
   TAMSEL_LOG_DIR: join(stage.env.HOME!, "logs"),
   TAMSEL_AGENT_AUTOUPDATE: "off",
   ZP_APPLE_SPEECH_HELPER: provideSpeechHelper(),
+  TAMSEL_OPENAI_URL: openAi.url,
 });
 signIn(
   dataDir,
@@ -48,8 +55,11 @@ signIn(
   { dictation: true },
 );
 
+// Any key will do here.
+writeFileSync(join(dataDir, "voice-agent.json"), JSON.stringify({ apiKey: "sk-demo-0123456789-0123456789" }));
+
 console.log(`This is a demo: every agent, microphone and call is played by a stand-in, and what you do here is
-forgotten when it ends. Type a scene's name to play it:\n${listOfScenes()}`);
+forgotten when it ends. Press the ball over a chat for a talk with Wren. Type a scene's name to play it:\n${listOfScenes()}`);
 createInterface({ input: process.stdin }).on("line", (line) => play(line.trim()));
 await import("./start.ts");
 

@@ -1,6 +1,8 @@
 import { assertAccessible } from "../../../../test/pages/accessibility.ts";
 import { openAgentsView } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
+import { h } from "../../../design/elements.ts";
+import { previewColumn } from "../../agents/model/preview/column.ts";
 import { quietFlags } from "../talk/flags.ts";
 import { createOrb, type OrbState } from "./orb.ts";
 import { type OrbArea, positionAt, restingPosition, spotOf } from "./orb-place.ts";
@@ -50,6 +52,30 @@ test("a press starts a talk, and one that moves the orb doesn't", async () => {
   const items = [...document.querySelectorAll(".t-menu__item")].map((item) => item.textContent);
   assert.deepEqual(items, ["Open Billing", "Mute the microphone", "Stop Wren"]);
   await person.press("Escape");
+});
+
+test("the orb can be laid over a preview, and is seen and pressed there, also when the preview covers the chat", async () => {
+  await person.resize(1440, 700);
+  const { ball, done } = await openOrb();
+  const column = await previewColumn();
+  column.openCustom({ id: "demo", label: "Demo", render: () => h("p", {}, "A page") });
+  const side = document.getElementById("agentRightCol")!;
+  await until(() => side.checkVisibility() && !side.getAnimations().length);
+  const { x, width } = side.getBoundingClientRect();
+  await person.drag(ball, { x: x + width / 2, y: 300 });
+  const isOnTop = () => {
+    const box = ball.getBoundingClientRect();
+    return ball.contains(document.elementFromPoint(box.x + 20, box.y + 20));
+  };
+  assert.ok(ball.getBoundingClientRect().x > x && x > 700, "beside the chat");
+  assert.ok(isOnTop());
+  await picture("wren-over-preview");
+  // For a moment after a drag a click still belongs to it.
+  while (done.length === 0) await person.click(ball);
+  await person.resize(720, 700);
+  await until(isOnTop);
+  await picture("wren-over-preview-720");
+  await person.resize(1000, 700);
 });
 
 test("the key form takes only what looks like a key, and says why another is refused", async () => {
