@@ -85,6 +85,9 @@ test("a call is offered, recorded while notes are typed, named, summed up, playe
   await visitor.reads(CONVERSATION, "Removed.");
   await visitor.readsAll(QUESTIONS, ["what did we decide?"]);
 
+  // Sent sooner, the next question would join the turn.
+  await until(() => app.agents.running().agents === 0);
+  await visitor.sees("#agentStopBtn[hidden]");
   await app.backend.stopBackend();
   const search = "tamsel-meetings search January";
   computer.stage.play({ claude: { turns: [[{ shell: search }]], passes: meetingAnswers } });

@@ -126,6 +126,8 @@ async function makePage(file: string, folder: string): Promise<void> {
     format: "esm",
     sourcemap: "linked",
     target: "es2024",
+    // Files run side by side and would clear each other's storage; a window's session storage is its own.
+    banner: { js: 'Object.defineProperty(window, "localStorage", { value: sessionStorage });' },
     loader: { ".html": "text", ".svg": "file", ".woff2": "file" },
   });
   const sheet = existsSync(join(folder, `${name}.css`)) ? `<link rel="stylesheet" href="${name}.css">` : "";
