@@ -199,7 +199,8 @@ test("a long history loses its oldest words, and a video goes with its last one"
   const words = Array.from({ length: 3000 }, (_, at) =>
     row(`w${at}`, at === 0 ? "oldest" : `v${at % 499}`, at + 1),
   );
-  writeFileSync(file, JSON.stringify({ version: 2, enabled: true, videos: {}, words: { ...words } }));
+  const videos = Object.fromEntries(words.map(({ videoId, at }) => [videoId, { title: "", at }]));
+  writeFileSync(file, JSON.stringify({ version: 2, videos, words: { ...words } }));
   const store = openWordsStore({ file, clock, report: () => assert.fail() });
   assert.equal(store.history().at(-1)!.videoId, "oldest");
   store.save(row("new", "v1", 0), "Title");
