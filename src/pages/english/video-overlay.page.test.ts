@@ -4,6 +4,7 @@ import { assert, person, picture, test, until } from "../../../test/pages/harnes
 import type { FromOverlay, OverlayState, WordEntry } from "../../contract/records/english.ts";
 import { h } from "../../design/elements.ts";
 import { sheetForOverlay } from "../../english/overlay-sheet.ts";
+import { createCaptions } from "./captions.ts";
 import { install } from "./video-overlay.ts";
 import "./video-overlay.css";
 
@@ -92,7 +93,8 @@ function looked(): Promise<void> {
 }
 
 test("a pause shows what was just said, and a word is explained in two steps", async () => {
-  const { say, pause, click, text, sent, receive, captionsButton, video, end } = await openPlayer();
+  const player = await openPlayer();
+  const { say, pause, click, text, named, sent, state, receive, captionsButton, video, end } = player;
   await say("[Music]");
   await say("They might");
   assert.equal(captionsButton.ariaPressed, "true");
@@ -102,7 +104,10 @@ test("a pause shows what was just said, and a word is explained in two steps", a
   await picture("english-lines");
   await assertAccessible("the lines");
 
-  await click("spread");
+  // News may come while the button is held down.
+  const word = named("spread")!;
+  word.addEventListener("mousedown", () => receive({ type: "state", state }), { once: true });
+  await person.click(word);
   const [asked] = sent;
   assert.deepEqual(asked, {
     ...{ type: "lookup", requestId: 1, word: "spread", line: "They might spread the work out", start: 62 },
@@ -151,7 +156,8 @@ test("answers to an earlier click change nothing, and a failure can be tried aga
 });
 
 test("an ad, a jump and another video leave no line where it wasn't said", async () => {
-  const { say, pause, text, video, player, end } = await openPlayer();
+  await person.resize(1440, 900);
+  const { say, pause, text, video, player, end } = await openPlayer({ width: 1400 });
   await say("The first place");
   player.classList.add("ad-showing");
   await say("Buy this now");
@@ -177,7 +183,23 @@ test("an ad, a jump and another video leave no line where it wasn't said", async
   await say("Another video");
   await pause();
   assert.match(text(), /^Paused at 0:03Another videoClick/);
+  await picture("english-large");
   end();
+});
+
+test("captions that the player forgot are woken twice, and then there are none", () => {
+  const presses: string[] = [];
+  const button = h("button", { class: "ytp-subtitles-button", "aria-pressed": "true" }, "CC");
+  button.onclick = () => presses.push(button.ariaPressed!);
+  const player = h("div", {}, button);
+  document.body.append(player);
+  const video = { paused: false, seeking: false, currentTime: 9, readyState: 4 } as HTMLVideoElement;
+  const captions = createCaptions();
+  const missing = [4000, 4000, 8000, 8000].map((passedMs) => {
+    captions.look({ player, video, passedMs });
+    return captions.areMissing();
+  });
+  assert.deepEqual([presses.length, missing], [2, [false, false, false, true]]);
 });
 
 test("saved words are marked, open at once, and can be taken out and put back", async () => {

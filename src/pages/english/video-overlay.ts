@@ -45,6 +45,8 @@ export function install({ css, state }: OverlayConfig, tell: (message: string) =
   let toast: HTMLElement | null = null;
   let toastTimer = 0;
   let drawnView = "";
+  /** A button that is replaced between the press and the release would never be clicked. */
+  let isPressed = false;
 
   const send = (message: FromOverlay) => tell(JSON.stringify(message));
   const videoOf = (from: HTMLElement | null) =>
@@ -190,6 +192,7 @@ export function install({ css, state }: OverlayConfig, tell: (message: string) =
   }
 
   function draw(): void {
+    if (isPressed) return;
     const focused = shadow.activeElement as HTMLElement | null;
     const before = root.querySelector(".el-panel");
     const { view, card } = model;
@@ -313,6 +316,16 @@ export function install({ css, state }: OverlayConfig, tell: (message: string) =
   sheet.replaceSync(css);
   shadow.adoptedStyleSheets = [sheet];
   shadow.append(root);
+  root.addEventListener("pointerdown", () => {
+    isPressed = true;
+    const release = () => {
+      isPressed = false;
+      // The click comes right after this, and draws what it changes.
+      setTimeout(draw);
+    };
+    for (const type of ["pointerup", "pointercancel"])
+      window.addEventListener(type, release, { capture: true, once: true });
+  });
   for (const type of FENCED) host.addEventListener(type, (event) => event.stopPropagation());
   applyTheme();
   const timer = window.setInterval(look, LOOK_MS);

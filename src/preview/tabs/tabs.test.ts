@@ -13,7 +13,7 @@ import type { AppWindow, Display, Page, Rect } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
 import type { WebView, WebViewOwner } from "../../platform/web-view.ts";
 import type { AgentDriver } from "./tab.ts";
-import { createTabs } from "./tabs.ts";
+import { createTabs, type WebTabFollower } from "./tabs.ts";
 
 const SHOP = "persist:tamsel-preview-shop";
 const SIZE = { width: 400, height: 300 };
@@ -122,7 +122,12 @@ function setUp(t: TestContext) {
     copyCookies: async (...names: string[]) => void heard.push(["copy", ...names]),
     clear: async (name: string) => void heard.push(["clear", name]),
   };
-  const tabs = createTabs(host, { open, ...stores }, { themeArguments: () => [], followers: [] });
+  const follower: WebTabFollower = {
+    changed: (view) => heard.push(["follower", `changed ${view.state().url}`]),
+    closed: (view) => heard.push(["follower", `closed ${view.state().url}`]),
+  };
+  const parts = { themeArguments: () => [], followers: [follower] };
+  const tabs = createTabs(host, { open, ...stores }, parts);
 
   return {
     ...{ folder, host, clock, tabs, dashboard, main, windows, views },
@@ -188,6 +193,18 @@ test("a tab keeps its page and its store until its kind changes or it closes, wh
       ["tamsel-agent-preview", ["https://a.test/"], true],
     ],
   );
+});
+
+test("other domains hear of web tabs, and of no PDF or sign-in window", async (t) => {
+  const { show, views, tabs, told, folder, askForWindow } = setUp(t);
+  writeFileSync(join(folder, "a.pdf"), "");
+  await show("pdf", { kind: "pdf", path: join(folder, "a.pdf") });
+  await show("web");
+  askForWindow(views[1]!.owner, "https://b.test/");
+  assert.equal(views.length, 3);
+  for (const { owner } of views) owner.changed();
+  tabs.destroyAll();
+  assert.deepEqual(told("follower"), ["changed https://a.test/", "closed https://a.test/"]);
 });
 
 test("a project's store is filled once, and cleared with its project", async (t) => {
