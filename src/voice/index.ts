@@ -93,12 +93,16 @@ export function createVoice(host: Host, { notifications, preview }: VoiceNeeds):
     return createWrenPodcast({ clock, tab: preview.webTab, script });
   });
 
-  function requireOn(): void {
-    if (!available()) throw new PlainError(NOT_TURNED_ON);
-  }
+  /** For what acts. Taking something back is always possible. */
+  const whenOn =
+    <Part>(load: () => Promise<Part>) =>
+    async () => {
+      if (!available()) throw new PlainError(NOT_TURNED_ON);
+      return load();
+    };
 
   function sayNow(due: DueReminder): boolean {
-    if (!livePage || livePage.isDestroyed()) return false;
+    if (!livePage || livePage.isDestroyed() || livePage.isCrashed()) return false;
     pages.pushTo(livePage, members.reminders.onDue, due);
     return true;
   }
@@ -121,17 +125,11 @@ export function createVoice(host: Host, { notifications, preview }: VoiceNeeds):
       agentOperations(registry, agent.load);
       registry.handle(
         members.reminders.call,
-        answering(reminders.load, ({ call }, asked) => {
-          requireOn();
-          return call(asked);
-        }),
+        answering(whenOn(reminders.load), ({ call }, asked) => call(asked)),
       );
       registry.handle(
         members.podcast,
-        answering(podcast.load, ({ handle }, command) => {
-          requireOn();
-          return handle(command);
-        }),
+        answering(whenOn(podcast.load), ({ handle }, command) => handle(command)),
       );
       registry.handle(members.reminders.live, ({ page }, { live }) => {
         setLive(page, live === true);
@@ -144,14 +142,14 @@ export function createVoice(host: Host, { notifications, preview }: VoiceNeeds):
       );
       registry.handle(
         lockMembers.prepare,
-        answering(lock.load, async ({ prepare }) => {
+        answering(whenOn(lock.load), async ({ prepare }) => {
           await prepare();
           return { ok: true as const };
         }),
       );
       registry.handle(
         lockMembers.enroll,
-        answering(lock.load, ({ enroll }, { clips }) => enroll(clips)),
+        answering(whenOn(lock.load), ({ enroll }, { clips }) => enroll(clips)),
       );
       registry.handle(
         lockMembers.setOn,

@@ -222,10 +222,13 @@ test("for an account without Wren nothing acts, and what takes back still works"
     ask("startCall", OFFER),
     ask("think", { question: "?" }),
     ask("reminders.call", { action: "list" }),
+    ask("lock.enroll", { clips: [] }),
+    ask("podcast", { id: "tab", action: "state" }),
   ]);
   for (const { error } of refusals) assert.equal(error, "Wren is not turned on for this account.");
   assert.equal((await ask("status")).hasKey, false);
   assert.deepEqual(await ask("clearKey"), { ok: true });
+  assert.equal((await ask("lock.forget")).ok, true);
 });
 
 test("no variable can send the key anywhere but to this computer", () => {

@@ -91,7 +91,8 @@ function openPorts(folder: string): number {
   const listening = new Set(rows.filter((row) => row[3] === "0A").map((row) => `socket:[${row[9]}]`));
   const held = browsersOf(folder).flatMap((line) => {
     const folder = `/proc/${line.trim().split(" ")[0]}/fd`;
-    return readdirSync(folder).map((file) => {
+    // A browser's helper may have ended since it was listed.
+    return (existsSync(folder) ? readdirSync(folder) : []).map((file) => {
       try {
         return readlinkSync(join(folder, file));
       } catch {
