@@ -4,6 +4,7 @@ import { BUILD } from "../../scripts/build.ts";
 import { type Relay, type RelayPhone, startRelay } from "../../stand-ins/relay/relay.ts";
 import { until } from "../../test/until.ts";
 import { agentsFor, OPUS } from "../agents/agents.fixture.ts";
+import type { Clock } from "../base/clock.ts";
 import { senderFrom } from "../base/page-calls.fixture.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
 import { cloudConfig } from "../cloud/config.ts";
@@ -18,8 +19,8 @@ export const PHONE = "phone-of-ada";
 const MODEL = { id: OPUS, label: "Opus", cli: "claude", model: "opus", available: true };
 
 /** Without a relay, the project is shared with browsers of this computer. */
-export async function openRemote(t: TestContext, { relay }: { relay?: Relay } = {}) {
-  const app = agentsFor(t);
+export async function openRemote(t: TestContext, { relay, clock }: { relay?: Relay; clock?: Clock } = {}) {
+  const app = agentsFor(t, { clock });
   const facts = { features: { remoteAccess: true } as Fields, signedIn: true };
   const host = {
     ...app.host,
