@@ -60,6 +60,7 @@ import { createTray } from "./tray/index.ts";
 import { turnParticipants } from "./turn-participants.ts";
 import { createWindow } from "./window/index.ts";
 import { themeArgs } from "./window/looks/window-looks.ts";
+import { launchRemotePrototype, wantsRemotePrototype } from "./window/remote-prototype.ts";
 import { createSmallWindow } from "./window/small-window.ts";
 
 /** The running app, as the main module, the scripts and the journeys see it. */
@@ -219,6 +220,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
       schedules.folderUser,
       connectors.folderUser,
       helpers.folderUser,
+      remote.folderUser,
     ],
   });
 
@@ -307,7 +309,10 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   } satisfies Domains;
   agents.setParticipants(turnParticipants(domains));
 
-  await runStartup(host, { domains, registry, openLaunchWindow: gate.openLaunchWindow });
   const { mainWindow, router } = window;
+  const openLaunchWindow = wantsRemotePrototype(host)
+    ? () => launchRemotePrototype(host, mainWindow)
+    : gate.openLaunchWindow;
+  await runStartup(host, { domains, registry, openLaunchWindow });
   return { ...domains, host, registry, quit, mainWindow, router, desktop: launched.desktop };
 }

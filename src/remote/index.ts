@@ -6,11 +6,14 @@ import type { Host } from "../base/host.ts";
 import { messageOf, type PageRegistry } from "../base/page-registry.ts";
 import type { Cloud } from "../cloud/index.ts";
 import { type RemotePairing, type RemoteStatus, zpRemote } from "../contract/zp-remote.ts";
+import type { FolderUser } from "../projects/index.ts";
 import { fieldsOf, textOf } from "../rules/loose-json.ts";
+import { holdsPath } from "../rules/projects/folder-path.ts";
 import type { RemoteAccess, RemoteNeeds } from "./remote-access.ts";
 import { offStatus } from "./status.ts";
 
 export interface Remote extends Domain {
+  readonly folderUser: FolderUser;
   /** Cuts every phone off. Sharing can be started again. */
   stop(): Promise<void>;
 }
@@ -44,8 +47,16 @@ export function createRemote(
     }
   }
 
+  /** The phones would find no chat there any more. */
+  const folderIsGone = (folder: string) =>
+    holdsPath(folder, access.loaded?.sharedFolder ?? "") ? stop() : undefined;
+
   return {
     stop,
+    folderUser: {
+      moved: ({ source }) => folderIsGone(source),
+      deleted: ({ folders, worktreeId }) => worktreeId || Promise.all(folders.map(folderIsGone)),
+    },
 
     operations(pages) {
       registry = pages;

@@ -163,6 +163,16 @@ test("a link lasts five minutes, and sharing ends by itself after two hours", as
   await assert.rejects(call({ path: "/api/state", headers }));
 });
 
+test("sharing ends with the project's folder, and not with another's", async (t) => {
+  const { app, start, ask, remote } = await openRemote(t);
+  await start();
+  const move = (source: string) => remote.folderUser.moved?.({ source, destination: "/elsewhere" });
+  await move(`${app.repoPath}-2`);
+  assert.equal((await ask("status")).state, "on");
+  await move(app.repoPath);
+  assert.equal((await ask("status")).state, "off");
+});
+
 test("an account without the right shares nothing", async (t) => {
   const { start, facts } = await openRemote(t);
   facts.features = {};

@@ -125,3 +125,18 @@ test("an answer of 30,000 characters reaches a watching phone whole, and so does
   await heard(phone, ({ type, done }) => type === "delta" && done === true);
   assert.equal(follow(), "");
 });
+
+test("a yes that the relay can't be told yet is kept, and lets the phone in as soon as it can", async (t) => {
+  const { relay, ask } = await openRelayed(t);
+  const second = relay.phone("second", "iPad");
+  second.send({ type: "hello", requestId: "hello" });
+  await until(async () => (await ask("status")).pending.length === 1);
+  relay.drop();
+  await until(async () => !(await ask("status")).connected);
+  const decided = await ask("approve", { browserId: "second", allow: true });
+  assert.match(decided.error, /can't be reached/);
+  await heard(second, ({ type }) => type === "approved");
+  assert.ok(relay.approved.has("second"));
+  const { state, error } = await ask("approve", { browserId: "second", allow: true });
+  assert.deepEqual([state, error], ["on", "That request is no longer waiting."]);
+});

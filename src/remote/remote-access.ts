@@ -67,6 +67,11 @@ export class RemoteAccess {
     this.#needs = needs;
   }
 
+  /** Empty while nothing is shared. */
+  get sharedFolder(): string {
+    return this.#sharing?.project.path ?? "";
+  }
+
   status(): RemoteStatus {
     const { project, relay, loopback } = this.#sharing ?? {};
     const transport = (relay ?? loopback)?.status();
@@ -222,6 +227,7 @@ export class RemoteAccess {
 
   async #fail(error: unknown): Promise<void> {
     await this.stop();
+    if (this.#sharing) return;
     if (!(error instanceof RemoteRefusal)) this.#host.errors.reportError("remote-access", error);
     this.#state = "error";
     this.#error = sentenceOf(error, "Remote access could not start. Try again.");

@@ -27,3 +27,10 @@ test("a project is shared from the window, written to from another browser, and 
   await visitor.reads(".remote-state", "Not sharing");
   await assert.rejects(fetch(link));
 });
+
+test("a developer's prototype window opens on the agents without a sign-in, and ends the app with it", async (t) => {
+  const open = await openApp(t, { signedIn: false, env: { ZP_REMOTE_PROTOTYPE: "1" } });
+  await visitAgents(open);
+  open.app.mainWindow.window()!.close();
+  assert.equal(await open.ended, 0);
+});

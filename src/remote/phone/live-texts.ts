@@ -72,12 +72,8 @@ export function createLiveTexts() {
       return row ? { text: textFrom(row, row.saved), activity: row.activity } : null;
     },
 
-    /** For a phone that is being given the chat's saved messages, and `live` beside them. */
-    follow(chatId: string): Follower {
-      const row = rows.get(chatId);
-      const from = row?.saved ?? 0;
-      return { chatId, from, at: row ? firstPlace(row, from) : 0, shown: row ? textFrom(row, from) : "" };
-    },
+    /** For a phone that is given the chat's saved messages now. Its first delta is the whole text since. */
+    follow: (chatId: string): Follower => ({ chatId, from: rows.get(chatId)?.saved ?? 0, at: -1, shown: "" }),
 
     /** What has changed for the follower. The caller forgets the end with `endSeen` when all of them have heard it. */
     deltaFor(follower: Follower): LiveDelta | null {
