@@ -207,7 +207,7 @@ export interface UpdateStep {
   stage: UpdateStage;
   version: string;
   /** It restarts the app once agents, reviews and recordings are done. */
-  waitsForWork?: true;
+  waitsForWork?: boolean;
 }
 
 export interface ReleaseNotes {

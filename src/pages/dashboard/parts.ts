@@ -4,9 +4,11 @@ import { followQuickAdd } from "../dictation/quick-add.ts";
 import { followMeetings } from "../meetings/follow-events.ts";
 import { afterStart } from "../shared/after-start.ts";
 import { onMac } from "../shared/platform-words.ts";
+import { productEvent } from "../shared/product-events.ts";
 import type { Dashboard } from "../shared/screen.ts";
 import { followSwitches } from "../shared/switches.ts";
 import { followTextSizes } from "../shared/text-sizes.ts";
+import { showUpdateCue } from "../updates/cue.ts";
 import { followWren } from "../voice/follow-wren.ts";
 import { initProfile } from "./account-menu.ts";
 import { watchBackend } from "./backend-watch.ts";
@@ -20,6 +22,12 @@ export const DASHBOARD_PARTS: DashboardPart[] = [
   followTextSizes,
   () => onMac() && import("../shared/window-glass.ts").then(({ followWindowGlass }) => followWindowGlass()),
   followQuickAdd,
+  showUpdateCue,
+  () =>
+    window.zpDash.onWhatsNew((notes) => {
+      productEvent("whats_new_viewed", { entry_point: "dashboard" });
+      void import("../updates/whats-new.ts").then(({ showWhatsNew }) => showWhatsNew(notes));
+    }),
   ({ railFoot, showView }) => initProfile({ place: railFoot, showView, setOwnerName }),
   watchBackend,
   followMeetings,

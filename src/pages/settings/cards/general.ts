@@ -1,5 +1,4 @@
 /** The cards of General. */
-import type { UpdateInfo } from "../../../contract/records/app.ts";
 import { inlineResult } from "../../../design/hud.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { here, onMac } from "../../shared/platform-words.ts";
@@ -11,11 +10,11 @@ import {
   row,
   rowButton,
   rowValue,
-  setDescription,
   storedSwitchRow,
   switchRow,
 } from "../../shared/settings-rows.ts";
 import { showToast } from "../../shared/toast.ts";
+import { updatesRow } from "../../updates/updates-row.ts";
 
 const OUTCOME_MS = 3000;
 
@@ -48,24 +47,7 @@ export const about: CreateCard = () => {
     (number) => version.replaceChildren(`v${number}`),
     () => {},
   );
-  const button = workingButton("Check for updates", "Checking…", check);
-  const updates = row({ title: "Updates", words: "version new" }, button);
-
-  async function check(): Promise<Outcome> {
-    const failed: UpdateInfo = { available: false, error: "update check failed" };
-    const { available, version, error, noUpdater } = await window.zpDash.checkUpdate().catch(() => failed);
-    if (error) {
-      showToast("Couldn't check for updates. Check your connection and try again.", "error");
-      return { stays: "Try again" };
-    }
-    if (noUpdater)
-      setDescription(updates, "This copy doesn't update itself. Get a newer one the way you got this one.");
-    else if (available) setDescription(updates, `Version ${version} is available.`);
-    else return { passes: "You're up to date" };
-    return {};
-  }
-
-  return { element: group("About", row({ title: "Tamsel", words: "version" }, version), updates) };
+  return { element: group("About", row({ title: "Tamsel", words: "version" }, version), updatesRow()) };
 };
 
 export const support: CreateCard = () => {
@@ -100,9 +82,8 @@ export const support: CreateCard = () => {
   return { element: group("Support", logs) };
 };
 
-/** What a button reads after its work: for good, or for a moment. */
 interface Outcome {
-  stays?: string;
+  /** What the button reads for a moment after its work. */
   passes?: string;
 }
 
@@ -114,9 +95,9 @@ function workingButton(label: string, working: string, work: () => Promise<Outco
     clearTimeout(timer);
     button.ariaDisabled = "true";
     button.textContent = working;
-    const { stays, passes } = await work();
+    const { passes } = await work();
     button.ariaDisabled = null;
-    button.textContent = stays ?? passes ?? label;
+    button.textContent = passes ?? label;
     if (passes) timer = window.setTimeout(() => button.replaceChildren(label), OUTCOME_MS);
   });
   return button;
