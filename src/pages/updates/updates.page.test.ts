@@ -1,32 +1,35 @@
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
-import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
+import { assert, frame, person, picture, test, until } from "../../../test/pages/harness.ts";
 import { dialog } from "../../design/dialog.ts";
+import { menu } from "../../design/menu.ts";
 import { one } from "../../design/page.fixture.ts";
-import { bridge, control, openDashboard, seen, texts, toast } from "../settings/settings.fixture.ts";
+import { bridge, control, openDashboard, texts, toast } from "../settings/settings.fixture.ts";
 import { showUpdateCue } from "./cue.ts";
 import { showWhatsNew } from "./whats-new.ts";
 
 const OFFER = { version: "1.3.0", notes: [" Faster starts. ", "", "<b>Quieter</b> cards."] };
 
 async function open() {
-  const frame = await openDashboard({ platform: "darwin" });
-  showUpdateCue(frame);
-  return frame;
+  showUpdateCue(await openDashboard({ platform: "darwin" }));
 }
 
 const cue = () => one(".update-cue");
 const notes = () => texts(".update-notes")[0] ?? "";
 const ring = () => one(".update-cue .t-ring").style.getPropertyValue("--p");
 
+/** A popover closes when the window changes its size, so it is opened again. */
 async function picturesOf(name: string) {
   for (const [width, theme] of [
     [720, "light"],
     [1440, "tamsel"],
   ] as const) {
+    menu.close(true);
     await person.resize(width, 800);
+    await until(() => innerWidth === width);
     await window.zpDash.setAgentTheme(theme);
-    if (!seen(".t-menu, .t-dialog").length) await person.click(cue());
-    await until(() => seen(".t-menu, .t-dialog").length);
+    await frame();
+    if (!dialog.isOpen()) await person.click(cue());
+    await until(() => dialog.isOpen() || menu.isOpen());
     await assertAccessible(name);
     await picture(`updates-${name}-${width}`);
   }
