@@ -1,5 +1,5 @@
 /** A phone with a browser of its own: a small screen, and a finger in place of a mouse. */
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
@@ -82,6 +82,13 @@ export async function openPhone(t: Pick<TestContext, "after">, url: string) {
       await send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
     },
     type: (text: string) => send("Input.insertText", { text }),
+    /** What axe-core finds wrong with the page as it is. */
+    async barriers(): Promise<unknown> {
+      await run(readFileSync(join(import.meta.dirname, "../node_modules/axe-core/axe.min.js"), "utf8"));
+      return run(
+        "axe.run().then(({ violations }) => violations.map(({ id, nodes }) => id + ': ' + nodes[0].html))",
+      );
+    },
     picture: (name: string) => savePicture({ debugger: { send } } as unknown as Page, name),
   };
 }

@@ -15,10 +15,12 @@ test("on a phone, a user pairs, reads, watches a long answer to its end, starts 
   await phone.sees("Cart", ".phone-chat");
   assert.equal(await phone.run("location.href + history.length"), `${new URL(url).origin}/2`);
   await phone.picture("phone-list");
+  assert.deepEqual(await phone.barriers(), []);
   await phone.tap("Cart");
   await phone.sees("Why is the cart empty?");
   await phone.sees("Done.");
   await phone.picture("phone-chat");
+  assert.deepEqual(await phone.barriers(), []);
 
   const answer = Array.from({ length: 3000 }, (_, at) => `${at} `.padStart(10, "-")).join("");
   let rest = answer;
@@ -49,6 +51,7 @@ test("on a phone, a user pairs, reads, watches a long answer to its end, starts 
   await phone.tap("New agent");
   await phone.sees("Peer reviewer");
   await phone.picture("phone-settings");
+  assert.deepEqual(await phone.barriers(), []);
   await phone.tap("Create agent");
   await phone.sees("What should this agent work on?");
   app.engine.next.push(untilStopped);
@@ -61,6 +64,7 @@ test("on a phone, a user pairs, reads, watches a long answer to its end, starts 
   await phone.picture("phone-stopped");
   await phone.tap("Switch to light theme");
   await phone.picture("phone-light");
+  assert.deepEqual(await phone.barriers(), []);
   await phone.resize(1280, 800);
   await phone.picture("phone-page-wide");
   assert.deepEqual(phone.faults, []);

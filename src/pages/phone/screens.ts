@@ -56,7 +56,7 @@ export function buildScreens(actions: ScreenActions) {
     h("p", { class: "phone-computer" }, device, connection),
     h("h2", { class: "t-group-label" }, "Project"),
     places,
-    h("header", {}, h("h2", { class: "t-section-title" }, "Agents"), newAgent),
+    h("header", {}, h("h1", { class: "t-section-title" }, "Agents"), newAgent),
     noChats,
     chats,
     h("p", { class: "phone-quiet phone-foot" }, "Running on your Mac"),
@@ -121,11 +121,11 @@ export function buildScreens(actions: ScreenActions) {
   );
 
   const workspace = h(
-    "div",
+    "main",
     { class: "phone-workspace", "data-view": "list", hidden: true },
     list,
     h(
-      "main",
+      "section",
       { class: "phone-pane", "aria-label": "Agent conversation" },
       h("header", {}, backButton, h("div", {}, crumb, title), runState),
       notice,
