@@ -13,7 +13,7 @@ const ACTIONS = ["run", "pause", "resume"] as const;
 export async function readSchedules() {
   const answer = await answerOf(window.zpScheduler.call({ op: "list" }));
   return answer.ok
-    ? ({ ok: true, rows: answer.schedules.map(scheduleRow) } as const)
+    ? ({ ok: true, rows: answer.schedules.map(scheduleRow), schedules: answer.schedules } as const)
     : errorOf(answer, "Could not read the schedules.");
 }
 
@@ -47,17 +47,18 @@ export const schedules: Tool = async ({ text, args, talk, confirmations }) => {
   if (asked === "list") return { ok: true, schedules: read.rows.map(withoutId) };
   const found = findIn(read.rows, text("schedule"), "schedule");
   if (!found.ok) return found;
-  const { id, name, waitingForOk, prompt } = found.chat;
+  const { id, name, waitingForOk } = found.chat;
   const op = ACTIONS.find((action) => action === asked);
   if (!op) return refuse(`Unknown schedule action ${asked}.`);
 
-  // An agent proposed it, and its runs then act with nobody watching.
-  const needsOk = op === "resume" && waitingForOk;
-  if (needsOk && !confirmations.allows("resume", id, args.confirmed === true, talk))
+  // An agent proposed it, and its runs act with nobody watching.
+  const needsOk = op !== "pause" && waitingForOk;
+  if (needsOk && !confirmations.allows(op, id, args.confirmed === true, talk))
     return needsYes("An agent proposed this schedule. Tell the user what it does and ask for their OK.", {
       schedule: name,
-      prompt,
-      say: `Turn on ${name}? An agent proposed it.`,
+      // The end counts as much as the beginning.
+      prompt: read.schedules.find((one) => one.id === id)?.prompt,
+      say: `${op === "run" ? "Run" : "Turn on"} ${name}? An agent proposed it.`,
     });
   const call: SchedulerCall = { op, id };
   const answer = await answerOf(window.zpScheduler.call(call));

@@ -63,7 +63,7 @@ test("nothing is deleted, and no busy chat closed, before the user was heard to 
   assert.equal((await call("close_chat", { confirmed: true })).ok, true);
 });
 
-test("an agent's proposed schedule is turned on only by a heard yes", async () => {
+test("an agent's proposed schedule is run and turned on only by a heard yes", async () => {
   await openWren();
   const row = { id: "s1", name: "Nightly", prompt: "Clean up", awaitingOk: true, enabled: false, runs: [] };
   const ops: string[] = [];
@@ -71,11 +71,12 @@ test("an agent's proposed schedule is turned on only by a heard yes", async () =
     ops.push(asked.op);
     return { ok: true, schedules: [{ ...row, when: {}, nextAt: null }], attention: 1 } as never;
   });
-  assert.equal(
-    (await call("schedules", { action: "resume", schedule: "nightly", confirmed: true })).needsConfirm,
-    true,
-  );
-  assert.ok(!ops.includes("resume"));
+  for (const action of ["run", "resume"])
+    assert.equal(
+      (await call("schedules", { action, schedule: "nightly", confirmed: true })).needsConfirm,
+      true,
+    );
+  assert.deepEqual([...new Set(ops)], ["list"]);
   await hear("yes");
   assert.deepEqual(await call("schedules", { action: "resume", schedule: "nightly", confirmed: true }), {
     ok: true,
