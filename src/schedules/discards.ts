@@ -16,16 +16,19 @@ interface DiscardParts {
 export function createDiscards({ clock, schedules, attempt }: DiscardParts) {
   const held = new Map<string, { wasOn: boolean; cancel: CancelTimer }>();
 
+  const isOn = (id: string) => schedules.list().some((schedule) => schedule.id === id && schedule.enabled);
+
   function remove(id: string): void {
     held.get(id)?.cancel();
     held.delete(id);
-    attempt(() => schedules.action(id, "remove"));
+    // The user may have turned it on again elsewhere, and then wants it.
+    attempt(() => isOn(id) || schedules.action(id, "remove"));
   }
 
   return {
     discard(id: string): void {
       if (held.has(id)) return;
-      const wasOn = schedules.list().some((schedule) => schedule.id === id && schedule.enabled);
+      const wasOn = isOn(id);
       schedules.action(id, "pause");
       held.set(id, { wasOn, cancel: clock.after(UNDO_MS, () => remove(id)) });
     },

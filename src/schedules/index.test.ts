@@ -155,6 +155,10 @@ test("a removed schedule can be had back for eight seconds, and a quit doesn't k
   await pc.clock.turn(8000);
   assert.deepEqual(await isOn(), [true]);
   given(await pc.call({ op: "discard", id }));
+  given(await pc.call({ op: "resume", id }));
+  await pc.clock.turn(8000);
+  assert.deepEqual(await isOn(), [true], "turned on again elsewhere");
+  given(await pc.call({ op: "discard", id }));
   await pc.clock.turn(8000);
   assert.deepEqual(await isOn(), []);
 

@@ -43,7 +43,7 @@ function draw(card: HTMLElement): void {
 
 function contentOf(id: string): Node[] {
   const schedule = scheduleOf(id);
-  if (schedule && removals.held.has(id))
+  if (schedule && !schedule.enabled && removals.held.has(id))
     return [
       line("trash", "Schedule removed. Nothing will run."),
       button("Undo", "schedule_card_undo", (control) => undo(id, control), { kind: "plain" }),
