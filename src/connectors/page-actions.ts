@@ -63,6 +63,7 @@ export function createPageActions(parts: PageActionsParts) {
   async function refreshCatalogue(): Promise<void> {
     if (clock.now() - catalogue.readAt < CATALOGUE_MS) return;
     const isFirst = catalogue.readAt < 0;
+    const { error } = catalogue;
     reading ??= readCatalogue();
     const inTime = await within(
       clock,
@@ -70,7 +71,8 @@ export function createPageActions(parts: PageActionsParts) {
       reading.then(() => true),
       false,
     );
-    if (!inTime) void reading?.then(changed);
+    // Pages that are told ask again, so the same failure is not told twice.
+    if (!inTime) void reading?.then(() => (error && catalogue.error === error) || changed());
   }
 
   /** How many accounts of which app, and never a name that the user made up. */
