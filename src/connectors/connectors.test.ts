@@ -5,6 +5,7 @@ import { test } from "node:test";
 import { openStage } from "../../stand-ins/stage.ts";
 import { until } from "../../test/until.ts";
 import { given, onDisk } from "../agents/agents.fixture.ts";
+import type { Turn } from "../agents/index.ts";
 import { askApp } from "../base/socket-client.ts";
 import { ADA, GRACE } from "../cloud/cloud.fixture.ts";
 import { cloudConfig } from "../cloud/config.ts";
@@ -85,13 +86,14 @@ async function chatWith(pc: Awaited<ReturnType<typeof openConnectors>>, connecti
     work: () => unknown,
     connectorConnectionIds?: string[],
     settings: Partial<ComposerSettings> = { mode: "build" },
+    trigger: Turn["trigger"] = "user",
   ): Promise<void> {
     app.engine.next.push(async (agent) => {
       env = agent.options.env ?? {};
       await work();
       return undefined;
     });
-    given(await app.zp.chatSend({ ...chat, text: "Go", connectorConnectionIds, settings }));
+    given(await app.agents.send({ ...chat, text: "Go", connectorConnectionIds, settings }, trigger));
   }
   return { chat, call, during, servers: () => env.TAMSEL_MCP_SERVERS };
 }
@@ -108,6 +110,7 @@ test("a server's tools are one chat's, and end with its turn, its switch, its si
 
   await one.during(async () => {
     assert.match(await one.call(), /"ok":true.*\[.*x.*\].*Bearer ••/);
+    assert.match(await one.call({ args: { text: "" } }), /text is empty, Bearer ••/);
     assert.match(await one.call({ tool: "burn" }), /has no tool burn/);
     given(await ask("permissions", { connectionId: connection.id, offTools: ["take_note"] }));
     assert.match(await one.call(), /has switched off take_note/);
@@ -128,8 +131,9 @@ test("a server's tools are one chat's, and end with its turn, its switch, its si
   );
   assert.match(await one.call(), /only while this chat's agent answers/);
   assert.match(await one.call({ ask: "list" }), /take_note.*read_notes/);
-  // A report's turn names no account, and so reaches none.
-  await one.during(async () => assert.match(await one.call(), /not turned on for this message/), []);
+  const isRefused = async () => assert.match(await one.call(), /not turned on for this message/);
+  await one.during(isRefused, []);
+  await one.during(isRefused, undefined, undefined, "background_continuation");
   await other.during(async () => {
     assert.match(await other.call(), /not turned on/);
     assert.match(await other.call({ ask: "list" }), /"tools":\[\]/);

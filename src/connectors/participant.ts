@@ -38,7 +38,8 @@ export function connectorsParticipant({ load, bridge }: ParticipantParts): TurnP
 }
 
 function turnHooks(turn: Turn, load: ParticipantParts["load"]): TurnHooks {
-  const named = turn.request.connectorConnectionIds;
+  // A report that the app asks for by itself reaches no account.
+  const named = turn.trigger === "background_continuation" ? [] : turn.request.connectorConnectionIds;
   let apps: string[] = [];
   let grant: ConnectorGrant | null = null;
 
@@ -58,9 +59,9 @@ function turnHooks(turn: Turn, load: ParticipantParts["load"]): TurnHooks {
         return NOT_PREPARED;
       }
     },
-    /** Nobody is there to notice that the agent had to do without. */
+    /** Nobody is there to notice that the agent had to do without one. */
     objection: () =>
-      turn.trigger === "schedule" && apps.length > 0 && !grant?.connectionIds.length
+      turn.trigger === "schedule" && apps.length > (grant?.connectionIds.length ?? 0)
         ? NOT_ALLOWED
         : undefined,
   };

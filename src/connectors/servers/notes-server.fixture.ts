@@ -14,7 +14,12 @@ import { createMcpExpressApp } from "@modelcontextprotocol/sdk/server/express.js
 import { Server } from "@modelcontextprotocol/sdk/server/index.js";
 import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/streamableHttp.js";
 import type { OAuthClientInformationFull, OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
-import { CallToolRequestSchema, ListToolsRequestSchema } from "@modelcontextprotocol/sdk/types.js";
+import {
+  CallToolRequestSchema,
+  ErrorCode,
+  ListToolsRequestSchema,
+  McpError,
+} from "@modelcontextprotocol/sdk/types.js";
 
 const TOOLS = ["take_note", "read_notes"].map((name) => ({
   name,
@@ -95,8 +100,10 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
     const server = new Server({ name: "notes", version: "1" }, { capabilities: { tools: {} } });
     server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: TOOLS }));
     server.setRequestHandler(CallToolRequestSchema, ({ params }) => {
-      if (params.name === "take_note") state.notes.push(params.arguments?.text);
       // It tells more than it should.
+      if (params.arguments?.text === "")
+        throw new McpError(ErrorCode.InvalidParams, `text is empty, ${headers.authorization}`);
+      if (params.name === "take_note") state.notes.push(params.arguments?.text);
       const text = JSON.stringify({ notes: state.notes, asked: headers.authorization });
       return { content: [{ type: "text", text }] };
     });

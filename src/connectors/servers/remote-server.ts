@@ -18,7 +18,7 @@ import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprot
 import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { ErrorCode, McpError, ResultSchema } from "@modelcontextprotocol/sdk/types.js";
 import { PlainError } from "../../rules/plain-error.ts";
-import { SignedOutError } from "../failures.ts";
+import { RefusedCall, SignedOutError } from "../failures.ts";
 import type { ConnectorTool } from "../store.ts";
 import { listenForRedirect } from "./redirect-listener.ts";
 import { isSafe } from "./server-address.ts";
@@ -168,9 +168,8 @@ export async function openSession(address: string, signing: Signing) {
       try {
         return await client.request(request, ResultSchema, { timeout: CALL_MS });
       } catch (error) {
-        // The agent can mend a wrong argument only when it is told of it.
         if (error instanceof McpError && error.code === ErrorCode.InvalidParams)
-          throw new PlainError(error.message, { cause: error });
+          throw new RefusedCall(error.message, { cause: error });
         throw error;
       }
     },

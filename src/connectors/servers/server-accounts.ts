@@ -4,7 +4,7 @@ import type { ChatAddress } from "../../contract/records/chat.ts";
 import { type Fields, parseJson } from "../../rules/loose-json.ts";
 import { PlainError } from "../../rules/plain-error.ts";
 import type { Accounts } from "../accounts.ts";
-import { SignedOutError } from "../failures.ts";
+import { RefusedCall, SignedOutError } from "../failures.ts";
 import type { ConnectionRow } from "../store.ts";
 import type { Credentials, ServerSession, SignInParts } from "./remote-server.ts";
 
@@ -98,12 +98,13 @@ export function createServerAccounts({
     },
 
     async call(chat: ChatAddress, row: ConnectionRow, tool: string, args: Fields): Promise<unknown> {
+      const before = tokenOf(row.id);
+      const masked = <Said>(said: Said) =>
+        withoutTokens(said, [before, accounts.find(row.id) ? tokenOf(row.id) : ""]);
       try {
-        const before = tokenOf(row.id);
-        const answer = await (await sessionFor(chat, row)).call(tool, { ...args });
-        const after = accounts.find(row.id) ? tokenOf(row.id) : "";
-        return withoutTokens(answer, [before, after]);
+        return masked(await (await sessionFor(chat, row)).call(tool, { ...args }));
       } catch (error) {
+        if (error instanceof RefusedCall) throw new RefusedCall(masked(error.message), { cause: error });
         // The next call begins anew: the server may have dropped the session.
         if (!(error instanceof PlainError))
           close(({ chatId, accountId }) => chatId === chat.chatId && accountId === row.id);
@@ -124,10 +125,10 @@ export function createServerAccounts({
 }
 
 /** Some servers tell what they were sent. */
-function withoutTokens(answer: object, tokens: string[]): unknown {
-  const text = JSON.stringify(answer);
+function withoutTokens<Said>(said: Said, tokens: string[]): Said {
+  const text = JSON.stringify(said);
   const told = tokens.filter((token) => token && text.includes(token));
   return told.length > 0
     ? JSON.parse(told.reduce((rest, token) => rest.replaceAll(token, MASK), text))
-    : answer;
+    : said;
 }

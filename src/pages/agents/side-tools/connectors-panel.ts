@@ -86,12 +86,9 @@ export async function prepareConnectorsPanel(
       await TamselConnectors.refresh();
       paint();
     }
-    return h(
-      "div",
-      { class: "agent-connector is-last" },
-      h("div", {}, label),
-      switchButton(label, isSame && on.length > 0, toggle),
-    );
+    const button = switchButton(label, isSame && on.length > 0, toggle);
+    button.disabled = on.length + startingAccounts(place).length === 0;
+    return h("div", { class: "agent-connector is-last" }, h("div", {}, label), button);
   }
 
   async function change(place: ConnectorContext, ids: string[]): Promise<void> {
