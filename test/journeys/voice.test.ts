@@ -5,7 +5,7 @@ import { test } from "node:test";
 import { BUILD } from "../../scripts/build.ts";
 import { until } from "../until.ts";
 import { visit, visitAgents } from "./visitor.ts";
-import { computerWithOpenAi, KEY } from "./wren.ts";
+import { computerWithOpenAi, KEY, speakers } from "./wren.ts";
 
 const SAY = "#agentVoiceSay";
 
@@ -58,6 +58,28 @@ test("somebody adds their key, talks with Wren over a real link, and hangs up", 
   assert.ok(!`${page}${open.computer.log()}`.includes(KEY));
 });
 
+test("a reminder that came due while the app was closed shows its card at the start, and is said at the next talk", {
+  skip: process.platform !== "linux",
+}, async (t) => {
+  const { computer, openAi } = await computerWithOpenAi(t);
+  const due = new Date();
+  due.setHours(due.getHours() - 1);
+  const reminder = { id: "1", text: "Call Sam", dueAt: due.getTime(), firedAt: 0, heard: false };
+  writeFileSync(
+    join(computer.dataDir, "voice-agent-reminders.json"),
+    JSON.stringify({ reminders: [reminder] }),
+  );
+  writeFileSync(join(computer.dataDir, "voice-agent.json"), JSON.stringify({ apiKey: KEY }));
+  const open = await computer.open();
+  const card = await until(() => open.app.desktop.records.notifications[0], "the card");
+  assert.match(`${card.title}: ${card.body}`, /^Reminder from \d+:\d\d [AP]M: Call Sam$/);
+
+  const visitor = await visitAgents(open);
+  await visitor.use("#agentVoiceBall");
+  const told = await speakers(await openAi.talk()).wrenIsTold("While no talk was on");
+  assert.match(told, /this reminder came due: "Call Sam"/);
+});
+
 test("while Wren learns a voice, the page hears the microphone, and no longer than that", {
   skip: process.platform !== "linux",
 }, async (t) => {
@@ -73,7 +95,9 @@ test("while Wren learns a voice, the page hears the microphone, and no longer th
     navigator.mediaDevices.getUserMedia = async (wanted) => (self.heardStream = await ask(wanted));
   }`);
   await visitor.press("Control+,");
+  await visitor.sees("#view-settings:not([hidden]) .settings");
   await visitor.use("[aria-controls=settings-voice]");
+  await visitor.sees("#settings-voice:not([hidden])");
   await visitor.use("#voiceLockTeach:not(:disabled)");
   await visitor.sees("#voiceLockMeter > .is-lit");
   await visitor.use("#voiceLockCancel");

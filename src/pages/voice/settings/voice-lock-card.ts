@@ -28,7 +28,11 @@ export function createVoiceLockCard() {
   });
 
   const forget = Object.assign(rowButton("Forget", askForget), { id: "voiceLockForget", hidden: true });
-  const teach = Object.assign(rowButton("Teach Wren my voice", openTeaching), { id: "voiceLockTeach" });
+  // Until it is known whether this computer can tell voices apart.
+  const teach = Object.assign(rowButton("Teach Wren my voice", openTeaching), {
+    id: "voiceLockTeach",
+    disabled: true,
+  });
   const printRow = row({ title: "Voiceprint", description: NOT_TAUGHT }, forget, teach);
   const printHint = hintOf(printRow, () => here(printWords()));
   const teaching = createTeaching({
