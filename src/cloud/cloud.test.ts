@@ -119,3 +119,18 @@ test("a catalogue of the wrong shape counts as none, so it can't empty a working
   service.answer("/catalog/agent-models", { status: 200, body: { agents: [] } });
   assert.deepEqual(await both(), [null, null]);
 });
+
+test("an early release is the signed-in account's, and a failure reads as none", async (t) => {
+  const { cloud, signIn, service } = await openCloud(t);
+  assert.equal(await cloud.fetchPilotUpdateManifest(), null);
+  await signIn();
+  for (const [answer, expected] of [
+    [{ status: 200, body: { manifest: { version: "2.0.0" } } }, { version: "2.0.0" }],
+    [{ status: 200, body: { manifest: "2.0.0" } }, null],
+    [{ status: 503 }, null],
+  ] as const) {
+    service.answer("/me/update", answer);
+    assert.deepEqual(await cloud.fetchPilotUpdateManifest(), expected);
+  }
+  assert.equal(service.calls("/me/update").length, 3);
+});

@@ -29,7 +29,9 @@ export interface Updates extends Domain {
 
 export function createUpdates(host: Host, needs: UpdatesNeeds): Updates {
   const { clock, dataDir, desktop, mainWindow, quit } = host;
-  const feed = platformFeatures(host.os).appUpdates ? feedFrom(host.env) : null;
+  // A copy that is told which app to replace may be tried on any computer.
+  const canReplace = platformFeatures(host.os).appUpdates || host.env.ZP_APP_PATH;
+  const feed = canReplace ? feedFrom(host.env) : null;
   const updater = feed ? createUpdater(host, needs, feed) : null;
 
   /** Somebody who was led to sign-in or to the first run instead hears of it at a later launch. */

@@ -67,6 +67,8 @@ function labelOf(): string {
     case "failed":
       return "Update needs attention. View details and try again";
     default:
-      return `Preparing update. Waiting for ${waitsForWork ? "running work" : "active dictation"} to finish`;
+      return waitsForWork
+        ? "Preparing update. Waiting for running work to finish"
+        : "Preparing update. Waiting for active dictation to finish";
   }
 }

@@ -71,10 +71,10 @@ async function fillAndVerify(release: Release, image: string, parts: DownloadPar
 
   const received = await sizeOf(part);
   if (received < total) throw new Error(`incomplete download (${received} of ${total} bytes)`);
-  if ((await hashFile(part)) !== release.sha256) {
-    await forget(part, record);
-    throw new WrongFile("checksum mismatch");
-  }
+  await verifyImage(part, release).catch(async (error) => {
+    if (error instanceof WrongFile) await forget(part, record);
+    throw error;
+  });
   await rename(part, image);
   await rm(record, { force: true });
   return received;
@@ -167,10 +167,11 @@ function save(response: IncomingMessage, file: string, flags: "a" | "w"): Promis
   });
 }
 
-async function hashFile(file: string): Promise<string> {
+/** Rejects unless the file is the one that the publisher signed. */
+export async function verifyImage(file: string, { sha256 }: Release): Promise<void> {
   const hash = createHash("sha256");
   await pipeline(createReadStream(file), hash);
-  return hash.digest("hex");
+  if (hash.digest("hex") !== sha256) throw new WrongFile("checksum mismatch");
 }
 
 /** An image takes hundreds of megabytes, and only the newest is of use. */

@@ -87,8 +87,8 @@ test("an update waits until nothing would be cut short, and then for a quiet whi
   assert.equal(installer.isInstalling(), false);
 });
 
-test("a failure frees the way for the next click, and a working copy downloads nothing", async (t) => {
-  const { clock, quit, told, installer, install } = await openInstaller(t);
+test("a failure frees the way for the next click, an image that was changed is left alone, and a working copy downloads nothing", async (t) => {
+  const { host, clock, quit, told, installer, install } = await openInstaller(t);
   const answer = install();
   await until(() => told.includes("preparing"));
   quit.state = "closing";
@@ -96,6 +96,13 @@ test("a failure frees the way for the next click, and a working copy downloads n
   const error = "app quit before automatic update installation";
   assert.deepEqual(await answer, { ok: false, error });
   assert.deepEqual([told.at(-1), installer.isInstalling(), installer.progress()], [error, false, null]);
+
+  quit.state = "running";
+  const again = install();
+  await until(() => told.at(-1) === "preparing");
+  writeFileSync(join(host.dataDir, "updates", "quenbar-v1.1.0.dmg"), "another image");
+  await clock.turn(6000);
+  assert.deepEqual([await again, quit.asked], [{ ok: false, error: "checksum mismatch" }, false]);
 
   const copy = await openInstaller(t, { isPackaged: false });
   const refused = await copy.install();

@@ -7,7 +7,7 @@ import type { UpdateStage, UpdateStart, UpdateStep } from "../../contract/record
 import { zpDash } from "../../contract/zp-dash.ts";
 import { errorCode } from "../../rules/analytics/values.ts";
 import type { Release } from "../feed/release.ts";
-import { downloadDmg } from "./download.ts";
+import { downloadDmg, verifyImage } from "./download.ts";
 import { installAndRelaunch, installedAppPath } from "./hand-over.ts";
 import { noteLoginItem } from "./login-item-note.ts";
 import { waitForAutomaticInstallWindow } from "./quiet-moment.ts";
@@ -59,6 +59,8 @@ export function createInstaller(host: Host, { isWorking, isDictating }: Installe
       const image = await download(release);
       current = "install";
       await waitForQuiet(version);
+      // Agents may have worked for hours meanwhile, with every right to this file.
+      await verifyImage(image, release);
       await handOver(image, bundle, version);
       return { ok: true };
     } catch (error) {

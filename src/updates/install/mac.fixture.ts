@@ -11,10 +11,12 @@ import { INSTALL_SCRIPT } from "./install-script.ts";
  * then ends the install script with a signal, as a shutdown or a power cut would.
  */
 const TOOL = `#!/bin/bash
-tool=$(basename "$0")
+tool=\${0##*/}
 echo "$tool" >> "$STAGE/calls"
+count=0
+while read -r called; do [ "$called" != "$tool" ] || count=$((count + 1)); done < "$STAGE/calls"
 case ",$FAULTS," in
-  *",$tool $(grep -c "^$tool$" "$STAGE/calls"),"*)
+  *",$tool $count,"*)
     [ -n "$SIGNAL" ] || exit 1
     kill_after=yes ;;
 esac
@@ -50,10 +52,16 @@ export function stageMac(t: TestContext) {
   const apps = join(stage, "Applications");
   const volume = join(stage, "Volumes", "Tamsel 2");
   const image = join(stage, "release.dmg");
-  mkdirSync(tools);
-  for (const name of ["hdiutil", "ditto", "xattr", "open", "rm", "mv"])
-    writeFileSync(join(tools, name), TOOL, { mode: 0o755 });
-  writeFileSync(join(tools, "sleep"), "#!/bin/sh\n", { mode: 0o755 });
+  // What every computer has is played too, so that it can fail, and so that no test waits.
+  const common = join(stage, "common");
+  for (const [folder, names] of [
+    [tools, ["hdiutil", "ditto", "xattr", "open"]],
+    [common, ["rm", "mv"]],
+  ] as const) {
+    mkdirSync(folder);
+    for (const name of names) writeFileSync(join(folder, name), TOOL, { mode: 0o755 });
+  }
+  writeFileSync(join(common, "sleep"), "#!/bin/sh\n", { mode: 0o755 });
   writeFileSync(join(stage, "install.sh"), INSTALL_SCRIPT);
   writeFileSync(image, "");
 
@@ -63,7 +71,7 @@ export function stageMac(t: TestContext) {
   }
 
   const env = ({ faults = "", signal = "" }: Install = {}) => ({
-    PATH: `${tools}:/usr/bin:/bin`,
+    PATH: `${common}:${tools}:/usr/bin:/bin`,
     STAGE: stage,
     FAULTS: faults,
     SIGNAL: signal,
@@ -77,6 +85,9 @@ export function stageMac(t: TestContext) {
   }
 
   return {
+    /** The folder with what only a Mac has. */
+    tools,
+    stage,
     image,
     apps,
     env,
