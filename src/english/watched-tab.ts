@@ -82,6 +82,7 @@ export class WatchedTab {
     this.#document = "";
     tools.keepDrawing(false);
     tools.on("Runtime.bindingCalled", (event) => this.#heard(fieldsOf(event)));
+    // Without it, the browser makes no function for a world that is still to come.
     await tools.send("Runtime.enable");
     await tools.send("Runtime.addBinding", { name: TELL, executionContextName: WORLD });
   }
@@ -93,15 +94,16 @@ export class WatchedTab {
     if (isFields(message)) this.#parts.heard(message);
   }
 
-  #tell(news: ToOverlay): Promise<unknown> {
+  #tell(news: ToOverlay): Promise<void> {
     return this.#call("(news) => globalThis.overlay?.receive(news)", news);
   }
 
-  #call(functionDeclaration: string, value: object): Promise<unknown> {
-    return this.#tools!.send("Runtime.callFunctionOn", {
+  async #call(functionDeclaration: string, value: object): Promise<void> {
+    const ran = await this.#tools!.send("Runtime.callFunctionOn", {
       executionContextId: this.#world,
       functionDeclaration,
       arguments: [{ value }],
     });
+    if (fieldsOf(ran).exceptionDetails) throw new Error("The overlay failed.");
   }
 }

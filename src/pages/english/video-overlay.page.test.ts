@@ -184,6 +184,9 @@ test("an ad, a jump and another video leave no line where it wasn't said", async
   await pause();
   assert.match(text(), /^Paused at 0:03Another videoClick/);
   await picture("english-large");
+  window.history.pushState(null, "", "/watch?v=three");
+  await looked();
+  assert.equal(text(), "", "the second video still stands there, paused");
   end();
 });
 

@@ -41,6 +41,8 @@ export function install({ css, state }: OverlayConfig, tell: (message: string) =
   let player: HTMLElement | null = null;
   let requests = 0;
   let lastLook = 0;
+  /** Where the last video stood when another took its place. The player shows it for a moment longer. */
+  let leftAt = -1;
   let isWelcomed = false;
   let toast: HTMLElement | null = null;
   let toastTimer = 0;
@@ -77,7 +79,8 @@ export function install({ css, state }: OverlayConfig, tell: (message: string) =
     model.hasNoCaptions = captions.areMissing();
 
     const { currentTime } = video;
-    if (!model.isPaused) welcome();
+    if (currentTime === leftAt) model.isPaused = false;
+    else if (!model.isPaused) welcome();
     if (!model.isPaused || video.seeking) return;
     const recent = captions.recent(currentTime);
     if (!wasPaused) {
@@ -93,6 +96,7 @@ export function install({ css, state }: OverlayConfig, tell: (message: string) =
 
   function changeVideo(videoId: string): void {
     captions.newVideo();
+    leftAt = (model.videoId && videoOf(player)?.currentTime) || -1;
     Object.assign(model, { videoId, card: null, lines: [], isPaused: false, hasNoCaptions: false });
     show("");
   }
