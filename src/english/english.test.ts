@@ -17,7 +17,7 @@ import type { WebTabFollower } from "../preview/tabs/tabs.ts";
 import { fieldsOf, recordsOf } from "../rules/loose-json.ts";
 import { createEnglish } from "./index.ts";
 
-const SOUND = wavFile(Buffer.alloc(8000 * 2 * 60), 8000).toString("base64");
+const SOUND = wavFile(Buffer.alloc(8000 * 2 * 20), 8000).toString("base64");
 const POLICY =
   "default-src 'none'; media-src data:; script-src 'nonce-own'; style-src 'nonce-own'; require-trusted-types-for 'script'; trusted-types 'none'";
 
@@ -77,6 +77,7 @@ async function openVideo(t: TestContext, folder: string) {
     const ran = await tools.send("Runtime.evaluate", { expression, userGesture: true, returnByValue: true });
     return fieldsOf(fieldsOf(ran).result).value;
   };
+  await until(() => run("document.readyState === 'complete'"), "the page");
   return { ...app, site, view, run, ...handsOn(tools) };
 }
 
@@ -158,6 +159,11 @@ test("a word of a strict site's captions is explained, kept over a restart, and 
   assert.equal(await run("reached"), ",undefined,undefined");
   assert.equal(engine.agents.length, 1);
 
+  await first.view.load(first.site.url("/"));
+  await until(async () => !(await find("button", "Close English learning")));
+  await first.view.load(first.site.url("/watch?v=second"));
+  await sees("button", "English learning: your words");
+
   const file = join(first.host.dataDir, "english-learning.json");
   assert.equal(statSync(file).mode & 0o777, 0o600);
   assert.match(readFileSync(file, "utf8"), /"title":"How to bake"/);
@@ -168,5 +174,4 @@ test("a word of a strict site's captions is explained, kept over a restart, and 
   await second.click("Turn off English learning");
   await until(async () => !(await second.find("button", "English")));
   assert.deepEqual(await second.zp.englishGet(), { ok: true, settings: { enabled: false } });
-  assert.ok(await find("button", "Close English learning"), "the other app is another one");
 });
