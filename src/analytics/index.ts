@@ -5,12 +5,17 @@
 import { join } from "node:path";
 import type { TurnParticipant } from "../agents/index.ts";
 import type { Account } from "../base/account.ts";
+import type { EventOptions } from "../base/analytics.ts";
 import type { CancelTimer } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host, Services } from "../base/host.ts";
+import { spoolVariables } from "../base/tool-analytics.ts";
 import type { Cloud } from "../cloud/index.ts";
 import type { BackendEvent } from "../contract/records/backend.ts";
 import type { Listen } from "../platform/desktop.ts";
+import { cliOf } from "../rules/agents/agent-clis.ts";
+import type { ProductEvent } from "../rules/analytics/events.ts";
+import type { Fields } from "../rules/loose-json.ts";
 import { trackAppClick } from "./clicks.ts";
 import { hearBackendEvent } from "./dictation.ts";
 import { recordUsableAnalyticsLaunch, trackFirstLaunchOnce } from "./launch.ts";
@@ -19,12 +24,15 @@ import { registerPageEvents } from "./page-events.ts";
 import { createProductAnalytics, type ProductAnalytics } from "./product-analytics.ts";
 import { createReferences } from "./references.ts";
 import { eventSender } from "./send-events.ts";
+import { collectSpool, spoolFolder } from "./spool.ts";
 import { turnAnalytics } from "./turns.ts";
 import { watchOperations } from "./watched-operations.ts";
 
 export { trackAppClick };
 
 const AWAY_SECONDS = 60;
+/** Each event knows its own time, so nothing depends on an early look. */
+const COLLECT_MS = 30_000;
 
 export interface AnalyticsParts extends Services {
   account: Account;
@@ -77,10 +85,30 @@ export function createAnalytics(parts: AnalyticsParts): AnalyticsDomain {
     isEligible: (other) => other === "" || other === owner(),
     send: eventSender({ account, cloud, region: () => desktop.app.regionCode(), deviceId: readDeviceId }),
   });
-  const analytics = createProductAnalytics(clock, (name, props, options) => {
+  function count(name: ProductEvent, props: Fields, options: EventOptions): boolean {
+    if (outbox.has(options.insertId)) return true;
     cloud.countHourly(name, props);
     return outbox.track(name, props, options);
-  });
+  }
+  const analytics = createProductAnalytics(clock, count);
+  const spool = {
+    root: join(dataDir, "analytics-spool"),
+    now: clock.now,
+    queue(name: ProductEvent, props: Fields, options: EventOptions) {
+      const session = analytics.sessionId();
+      // Of a command that ran before, nobody knows any more in which time of use it was.
+      const isOfSession = session !== -1 && (options.time ?? 0) >= session;
+      return count(name, props, { ...options, sessionId: isOfSession ? session : -1 });
+    },
+    persist: () => outbox.persist(),
+  };
+  let isCollecting = false;
+  async function collect(): Promise<void> {
+    if (isCollecting) return;
+    isCollecting = true;
+    await collectSpool(spool, owner()).catch(() => {});
+    isCollecting = false;
+  }
   const reference = createReferences(readDeviceId);
   const launch = { app: desktop.app, analytics, env, flags, settings };
   let mainWindow: Host["mainWindow"] | undefined;
@@ -98,7 +126,12 @@ export function createAnalytics(parts: AnalyticsParts): AnalyticsDomain {
 
   return {
     analytics,
-    participant: turnAnalytics({ analytics, clock, reference }),
+    participant: {
+      ...turnAnalytics({ analytics, clock, reference }),
+      launch: ({ chat }) => ({
+        env: spoolVariables(spoolFolder(spool.root, owner()), cliOf(chat.coderChoiceId)),
+      }),
+    },
     listenTo(sources) {
       mainWindow = sources.mainWindow;
       sources.backend.onEvent(
@@ -118,6 +151,7 @@ export function createAnalytics(parts: AnalyticsParts): AnalyticsDomain {
       afterWindow: {
         "time of use": () => {
           timers.push(clock.every(1000, () => analytics.tick(isActive())));
+          timers.push(clock.every(COLLECT_MS, () => void collect()));
           desktop.power.on("lock-screen", () => analytics.endSession("lock"));
           desktop.power.on("suspend", () => analytics.endSession("idle"));
         },

@@ -65,11 +65,15 @@ export class AnalyticsOutbox {
     return this.#queue.length;
   }
 
+  has(insertId: string | undefined): boolean {
+    return insertId !== undefined && this.#ids.has(insertId);
+  }
+
   /** False when there is no such event, or the outbox is closed. */
   track(type: string, props: Record<string, unknown> = {}, options: EventOptions = {}): boolean {
     const rule = eventRule(type);
     if (this.#isClosed || !rule) return false;
-    if (options.insertId && this.#ids.has(options.insertId)) return true;
+    if (this.has(options.insertId)) return true;
     const { properties, deviceId, owner, sessionId } = this.#parts.context();
     const event: QueuedEvent = {
       type,

@@ -11,7 +11,7 @@ import { processSpace } from "./records/process-space.ts";
 export type ChatJobs = ReturnType<typeof chatJobs>;
 
 export function chatJobs(
-  { account, analytics }: Pick<Host, "account" | "analytics">,
+  { account }: Pick<Host, "account">,
   indexDir: string,
   { repoPath, chatId }: ChatAddress,
 ) {
@@ -32,12 +32,6 @@ export function chatJobs(
   function markReported(jobs: readonly Job[]): void {
     const fresh = jobs.filter((job) => !job.reported && !job.background);
     markAll(root, fresh, "reported");
-    for (const { status, startedAt = 0, endedAt = 0, verifyExitCode } of fresh)
-      if (status === "succeeded")
-        analytics.track("job_completed", {
-          duration_ms: endedAt - startedAt,
-          verify_passed: verifyExitCode === 0,
-        });
   }
 
   return {

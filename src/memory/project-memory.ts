@@ -72,10 +72,6 @@ export function createProjectMemories(
       found.flatMap(({ id, status }) => (status === "active" ? id : [])),
       began,
     );
-    analytics.track("shared_memory_retrieved", {
-      result_count: found.length,
-      duration_ms: clock.now() - began,
-    });
     return { ok: true, semantic, lines: found.map((entry) => formatLine(entry, SEARCH_LINE_CHARS)) };
   }
 

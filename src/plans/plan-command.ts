@@ -1,5 +1,6 @@
 /** `tamsel-plan`, with which an agent lays out its steps and goes through them. */
 import type { Environment } from "../base/system.ts";
+import { countFromTool } from "../base/tool-analytics.ts";
 import { quotedPhrases } from "../rules/quoted-phrases.ts";
 import {
   type ChatPlan,
@@ -73,7 +74,9 @@ export function runPlanCommand(
     );
   if (!Object.hasOwn(VERBS, verb)) return refusal(`tamsel-plan: unknown command "${verb}"\n\n${USAGE}`);
   try {
-    return { ok: true, text: VERBS[verb]!({ file, now, ...parseArgs(args) }) };
+    const text = VERBS[verb]!({ file, now, ...parseArgs(args) });
+    if (verb !== "show") countChange(env, verb, readPlan(file));
+    return { ok: true, text };
   } catch (error) {
     const { message } = error as Error;
     if (error instanceof PlanAdvice) return { ok: true, text: message };
@@ -81,6 +84,13 @@ export function runPlanCommand(
       error instanceof PlanError ? `tamsel-plan ${verb}: ${message}` : `tamsel-plan: ${message}`,
     );
   }
+}
+
+function countChange(env: Environment, verb: string, plan: ChatPlan | null): void {
+  if (!plan) return;
+  const { total, done } = progress(plan);
+  const operation = verb === "done" ? "complete" : verb;
+  countFromTool(env, "agent_plan_changed", { operation, step_count: total, completed_count: done });
 }
 
 function parseArgs(args: string[]): Pick<Call, "words" | "reason" | "fresh"> {

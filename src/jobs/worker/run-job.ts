@@ -1,10 +1,14 @@
 /** The process that sits through a job. It outlives the turn and the app, and tells nobody but the job's folder. */
+import { randomUUID } from "node:crypto";
 import { appendFileSync, openSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { type Environment, hostOs } from "../../base/system.ts";
+import { countFromTool } from "../../base/tool-analytics.ts";
+import type { ProductEvent } from "../../rules/analytics/events.ts";
 import { hasMarker, writeState } from "../records/job-folder.ts";
 import { deadlineOf, type JobRecord } from "../records/job-record.ts";
+import { jobKind } from "./job-kind.ts";
 import { type JobShell, type ShellEnd, startShell } from "./job-shell.ts";
 import { createStallRule, groupCpuSeconds, type StallLimits, stallError } from "./stall-rule.ts";
 
@@ -38,6 +42,7 @@ class JobWorker {
   /** The first one stays, and is the job's status whatever the command's exit code. */
   #stopReason: StopReason | undefined;
   #outputTail = "";
+  readonly #count: (event: ProductEvent, props?: Record<string, unknown>) => void;
   #lastCheck = Date.now();
   #nextSample = 0;
 
@@ -45,6 +50,8 @@ class JobWorker {
     this.#folder = folder;
     this.#record = record;
     this.#env = env;
+    const counted = { job_kind: jobKind(record), operation_id: randomUUID() };
+    this.#count = (event, props) => countFromTool(env, event, { ...counted, ...props });
     this.#log = openSync(join(folder, "output.log"), "a", 0o600);
     const mayBeQuiet = record.keepRunning || hostOs() === "win32";
     const windowMs = mayBeQuiet ? 0 : (record.stallMs ?? this.#tuned("STALL", 300_000));
@@ -57,6 +64,7 @@ class JobWorker {
     for (const signal of ["SIGTERM", "SIGINT"]) process.on(signal, () => this.#stop("cancelled"));
     record.workerPid = process.pid;
     record.status = "running";
+    this.#count("job_started", { keep_running: record.keepRunning === true });
     this.#check();
     const checks = setInterval(() => this.#check(), CHECK_MS);
     try {
@@ -72,6 +80,19 @@ class JobWorker {
     record.error ??= "";
     record.endedAt = Date.now();
     writeState(this.#folder, record);
+    this.#countEnd(record.endedAt - record.startedAt);
+  }
+
+  #countEnd(duration_ms: number): void {
+    const { status, verifyExitCode } = this.#record;
+    if (status === "succeeded")
+      this.#count("job_completed", { duration_ms, verify_passed: verifyExitCode === 0 });
+    else if (status === "cancelled") this.#count("job_cancelled", { reason: "user" });
+    else {
+      const stage = status === "verification_failed" ? "verification" : "job";
+      const error_code = status === "timed_out" ? "timeout" : "unknown";
+      this.#count("job_failed", { duration_ms, stage, error_code });
+    }
   }
 
   async #work(): Promise<JobRecord["status"]> {
@@ -130,6 +151,7 @@ class JobWorker {
     }
     if (!isServing()) return;
     record.readyAt = Date.now();
+    this.#count("job_ready", { duration_ms: record.readyAt - record.startedAt });
     record.verifyExitCode = 0;
     this.#note("Ready: the verification passed while the command keeps running.");
     this.#check();

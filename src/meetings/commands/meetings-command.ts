@@ -1,6 +1,7 @@
 /** What `tamsel-meetings` prints. It changes nothing. */
 import { existsSync } from "node:fs";
 import type { Environment } from "../../base/system.ts";
+import { countFromTool } from "../../base/tool-analytics.ts";
 import { type Arguments, limitOf, type Printed, printed, Refusal, readArguments } from "./arguments.ts";
 import {
   dateOf,
@@ -60,6 +61,11 @@ const NOTES_HIT = `concat_ws(char(10), m.title, m.user_notes, n.summary, n.secti
 type Command = (query: Query, args: Arguments) => string;
 
 const COMMANDS: Record<string, Command> = { list, show, read: show, search, find: search };
+const COUNTED_AS = new Map<Command, string>([
+  [list, "list"],
+  [show, "open"],
+  [search, "search"],
+]);
 
 export function runMeetingsCommand([typed = "help", ...rest]: string[], env: Environment): Promise<Printed> {
   return printed("tamsel-meetings", () => {
@@ -74,7 +80,10 @@ export function runMeetingsCommand([typed = "help", ...rest]: string[], env: Env
       );
     const command = Object.hasOwn(COMMANDS, name) && COMMANDS[name];
     if (!command) throw new Refusal(`Unknown command "${name}".\n\n${USAGE}`);
-    return readDatabase(file, "meetings", (query) => command(query, args));
+    const answer = readDatabase(file, "meetings", (query) => command(query, args));
+    if (!/^no /i.test(answer))
+      countFromTool(env, "meeting_agent_read_completed", { operation: COUNTED_AS.get(command) });
+    return answer;
   });
 }
 

@@ -1,9 +1,12 @@
 /** What `tamsel-transcribe` does: it runs the backend program on one sound file, and reads the texts made before. */
 import { spawnSync } from "node:child_process";
-import { existsSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { existsSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join, resolve } from "node:path";
 import type { Environment } from "../../base/system.ts";
+import { countFromTool } from "../../base/tool-analytics.ts";
+import { errorCode, fileType, sizeBucket } from "../../rules/analytics/values.ts";
 import { numberOf } from "../../rules/loose-json.ts";
 import { type Arguments, limitOf, type Printed, printed, Refusal, readArguments } from "./arguments.ts";
 import { oneLine } from "./meeting-text.ts";
@@ -140,6 +143,10 @@ function transcribe(typed: string, database: string, place: TranscribePlace): st
     throw new Refusal(
       "Tamsel could not find its transcription engine. Reinstall Tamsel, or run this from a source checkout that has backend/venv.",
     );
+  const counted = { operation_id: randomUUID(), file_type: fileType(file) };
+  const size_bucket = sizeBucket(statSync(file, { throwIfNoEntry: false })?.size ?? 0);
+  countFromTool(place.env, "file_transcription_started", { ...counted, size_bucket, entry_point: "cli" });
+  const startedAt = Date.now();
   const { status, signal, stdout, error } = spawnSync(
     engine.command,
     [...engine.args, file, "--db", database],
@@ -150,7 +157,24 @@ function transcribe(typed: string, database: string, place: TranscribePlace): st
       encoding: "utf8",
     },
   );
-  if (status === 0 && !error) return stdout.trim();
+  const duration_ms = Date.now() - startedAt;
+  if (status === 0 && !error) {
+    const words = stdout.match(/\S+/g)?.length ?? 0;
+    countFromTool(place.env, "file_transcription_completed", { ...counted, duration_ms, words });
+    return stdout.trim();
+  }
+  countFromTool(
+    place.env,
+    signal === "SIGINT" ? "file_transcription_cancelled" : "file_transcription_failed",
+    {
+      ...{
+        ...counted,
+        duration_ms,
+        stage: "transcription",
+        error_code: error ? errorCode(error) : "provider",
+      },
+    },
+  );
   const end = signal ? `was ended by ${signal}` : `ended with code ${status}`;
   throw new Refusal(`Transcription failed: ${error?.message ?? `the engine ${end}`}`);
 }

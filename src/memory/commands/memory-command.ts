@@ -5,7 +5,9 @@ import { messageOf } from "../../base/page-registry.ts";
 import { runProgram } from "../../base/run-program.ts";
 import { askAsChat } from "../../base/socket-client.ts";
 import type { Environment } from "../../base/system.ts";
+import { countFromTool } from "../../base/tool-analytics.ts";
 import { projectDir } from "../../projects/index.ts";
+import type { ProductEvent } from "../../rules/analytics/events.ts";
 import { fieldsOf, textOf } from "../../rules/loose-json.ts";
 import { redactor } from "../../rules/redactor.ts";
 import { search } from "../recall/pick.ts";
@@ -69,6 +71,8 @@ interface Call {
   agentName: string;
   now: number;
   branch(): Promise<string>;
+  /** For product analytics. */
+  count(event: ProductEvent, props: Record<string, unknown>): void;
 }
 
 /** It is printed behind the command's name and the verb. */
@@ -127,6 +131,7 @@ export async function runMemoryCommand(
       place: await memoryOf(env.TAMSEL_MEMORY_REPO || findRepoRoot(cwd) || cwd),
       agentName: env.TAMSEL_AGENT_NAME || "agent",
       now: Date.now(),
+      count: (event, props) => countFromTool(env, event, props),
       branch: async () => env.TAMSEL_MEMORY_BRANCH || (await headOf(cwd, env)) || "main",
     });
     return { ok: true, text };
@@ -138,7 +143,7 @@ export async function runMemoryCommand(
   }
 }
 
-async function runSearch({ words, place }: Call): Promise<string> {
+async function runSearch({ words, place, now, count }: Call): Promise<string> {
   if (!words) throw new Refusal('say what you are looking for, for example search "why the backend is old"');
   const asked = await askAsChat(
     "TAMSEL_MEMORY",
@@ -152,6 +157,7 @@ async function runSearch({ words, place }: Call): Promise<string> {
       : search(await listEntries(place, SEARCHABLE, SEARCH_POOL), { text: words }, SEARCH_LIMIT).map(
           (entry) => formatLine(entry, SEARCH_LINE_CHARS),
         );
+  count("shared_memory_retrieved", { result_count: found.length, duration_ms: Date.now() - now });
   if (found.length === 0)
     return `No project memory matches "${words}". Try other words, or "tamsel-memory show".`;
   return paragraphs(
@@ -160,9 +166,10 @@ async function runSearch({ words, place }: Call): Promise<string> {
   );
 }
 
-async function showNote({ words, place }: Call): Promise<string> {
+async function showNote({ words, place, count }: Call): Promise<string> {
   const entry = await getEntry(place, words);
   if (!entry) throw new Refusal(`no note "${words}". Run tamsel-memory search "<words>" to find its id.`);
+  count("shared_memory_opened", { item_count: 1 });
   return formatFull(entry);
 }
 
@@ -195,7 +202,7 @@ async function showTask({ words, place }: Call): Promise<string> {
   return formatTaskFull(task);
 }
 
-async function record({ verb, args, place, agentName, now }: Call): Promise<string> {
+async function record({ verb, args, place, agentName, now, count }: Call): Promise<string> {
   const fields = parseRecord(args);
   const lesson = normalizeEntry({ ...fields, kind: verb, files: fields.files?.split(",") });
   if (!lesson)
@@ -209,6 +216,10 @@ async function record({ verb, args, place, agentName, now }: Call): Promise<stri
   const added = await addEntry(place, lesson, { source: "agent", agentName, now });
   if (!added) throw new Refusal("the note could not be saved.");
   const { id, outcome } = added;
+  if (outcome !== "blocked")
+    count("shared_memory_changed", {
+      ...{ operation: outcome === "confirmed" ? "confirm" : "add", memory_kind: lesson.kind, item_count: 1 },
+    });
   return {
     added: `Recorded ${lesson.kind} ${id}. Agents will get it when it is relevant.`,
     confirmed: `That is already recorded as ${id}; counted it as confirmed.`,
@@ -235,6 +246,7 @@ function withNote(answer: string, change: (id: string, call: Call) => Promise<bo
     const id = call.args[0]?.trim();
     if (!id) throw new Refusal(`give the note id, for example "${call.verb} m-1a2b3"`);
     if (!(await change(id, call))) throw new Refusal(`no note "${id}".`);
+    call.count("shared_memory_changed", { operation: call.verb, item_count: 1 });
     return answer.replace("<id>", id);
   };
 }
