@@ -86,6 +86,7 @@ class FollowedTurn {
       chat_ref: reference(address.chatId),
     };
     this.#tell("agent_turn_submitted", {}, this.#turn.startedAt);
+    if (trigger === "schedule") analytics.track("agent_repeat_run_started", { cli: this.#turn.cli, trigger });
   }
 
   take(event: AgentEvent): void {

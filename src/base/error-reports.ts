@@ -2,7 +2,7 @@
 
 import type { Dialogs } from "../platform/desktop.ts";
 import { jsonOf } from "../rules/loose-json.ts";
-import { type Places, sanitizeString } from "../rules/reports/scrubbing.ts";
+import { sanitizeRecord } from "../rules/reports/scrubbing.ts";
 import { messageOf } from "./page-registry.ts";
 import type { Log } from "./reporting.ts";
 
@@ -58,15 +58,15 @@ export function createErrorReports(first: ErrorReporter): OwnErrorReports {
 }
 
 /** Keeps reports on this computer. Of a page's fault only its place is written: its text may hold the user's words. */
-export function reporterInLog(log: Log, places: Places): ErrorReporter {
+export function reporterInLog(log: Log): ErrorReporter {
   return {
     capture({ source, severity, name, message, details }) {
       const { filename, sourceId, url, line, lineNumber } = details;
       const isFromScript = source.startsWith("renderer-") && source !== "renderer-process";
       const what = isFromScript
         ? `at ${filename || sourceId || url}:${line ?? lineNumber ?? "?"}`
-        : `${message} ${Object.keys(details).length > 0 ? jsonOf(details) : ""}`.trimEnd();
-      log(`[${severity}] ${source}: ${name} ${sanitizeString(what, places)}`);
+        : `${message} ${Object.keys(details).length > 0 ? jsonOf(sanitizeRecord(details, { home: "" })) : ""}`.trimEnd();
+      log(`[${severity}] ${source}: ${name} ${what}`);
     },
   };
 }

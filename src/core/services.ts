@@ -4,16 +4,21 @@ import { createErrorReports, type OwnErrorReports, reporterInLog } from "../base
 import { createFlagFiles } from "../base/flag-files.ts";
 import type { Services } from "../base/host.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
+import type { Log } from "../base/reporting.ts";
 import { createSecretStore } from "../base/secret-store.ts";
 import { createSettingsStore } from "../base/settings-store.ts";
 import { systemVault } from "../base/system-vault.ts";
+import { sanitizeString } from "../rules/reports/scrubbing.ts";
 import type { Launch } from "./launch.ts";
 
 export function createServices(
-  { os, env, home, dataDir, logDir, log, desktop }: Launch,
+  { os, env, home, dataDir, logDir, log: write, desktop }: Launch,
   { clock, registry }: { clock: Clock; registry: PageRegistry },
 ): Services & { errors: OwnErrorReports } {
-  const errors = createErrorReports(reporterInLog(log, { home, app: desktop.app.resourcesPath }));
+  const places = { home, app: desktop.app.resourcesPath };
+  // A message of the system or of an agent's program names folders and files, and the user has named those.
+  const log: Log = (line) => write(sanitizeString(line, places));
+  const errors = createErrorReports(reporterInLog(log));
   const { reportError } = errors;
   return {
     os,

@@ -32,11 +32,7 @@ test("of another site's page neither the address nor the console is filed", () =
 test("the log tells where a page's script failed, but not in which words", () => {
   const lines: string[] = [];
   const { page, say } = ailingPage();
-  attachPageDiagnostics(
-    page,
-    createErrorReports(reporterInLog((line) => lines.push(line), { home: "" })),
-    () => false,
-  );
+  attachPageDiagnostics(page, createErrorReports(reporterInLog((line) => lines.push(line))), () => false);
   say("warning", "only a warning");
   say("error", "could not draw: my private message");
   assert.deepEqual(lines, ["[error] renderer-console: Error at app://dashboard:3"]);

@@ -1,5 +1,7 @@
 /** The dictation half of the backend's stand-in: History, the user's words and transcriptions, and played dictations. */
+
 import { execFile } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { dirname } from "node:path";
 import type { DictationRow } from "../../src/contract/records/backend.ts";
@@ -87,9 +89,16 @@ export function createDictationHalf({ emit, scenario, lists }: Program): Half {
       screen_context_candidates: 0,
     });
     emit({ type: "dictation", ...row });
+    const { words } = row;
+    count("dictation_paste_completed", { words, release_to_paste_ms: row.release_to_paste_ms });
+    count("dictation_completed", { words, durationSec: seconds });
     if (learned.length === 0) return;
     const ids = learned.map((phrase) => addWord(phrase, "").id);
     emit({ type: "dictionary_learned", terms: learned, ids });
+  }
+
+  function count(name: string, props: Record<string, unknown>): void {
+    emit({ type: "product_analytics", name, props, insert_id: randomUUID(), occurred_at: Date.now() });
   }
 
   function addWord(phrase: string, replacement: string): Word {

@@ -14,6 +14,7 @@ export interface CloudStage extends CloudService {
   isOnline: boolean;
   /** Oldest first. */
   calls(path: string): Call[];
+  everyCall(): readonly Call[];
   lastCode(email: string): string | undefined;
   /** From now on the path answers this and does nothing. Without a reply it is served again. */
   answer(path: string, reply?: Reply): void;
@@ -43,6 +44,7 @@ export async function stageCloud(clock?: Clock): Promise<CloudStage> {
   const stage: CloudStage = {
     ...service,
     isOnline: true,
+    everyCall: () => calls,
     calls: (path) => calls.filter((call) => call.path === path),
     lastCode: (email) => codes.get(email),
     answer: (path, reply) => replies.set(path, reply),

@@ -1,3 +1,4 @@
+import type { Analytics } from "../../../base/analytics.ts";
 import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../contract/records/chat.ts";
 import type { TurnModel } from "../../../contract/records/chat-message.ts";
 import { cliOf } from "../../../rules/agents/agent-clis.ts";
@@ -59,15 +60,32 @@ export function chosenIn({ isOn }: TurnServices, sent: SentSettings): Partial<Co
 
 /** Saves a chat's settings. A turn that runs keeps those it began with. */
 export function switchModels(
-  { chats, engine, models }: TurnServices,
+  { analytics, chats, engine, models }: TurnServices,
   address: ChatAddress,
   sent: SentSettings,
 ) {
   const before = chats.readChat(address);
   const chat = chats.setModels(address, models.autoSettings(before, sent ?? {}));
+  if (before && chat) countChanges(analytics, before, chat);
   const cli = before && cliOf(before.coderChoiceId);
   // The process of a thread that was left would hold its memory for minutes.
   if (chat && cli && chats.currentKey(before) !== chats.currentKey(chat))
     engine.stopSessions([before.sessionId, address.chatId], { cli, keepHeld: true });
   return chat;
+}
+
+function countChanges({ track }: Analytics, before: ChatRecord, after: ChatRecord): void {
+  const roles = {
+    coder: ["coderChoiceId", "coderAuto"],
+    reviewer: ["reviewerChoiceId", "reviewerAuto"],
+  } as const;
+  for (const [role, [choice, isAuto]] of Object.entries(roles)) {
+    if (before[choice] === after[choice] && before[isAuto] === after[isAuto]) continue;
+    const auto = after[isAuto];
+    // With Auto on, the saved model is only the latest pick.
+    const model_id = auto ? undefined : after[choice].split(":").slice(1).join(":");
+    track("agent_model_changed", { role, auto, cli: cliOf(after[choice]), model_id });
+  }
+  const [previous_mode, mode] = [before, after].map((chat) => resolveModeId(chat.mode) || DEFAULT_MODE);
+  if (mode !== previous_mode) track("agent_mode_changed", { mode, previous_mode });
 }

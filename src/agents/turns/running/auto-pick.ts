@@ -33,18 +33,28 @@ export interface AutoPick {
 }
 
 export async function autoPick(services: TurnServices, question: AutoQuestion): Promise<AutoPick> {
-  const { models, clock, log } = services;
+  const { analytics, models, clock, log } = services;
   const { role, address, choiceId, contextTokens, stop } = question;
   const startedAt = clock.now();
   const cli = cliOf(choiceId);
   const candidates = models.autoCandidates(cli, contextTokens);
   const decider = deciderChoiceFor(cli, candidates);
-  if (!decider)
+  const count = (decision: AutoDecision | null, duration_ms: number, reason?: string) =>
+    analytics.track("agent_auto_model_decided", {
+      ...{ cli, role, duration_ms, reason, success: decision !== null },
+      model_id: (decision?.choiceId ?? choiceId).split(":").slice(1).join(":"),
+      effort: decision?.effort || undefined,
+      changed: decision !== null && decision.choiceId !== choiceId,
+    });
+  if (!decider) {
+    count(null, 0, "unavailable");
     return { decision: null, told: { auto: true, autoKept: true, autoReason: UNAVAILABLE, autoMs: 0 } };
+  }
 
   const reply = await decide(services, question, decider, question.prompt(candidates));
   const decision = reply === null ? null : readDecision(reply, candidates);
   const autoMs = clock.now() - startedAt;
+  count(decision, autoMs, decision ? undefined : stop.aborted ? "stopped" : "failed");
   const outcome = decision
     ? `picked=${decision.choiceId} effort=${decision.effort || "-"}`
     : `kept=${choiceId} ok=${reply !== null}`;
