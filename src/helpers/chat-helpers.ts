@@ -59,7 +59,7 @@ export class ChatHelpers {
         this.#followRows(record);
       },
       onChange: () => this.#changed(),
-      onOwnTurn: () => void this.#adopt(),
+      onOwnTurn: () => this.#reportWaiting(),
     });
     return this.#watch;
   }

@@ -176,8 +176,31 @@ async function withPuppet(t: TestContext) {
   app.engine.next.push(starts);
   given(await app.zp.chatSend({ ...chat, text: "Go" }));
   const address = { ...chat, messageId: helpers.list()[0]!.messageId };
-  return { app, clock, chat, address, print, scout };
+  return { app, clock, chat, address, entry, print, scout };
 }
+
+test("a report that its CLI begins before the running turn has ended follows that turn, and names the helper", async (t) => {
+  const { app, chat, entry, print, scout } = await withPuppet(t);
+  const { engine } = app;
+  engine.next.push(
+    () => {
+      print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
+      engine.adoptable.add(chat.chatId);
+      entry.watch!.wantsTurn(entry);
+      return undefined;
+    },
+    (agent) => {
+      engine.adoptable.delete(chat.chatId);
+      return agent.tell({ kind: "text", text: "The scout found three." });
+    },
+  );
+  given(await app.zp.chatSend({ ...chat, text: "And?" }));
+  await until(() => rowsOf(onDisk(chat)).includes("text: The scout found three."));
+  assert.deepEqual(
+    rowsOf(onDisk(chat)).filter((row) => row.startsWith("user")),
+    ["user: Go", "user: And?", 'user: Background agent "Scout" finished'],
+  );
+});
 
 test("a result that its agent has heard within a turn is waited for only ten seconds more", async (t) => {
   const { app, clock, chat, print, scout } = await withPuppet(t);
