@@ -9,7 +9,7 @@ import type { Host } from "../base/host.ts";
 import { messageOf } from "../base/page-registry.ts";
 import type { Done } from "../contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../contract/records/chat.ts";
-import type { ReviewMessage } from "../contract/records/chat-message.ts";
+import type { ChatMessage, ReviewMessage } from "../contract/records/chat-message.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
 import type { Memory } from "../memory/index.ts";
 import type { changeReader, TurnSnapshot } from "../outputs/index.ts";
@@ -64,8 +64,8 @@ interface ReviewedChat {
   before: TurnSnapshot | null;
   /** The change that is being read. The next turn must not add to it. */
   reading: Promise<unknown>;
-  /** One for each review that runs or waits, in order. */
-  reviews: Set<AbortController>;
+  /** The reviews that run or wait, in order, by what stops each. */
+  reviews: Map<AbortController, FinishedTurn>;
   last: Promise<void>;
   rounds?: Rounds;
 }
@@ -94,7 +94,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
   function stateOf(chatId: string): ReviewedChat {
     const known = reviewed.get(chatId);
     const state = known ?? {
-      ...{ outside: [], before: null, reviews: new Set<AbortController>() },
+      ...{ outside: [], before: null, reviews: new Map<AbortController, FinishedTurn>() },
       ...{ reading: Promise.resolve(), last: Promise.resolve() },
     };
     reviewed.set(chatId, state);
@@ -148,7 +148,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const { chatId } = turn.address;
     const state = stateOf(chatId);
     const stop = new AbortController();
-    state.reviews.add(stop);
+    state.reviews.set(stop, turn);
     state.last = state.last
       .then(() => reviewNow(turn, state, stop.signal))
       .catch((error) => {
@@ -166,14 +166,14 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const { address, settings, anchorId, exchange, folder, actorName } = turn;
     const change = await turn.change;
     const chat = chats.readChat(address);
-    if (!chat || !change.diff.trim()) return;
+    if (!chat || !isStillThere(turn) || !change.diff.trim()) return;
     const rounds = roundsOf(state, chat, settings, folder);
     if (!isDue(rounds, change.diff)) return;
 
     const cli = cliOf(settings.reviewerChoiceId);
     const login = agents.loginVariables(cli, cli === cliOf(chat.coderChoiceId) ? chat.accountId : "");
     const prompt = buildReviewPrompt({
-      ...{ change, exchange, actorName, folder },
+      ...{ change, exchange, actorName, folder, isWhole: turn.before === null },
       memory: await memory.reviewContext({
         repoPath: address.repoPath,
         branch: memoryBranchOf(chat, folder),
@@ -187,11 +187,18 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const outcome = await runChatReviewer(services, {
       ...{ address, settings, prompt, change, request, anchorId, stop },
     });
+    if (!isStillThere(turn)) return;
     const ending = endingFor(outcome);
     // It may hold megabytes of files.
     state.before = ending ? turn.before : null;
     outcome.error = masked(address, outcome.error);
-    addRow(address, ending ? endingRow(rounds, outcome, ending) : verdictRow(turn, rounds, outcome));
+    const draft = ending ? endingRow(rounds, outcome, ending) : verdictRow(rounds, outcome, changeFrom(turn));
+    addRow(address, { ...draft, changeFrom: changeFrom(turn) });
+  }
+
+  /** The user may have taken its turn out of the chat. */
+  function isStillThere({ address, anchorId }: FinishedTurn): boolean {
+    return chats.readChat(address)?.messages.some(({ id }) => id === anchorId) ?? false;
   }
 
   /** What can't be masked is not shown. */
@@ -232,7 +239,13 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     };
   }
 
-  function verdictRow(turn: FinishedTurn, rounds: Rounds, outcome: ReviewerOutcome): ReviewDraft {
+  /** Empty while the turn is the chat's newest, and the review stands right under its change. */
+  function changeFrom({ address, askedAt }: FinishedTurn): string {
+    const newest = chats.readChat(address)?.messages.findLast(opensTurn)?.at ?? 0;
+    return newest > askedAt ? clockOf(askedAt) : "";
+  }
+
+  function verdictRow(rounds: Rounds, outcome: ReviewerOutcome, askedAt: string): ReviewDraft {
     const { reviewerName, judge } = rounds;
     const { work, usage, model, output, ok } = outcome;
     const decision = judge.processReview(output, { cut: !ok });
@@ -244,13 +257,12 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       verdict: VERDICT_EVENT[action],
       issue_count: verdict.issues.length,
     });
-    const newest = chats.readChat(turn.address)?.messages.findLast(opensTurn)?.at ?? 0;
     return {
       ...{ role: "assistant", kind: "review", name: reviewerName, work, usage },
       model: usage && model,
       text: [
         describeReviewDecision(decision, reviewerName),
-        newest > turn.askedAt && `_Judged the change from ${clockOf(turn.askedAt)}._`,
+        askedAt && `_Judged the change from ${askedAt}._`,
         // Last, because the chat makes buttons of them.
         optionsOf(decision),
       ]
@@ -286,19 +298,28 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
 
   /** Answers whether there was one. Those that wait behind it go on. */
   function stopCurrent(chatId: string): boolean {
-    const [current] = reviewed.get(chatId)?.reviews ?? [];
+    const [current] = reviewed.get(chatId)?.reviews.keys() ?? [];
     current?.abort();
     return current !== undefined;
   }
 
   function stopAllOf(chatId: string): boolean {
-    const reviews = reviewed.get(chatId)?.reviews ?? new Set();
-    for (const stop of reviews) stop.abort();
-    return reviews.size > 0;
+    const stops = [...(reviewed.get(chatId)?.reviews.keys() ?? [])];
+    for (const stop of stops) stop.abort();
+    return stops.length > 0;
+  }
+
+  /** Messages were taken out of the chat. Nobody reads a review of them any more, and a change is new without its verdict. */
+  function cut(chatId: string, dropped: readonly ChatMessage[]): void {
+    const state = reviewed.get(chatId);
+    if (!state) return;
+    for (const [stop, { anchorId }] of state.reviews)
+      if (dropped.some(({ id }) => id === anchorId)) stop.abort();
+    if (dropped.some(({ kind }) => kind === "review")) state.rounds = undefined;
   }
 
   return {
-    ...{ snapshot, finish, review, reviewAgain, stopCurrent, stopAllOf },
+    ...{ snapshot, finish, review, reviewAgain, stopCurrent, stopAllOf, cut },
     isReviewing: (chatId: string) => (reviewed.get(chatId)?.reviews.size ?? 0) > 0,
     count: () => [...reviewed.values()].reduce((sum, { reviews }) => sum + reviews.size, 0),
     forget(chatId: string): void {

@@ -53,6 +53,7 @@ export function createReviews(host: Host, needs: ReviewNeeds): Reviews {
     },
     workOf: (chatId) => (reviews.loaded?.isReviewing(chatId) ? "review" : undefined),
     stop: ({ chatId }) => ({ stopped: reviews.loaded?.stopAllOf(chatId) ?? false }),
+    chatCut: ({ chatId }, { dropped }) => reviews.loaded?.cut(chatId, dropped),
     chatDeleted: ({ chatId }) => reviews.loaded?.forget(chatId),
   };
 

@@ -37,6 +37,8 @@ export interface PromptParts {
   exchange: Exchange;
   actorName: string;
   folder: string;
+  /** Nobody knows how the turn found its files, so earlier work in them is in the diff too. */
+  isWhole: boolean;
   /** The project's lessons and past tasks. */
   memory: string;
   rules: InstructionText[];
@@ -90,9 +92,12 @@ export function changeOf(repositories: readonly ChangedRepository[]): Change {
 }
 
 export function buildReviewPrompt(parts: PromptParts): string {
-  const { change, exchange, actorName, folder, memory } = parts;
+  const { change, exchange, actorName, folder, isWhole, memory } = parts;
   const request = exchange.request || "No objective was recorded for this branch.";
   const answer = clip(exchange.answer, MAX_ANSWER_CHARS, "[... answer cut ...]");
+  const extent = isWhole
+    ? ""
+    : ` (only what changed while ${actorName}'s turn ran; earlier uncommitted work is left out on purpose)`;
   return [
     `You are performing an independent peer review of code written by ${actorName}.`,
     memory,
@@ -103,7 +108,7 @@ export function buildReviewPrompt(parts: PromptParts): string {
     ["Files:", ...change.files.map(({ status, path }) => `• [${status}] ${path}`), moreFiles(change)]
       .filter(Boolean)
       .join("\n"),
-    `Diff (only what changed while ${actorName}'s turn ran; earlier uncommitted work is left out on purpose):\n${fenced(change.diff)}`,
+    `Diff${extent}:\n${fenced(change.diff)}`,
     instructions(actorName),
   ]
     .filter(Boolean)

@@ -4,7 +4,7 @@ import { test } from "node:test";
 import { turnedClock } from "../../test/clock.ts";
 import { git } from "../../test/git.ts";
 import { until } from "../../test/until.ts";
-import { onDisk, rowsOf, untilStopped } from "../agents/agents.fixture.ts";
+import { given, onDisk, rowsOf, untilStopped } from "../agents/agents.fixture.ts";
 import { CRASH, judges, reviewsFor } from "./reviews.fixture.ts";
 
 test("the reviewer is given the turn's own change, can do nothing, and its findings wait for the user", async (t) => {
@@ -72,8 +72,29 @@ test("turns that end while a review runs are reviewed after it, each by its own 
   assert.match(engine.last.prompt, /-one\n\+two/);
   const [stopped, approved] = reviewRows();
   assert.deepEqual([stopped!.ending, approved!.review!.action], ["stopped", "PROCEED"]);
+  // It stands under the second turn, and must not read as that one's.
+  assert.deepEqual([stopped!.changeFrom !== undefined, approved!.changeFrom], [true, undefined]);
   assert.deepEqual(await zp.reviewStop({ chatId: chat.chatId }), { ok: false });
   await turn("three\n", judges("APPROVED"));
+});
+
+test("a turn that the user takes back takes its review along, and the same change is then reviewed anew", async (t) => {
+  const { chat, zp, engine, file, turn, reviewRows, agents } = await reviewsFor(t);
+  const takeBack = async () =>
+    given(await zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[0]!.id }));
+  engine.next.push(() => void writeFileSync(file("a.txt"), "one\n"), untilStopped);
+  await zp.chatSend({ ...chat, text: "First" });
+  await until(() => engine.agents.length === 2);
+  await takeBack();
+  await until(() => !agents.isWorking(chat.chatId));
+  await agents.flushChats();
+  assert.deepEqual(reviewRows(), []);
+
+  await turn("two\n", judges("APPROVED"));
+  await takeBack();
+  writeFileSync(file("a.txt"), "one\n");
+  await turn("two\n", judges("APPROVED"));
+  assert.equal(reviewRows().length, 1);
 });
 
 test("a review that was stopped is run again once, and only while it is the newest row", async (t) => {

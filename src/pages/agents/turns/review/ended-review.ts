@@ -21,7 +21,7 @@ export function reviewEndedNode(message: ReviewMessage, ending: Ending, chat: Op
   // The review that was run again speaks for the turn now.
   if (message.retried) return h("div", { hidden: true });
   const name = message.name || "The reviewer";
-  const { title, detail, icon } = lookOf(ending, name, message.text);
+  const { title, detail, icon } = lookOf(ending, name, message);
   return h(
     "div",
     { class: "agent-review-ended", role: "group", "aria-label": title, "data-ending": ending },
@@ -43,23 +43,24 @@ export function canRunAgain(message: ReviewMessage, chat: OpenedChat): boolean {
   return message === chat.messages.at(-1) && isIdle && !running.reviewLiveByChat.has(chat.id);
 }
 
-function lookOf(ending: Ending, name: string, text: string): Look {
+function lookOf(ending: Ending, name: string, { text, changeFrom }: ReviewMessage): Look {
   const reason = text.split("\n\n").slice(1).join(" ").trim();
+  const unreviewed = `The change ${changeFrom ? `from ${changeFrom}` : "above"} was not reviewed.`;
   if (ending === "stopped")
     return {
       title: "Review stopped",
-      detail: "You stopped it. The change above was not reviewed.",
+      detail: `You stopped it. ${unreviewed}`,
       icon: "stop",
     };
   if (ending === "timeout")
     return {
       title: "Review did not finish",
-      detail: `${name} took longer than 30 minutes, so it was stopped. The change above was not reviewed.`,
+      detail: `${name} took longer than 30 minutes, so it was stopped. ${unreviewed}`,
       icon: "clock",
     };
   return {
     title: "Review could not run",
-    detail: reason || "The reviewer produced nothing.",
+    detail: [reason || "The reviewer produced nothing.", changeFrom && unreviewed].filter(Boolean).join(" "),
     icon: "warning",
   };
 }

@@ -36,6 +36,8 @@ export function reviewRow(message: ReviewMessage & ShownMessage, chat: OpenedCha
 function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): HTMLElement {
   const { action, label, summary, findings } = reviewCard(message);
   const reviewer = message.name || "the reviewer";
+  // Under a newer turn, it would read as that one's.
+  const earlier = message.changeFrom ? `, of the change from ${message.changeFrom}` : "";
   const result = h("div", { class: "agent-review-result" });
   const full = h("div", { class: "agent-msg-text" }, renderAnswer(message.text, chat.cwd));
   const boxes = [...full.querySelectorAll(".agent-choices")];
@@ -52,7 +54,7 @@ function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): H
         "div",
         { class: "agent-review-lines" },
         h("h3", {}, action === "PROCEED" && tick(message[REVIEW_ARRIVAL]), label),
-        h("span", {}, `Review by ${reviewer}`),
+        h("span", {}, `Review by ${reviewer}${earlier}`),
       ),
       message.feedback && fixButton(`${chat.id}:${message.id}`, chat.id, message.feedback, result),
       copyButton("Copy full review", () => rewriteChoices(message.text)),

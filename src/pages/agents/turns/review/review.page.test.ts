@@ -136,7 +136,7 @@ test("a review without a verdict says so, and only the newest can be run again",
   const chatId = await openWith([
     ...exchange("One", "1"),
     ended("stopped", { retried: true }),
-    ended("stopped"),
+    ended("stopped", { changeFrom: "11:55 AM" }),
     ...exchange("Two", "2"),
     last,
   ]);
@@ -144,6 +144,7 @@ test("a review without a verdict says so, and only the newest can be run again",
     "Review stopped",
     "Review could not run",
   ]);
+  assert.match(texts(".agent-review-ended")[0]!, /The change from 11:55 AM was not reviewed\./);
   assert.match(
     all(".agent-review-ended").at(-1)!.textContent,
     /No login\..*What Codex GPT got through · 1m 12s · 1 file read/,
