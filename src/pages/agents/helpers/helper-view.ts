@@ -67,6 +67,12 @@ export function createHelperView() {
   thread.addEventListener("scroll", () => {
     following = thread.scrollHeight - thread.scrollTop - thread.clientHeight < AT_END_PX;
   });
+  // The column gives it its height later, and whenever the column is drawn anew.
+  new ResizeObserver(keepAtEnd).observe(thread);
+
+  function keepAtEnd(): void {
+    if (following) thread.scrollTop = thread.scrollHeight;
+  }
 
   async function open(chatId: string, messageId: string): Promise<void> {
     const column = await previewColumn();
@@ -94,8 +100,6 @@ export function createHelperView() {
     });
     following = true;
     paint();
-    // The column has given it its height by then.
-    requestAnimationFrame(paint);
     clearInterval(timer);
     const tick = slowerAtRest(RESTING_TICKS, () => isShown() && paintFigures());
     timer = window.setInterval(tick, 1000);
@@ -136,7 +140,7 @@ export function createHelperView() {
     thread.ariaLabel = `Conversation with ${helper.name || "this helper"}`;
     paintPills(chat, helper);
     paintFigures();
-    if (following) thread.scrollTop = thread.scrollHeight;
+    keepAtEnd();
   }
 
   function paintFigures(): void {

@@ -87,6 +87,9 @@ test("helpers of a running turn have a row each, a list over the message box, an
   bridge.answer("helperList", () => ({ ok: true, available: true, messages }));
   await person.click(all(".agent-helper-line")[0]!);
   await until(() => texts(".agent-helper-bubble").length === 3);
+  // It opens on the newest.
+  const thread = all(".agent-helper-thread")[0]!;
+  await until(() => thread.scrollTop > 0 && thread.scrollHeight - thread.scrollTop - thread.clientHeight < 2);
   assert.deepEqual(texts(".agent-helper-run > summary"), ["Steps (249)", "Steps (1)· now Reading src/2.ts"]);
   assert.deepEqual(texts(".agent-helper-delivery"), ["Delivered", "Delivery unknown", "Could not deliver"]);
   assert.match(texts(".agent-helper-view-state").join(), /^Running 1m \d+s {2}· {2}250 steps$/);
