@@ -26,8 +26,6 @@ export interface EnglishHostParts extends Pick<WatchedTabParts, "script" | "isVi
   onSettings(settings: EnglishSettings): void;
 }
 
-export type EnglishHost = ReturnType<typeof createEnglishHost>;
-
 interface TabEntry {
   tab: WatchedTab;
   /** Made at the first lookup. */
@@ -35,7 +33,7 @@ interface TabEntry {
 }
 
 /** A CLI that hangs must not hold up the next word. */
-export const AI_LIMIT_MS = 45_000;
+const AI_LIMIT_MS = 45_000;
 const TOO_LONG = "The AI took too long to answer.";
 const NO_ANSWER = "The AI did not answer.";
 const MAX_SHOWN_VIDEOS = 60;
