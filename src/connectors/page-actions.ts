@@ -110,7 +110,7 @@ export function createPageActions(parts: PageActionsParts) {
     return {
       warning: wasTold
         ? ""
-        : `${row.name} is disconnected here, but it could not be told. Remove Tamsel in its own settings too.`,
+        : `${row.name} is disconnected here, but may still let Tamsel in. Remove Tamsel in its own settings too.`,
     };
   }
 

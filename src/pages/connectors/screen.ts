@@ -12,6 +12,9 @@ import { row, rowButton } from "../shared/settings-rows.ts";
 import { showToast } from "../shared/toast.ts";
 import { askForServer, askToDisconnect, askToRename, openTools } from "./dialogs.ts";
 
+/** The user wanted no sign-in after all, so its end is no error. */
+let isCancelled = false;
+
 type State = ReturnType<ConnectorActions["state"]>;
 
 export const createScreen: CreateScreen = (place) => {
@@ -21,7 +24,10 @@ export const createScreen: CreateScreen = (place) => {
   let isShown = false;
 
   const waitingFor = h("span");
-  const cancel = rowButton("Cancel", () => askConnectors("cancelConnect"));
+  const cancel = rowButton("Cancel", () => {
+    isCancelled = true;
+    return askConnectors("cancelConnect");
+  });
   const waiting = h(
     "div",
     { class: "connectors-waiting", role: "status", hidden: true },
@@ -175,9 +181,10 @@ const reconnect = ({ id, name }: ConnectorConnection) =>
   tell(name, askConnectors("reconnect", { connectionId: id }));
 
 async function tell(name: string, signIn: Promise<Answer>): Promise<void> {
+  isCancelled = false;
   const answer = await signIn;
   if (answer.ok) showToast(`${name} is connected.`);
-  else showToast(answer.error, "error");
+  else showToast(answer.error, isCancelled ? undefined : "error");
 }
 
 function keyed(button: HTMLButtonElement, key: string): HTMLButtonElement {

@@ -45,16 +45,19 @@ function contentOf(id: string): Node[] {
   const schedule = scheduleOf(id);
   if (schedule && !schedule.enabled && removals.held.has(id))
     return [
-      line("trash", "Schedule removed. Nothing will run."),
-      button("Undo", "schedule_card_undo", (control) => undo(id, control), { kind: "plain" }),
+      line(
+        "trash",
+        "Schedule removed. Nothing will run.",
+        button("Undo", "schedule_card_undo", (control) => undo(id, control), { kind: "plain" }),
+      ),
     ];
   if (schedule) return [body(schedule), buttons(schedule)];
   if (!scheduler.isLoaded) return [spinnerElement("sm")];
   return scheduler.error ? [line("warning", scheduler.error)] : [line("trash", "This schedule was deleted.")];
 }
 
-const line = (icon: IconName, text: string) =>
-  h("p", { class: "schedule-card-line" }, iconElement(icon, 14), text);
+const line = (icon: IconName, text: string, ...control: HTMLElement[]) =>
+  h("p", { class: "schedule-card-line" }, iconElement(icon, 14), text, ...control);
 
 function body(schedule: Schedule): HTMLElement {
   const { name, prompt, awaitingOk, repoPath, template, target, connectorConnectionIds: apps } = schedule;
