@@ -1,5 +1,6 @@
 /** A Mac with an installed app and a release's disk image, where only the system's own tools are played. */
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
@@ -92,11 +93,11 @@ export function stageMac(t: TestContext) {
     apps,
     env,
     putApps,
-    run(install: Install = {}) {
+    async run(install: Install = {}) {
       const log = join(stage, "log");
       const pid = String(install.pid ?? endedPid());
       const args = [join(stage, "install.sh"), pid, image, putApps(install), log];
-      const { status } = spawnSync("/bin/bash", args, { env: env(install) });
+      const [status] = await once(spawn("/bin/bash", args, { env: env(install) }), "exit");
       return { status, log: readFileSync(log, "utf8") };
     },
     /** The apps that could be opened, each with its version; a folder that lacks its content is "broken". */
