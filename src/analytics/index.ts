@@ -121,7 +121,13 @@ export function createAnalytics(parts: AnalyticsParts): AnalyticsDomain {
   });
 
   function isActive(): boolean {
-    return mainWindow?.window()?.isFocused() === true && desktop.power.idleSeconds() < AWAY_SECONDS;
+    if (mainWindow?.window()?.isFocused() !== true) return false;
+    try {
+      return desktop.power.idleSeconds() < AWAY_SECONDS;
+    } catch {
+      // Where nobody can tell, the last input in our own pages decides.
+      return true;
+    }
   }
 
   return {

@@ -6,7 +6,7 @@ import type { CancelTimer, Clock } from "../base/clock.ts";
 import { writeWholeAside } from "../base/whole-file.ts";
 import { eventRule, isProductEvent } from "../rules/analytics/events.ts";
 import { cleanProperties } from "../rules/analytics/values.ts";
-import { parseJson, recordsOf } from "../rules/loose-json.ts";
+import { fieldsOf, numberOf, parseJson, recordsOf, textOf } from "../rules/loose-json.ts";
 
 const MOST_EVENTS = 2000;
 const MOST_IN_BATCH = 50;
@@ -207,15 +207,22 @@ export class AnalyticsOutbox {
 
   async #readStored(): Promise<void> {
     const text = await readFile(this.#parts.file, "utf8").catch(() => "");
-    const stored = recordsOf(parseJson(text)).filter(
-      ({ type, insertId }) =>
-        isProductEvent(type) && typeof insertId === "string" && !this.#ids.has(insertId),
-    ) as unknown as QueuedEvent[];
-    for (const event of stored) {
-      // The rules may have changed since an older version stored it.
-      event.props = cleanProperties(event.type, event.props) ?? {};
-      this.#ids.add(event.insertId);
-    }
+    const stored = recordsOf(parseJson(text)).flatMap(({ type, insertId, props, ...rest }): QueuedEvent[] => {
+      if (!isProductEvent(type) || typeof insertId !== "string" || this.#ids.has(insertId)) return [];
+      this.#ids.add(insertId);
+      return [
+        {
+          type,
+          // The rules may have changed since an older version stored it.
+          props: cleanProperties(type, fieldsOf(props)) ?? {},
+          time: numberOf(rest.time),
+          insertId,
+          sessionId: numberOf(rest.sessionId),
+          deviceId: textOf(rest.deviceId),
+          owner: textOf(rest.owner),
+        },
+      ];
+    });
     this.#queue = [...stored, ...this.#queue];
     this.#dropOldest();
   }

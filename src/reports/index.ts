@@ -13,6 +13,8 @@ import { registerPageReports } from "./page-reports.ts";
 import { startRendererMemoryTrim } from "./renderer-memory-trim.ts";
 import { installRendererRecovery } from "./renderer-recovery.ts";
 
+/** The dashboard paints first. */
+const FIRST_SEND_MS = 4000;
 /** As often as the account's counts are sent. */
 const RETRY_MS = 3_600_000;
 
@@ -91,7 +93,8 @@ export function createReports(host: Host, { cloud, surroundings }: ReportsNeeds)
     startSteps: {
       afterWindow: {
         "dashboard memory trim": () => trimDashboardMemory(host),
-        "waiting reports": sendWaiting,
+        "waiting reports": () =>
+          quit.cancelOnQuit(clock.after(FIRST_SEND_MS, () => void sendWaiting().catch(() => {}))),
         diagnostics: diagnostics.start,
         "reports every hour": () => quit.cancelOnQuit(clock.every(RETRY_MS, () => void outbox.flush())),
       },
