@@ -466,7 +466,12 @@ test("a joined message is saved when it is read, and given back when it never is
   const join = (id: string, more = {}) => app.zp.chatJoin({ ...chat, id, text: `Also ${id}`, ...more });
   assert.deepEqual(await join("early"), { ok: false, reason: "no-turn" });
   app.engine.next.push(untilStopped);
-  const sending = app.zp.chatSend({ ...chat, text: "Go", connectorConnectionIds: ["a", "b"] });
+  const sending = app.zp.chatSend({
+    ...chat,
+    id: "own",
+    text: "Go",
+    connectorConnectionIds: ["a", "b"],
+  });
   const agent = await until(() => app.engine.agents[0]);
   const same = { connectorConnectionIds: ["b", "a"], settings: { mode: "gojo" } };
 
@@ -478,7 +483,8 @@ test("a joined message is saved when it is read, and given back when it never is
     [{ settings: { fast: true } }, "settings"],
   ] as const)
     assert.deepEqual(await join("refused", { ...same, ...more }), { ok: false, reason });
-  for (const id of ["read", "read", "withdrawn", "unread"]) given(await join(id, same));
+  // "own" was to join the turn before, missed it, and got this one.
+  for (const id of ["own", "read", "read", "withdrawn", "unread"]) given(await join(id, same));
   assert.deepEqual(await app.zp.chatJoinCancel({ ...chat, id: "withdrawn" }), { ok: true });
   agent.tell({ kind: "joined", id: "read" });
   assert.deepEqual(await app.zp.chatJoinCancel({ ...chat, id: "read" }), { ok: false, reason: "gone" });

@@ -20,6 +20,8 @@ const JOIN_LEAD = "The user added this while you were working. Take it into acco
 
 interface LiveJoin {
   agent: ChatAgent;
+  /** The id of the message that the turn answers. */
+  opener: string | undefined;
   /** A message that asks for anything else would silently run with these, so it waits for a turn of its own. */
   key: ReturnType<typeof turnKey>;
   /** Handed to the agent, and neither read nor given back. By the id the window gave them. */
@@ -48,7 +50,8 @@ export function createLiveJoins(services: TurnServices) {
       : [];
     const live = running.get(chatId);
     if (!live || !chat || runtimes.isClosed(chatId)) return { ok: false, reason: "no-turn" };
-    if (live.waiting.has(id)) return { ok: true };
+    // The window gives up on a join that outlasts its turn, and the message then has a turn of its own.
+    if (live.waiting.has(id) || live.opener === id) return { ok: true };
 
     if (message.text.toLowerCase() === "/context") return { ok: false, reason: "command" };
     const [refusal] = participants.call("refusesJoin", address, message);
@@ -102,7 +105,8 @@ export function createLiveJoins(services: TurnServices) {
     });
     return {
       beforeSend(agent) {
-        running.set(chatId, { agent, key: turnKey(turn.settings, turn.request), waiting });
+        const { request, settings } = turn;
+        running.set(chatId, { agent, opener: request.id, key: turnKey(settings, request), waiting });
       },
       onEvent(event) {
         if (event.kind === "joined" || event.kind === "join-returned") settle(event);

@@ -2,6 +2,7 @@
 import { user } from "../../../../../test/pages/agents/records.ts";
 import { bridge, reloadAgentsView, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
+import { STALE_GRACE_MS } from "../../../../rules/chats/turn-liveness.ts";
 import {
   becomes,
   box,
@@ -70,6 +71,30 @@ test("a send refused as busy leaves the running turn working, and goes when that
   other.end("Done.");
   await runningTurn("words");
   assert.deepEqual(places(), { box: "", queue: [], chat: ["words"] });
+});
+
+test("so does one that a turn refused of which nothing was ever heard", async () => {
+  await openComposer();
+  bridge.answer("chatSend", () => ({ ok: false, refused: true, busy: true, error: "Still answering." }));
+  await send("words");
+  await becomes(toastText, "Still answering. Your message is back in the queue.");
+  bridge.reset();
+  running.streamingByChat.get("a")!.startedAt -= STALE_GRACE_MS;
+  await poll();
+  await runningTurn("words");
+  assert.deepEqual(sent(), ["words"]);
+});
+
+test("a message that its turn ended before is sent next, however late that answer comes", async () => {
+  await openComposer();
+  const turn = await startTurn();
+  const letThrough = bridge.hold("chatJoin");
+  await send("with a large picture");
+  turn.end("Done.");
+  await runningTurn("with a large picture");
+  letThrough();
+  await poll();
+  assert.deepEqual(places(), { box: "", queue: [], chat: ["go", "with a large picture"] });
 });
 
 test("the late answer of one send doesn't end the turn of the next", async () => {

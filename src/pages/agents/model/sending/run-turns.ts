@@ -76,7 +76,11 @@ async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome
   const { error } = outcome;
   takeBack(chatId, message);
   announce({ kind: "send-refused", chatId, error, keptIn: "queue" });
-  if (outcome.busy) return;
+  if (outcome.busy) {
+    // The end of that turn may have been told already, or never be.
+    outbox.completedQueues.add(chatId);
+    return;
+  }
 
   outbox.steering.delete(chatId);
   announce({ kind: "steer-dropped", chatId });
@@ -106,6 +110,11 @@ async function finishTurn(
   if (outcome.ok) takeJoined(chatId, sent.id);
   else await settleHandOvers(address, [sent]);
   await readFinishedChat(chatId);
+  // One that was still on its way into the turn has missed it.
+  await settleHandOvers(
+    address,
+    queueFor(chatId).filter(({ joining }) => joining),
+  );
   outbox.betweenTurns.delete(chatId);
   redraw.composer();
 
