@@ -11,7 +11,7 @@ import type {
 } from "../../contract/records/meetings.ts";
 import { fieldsOf, listOf, numberOf, textOf } from "../../rules/loose-json.ts";
 import { meetingPhase } from "../../rules/meetings/formats.ts";
-import { apiSend, getJSON } from "../shared/backend-calls.ts";
+import { apiSend, getJSON, Unexplained } from "../shared/backend-calls.ts";
 import { productEvent } from "../shared/product-events.ts";
 import { showToast } from "../shared/toast.ts";
 import { createUnsaved } from "./unsaved.ts";
@@ -68,7 +68,7 @@ export function createMeetingsModel() {
       changeShown(id, { user_notes: text });
     },
     changed: () => tell("notes"),
-    failed: (error) => showToast(`Your notes are not saved yet: ${reasonOf(error)}`, "error"),
+    failed: (error) => showToast(`Your notes are not saved yet. ${whyKept(error)}`, "error"),
   });
   const titles = createUnsaved({
     storeKey: "tamsel_meeting_titles_unsaved",
@@ -77,7 +77,7 @@ export function createMeetingsModel() {
       changeShown(id, { title: title.trim() });
     },
     changed: () => {},
-    failed: (error) => showToast(`The title is not saved yet: ${reasonOf(error)}`, "error"),
+    failed: (error) => showToast(`The title is not saved yet. ${whyKept(error)}`, "error"),
   });
 
   function tell(...topics: MeetingsTopic[]): void {
@@ -118,10 +118,10 @@ export function createMeetingsModel() {
     else await loadSettings();
   }
 
-  /** What a backend was doing when it ended is over, and no event will say so. */
+  /** What a backend was doing when it ended is over, and no event will say so. It may also have missed the first load. */
   function followBackend(): void {
     window.zpBackend.onEvent((event) => {
-      if (event.type !== "backend_ready" || !state.isLoaded) return;
+      if (event.type !== "backend_ready") return;
       state.writing.clear();
       void load();
     });
@@ -374,6 +374,10 @@ export function sayWhy(error: unknown): void {
 
 function reasonOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
+}
+
+function whyKept(error: unknown): string {
+  return error instanceof Unexplained ? "Tamsel keeps trying." : reasonOf(error);
 }
 
 function pathOf(id: string): string {

@@ -144,6 +144,29 @@ test("a guessed name is confirmed by Return, and Escape leaves a name alone", as
   assert.deepEqual(sent, [["POST a/speakers", { label: "S1", display_name: "Dana" }]]);
 });
 
+test("a name that is being typed goes to its own meeting when a recording takes the screen", async () => {
+  const { hear, meetings, sent } = await openMeetings(meeting("a"));
+  await shows("a");
+  await person.click(find("[data-value=transcript]"));
+  await person.click(find("button.meeting-speaker"));
+  await person.type("Dana");
+  meetings.set("c", meeting("c"));
+  hear({ type: "meeting_started", meeting_id: "c" });
+  await shows("c");
+  await until(() => seen(".meeting-turn-words")[0] === "Hello from c.");
+  assert.deepEqual(sent, [["POST a/speakers", { label: "S1", display_name: "Dana" }]]);
+});
+
+test("meetings that could not be read are there once the backend is", async () => {
+  const { refuse, restartBackend } = await openMeetings(meeting("a"));
+  refuse("GET /api/meetings", "Starting.");
+  const model = createMeetingsModel();
+  await model.load();
+  refuse("GET /api/meetings", "");
+  restartBackend();
+  await until(() => model.state.shown?.meeting.id === "a");
+});
+
 test("set-up asks for what is missing and ends by itself", async () => {
   const stage = await openMeetings();
   stage.permissions = { microphone: "denied", screen: "denied" };

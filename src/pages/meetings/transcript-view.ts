@@ -41,9 +41,13 @@ export function createTranscriptView(model: MeetingsModel, player: TranscriptPla
 
   function draw(): void {
     const { shown } = state;
-    // A name that is being typed stays where it is; its end draws what came meanwhile.
-    if (shown === drawn || isRenaming) return;
+    if (shown === drawn) return;
     const isSameMeeting = shown?.meeting.id === drawn?.meeting.id;
+    if (isRenaming) {
+      // A name that is being typed stays where it is. Its end draws what came meanwhile.
+      if (!isSameMeeting) host.querySelector("input")?.blur();
+      return;
+    }
     drawn = shown;
     turns = shown ? meetingTurns(shown.transcript ?? [], shown) : [];
     const guesses = new Map(

@@ -1,10 +1,13 @@
 /** Reads and writes of the backend program, failing with a text that a screen can show. */
 import type { BackendResult } from "../../contract/records/backend.ts";
 
+/** The backend did not say why, so the text only names the call. */
+export class Unexplained extends Error {}
+
 export async function getJSON(path: string): Promise<unknown> {
   const answer = await ask("GET", path);
   if (answer?.status === 200) return answer.data;
-  throw new Error(failure(path, answer));
+  throw unexplained(path, answer);
 }
 
 export async function apiSend(
@@ -17,7 +20,7 @@ export async function apiSend(
   const answer = await ask(method, path, body, timeoutMs);
   if (answer && answer.status >= 200 && answer.status < 300) return answer.data;
   const { detail } = (answer?.data ?? {}) as { detail?: unknown };
-  throw new Error(typeof detail === "string" && detail ? detail : failure(path, answer));
+  throw typeof detail === "string" && detail ? new Error(detail) : unexplained(path, answer);
 }
 
 function ask(
@@ -29,6 +32,6 @@ function ask(
   return window.zpBackend.request(method, path, body, timeoutMs).catch(() => null);
 }
 
-function failure(path: string, answer: BackendResult | null): string {
-  return `${path} -> ${answer?.status || answer?.error || "no-backend"}`;
+function unexplained(path: string, answer: BackendResult | null): Unexplained {
+  return new Unexplained(`${path} -> ${answer?.status || answer?.error || "no-backend"}`);
 }

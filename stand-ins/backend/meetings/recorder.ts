@@ -81,7 +81,7 @@ export function createRecorder({ emit, scenario }: Program, accountFolder: strin
     if (meeting.meeting.title || !meeting.transcript?.length) return;
     runs.title(meeting).then(
       (title) => {
-        store().change(id, { title: title.split("\n")[0]!.trim() });
+        store().giveTitle(id, title.split("\n")[0]!.trim(), "agent");
         emit({ type: "meeting_capture_finalized" });
       },
       () => {},
@@ -95,7 +95,7 @@ export function createRecorder({ emit, scenario }: Program, accountFolder: strin
       const [titleLine = "", title] = /^Title: *(.*)/.exec(text) ?? [];
       const { done, ...insights } = insightsFromText(text.slice(titleLine.length));
       store().saveInsights(id, { ...insights, done: store().insightsOf(id)?.done ?? done });
-      if (title) store().change(id, { title });
+      if (title) store().giveTitle(id, title, "agent");
       emit({ type: "meeting_insights_ready", meeting_id: id });
     } catch (error) {
       emit({ type: "meeting_insights_failed", meeting_id: id, detail: (error as Error).message });
@@ -139,7 +139,7 @@ export function createRecorder({ emit, scenario }: Program, accountFolder: strin
   const ofMeeting: Record<string, (meeting: MeetingDetail, body: Body) => object> = {
     "GET ": (meeting) => meeting,
     "PATCH ": ({ meeting: { id } }, { title }) => {
-      store().change(id, { title: textOf(title) });
+      store().giveTitle(id, textOf(title), "user");
       return { ok: true };
     },
     "DELETE ": ({ meeting: { id, status }, audio }) => {

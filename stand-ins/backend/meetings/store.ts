@@ -28,7 +28,9 @@ type Detail = MeetingDetail & { meeting: Required<MeetingDetail["meeting"]> };
 type Columns = Record<string, SQLInputValue>;
 
 /** What the database has no column for. */
-type More = Pick<MeetingDetail, "audio" | "capture" | "identity_observations" | "calendar">;
+interface More extends Pick<MeetingDetail, "audio" | "capture" | "identity_observations" | "calendar"> {
+  hasUsersTitle?: boolean;
+}
 
 export type MeetingStore = ReturnType<typeof openMeetingStore>;
 
@@ -57,6 +59,9 @@ export function openMeetingStore(accountFolder: string) {
     const [row] = all<{ more_json: string | null }>("SELECT more_json FROM meetings WHERE id = ?", id);
     return fieldsOf(parseJson(row?.more_json ?? "")) as More;
   }
+
+  const changeMore = (id: string, more: More) =>
+    change(id, { more_json: JSON.stringify({ ...moreOf(id), ...more }) });
 
   function insightsOf(id: string): MeetingInsights | null {
     const [row] = all<Record<string, string | null> & { edited_at: number | null }>(
@@ -104,10 +109,17 @@ export function openMeetingStore(accountFolder: string) {
     },
     /** What was being recorded when the program ended is kept as far as it came. */
     closeInterrupted: () =>
-      db.exec("UPDATE meetings SET status = 'ready' WHERE status IN ('recording', 'processing')"),
+      db.exec(`UPDATE meetings SET status = 'ready', duration_ms = max(duration_ms,
+        (SELECT coalesce(max(t_end_ms), 0) FROM transcript_lines WHERE meeting_id = meetings.id))
+        WHERE status IN ('recording', 'processing')`),
     change,
-    changeMore: (id: string, more: More) =>
-      change(id, { more_json: JSON.stringify({ ...moreOf(id), ...more }) }),
+    changeMore,
+    /** The user's own title is never replaced by an agent's. */
+    giveTitle(id: string, title: string, by: "user" | "agent"): void {
+      if (by === "agent" && moreOf(id).hasUsersTitle) return;
+      change(id, { title });
+      changeMore(id, { hasUsersTitle: by === "user" && title !== "" });
+    },
 
     addLines(id: string, lines: readonly TranscriptLine[]): void {
       const add = db.prepare(
