@@ -26,11 +26,14 @@ export const zp = bridgeObject("zp", ["onboarding"], {
   openScreenRecording: request<[], boolean>(),
   notificationSettings: request<[], NotificationSettings>(),
 
-  /** Notifications need an outright yes: the system asks the user about them only once. */
+  /**
+   * Answers false when the choice could not be saved, and then nothing has changed. Notifications need an outright yes:
+   * the system asks the user about them only once.
+   */
   finish: packed((choice?: { dictation?: unknown; notifications?: unknown }) => ({
     dictation: Boolean(choice?.dictation),
     notifications: choice?.notifications === true,
-  })).answers<void>(),
+  })).answers<boolean>(),
   isOnboarded: request<[], boolean>(),
   enterDashboard: request<[], { ok: true; enteredDashboard: boolean }>(),
   isUpdateMode: request<[], boolean>(),

@@ -40,9 +40,16 @@ export function createDictationCard(
     // The page is made before the event goes round, so it is among those that hear it once they have loaded.
     if (await windows.canShowPanels()) return;
     if (event.type !== "no_target" || !textOf(event.text).trim()) return;
-    const text = textOf(event.text).trim();
+    offer(textOf(event.text).trim());
+  }
+
+  /** The click takes the notification away, so it comes again for words that could not be copied. */
+  function offer(text: string): void {
     notifications.show({ title: "No text field selected", body: `${text}\nClick to copy.` }, () =>
-      clipboard.writeText(text).catch((error) => errors.reportError("dictation-card", error)),
+      clipboard.writeText(text).catch((error) => {
+        errors.reportError("dictation-card", error);
+        offer(text);
+      }),
     );
   }
 

@@ -30,6 +30,8 @@ export async function openDictation(
     status: "starting" as "starting" | "ready",
     answers: {} as Record<string, BackendResult | Promise<BackendResult>>,
     clipboard: "",
+    hasPanels: true,
+    clickNotification: () => {},
     everybodysWords: null as { entries: unknown[] } | null,
   };
   const did: string[] = [];
@@ -76,7 +78,7 @@ export async function openDictation(
         onDidBecomeActive: never,
         onDidResignActive: never,
       },
-      windows: { canShowPanels: async () => true, onFocus: never, onBlur: never },
+      windows: { canShowPanels: async () => world.hasPanels, onFocus: never, onBlur: never },
       screen: createScreen(
         () => world.displays,
         () => () => {},
@@ -86,7 +88,13 @@ export async function openDictation(
         on: (event, listener) => Object.assign(power, { [event]: listener }) && (() => {}),
         batteryPercent: async () => world.battery,
       },
-      notifications: { isSupported: () => true, show: ({ body }) => did.push(body) },
+      notifications: {
+        isSupported: () => true,
+        show({ body }, clicked) {
+          did.push(body);
+          world.clickNotification = clicked;
+        },
+      },
       clipboard: {
         async writeText(text) {
           if (text === "refused") throw new Error("The clipboard is taken.");

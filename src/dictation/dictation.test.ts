@@ -100,6 +100,10 @@ test("the message box is dictated into with pill and words even when Settings hi
   hear(state("idle"));
   assert.deepEqual([windows.transcript!.isShown, prefs()], [false, { showWaveform: false }]);
   assert.equal(did.filter((call) => call.includes("dictation/start")).length, 2);
+
+  assert.deepEqual(await start(), { ok: true });
+  hear(state("idle"));
+  assert.deepEqual(await start(), { ok: true }, "the last one has ended before it was heard of");
 });
 
 test("the battery's card comes back only when the battery has fallen further, and goes when the charger is in", async (t) => {
@@ -135,6 +139,16 @@ test("words that the clipboard refuses are answered as not copied, and a card's 
   assert.deepEqual(await page.request("zpCard.copy", "refused"), { ok: false });
   assert.deepEqual([await page.request("zpCard.copy", "Hello."), world.clipboard], [{ ok: true }, "Hello."]);
   assert.deepEqual(await calls("overlay").request("zpCard.copy", "stolen"), { ok: false });
+});
+
+test("where no card can show, a notification offers the words until they are copied", async (t) => {
+  const { world, clock, did, hear } = await openDictation(t);
+  world.hasPanels = false;
+  hear({ type: "no_target", text: "refused", words: 1, duration_sec: 1, reason: "failed" });
+  await clock.turn(0);
+  world.clickNotification();
+  await clock.turn(0);
+  assert.deepEqual(did, ["refused\nClick to copy.", "refused\nClick to copy."]);
 });
 
 test("on a Mac a press on the pill or the card gives the other app its place back, once, and opens nothing", async (t) => {

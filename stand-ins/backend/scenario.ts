@@ -12,6 +12,8 @@ export const BACKEND_PROGRAM = "zenpod-backend";
 export const BACKEND_SCENARIO = "TAMSEL_STAND_IN_BACKEND";
 
 export interface BackendScenario {
+  /** Tells a scenario that is played again from one that is only read again. */
+  take?: number;
   /** 0 stops the heartbeat. */
   heartbeatMs?: number;
   /** Ends with this code or by this signal, that long after it has read the scenario. */

@@ -16,7 +16,8 @@ export interface BackendStage {
 
 export function stageBackend(stage: Stage): BackendStage {
   const file = join(dirname(stage.env.HOME!), "backend", "scenario.json");
-  const play = (scenario: BackendScenario) => writeWhole(file, JSON.stringify(scenario));
+  let take = 0;
+  const play = (scenario: BackendScenario) => writeWhole(file, JSON.stringify({ ...scenario, take: take++ }));
   const starts = () => stage.calls(BACKEND_PROGRAM);
   play({});
   return {

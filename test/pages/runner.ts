@@ -18,6 +18,8 @@ interface Run {
   window: AppWindow;
   outcome: Outcome;
   person: Promise<Person>;
+  /** The page is there, and reads its script. */
+  opened(): void;
   /** Gives the test of that name its time. */
   begin(name: string): void;
   end(): void;
@@ -33,6 +35,7 @@ const HOST_SCRIPT = `var bridge = { install(transport) {
     transport.notice("done", []);
   }
   addEventListener("error", failToLoad);
+  transport.notice("opened", []);
   transport.expose("testHost", {
     begin(name) {
       removeEventListener("error", failToLoad);
@@ -66,7 +69,8 @@ export async function openPageRunner() {
       await (person[action] as (...values: never[]) => Promise<void>)(...gesture);
     },
     notice({ page }, name, values) {
-      const { outcome, begin, end } = runs.get(page)!;
+      const { outcome, opened, begin, end } = runs.get(page)!;
+      if (name === "opened") opened();
       if (name === "begin") begin(values[0] as string);
       if (name === "report")
         outcome.tests.push({ name: values[0] as string, error: values[1] as string | null });
@@ -93,12 +97,16 @@ export async function openPageRunner() {
       outcome.tests.push({ name: "the whole file", error });
       end();
     };
-    let watchdog = setTimeout(fail, PATIENCE_MS, "No test began.");
-    const begin = (name: string) => {
+    let watchdog: NodeJS.Timeout | undefined;
+    const allow = (ms: number, otherwise: string) => {
       clearTimeout(watchdog);
-      watchdog = setTimeout(fail, LONGEST_TEST_MS, `"${name}" never ended.`);
+      watchdog = setTimeout(fail, ms, otherwise);
     };
-    runs.set(page, { window, outcome, person: personAt(page), begin, end });
+    // The first page also waits for the browser's own start.
+    allow(PATIENCE_MS, "The page never opened.");
+    const opened = () => allow(PATIENCE_MS, "No test began.");
+    const begin = (name: string) => allow(LONGEST_TEST_MS, `"${name}" never ended.`);
+    runs.set(page, { window, outcome, person: personAt(page), opened, begin, end });
     page.onGone(({ reason }) => fail(`the page ended: ${reason}`));
     window.addView(page);
     await ended;

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { Backend } from "../../backend/index.ts";
@@ -81,6 +81,13 @@ test("set-up ends on the Agents screen even when a step fails, with dictation on
     assert.deepEqual(did.toSorted(), [...steps, ...ending].toSorted());
     assert.deepEqual([record().flow, record().dictation], [2, dictation === ABLE]);
   }
+});
+
+test("a choice that can't be saved changes nothing, and says so", async (t) => {
+  const { onboarding, did, file } = openComputer(t, ABLE);
+  mkdirSync(file);
+  assert.equal(await onboarding("zp.finish", { dictation: false }), false);
+  assert.deepEqual(did, []);
 });
 
 test("the onboarding pane stays when the way to the dashboard leads back to it", async (t) => {

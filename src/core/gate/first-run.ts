@@ -32,12 +32,15 @@ export function registerFirstRun(registry: PageRegistry, parts: FirstRunParts): 
   registry.handle(zp.members.isOnboarded, parts.flags.isOnboarded);
   registry.handle(zp.members.isUpdateMode, parts.router.isUpdateMode);
 
-  registry.handle(zp.members.finish, (_, sent) => {
+  registry.handle(zp.members.finish, async (_, sent) => {
     const choice = {
       dictation: sent?.dictation === true && parts.dictation.support().supported,
       notifications: sent?.notifications === true,
     };
-    return runSteps("first run", finishingSteps(parts, choice), parts.errors.reportError);
+    // An earlier set-up's choice may stand there still, and somebody who declines dictation now must not have it.
+    if (!parts.flags.markOnboarded({ dictation: choice.dictation })) return false;
+    await runSteps("first run", finishingSteps(parts, choice), parts.errors.reportError);
+    return true;
   });
 
   registry.handle(zp.members.enterDashboard, async () => ({
@@ -54,7 +57,6 @@ function finishingSteps(
   const { dictation, notifications } = choice;
 
   return [
-    { name: "record", run: () => parts.flags.markOnboarded({ dictation }) },
     {
       name: "notification switch",
       holds: true,

@@ -207,10 +207,11 @@ export function createDictationSurfaces(host: SurfaceHost, parts: SurfaceParts):
   }
 
   function setState(next: DictationState): void {
+    // Also of one that ended before it was heard of.
+    if (next === "idle" || next === "model_loading") endDictationIntoApp();
     if (next === state) return;
     const begins = state === "idle";
     state = next;
-    if (next === "idle" || next === "model_loading") endDictationIntoApp();
     if (!begins) return;
     requests = { visible: 0, size: 0 };
     log(`[pill] at-key ${snapshot()}`);

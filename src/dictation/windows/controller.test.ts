@@ -25,6 +25,7 @@ async function openController(changes: { isOn?: boolean } = {}) {
     handsFree: true,
     isDiskFull: false,
     pasteFailure: "",
+    pasting: Promise.resolve(),
     /** What `start` and `finish` of agy wait for. */
     agy: Promise.resolve(),
     engines: [] as { partial: Signal<[string]>; failed: Signal<[Error]> }[],
@@ -81,6 +82,7 @@ async function openController(changes: { isOn?: boolean } = {}) {
       return inFront;
     },
     async paste(words, { target, isWanted }) {
+      await world.pasting;
       if (world.pasteFailure) throw new Error(world.pasteFailure);
       if (isWanted()) happened.push(`paste ${words} into ${target}`);
     },
@@ -91,8 +93,11 @@ async function openController(changes: { isOn?: boolean } = {}) {
     refusal: () => world.refusal,
     handsFree: () => world.handsFree,
     rewrite: (heard) => heard.replace("hello", "Hello"),
+    keep(words) {
+      dictated.push(words);
+      return !world.isDiskFull;
+    },
   });
-  controller.onDictated((words) => dictated.push(words));
 
   const press = async (ms: number) => {
     pressed.down.emit();
@@ -226,6 +231,43 @@ test("a dictation that was dropped at any step never touches the next one", asyn
   }
 });
 
+test("the microphone never stays open for a key whose release nobody heard", async () => {
+  const { clock, controller, pressed, press, took, shown } = await openController();
+  const pasted = () => took().filter((line) => /^(paste|mic)/.test(line));
+  // Settings record another key, or it has just been changed.
+  for (const unwatch of [controller.suspendKeys, () => controller.setKey({ code: "F9" })]) {
+    pressed.down.emit();
+    await clock.turn(1000);
+    await unwatch();
+    await clock.turn(250);
+    assert.deepEqual(pasted(), ["mic on", "mic off", "paste Hello world into 42"]);
+    pressed.down.emit();
+    await clock.turn(100);
+    await unwatch();
+    await clock.turn(1000);
+    assert.deepEqual(pasted(), ["mic on", "mic off"]);
+  }
+  // Begun without the key.
+  await controller.toggle();
+  await clock.turn(1000);
+  await press(100);
+  await clock.turn(250);
+  assert.deepEqual([pasted().at(-1), shown()[0]], ["paste Hello world into 42", "idle"]);
+});
+
+test("an agy that ends after it has given its words doesn't stop their paste", async () => {
+  const { clock, press, took, world, dictated, shown } = await openController();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  world.pasting = promise;
+  await press(1000);
+  await clock.turn(250);
+  world.engines[0]!.failed.emit(new Error("agy stopped."));
+  resolve();
+  await clock.turn(0);
+  assert.equal(took().at(-1), "paste Hello world into 42");
+  assert.deepEqual([dictated.length, shown()], [1, ["idle", ""]]);
+});
+
 test("a window that is named too late is not the next dictation's", async () => {
   const { clock, controller, pressed, took, world } = await openController();
   const late = Promise.withResolvers<void>();
@@ -263,12 +305,15 @@ test("whatever fails is said, and the words are kept", async () => {
   world.target = "42";
   assert.equal(await dictate(400), "That was too short. Hold Right Ctrl while you speak.");
   world.pasteFailure = "The focused window changed.";
-  assert.equal(await dictate(), "The focused window changed.");
+  assert.equal(await dictate(), "The focused window changed. Your text is saved in Dictation > History.");
   assert.deepEqual(
     [dictated.length, dictated[0]!.releaseToPasteMs, controller.status().text],
     [1, null, "Hello world"],
   );
   assert.equal(took().filter((line) => / (open|close)$/.test(line)).length, 0);
+  world.isDiskFull = true;
+  assert.equal(await dictate(), "The focused window changed.");
+  dictated.pop();
 
   world.pasteFailure = "";
   pressed.down.emit();

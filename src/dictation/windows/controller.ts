@@ -34,6 +34,8 @@ export interface ControllerParts {
   handsFree(): boolean;
   /** What is pasted for the words that were heard. */
   rewrite(heard: string): string;
+  /** Whether the History has the words now. */
+  keep(dictated: Dictated): boolean;
 }
 
 export interface DictationChoice {
@@ -71,20 +73,19 @@ export interface DictationController {
   /** Resolves when nothing of it runs any more. */
   close(): Promise<void>;
   readonly onChange: Listen<[status: WindowsDictationStatus]>;
-  readonly onDictated: Listen<[dictated: Dictated]>;
 }
 
 /** agy makes a sentence up when it hears next to nothing. */
 const MIN_RECORDING_MS = 500;
 /** The last sound is still on its way when the key is let go. */
 const TAIL_MS = 250;
+const KEPT = " Your text is saved in Dictation > History.";
 const NO_MICROPHONE =
   "Tamsel cannot use the microphone. Check Windows Settings > Privacy & security > Microphone.";
 
 export function createDictationController(parts: ControllerParts): DictationController {
   const { clock, keys } = parts;
   const changed = new Signal<[WindowsDictationStatus]>();
-  const dictated = new Signal<[Dictated]>();
   const recorder = createRecorder(parts.microphone, clock);
   let state: WindowsDictationStatus["state"] = "off";
   let isEnabled = false;
@@ -161,9 +162,11 @@ export function createDictationController(parts: ControllerParts): DictationCont
 
   function engineFailed(speech: AgySpeech, why: string): void {
     if (engine !== speech) return;
+    const isNeeded = listening === speech;
     release(speech);
-    // Between dictations it is no matter: the next press starts it again, and says what goes wrong then.
-    if (state !== "starting" && state !== "recording" && state !== "transcribing") return;
+    // Between dictations, and once it has given its words, it is no matter: the next press starts it again, and says
+    // what goes wrong then.
+    if (!isNeeded) return;
     keepWords();
     renew();
     update("error", why);
@@ -279,11 +282,11 @@ export function createDictationController(parts: ControllerParts): DictationCont
         await parts.paste(text, { target, isWanted, signal: own.signal });
       } catch (failure) {
         if (own !== current) return;
-        dictated.emit({ ...words, releaseToPasteMs: null });
-        return update("error", messageOf(failure));
+        const isKept = parts.keep({ ...words, releaseToPasteMs: null });
+        return update("error", `${messageOf(failure)}${isKept ? KEPT : ""}`);
       }
       if (own !== current) return;
-      dictated.emit({ ...words, releaseToPasteMs: releaseToPasteMs() });
+      parts.keep({ ...words, releaseToPasteMs: releaseToPasteMs() });
     }
     parts.log(
       `[windows-dictation] completed characters=${text.length} releaseToPasteMs=${releaseToPasteMs()}`,
@@ -303,7 +306,7 @@ export function createDictationController(parts: ControllerParts): DictationCont
   function keepWords(): void {
     if (!text) return;
     const durationMs = Math.max(0, clock.now() - (recorder.startedAt() ?? recordingAt));
-    dictated.emit({ rawText: text, text: rewritten(text), durationMs, releaseToPasteMs: null });
+    parts.keep({ rawText: text, text: rewritten(text), durationMs, releaseToPasteMs: null });
   }
 
   /** agy stays open. */
@@ -353,7 +356,7 @@ export function createDictationController(parts: ControllerParts): DictationCont
   function turnOff(): void {
     isEnabled = false;
     keys.stop();
-    gestures.clear();
+    gestures.letGo();
     cancel();
     save();
   }
@@ -391,10 +394,10 @@ export function createDictationController(parts: ControllerParts): DictationCont
     hear: recorder.hear,
     releaseEngine: () => release(engine),
     onChange: changed.listen,
-    onDictated: dictated.listen,
 
     async setKey(value) {
       const next = normalizeKey(value);
+      gestures.letGo();
       if (isEnabled) {
         try {
           await watch(next);
@@ -404,14 +407,13 @@ export function createDictationController(parts: ControllerParts): DictationCont
         }
       }
       key = next;
-      gestures.clear();
-      save();
       tell();
+      save();
     },
     suspendKeys() {
       if (!isEnabled) return;
       keys.stop();
-      gestures.clear();
+      gestures.letGo();
     },
     async resumeKeys() {
       if (isEnabled) await watch(key);
@@ -429,7 +431,7 @@ export function createDictationController(parts: ControllerParts): DictationCont
     async close() {
       isEnabled = false;
       keys.stop();
-      gestures.clear();
+      gestures.letGo();
       cancel();
       await lastClosed;
     },

@@ -25,7 +25,12 @@ export interface GestureParts {
 export const HOLD_MIN_MS = 250;
 export const DOUBLE_TAP_MS = 400;
 
-export function followGestures(parts: GestureParts): { clear(): void } {
+export interface Gestures {
+  /** The key is watched no more, so its coming up will not be heard. */
+  letGo(): void;
+}
+
+export function followGestures(parts: GestureParts): Gestures {
   const { clock, keys, status } = parts;
   /** Null when the key is up, and when its coming up means nothing. */
   let press: { at: number; isHold: boolean; cancelTimer: CancelTimer } | null = null;
@@ -38,9 +43,10 @@ export function followGestures(parts: GestureParts): { clear(): void } {
 
   keys.onDown(() => {
     clear();
-    const { enabled, state, locked } = status();
+    const { enabled, state } = status();
     if (!enabled) return;
-    if (state === "recording" && locked) return parts.finish();
+    // Nobody holds the key any more, so this press is the only way left to end it.
+    if (state === "recording") return parts.finish();
     if (state !== "idle" && state !== "error") return;
     const refusal = parts.refusal();
     if (refusal) return parts.fail(refusal);
@@ -62,13 +68,17 @@ export function followGestures(parts: GestureParts): { clear(): void } {
     press = own;
   });
 
-  keys.onUp(() => {
+  function letGo(): typeof press {
     const ended = press;
     clear();
-    if (!ended || !status().enabled) return;
-    if (ended.isHold) return parts.finish();
-    lastTapAt = ended.at;
-    parts.unlisten();
+    if (ended?.isHold) parts.finish();
+    else if (ended) parts.unlisten();
+    return ended;
+  }
+
+  keys.onUp(() => {
+    const ended = letGo();
+    if (ended && !ended.isHold) lastTapAt = ended.at;
   });
 
   keys.onChord(() => {
@@ -79,5 +89,5 @@ export function followGestures(parts: GestureParts): { clear(): void } {
     else parts.unlisten();
   });
 
-  return { clear };
+  return { letGo };
 }

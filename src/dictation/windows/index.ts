@@ -92,6 +92,7 @@ export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds)
     refusal: () => (account.currentUser() ? "" : SIGNED_OUT),
     handsFree: () => store?.continuous() !== false,
     rewrite: (heard) => store?.applyWords(heard).text ?? heard,
+    keep,
   });
 
   function openStore(): DictationStore | null {
@@ -160,18 +161,20 @@ export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds)
     desktop.notifications.show({ title: "Dictation", body: error }, open);
   }
 
-  controller.onDictated((dictated) => {
+  function keep(dictated: Dictated): boolean {
     try {
       if (!store) throw new Error(NO_STORE);
       const { changedBy } = store.applyWords(dictated.rawText);
       const row = store.logDictation({ ...dictated, changedBy });
       const dashboard = host.mainWindow.dashboard();
       if (dashboard) pages.pushTo(dashboard, zpBackend.members.onEvent, { type: "dictation", ...row });
+      return true;
     } catch (error) {
       log(`[windows-dictation] history save failed: ${messageOf(error)}`);
       if (dictated.releaseToPasteMs === null) showWords(dictated);
+      return false;
     }
-  });
+  }
 
   /** Words that were neither pasted nor saved would be nowhere. */
   function showWords({ text, durationMs }: Dictated): void {

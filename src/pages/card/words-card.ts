@@ -76,6 +76,8 @@ export function buildWordsCard(close: () => void): WordsCard {
       setText(problem, "");
       paintCopy("copy", "Copy");
       text.scrollTop = 0;
+      // The engine may have changed since the last card.
+      onDevice.hidden = true;
       void isOnDevice().then((isSo) => {
         onDevice.hidden = !isSo;
       });

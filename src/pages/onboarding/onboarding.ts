@@ -71,8 +71,7 @@ async function proceedAfterSignIn(showSetupScreen: () => Promise<void>): Promise
 
 /** When all goes well the main process closes this page. Otherwise the answer says what is in the way. */
 async function finishSetup({ dictation } = { dictation: false }): Promise<string> {
-  const { zp } = window;
   // Nobody has been asked about notifications, so they stay as Settings has them by default.
-  await zp.finish({ dictation, notifications: true });
-  return (await zp.isOnboarded()) ? "" : "Tamsel could not save to its data folder. Is the disk full?";
+  const isSaved = await window.zp.finish({ dictation, notifications: true });
+  return isSaved ? "" : "Tamsel could not save to its data folder. Is the disk full?";
 }

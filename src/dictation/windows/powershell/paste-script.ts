@@ -29,7 +29,6 @@ public static class DictationPaste {
   static extern uint SendInput(uint count, Input[] inputs, int size);
 
   const ushort CTRL = 17, ALT = 18, SPACE = 32, V = 86, RETURN = 13;
-  const string SAVED = " Your text is saved in Dictation > History.";
 
   public static string Target() {
     long window = GetForegroundWindow().ToInt64();
@@ -54,12 +53,12 @@ public static class DictationPaste {
   public static void Paste(string target, bool enter) {
     DateTime end = DateTime.UtcNow.AddSeconds(5);
     while (IsDown(CTRL) || IsDown(ALT) || IsDown(SPACE)) {
-      if (DateTime.UtcNow > end) throw new Exception("Let go of the keys to paste." + SAVED);
+      if (DateTime.UtcNow > end) throw new Exception("Let go of the keys to paste.");
       Thread.Sleep(20);
     }
-    if (Target() != target) throw new Exception("The focused window changed." + SAVED);
+    if (Target() != target) throw new Exception("The focused window changed.");
     if (!Press(Key(CTRL, false), Key(V, false), Key(V, true), Key(CTRL, true)))
-      throw new Exception("Windows blocked pasting." + SAVED);
+      throw new Exception("Windows blocked pasting.");
     if (!enter) return;
     // The app must have taken the words first.
     Thread.Sleep(80);

@@ -37,7 +37,6 @@ const READY_MS = 10_000;
 /** The script itself waits 5 seconds for keys that are still held, and then says so. */
 const LIMITS_MS = { target: 5000, paste: 7000 };
 const CANCELLED = "Dictation was cancelled.";
-const SAVED = "Your text is saved in Dictation > History.";
 /** Reasons that tell the user what to do. */
 const TELLING = ["Let go of the keys", "Windows blocked pasting", "focused window changed"];
 
@@ -68,9 +67,7 @@ export function createPaster(
         if (isWanted()) await current().ask({ action: "paste", target, enter }, signal);
       } catch (error) {
         const why = error instanceof Error ? error.message : "";
-        throw new Error(
-          TELLING.some((part) => why.includes(part)) ? why : `Windows could not paste. ${SAVED}`,
-        );
+        throw new Error(TELLING.some((part) => why.includes(part)) ? why : "Windows could not paste.");
       }
     },
   };

@@ -154,8 +154,8 @@ test("a dictation that was cancelled presses no key, and one cancelled before th
 });
 
 test("a paste that fails says what the user can do, and the next one has a new script", async () => {
-  const general = "Windows could not paste. Your text is saved in Dictation > History.";
-  const moved = "The focused window changed. Your text is saved in Dictation > History.";
+  const general = "Windows could not paste.";
+  const moved = "The focused window changed.";
   const { clock, controller, paste, answer, runs, last } = pasting();
   const failing = async (how: () => unknown, message: string) => {
     const failed = assert.rejects(paste(), { message });
