@@ -123,10 +123,12 @@ export function createAccounts({ store, account, hasChat, changed }: AccountsPar
     const ids = knownIds(connectionIds);
     const projectId = await realProject(repoPath);
     if (!hasChat({ repoPath, chatId })) throw new PlainError("That chat is gone.");
+    const isOfChat = (one: ChatRow) =>
+      one.ownerId === owner && one.projectId === projectId && one.chatId === chatId;
+    // Every run of a schedule asks for this, mostly with no account at all.
+    if (ids.length === 0 && !store.read().chats.some(isOfChat)) return ids;
     store.update((content) => {
-      const others = content.chats.filter(
-        (one) => !(one.ownerId === owner && one.projectId === projectId && one.chatId === chatId),
-      );
+      const others = content.chats.filter((one) => !isOfChat(one));
       const row = { ownerId: owner, projectId, chatId, connectionIds: ids };
       content.chats = ids.length > 0 ? [...others, row] : others;
     });

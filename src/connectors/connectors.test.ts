@@ -196,7 +196,7 @@ test("calls that are refused together renew the sign-in once, and only a refusal
 });
 
 test("a sign-in that is cancelled, or ends for another user, leaves nothing behind", async (t) => {
-  const { ask, browser, cloud, service, connectors, storeFile } = await openConnectors(t);
+  const { app, ask, browser, cloud, service, connectors, storeFile } = await openConnectors(t);
   const server = await openNotesServer(t);
   const connectServer = () => ask("connect", { name: "notes", address: server.address });
   const visit = browser.visit;
@@ -233,6 +233,7 @@ test("a sign-in that is cancelled, or ends for another user, leaves nothing behi
   };
   assert.equal((await ask("connect", { providerId: "composio:gmail" })).ok, false);
   await until(() => service.apps.count() === 0);
+  assert.deepEqual(await connectors.selectForChat(await app.newChat(), []), []);
   assert.equal(existsSync(storeFile), false);
 });
 
