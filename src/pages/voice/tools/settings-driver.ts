@@ -2,6 +2,7 @@
  * Works the app's settings as a person does: it finds a control by the words beside it and clicks it, and the page's own
  * code saves. So an option that a page gets later works too.
  */
+import type { Refusal } from "../../../contract/answers.ts";
 import { findChat } from "../../../rules/voice/find-named.ts";
 import { showScreen } from "../../agents/model/other-screens.ts";
 import { offeredBy } from "../../shared/settings-rows.ts";
@@ -12,9 +13,9 @@ const LOCKED_PAGES: Readonly<Record<string, string>> = {
   account: "Account settings are yours to change. The page is open.",
   permissions: "macOS permissions are given in System Settings by you. The page is open.",
 };
-/** Logins and keys; and Wren's own switch, its sight and its voice lock, or any voice in the room could change them. */
-const SKIPPED =
-  "#agentLoginsList, #voiceKeyCard, #voiceScreenCard, #voiceEnabledCard, #voiceLockCard, .ds-inline";
+const SKIPPED = "#agentLoginsList, .ds-inline";
+/** Wren's own switch, key, sight and voice lock, or any voice in the room could change them. Only their names are read. */
+const OWN_CARDS = "#voiceKeyCard, #voiceScreenCard, #voiceEnabledCard, #voiceLockCard";
 const CONTROLS = "[role=switch], [role=radiogroup], .t-popup, select, textarea, input";
 
 const SETTLE_MS = 400;
@@ -46,6 +47,9 @@ interface Option {
   page: SettingsPage;
   control: HTMLElement;
 }
+
+/** `theirsOn`: only the user changes it, and there. */
+type FoundOption = { ok: true; option: Option } | (Refusal & { theirsOn?: SettingsPage });
 
 export interface DriverParts {
   /** Without a page, the one that was open last. */
@@ -92,28 +96,35 @@ export function createSettingsDriver({ open, wait }: DriverParts = PAGE) {
     return { ok: true, page: page.name, options: optionsOn(page).map(told) };
   }
 
-  async function findOption(words: string, pageWords: string) {
+  async function findOption(words: string, pageWords: string): Promise<FoundOption> {
     const within = pageWords ? await findPage(pageWords) : null;
     if (within && !within.ok) return within;
     const scope = within ? [within.page] : await pages();
     const locked = scope.filter(({ id }) => Object.hasOwn(LOCKED_PAGES, id));
     const own = locked.find((page) => findChat([page], words).ok);
-    if (own) return { ok: false, lockedPage: own } as { ok: false; lockedPage: SettingsPage };
+    if (own) return { ok: false, error: LOCKED_PAGES[own.id]!, theirsOn: own };
     if (!words) return refuse("No option was named.");
 
-    const options = scope.filter((page) => !locked.includes(page)).flatMap(optionsOn);
-    const found = findChat(
-      options.map((option) => ({ name: option.name, project: option.page.name, option })),
-      words,
-    );
-    if (found.ok) return { ok: true, option: found.chat.option } as const;
+    const readable = scope.filter((page) => !locked.includes(page));
+    const named = (name: string, page: SettingsPage) => ({ name, project: page.name, page });
+    const options = [
+      ...readable.flatMap(optionsOn).map((option) => ({ ...named(option.name, option.page), option })),
+      // Words for one of these must not fit another option instead.
+      ...readable.flatMap((page) => ownNamesOn(page).map((name) => ({ ...named(name, page), option: null }))),
+    ];
+    const found = findChat(options, words);
+    if (found.ok) {
+      const { name, page, option } = found.chat;
+      if (option) return { ok: true, option };
+      return { ok: false, error: `${name} is yours to change. The page is open.`, theirsOn: page };
+    }
     const isTie = found.error.startsWith("More");
     const error = isTie
       ? `More than one option matches "${words}". Ask the user which one.`
       : `No option matches "${words}".`;
     const names = locked.map(({ name }) => name).join(" and ");
-    const theirs = names && ` Options on ${names} are the user's to change there.`;
-    return refuse(error + theirs, { matches: found.matches });
+    const elsewhere = names && ` Options on ${names} are the user's to change there.`;
+    return refuse(error + elsewhere, { matches: found.matches });
   }
 
   async function set(
@@ -122,12 +133,12 @@ export function createSettingsDriver({ open, wait }: DriverParts = PAGE) {
     { page: pageWords = "", remember = true } = {},
   ): Promise<object> {
     const found = await findOption(words, pageWords);
-    if ("lockedPage" in found) {
-      const { id, name } = found.lockedPage;
-      await open(id);
-      return refuse(LOCKED_PAGES[id]!, { page: name });
+    if (!found.ok) {
+      const { theirsOn: page, error } = found;
+      if (!page) return found;
+      await open(page.id);
+      return refuse(error, { page: page.name });
     }
-    if (!found.ok) return found;
 
     const { page, control } = found.option;
     await open(page.id);
@@ -185,26 +196,38 @@ export function createSettingsDriver({ open, wait }: DriverParts = PAGE) {
   };
 }
 
-function optionsOn(page: SettingsPage): Option[] {
-  const panel = document.getElementById(`settings-${page.id}`);
-  const controls = panel?.querySelectorAll<HTMLElement>(CONTROLS) ?? [];
-  return [...controls].flatMap((control) => {
+function controlsOn({ id }: SettingsPage): HTMLElement[] {
+  const panel = document.getElementById(`settings-${id}`);
+  return [...(panel?.querySelectorAll<HTMLElement>(CONTROLS) ?? [])].filter((control) => {
     const hidden = control.closest("[hidden]");
     const isShown = !hidden || !panel!.contains(hidden) || hidden === panel;
     const isPart = control.parentElement!.closest("[role=radiogroup]") !== null;
-    return (isShown && !isPart && !control.closest(SKIPPED) && describe(control, page)) || [];
+    return isShown && !isPart && !control.closest(SKIPPED);
   });
+}
+
+function optionsOn(page: SettingsPage): Option[] {
+  return controlsOn(page).flatMap(
+    (control) => (!control.closest(OWN_CARDS) && describe(control, page)) || [],
+  );
+}
+
+function ownNamesOn(page: SettingsPage): string[] {
+  return controlsOn(page).flatMap((control) => (control.closest(OWN_CARDS) && nameOf(control)) || []);
+}
+
+/** The words beside it; empty when there are none. */
+function nameOf(control: HTMLElement): string {
+  const card = cleanText(control.closest(".settings-group")?.querySelector(".settings-group-title"));
+  if (control.role === "radiogroup") return control.ariaLabel || card;
+  const title = cleanText(control.closest(".settings-row")?.querySelector(".settings-row-title"));
+  return title || control.ariaLabel || card;
 }
 
 /** Undefined for what is no option: a button, a key field, a control without a name. */
 function describe(control: HTMLElement, page: SettingsPage): Option | undefined {
   const row = control.closest(".settings-row");
-  const isRadios = control.role === "radiogroup";
-  const card = control.closest(".settings-group")?.querySelector(".settings-group-title");
-  const title = isRadios ? null : row?.querySelector(".settings-row-title");
-  const name = isRadios
-    ? control.ariaLabel || cleanText(card)
-    : cleanText(title) || control.ariaLabel || cleanText(card);
+  const name = nameOf(control);
   const state = name && stateOf(control);
   if (!state) return undefined;
   const about = cleanText(row?.querySelector(".t-set-row__sub")).slice(0, ABOUT_CHARS);
