@@ -8,6 +8,7 @@ import type { ReminderAnswers, ReminderCall } from "../../contract/records/voice
 import type { Notifications } from "../../notifications/index.ts";
 import { numberOf, recordsOf, textOf } from "../../rules/loose-json.ts";
 import { PlainError } from "../../rules/plain-error.ts";
+import { bestLinesAbout, topicWords } from "../../rules/voice/topic.ts";
 import { clockTime } from "../clock-time.ts";
 import { openStateFile } from "../state-file.ts";
 import { timeOf, whenText } from "./reminder-time.ts";
@@ -18,21 +19,6 @@ const LATE_MS = 2 * 60_000;
 const KEPT_MS = 12 * 60 * 60_000;
 const TEXT_CHARS = 300;
 const LISTED = 10;
-/** Words that name no reminder. */
-const FILLERS = new Set([
-  "the",
-  "a",
-  "an",
-  "my",
-  "to",
-  "about",
-  "for",
-  "reminder",
-  "remind",
-  "me",
-  "that",
-  "one",
-]);
 
 type NoticeOptions = Parameters<Notifications["showCard"]>[0];
 
@@ -138,21 +124,16 @@ export function createWrenReminders(parts: RemindersParts): WrenReminders {
     cancel({ about }) {
       const all = coming();
       if (all.length === 0) throw new PlainError("There are no reminders.");
-      const wanted = wordsOf(about);
-      if (wanted.length === 0) throw new PlainError("Which one?");
-      const scores = all.map(({ text }) => {
-        const words = new Set(wordsOf(text));
-        return wanted.filter((word) => words.has(word)).length;
-      });
-      const best = Math.max(...scores);
-      if (best === 0) throw new PlainError("No reminder matches that.");
-      const [meant, ...others] = all.filter((_, at) => scores[at] === best);
+      if (topicWords(about).length === 0) throw new PlainError("Which one?");
+      const texts = all.map(({ text }) => text);
+      const [best, ...others] = bestLinesAbout(texts, about);
+      if (!best) throw new PlainError("No reminder matches that.");
       if (others.length > 0) {
-        const matches = [meant!, ...others].map(({ text }) => text);
+        const matches = [best, ...others].map(({ line }) => line);
         return { ok: false, error: "More than one reminder matches. Ask which one.", matches };
       }
-      save(read().filter(({ id }) => id !== meant!.id));
-      return { ok: true, cancelled: meant!.text };
+      save(read().filter(({ id }) => id !== all[best.at]!.id));
+      return { ok: true, cancelled: best.line };
     },
     unheard() {
       const all = read();
@@ -194,12 +175,4 @@ export function cardOptions(
     action: "Done",
     lifeMs: 0,
   };
-}
-
-function wordsOf(text: unknown): string[] {
-  const words =
-    textOf(text)
-      .toLowerCase()
-      .match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
-  return words.filter((word) => !FILLERS.has(word));
 }

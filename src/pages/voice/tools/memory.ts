@@ -1,6 +1,6 @@
 /** What Wren remembers: dated lines in the notes of its own chat, where the user can read and change them. */
 import { NOTES_STORE_MAX_CHARS } from "../../../rules/chats/notes-limit.ts";
-import { wordsOf } from "../../../rules/voice/normal-form.ts";
+import { bestLinesAbout, linesAbout } from "../../../rules/voice/topic.ts";
 import type { VoiceHost } from "../../agents/voice-host/index.ts";
 import { cut, refuse } from "./tool-call.ts";
 
@@ -55,11 +55,10 @@ export function createWrenMemory(host: () => VoiceHost | null) {
     const read = await view.notes(chatId);
     if (!read.ok) return read;
     const lines = read.notes.split("\n");
-    const [best, ...others] = rank(lines, about);
+    const [best, ...others] = bestLinesAbout(lines, about);
     if (!best) return refuse("No note matches that.");
-    const equal = others.filter(({ score }) => score === best.score);
-    if (equal.length > 0) {
-      const matches = [best, ...equal].slice(0, MOST_FOUND).map(({ line }) => line);
+    if (others.length > 0) {
+      const matches = [best, ...others].slice(0, MOST_FOUND).map(({ line }) => line);
       return refuse("More than one note matches. Ask which one.", { matches });
     }
     const saved = await view.setNotes(chatId, lines.toSpliced(best.at, 1).join("\n"));
@@ -85,7 +84,7 @@ export function createWrenMemory(host: () => VoiceHost | null) {
       if (!read.ok) return read;
       const lines = linesIn(read.notes);
       if (action === "list") return { ok: true, count: lines.length, notes: cut(read.notes, TALK_CHARS) };
-      const found = rank(lines, about).slice(0, MOST_FOUND);
+      const found = linesAbout(lines, about).slice(0, MOST_FOUND);
       return { ok: true, count: found.length, notes: found.map(({ line }) => line) };
     },
   };
@@ -100,13 +99,4 @@ function datedLine(text: string, at = ""): string {
   const parts = [today.getFullYear(), today.getMonth() + 1, today.getDate()];
   const day = at.slice(0, 10) || parts.map((part) => String(part).padStart(2, "0")).join("-");
   return `- ${day}: ${text.replace(/\s+/g, " ").trim().slice(0, NOTE_CHARS)}`;
-}
-
-/** By the words that each shares with what is asked. A line that shares none is no match. */
-function rank(lines: string[], about: string) {
-  const asked = new Set(wordsOf(about));
-  return lines
-    .map((line, at) => ({ line, at, score: new Set(wordsOf(line)).intersection(asked).size }))
-    .filter(({ score }) => score > 0)
-    .sort((one, other) => other.score - one.score);
 }
