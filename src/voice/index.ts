@@ -153,7 +153,7 @@ export function createVoice(host: Host, { notifications, preview }: VoiceNeeds):
       );
       registry.handle(
         lockMembers.setOn,
-        answering(lock.load, ({ setOn }, { on }) => setOn(on)),
+        answering(whenOn(lock.load), ({ setOn }, { on }) => setOn(on)),
       );
       registry.handle(
         lockMembers.forget,
@@ -161,7 +161,7 @@ export function createVoice(host: Host, { notifications, preview }: VoiceNeeds):
       );
       registry.handle(
         lockMembers.check,
-        answering(lock.load, ({ check }, { pcm }) => check(pcm)),
+        answering(whenOn(lock.load), ({ check }, { pcm }) => check(pcm)),
       );
       // A preview page is drawn inside the dashboard, which puts the orb above it by itself.
       registry.handle(members.orbLayer.update, () => ({ shown: false }));

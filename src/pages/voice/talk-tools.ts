@@ -72,6 +72,9 @@ export interface TalkContext {
 export interface Exchange {
   /** What Wren said before the user's last words. */
   asked: string;
+  askedAt: number;
+  /** The chat that was on screen when Wren said it, or empty. */
+  screenChatId: string;
   answer: string;
   /** The user's words before that, or empty. */
   request: string;

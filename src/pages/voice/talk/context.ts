@@ -27,6 +27,9 @@ const MAX_LINES = 20;
 export interface SpokenLine {
   who: "you" | "marin";
   text: string;
+  at: number;
+  /** The chat that was on screen, or empty. */
+  screenChatId: string;
 }
 
 export class TalkContext {
@@ -91,8 +94,8 @@ export class TalkContext {
   }
 
   said(who: SpokenLine["who"], text: string): void {
-    const line = text.trim();
-    if (line) this.spoken = [...this.spoken, { who, text: line }].slice(-MAX_LINES);
+    const line = { who, text: text.trim(), at: this.now(), screenChatId: this.host()?.screenChatId() ?? "" };
+    if (line.text) this.spoken = [...this.spoken, line].slice(-MAX_LINES);
   }
 
   lastExchange(): Exchange | null {
@@ -102,6 +105,8 @@ export class TalkContext {
     const before = this.spoken.slice(0, at - 1).findLast(({ who }) => who === "you");
     return {
       asked: asked.text,
+      askedAt: asked.at,
+      screenChatId: asked.screenChatId,
       answer: this.spoken[at]!.text,
       request: before?.text ?? "",
       name: this.agentName,

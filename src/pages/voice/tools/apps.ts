@@ -21,6 +21,9 @@ const NO_ACCOUNTS = {
   note: "Say only the say field. If the user wants to, open the page with connectors and connect_new.",
 };
 
+const ALL_OFF =
+  "Every connected app is turned off for the chat Wren. The user can turn them on there, with the plug under the message box.";
+
 export function createWrenApps(host: () => VoiceHost | null, { pickChat, handOver }: HandOffs) {
   return {
     async useApps(job: string): Promise<object> {
@@ -36,7 +39,7 @@ export function createWrenApps(host: () => VoiceHost | null, { pickChat, handOve
       if (!picked.ok) return picked;
       const turnedOn = await turnOnNew(view, picked.chatId);
       if (!turnedOn.ok) return turnedOn;
-      if (turnedOn.count === 0) return NO_ACCOUNTS;
+      if (turnedOn.count === 0) return refuse(ALL_OFF);
       const sent = await handOver(view, picked.chatId, job, APPS_NOTE, "apps");
       if (!sent.ok) return errorOf(sent, "Could not send it to the chat.");
       return {

@@ -263,7 +263,7 @@ export const TOOLS: readonly VoiceTool[] = [
   ),
   tool(
     "schedules",
-    "Lists the schedules with their next run, last result and whether they need the user; runs one now, pauses or resumes one. An agent's proposal is turned on only after the user's yes: the first resume answers needsConfirm. It can't make a schedule: ask a chat for that with send_to_chat.",
+    "Lists the schedules with their next run, last result and whether they need the user; runs one now, pauses or resumes one. An agent's proposal is run or turned on only after the user's yes: the first call answers needsConfirm. It can't make a schedule: ask a chat for that with send_to_chat.",
     {
       action: oneOf("What to do.", "list", "run", "pause", "resume"),
       schedule: named("schedule", "the morning summary"),
@@ -297,6 +297,8 @@ export const TOOLS: readonly VoiceTool[] = [
           "Only once the user has replied to your question whether you may look: true for a clear yes, false for a no.",
       },
     },
+    "request",
+    "to",
   ),
   tool(
     "use_mac",

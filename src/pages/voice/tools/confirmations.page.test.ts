@@ -17,10 +17,11 @@ function begin() {
     pass: (ms: number) => {
       time += ms;
     },
-    hear(answer: string, asked = "Shall I?", request = "") {
+    /** Wren asks, and the user answers. */
+    hear(answer: string, asked = "Shall I?", request = "", askedAt = time + 500) {
       time += 1000;
       heardAt = time;
-      exchange = { asked, answer, request, name: "Marin" };
+      exchange = { asked, askedAt, screenChatId: "2", answer, request, name: "Marin" };
       time += 1000;
     },
   };
@@ -36,6 +37,8 @@ test("a yes counts when the app heard it after the question, for that step, and 
   assert.equal(allows("a"), false);
   hear("yes, close it");
   assert.equal(allows("b"), false, "that was about another chat");
+  hear("yes please", "One moment", "", 1);
+  assert.equal(allows("b"), false, "Wren had not asked yet");
   hear("yes, close it");
   assert.equal(allows("b"), true);
   assert.equal(allows("b"), false, "it is used up");
@@ -65,6 +68,8 @@ test("a spoken yes deletes the chat that the question named, and no other", () =
     ["Shall I delete it?", "delete the login chat", "go ahead", "3", true, true],
     ["Delete it? It cannot be undone.", "", "yes", "2", false, true],
     ["Delete it? It cannot be undone.", "", "yes", "2", true, false],
+    // The user has gone to another chat since the question.
+    ["Delete it? It cannot be undone.", "", "yes", "3", false, false],
     ["Open Login?", "", "yes", "3", true, false],
   ];
   for (const [asked, request, answer, target, named, heard] of cases) {

@@ -1,6 +1,6 @@
 /**
  * Whether the user has said yes. The model only claims it, and may write the question's call and the confirmed one in a
- * single answer. So a yes counts when the app heard it after the question was asked, and only once.
+ * single answer. So a yes counts when the app heard it as the answer to what Wren said after that call, and only once.
  */
 import { findChat, type Named } from "../../../rules/voice/find-named.ts";
 import { saysYes } from "../../../rules/voice/short-answers.ts";
@@ -20,20 +20,30 @@ export function createConfirmations(now = Date.now) {
   function heardYes(talk: TalkContext, since: number): boolean {
     const exchange = talk.lastExchange();
     return (
-      exchange !== null && talk.heardSince(Math.max(since, usedAt)) && saysYes(exchange.answer, exchange.name)
+      exchange !== null &&
+      exchange.askedAt > since &&
+      talk.heardSince(Math.max(since, usedAt)) &&
+      saysYes(exchange.answer, exchange.name)
     );
   }
 
+  function takeYes(talk: TalkContext, since: number): boolean {
+    const isHeard = heardYes(talk, since);
+    if (isHeard) usedAt = now();
+    return isHeard;
+  }
+
   return {
+    /** Whether the user has said yes to a question asked after that time. It is then used up. */
+    takeYes,
+
     /** Whether that very step may go ahead. Otherwise the caller has the model ask, and the next call counts. */
     allows(action: string, key: string, claimed: boolean, talk: TalkContext): boolean {
       const ask = asked.get(action);
       const isAsked = ask?.key === key && now() - ask.at < ASK_MS;
-      const isAllowed = claimed && isAsked && heardYes(talk, ask.at);
-      if (isAllowed) {
-        asked.delete(action);
-        usedAt = now();
-      } else asked.set(action, { key, at: now() });
+      const isAllowed = claimed && isAsked && takeYes(talk, ask.at);
+      if (isAllowed) asked.delete(action);
+      else asked.set(action, { key, at: now() });
       return isAllowed;
     },
 
@@ -45,14 +55,14 @@ export function createConfirmations(now = Date.now) {
       talk: TalkContext,
     ) {
       if (!heardYes(talk, 0)) return false;
-      const { asked: question, request } = talk.lastExchange()!;
+      const { asked: question, request, screenChatId } = talk.lastExchange()!;
       const spoken = [question, request].filter((line) => line.search(DELETES) >= 0);
       for (const line of spoken) {
         const found = findChat(chats, line.replace(DELETES, " "));
         if (found.ok || found.error.startsWith("More")) return forget(found.ok && found.chat.id === chatId);
       }
-      // Nobody named a chat, so the one on screen is meant.
-      return forget(spoken.length > 0 && !isNamed);
+      // Nobody named a chat, so the one that was on screen is meant. The user may have gone to another since.
+      return forget(spoken.length > 0 && !isNamed && screenChatId === chatId);
     },
   };
 

@@ -1,9 +1,10 @@
 /** Wren's own hands on the Mac, one step at a time. A job of several steps goes to a chat instead. */
+import type { Refusal } from "../../../contract/answers.ts";
 import type { ControlEnd, ControlStep } from "../../../contract/records/voice.ts";
 import { type Fields, textOf } from "../../../rules/loose-json.ts";
 import { answerOf } from "../../shared/main-answers.ts";
-import type { ToolCall } from "./tool-call.ts";
-import { refuse } from "./tool-call.ts";
+import type { TalkContext } from "../talk-tools.ts";
+import { refuse, type ToolCall } from "./tool-call.ts";
 
 const STEPS = ["list", "open", "press", "menu", "drag", "type", "key", "scroll"] as const;
 const GIVEN = ["where", "app", "url", "n", "to", "text", "keys", "direction"] as const;
@@ -26,8 +27,15 @@ export function createWrenAct(now = Date.now) {
 
   const stopNote = (reason: ControlEnd) => END_NOTES[reason] ?? END_NOTES.done;
 
+  /** Once the user has stopped Wren, the Mac is left alone until they speak. */
+  function whyStopped(talk: TalkContext): Refusal | undefined {
+    if (!stop || talk.heardSince(stop.at)) return undefined;
+    return refuse(`${stopNote(stop.reason)} Do nothing more on the Mac until the user speaks.`);
+  }
+
   return {
     stopNote,
+    whyStopped,
 
     stopped(reason: ControlEnd): void {
       list = undefined;
@@ -45,8 +53,8 @@ export function createWrenAct(now = Date.now) {
       if (action === "done") return answerOf(control.end("done"));
       const step = STEPS.find((known) => known === action);
       if (!step) return refuse("Use list, open, press, menu, drag, type, key, scroll or done.");
-      if (stop && !talk.heardSince(stop.at))
-        return refuse(`${stopNote(stop.reason)} Do nothing more on the Mac until the user speaks.`);
+      const stopped = whyStopped(talk);
+      if (stopped) return stopped;
       stop = null;
 
       const given = Object.fromEntries(GIVEN.flatMap((name) => (name in args ? [[name, args[name]]] : [])));

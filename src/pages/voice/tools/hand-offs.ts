@@ -4,10 +4,11 @@
  */
 import type { Refusal } from "../../../contract/answers.ts";
 import type { LookPicture } from "../../../contract/records/voice.ts";
-import { inQuotes } from "../../../rules/voice/in-quotes.ts";
+import { inQuotedLines, inQuotes } from "../../../rules/voice/in-quotes.ts";
 import type { VoiceHost } from "../../agents/voice-host/index.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import type { FinishedChat, TalkContext } from "../talk-tools.ts";
+import type { Confirmations } from "./confirmations.ts";
 import { markedPng } from "./marked-picture.ts";
 import { errorOf, refuse } from "./tool-call.ts";
 
@@ -72,6 +73,7 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
   async function look(
     { request = "", to = "", allow }: { request?: string; to?: string; allow?: unknown },
     talk: TalkContext,
+    confirmations: Confirmations,
   ): Promise<object> {
     const { screen } = window.zpVoice;
     let status = await answerOf(screen.status());
@@ -84,7 +86,7 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
         return { ok: true, declined: true, say: "Okay, I will not look." };
       }
       // The model can't allow itself.
-      if (allow !== true || askedAt === null || !talk.heardSince(askedAt)) return askToLook();
+      if (allow !== true || askedAt === null || !confirmations.takeYes(talk, askedAt)) return askToLook();
       askedAt = null;
       const allowed = await answerOf(screen.allow());
       if (!allowed.ok) return allowed;
@@ -220,9 +222,7 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
       return `[Tamsel] ${chat} stopped with an error on ${what}. Say so in one short sentence. Do not ask to switch.`;
     return [
       `[Tamsel] ${chat} finished ${what}. Its answer:`,
-      '"""',
-      reply,
-      '"""',
+      inQuotedLines(reply),
       `${tell} Do not ask to switch.`,
     ].join("\n");
   }
@@ -318,9 +318,7 @@ function macFinishNote(result: string): string {
   if (!result) return "[Tamsel] The job on the Mac stopped with an error. Say so in one short sentence.";
   return [
     "[Tamsel] The job on the Mac is finished. Result:",
-    '"""',
-    result,
-    '"""',
+    inQuotedLines(result),
     "Say the result in one short sentence, in plain words. Do not mention the chat, and do not describe the steps.",
   ].join("\n");
 }

@@ -31,9 +31,9 @@ export function createRun({ host, look, apps, memory, control }: RunParts) {
 
   /** They need no Agents view, or say themselves that it isn't ready. */
   const handOffs: Record<string, (call: Omit<ToolCall, "host">) => object | Promise<object>> = {
-    look: ({ args, text, talk }) =>
-      look.look({ request: text("request"), to: text("to"), allow: args.allow }, talk),
-    use_mac: ({ text }) => look.useMac(text("task")),
+    look: ({ args, text, talk, confirmations }) =>
+      look.look({ request: text("request"), to: text("to"), allow: args.allow }, talk, confirmations),
+    use_mac: ({ text, talk }) => control.whyStopped(talk) ?? look.useMac(text("task")),
     ask_web: ({ text }) => look.askWeb(text("question")),
     apps: ({ text }) => apps.useApps(text("job")),
     remember: ({ text }) => memory.remember(text("note")),

@@ -76,7 +76,10 @@ export async function hear(answer: string, asked = "Shall I?"): Promise<void> {
   // Times are whole milliseconds, and a question and its answer never share one.
   const now = Date.now();
   while (Date.now() <= now + 1) await new Promise((done) => setTimeout(done));
-  Object.assign(heard, { at: Date.now(), exchange: { asked, answer, request: "", name: "Marin" } });
+  const at = Date.now();
+  const screenChatId = talkTools.host()?.screenChatId() ?? "";
+  const exchange = { asked, askedAt: at, screenChatId, answer, request: "", name: "Marin" };
+  Object.assign(heard, { at, exchange });
   while (Date.now() <= heard.at) await new Promise((done) => setTimeout(done));
 }
 
