@@ -1,5 +1,7 @@
 /** Helpers of a Claude chat, played by the stand-in through the whole agents domain. */
 import assert from "node:assert/strict";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { AgentScript } from "../../stand-ins/agent-cli/script.ts";
 import { openStage } from "../../stand-ins/stage.ts";
@@ -152,9 +154,10 @@ test("in a turn, a row is finished by its first answer or closed with the turn, 
 });
 
 /** A chat whose agent is scripted, on a process that prints what the test says. */
-async function withPuppet(t: TestContext) {
+async function withPuppet(t: TestContext, prepare: (dataDir: string) => void = () => {}) {
   const clock = turnedClock();
   const app = agentsFor(t, { clock });
+  prepare(app.host.dataDir);
   const helpers = helpersBeside(app);
   const chat = await app.newChat();
   const process = { process: { usable: true }, pendingLines: [], sessionId: "thread-1" };
@@ -217,6 +220,20 @@ test("a result that its agent has heard within a turn is waited for only ten sec
   assert.ok(app.log.some((line) => line.endsWith("released after its work")));
   const waits = app.events.flatMap((event) => (event.kind === "background-wait" ? [event.items.length] : []));
   assert.deepEqual(waits, [1, 1, 0]);
+});
+
+test("a mailbox that can't be opened keeps no helper from being followed", async (t) => {
+  const { app, address, print, scout } = await withPuppet(t, (dataDir) => {
+    // A folder stands where the file should.
+    mkdirSync(join(dataDir, "agent-mailbox", "messages.db"), { recursive: true });
+  });
+  print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
+  const waits = app.events.flatMap((event) => (event.kind === "background-wait" ? event.items : []));
+  assert.deepEqual(
+    waits.map(({ report = false }) => report),
+    [false, true],
+  );
+  assert.equal((await app.zp.helperSend({ ...address, id: "note-0001", text: "Hi" })).ok, false);
 });
 
 test("a note goes to the helper through its main agent, and only the tool's good answer confirms it", async (t) => {

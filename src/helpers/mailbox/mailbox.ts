@@ -53,12 +53,21 @@ export function createMailbox(
       const seen = JSON.stringify([messageId, name]);
       const helper = !shell && messageId && registered.get(id) !== seen && chat.find(id);
       if (!helper) continue;
-      registered.set(id, seen);
       use().store.register({
         ...{ ...address, key: id, messageId, name, taskId: helper.taskId, cli: watch!.cli },
         parentSession: watch!.sessionId,
         accountId: agents.chats.readChat(address)?.accountId ?? "",
       });
+      registered.set(id, seen);
+    }
+  }
+
+  /** Without their mailbox, helpers are followed and reported on all the same. */
+  function quietly(work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      host.errors.reportError("helper-mailbox", error);
     }
   }
 
@@ -120,8 +129,8 @@ export function createMailbox(
 
   return {
     operations,
-    remember,
-    observe: (chat: ChatHelpers, record: Fields) => opened?.receipts.observe(chat, record),
+    remember: (chat: ChatHelpers) => quietly(() => remember(chat)),
+    observe: (chat: ChatHelpers, record: Fields) => quietly(() => opened?.receipts.observe(chat, record)),
     /** Takes up what a closed app left waiting. */
     start: () => void (existsSync(file) && use()),
     stop: () => opened?.worker.stop(),
