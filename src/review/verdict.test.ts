@@ -41,6 +41,8 @@ test("only a plain and whole approval is one", () => {
 
     [json("APPROVED", [CRASH]), "REVISE_ACTOR"],
     [json("APPROVED", ["It crashes."]), "REVISE_ACTOR"],
+    [json("APPROVED", [{ description: "It crashes." }]), "REVISE_ACTOR"],
+    [json("APPROVED", [{ severity: "CRITICAL", file: "a.ts" }]), "REVISE_ACTOR"],
     [json("REJECTED", [], { summary: "It crashes." }), "REVISE_ACTOR"],
     [json("NOT_APPROVED", [], { summary: "It crashes." }), "REVISE_ACTOR"],
     [json("request_changes", [CRASH]), "REVISE_ACTOR"],

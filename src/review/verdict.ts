@@ -68,20 +68,18 @@ function verdictIn({ status, summary, issues, alternatives, choices }: Fields): 
   return { ...verdict, status: "CHANGES_REQUESTED" };
 }
 
+/** One in words or fields of the reviewer's own is a finding too: left out, it could turn into an approval. */
 function issueIn(given: unknown): ReviewIssue[] {
-  const { severity, file, line, title, impact, issue, suggestion } = isFields(given)
-    ? given
-    : fieldsOf({ issue: given });
-  const texts = { title, impact, issue, suggestion };
-  if (!Object.values(texts).some((text) => textOf(text).trim())) return [];
-  return [
-    {
-      severity: textOf(severity).trim(),
-      file: textOf(file).trim(),
-      line: numberOf(Number(line)) || null,
-      ...Object.fromEntries(Object.entries(texts).map(([name, text]) => [name, textOf(text).trim()])),
-    },
-  ];
+  const { severity, file, line, ...words } = isFields(given) ? given : fieldsOf({ issue: given });
+  const [title, impact, issue, suggestion] = ["title", "impact", "issue", "suggestion"].map((name) =>
+    textOf(words[name]).trim(),
+  );
+  const found = {
+    ...{ severity: textOf(severity).trim(), file: textOf(file).trim(), line: numberOf(Number(line)) || null },
+    ...{ title, impact, suggestion },
+    issue: issue || title ? issue : Object.values(words).map(textOf).join(" ").trim(),
+  };
+  return [found.severity, found.file, title, found.issue].some(Boolean) ? [found] : [];
 }
 
 function alternativeIn({ approach, better, why, tradeoff }: Fields): Alternative {
