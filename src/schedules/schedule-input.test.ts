@@ -54,6 +54,7 @@ test("a moment is read from words, and one that doesn't exist is no other moment
     ["2026-10-08 9:05", "Asia/Kolkata", Date.parse("2026-10-08T03:35Z")],
     ["2026-03-08 02:30", "America/New_York", null],
     ["2026-02-30 10:00", "UTC", null],
+    ["2026-02-30T10:00Z", "", null],
     ["2026-13-01 10:00", "UTC", null],
     ["2026-10-08 24:00", "UTC", null],
     ["tomorrow", "", null],

@@ -116,14 +116,20 @@ export function atFrom(words: string, timezone: string, now: number): number | n
   if (timezone && !isZone(timezone)) throw new PlainError(UNKNOWN_ZONE);
   const relative = RELATIVE.exec(text.toLowerCase());
   if (relative) return now + Number(relative[1]) * UNITS[relative[2]![0]!]!;
+  if (!isDate(text.slice(0, 10))) return null;
   if (/(?:z|[+-]\d\d:?\d\d)$/i.test(text) && text.includes(":")) return Date.parse(text) || null;
   const [, ...digits] = WALL.exec(text) ?? [];
   if (digits.length === 0) return null;
   const [year, month, day, hour, minute] = digits.map(Number) as [number, number, number, number, number];
+  if (hour > 23 || minute > 59) return null;
   const wall = Date.UTC(year, month - 1, day, hour, minute);
-  // A date that doesn't exist reads back as another one.
-  const isReal = new Date(wall).toISOString().startsWith(text.slice(0, 10)) && hour < 24 && minute < 60;
-  return (isReal && instantAt(wall, timezone || Intl.DateTimeFormat().resolvedOptions().timeZone)) || null;
+  return instantAt(wall, timezone || Intl.DateTimeFormat().resolvedOptions().timeZone) ?? null;
+}
+
+/** One that doesn't exist, such as 2026-02-30, reads back as another. */
+function isDate(date: string): boolean {
+  const at = Date.parse(`${date}T00:00Z`);
+  return !Number.isNaN(at) && new Date(at).toISOString().startsWith(date);
 }
 
 function targetOf(input: unknown): Schedule["target"] {
