@@ -98,6 +98,17 @@ test("a drop loses no command and runs none twice, whichever side of the answer 
   await heard(phone, ({ error }) => error === "Request ID was already used.");
   assert.equal(app.engine.agents.length, 1);
   assert.equal(app.engine.last.prompt.endsWith("Go on"), true);
+
+  // After a drop, both copies may come at once.
+  const create = {
+    type: "command",
+    requestId: "create-00000000000",
+    action: "create",
+    settings: { coderChoiceId: OPUS },
+  };
+  for (const body of [create, create]) phone.send(body);
+  await heard(phone, ({ type, requestId }) => type === "result" && requestId === create.requestId);
+  assert.equal((await app.list()).length, 2);
 });
 
 test("an answer of 30,000 characters reaches a watching phone whole, and so does its end", async (t) => {

@@ -2,6 +2,9 @@
 import type { PhoneState } from "../../contract/records/remote.ts";
 import { fieldsOf, textOf } from "../../rules/loose-json.ts";
 
+/** On a connection that was lost without a word, the browser itself would wait for minutes. */
+const ANSWER_MS = 30_000;
+
 export class RequestFailed extends Error {
   /** 0 when no answer came, so that nobody knows whether the request arrived. */
   readonly status: number;
@@ -21,7 +24,8 @@ export function createConnection() {
   async function ask<Answer>(path: string, options: RequestInit = {}): Promise<Answer> {
     // A developer's tunnel would otherwise answer with a page of its own.
     const headers = { "ngrok-skip-browser-warning": "true", ...options.headers };
-    const response = await fetch(path, { ...options, headers }).catch((error: Error) => {
+    const signal = AbortSignal.timeout(ANSWER_MS);
+    const response = await fetch(path, { ...options, headers, signal }).catch((error: Error) => {
       throw new RequestFailed(error.message);
     });
     const answer = await response.json().catch(() => {

@@ -63,6 +63,7 @@ export function openPhonePage(body: HTMLElement): void {
         await connection.pair(secret);
         secret = "";
         commands.forgetAll();
+        free();
       }
     } catch (error) {
       // One that got no answer may still be good.

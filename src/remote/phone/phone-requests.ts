@@ -132,8 +132,10 @@ export function createPhoneRequests(parts: PhoneRequestParts) {
         429,
       );
 
-    const admitted = await admit(request, requestId, isKnown);
-    if (!admitted) return { duplicate: true };
+    const admitted = await admit(request, requestId).catch((error: Error) => error);
+    // After a drop, two copies of a command may be on their way at once.
+    if (isKnown()) return { duplicate: true };
+    if (admitted instanceof Error) throw admitted;
     const known: KnownRequest = { owner, signature, outcome: { state: "pending", result: null } };
     requests.set(requestId, known);
     void finish(admitted).then((result) => {
@@ -150,8 +152,7 @@ export function createPhoneRequests(parts: PhoneRequestParts) {
     throw new RemoteRefusal("Request ID was already used.", 409);
   }
 
-  /** Null for a command that turned out to run already while this one waited. */
-  async function admit(request: Fields, requestId: string, isKnown: () => boolean): Promise<Admitted | null> {
+  async function admit(request: Fields, requestId: string): Promise<Admitted> {
     const { action } = request;
     if (action === "create") return create(request);
     if (action !== "send" && action !== "stop" && action !== "settings")
@@ -161,7 +162,6 @@ export function createPhoneRequests(parts: PhoneRequestParts) {
     if (!CHAT_ID.test(chatId)) throw new RemoteRefusal("Invalid chat.");
     const chat = (await chatsOfProject()).find(({ id }) => id === chatId);
     const isSaved = chat !== undefined && action === "send" && (await hasMessage(chatId, requestId));
-    if (isKnown()) return null;
     if (!chat) throw new RemoteRefusal("Chat is not in the shared project.", 403);
 
     const address = { repoPath, chatId };
