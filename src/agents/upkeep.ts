@@ -108,10 +108,14 @@ export function createUpkeep(
         },
       });
       const { os, env, home } = host;
-      const endInstalls = registerInstallOperations(registry, { os, env, home, shell, clock }, (state) => {
-        pages.push(members.onInstallState, state);
-        pages.push(zp.members.onAgentInstallState, state);
-      });
+      const endInstalls = registerInstallOperations(
+        registry,
+        { os, env, home, shell, clock, analytics },
+        (state) => {
+          pages.push(members.onInstallState, state);
+          pages.push(zp.members.onAgentInstallState, state);
+        },
+      );
       stops.push(endSignIn, endInstalls);
       registerModelOperations(registry, {
         ...{ shell, models, dataDir, lists },

@@ -4,6 +4,7 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { stripVTControlCharacters } from "node:util";
+import type { Analytics } from "../../base/analytics.ts";
 import type { Clock } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { stopChild } from "../../base/process-group.ts";
@@ -20,6 +21,7 @@ import { INSTALL_LIMIT_MS, parseVersion, TOOK_TOO_LONG } from "./shell-runner.ts
 export interface InstallParts extends InstallComputer {
   shell: AgentShell;
   clock: Clock;
+  analytics: Analytics;
 }
 
 export interface InstallWatcher {

@@ -5,6 +5,7 @@ import test, { type TestContext } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { isRunning } from "../../../test/processes.ts";
 import { until } from "../../../test/until.ts";
+import { noAnalytics } from "../../base/analytics.ts";
 import type { AgentCli, InstallRow } from "../../contract/records/agents.ts";
 import { scratchComputer } from "../launch/computer.fixture.ts";
 import { installCommand } from "./install-one.ts";
@@ -28,6 +29,7 @@ async function setUp(t: TestContext, installers: Installers, more: Record<string
     home: computer.home,
     shell: computer.openShell(),
     clock,
+    analytics: noAnalytics,
   };
   const moves: InstallRow[] = [];
   const queue = new InstallQueue(parts, ({ rows }) => moves.push(...Object.values(rows)));

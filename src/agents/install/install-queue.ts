@@ -86,11 +86,22 @@ export class InstallQueue {
       if (!unlock) return BUSY;
       const shown = { status: "installing", done: "", step: "" } as const;
       this.#move(cli, shown);
-      return await installOne(cli, this.#parts, {
+      const { analytics, clock } = this.#parts;
+      const startedAt = clock.now();
+      analytics.track("agent_cli_install_started", { cli, trigger: "user" });
+      const result = await installOne(cli, this.#parts, {
         cancelled,
         onProgress: (progress) => this.#move(cli, Object.assign(shown, progress)),
         onChecking: () => this.#move(cli, { status: "checking" }),
       });
+      const counted = { cli, duration_ms: clock.now() - startedAt, stage: "install" };
+      if (result.status === "installed")
+        analytics.track("agent_cli_install_completed", { ...counted, version_to: result.version });
+      else
+        analytics.track("agent_cli_install_failed", {
+          ...{ ...counted, error_code: result.status === "cancelled" ? "cancelled" : "provider" },
+        });
+      return result;
     } finally {
       unlock?.();
     }

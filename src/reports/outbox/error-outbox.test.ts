@@ -73,6 +73,22 @@ test("a report waits on disk for a service that is away, with its repeats counte
   assert.ok(!JSON.stringify(report).includes("my words"));
 });
 
+test("a report that is filed during an upload goes in the same pass", async (t) => {
+  const { outbox, signals, hold, uploaded } = open(t);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  hold.until = promise;
+  outbox.capture(fault("one"));
+  const sending = outbox.flush();
+  await until(() => signals.length === 1);
+  outbox.capture(fault("two"));
+  resolve();
+  await sending;
+  assert.deepEqual(
+    uploaded.map(({ message }) => message),
+    ["one", "two"],
+  );
+});
+
 test("turning sharing off ends the upload under way and leaves nothing behind", async (t) => {
   const { outbox, clock, signals, hold, uploaded, files, state, share } = open(t);
   const { promise, resolve } = Promise.withResolvers<void>();

@@ -257,13 +257,15 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
     return flushing;
   }
 
+  /** A report that comes meanwhile goes in the same pass: nothing else would send it for an hour. */
   async function sendDue(): Promise<void> {
-    for (const { id } of oldestFirst()) {
-      // Also for the report that is still being written.
+    for (;;) {
+      // The next report may still be on its way to the disk.
       await work;
-      const entry = entries.get(id);
       if (isClosed || !isShared()) return;
-      if (entry && entry.nextAttemptAt <= clock.now()) await send(entry);
+      const due = oldestFirst().find(({ nextAttemptAt }) => nextAttemptAt <= clock.now());
+      if (!due) return;
+      await send(due);
     }
   }
 
