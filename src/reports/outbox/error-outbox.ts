@@ -290,6 +290,8 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
     const { id } = entry;
     const report = await read(entry);
     if (!report) return void (await inTurn(() => remove(id)));
+    // The user may have said no while the file was read.
+    if (!isShared()) return;
     uploading = new AbortController();
     try {
       await parts.upload(report, report.hasMinidump ? dumpOf(id) : null, uploading.signal);

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { normalizeStack, sanitizeLog, sanitizeValue } from "./scrubbing.ts";
+import { normalizeStack, sanitizeLog, sanitizeString, sanitizeValue } from "./scrubbing.ts";
 
 const PLACES = { home: "/srv/ada", app: "/srv/ada/tamsel/build" };
 
@@ -8,7 +8,10 @@ test("a log loses names, secrets and the user's words, and keeps the rest", () =
   const cases: [line: string, scrubbed: string][] = [
     ["open /srv/ada/x.txt and /Users/bob/y", "open <HOME>/<PATH> and <HOME>/<PATH>"],
     ["ENOENT: no such file, open '/tmp/my diary/May 4.md'", "ENOENT: no such file, open '/<PATH>'"],
+    ["open '/srv/ada/Bob's diary/May.md' -> '/tmp/a/b'", "open '<HOME>/<PATH>' -> '/<PATH>'"],
     ["cwd=/media/My Drive/plans/next (3 files), pid 7", "cwd=<PATH> (3 files), pid 7"],
+    ["in:/srv/plans ~/my plans/x /srv/adam/y", "in:<PATH> <HOME>/<PATH> <HOME>/<PATH>"],
+    ["cwd C:/Users/Bob Ross/plans/x", "cwd <HOME>/<PATH>"],
     ["spawn /usr/bin/git ENOENT", "spawn /usr/bin/git ENOENT"],
     ["[auth] /auth/refresh failed: HTTP 503", "[auth] /auth/refresh failed: HTTP 503"],
     ["at run (file:///srv/ada/tamsel/build/app.js:3:7)", "at run (file://<APP>/app.js:3:7)"],
@@ -20,6 +23,7 @@ test("a log loses names, secrets and the user's words, and keeps the rest", () =
     ],
     ["Authorization: Bearer abc.def==", "Authorization=<REDACTED> <REDACTED>"],
     ["db_password=hunter2; CLIENT_SECRET: 'a b'", "db_password=<REDACTED>; CLIENT_SECRET=<REDACTED>"],
+    ["NPM_TOKEN=ab12 from bob.ross@example.com", "NPM_TOKEN=<REDACTED> from <REDACTED>@example.com"],
     ['{"password":"two words","user":"x"}', '{"password=<REDACTED>,"user":"x"}'],
     ["https://ada:pw@example.com/a?code=123&x=1", "https://<REDACTED>@example.com/a?code=<REDACTED>&x=1"],
     ["eyJhbGciOiJI.eyJzdWIiOiIx.c2lnbmF0dXJl", "<REDACTED_TOKEN>"],
@@ -28,6 +32,24 @@ test("a log loses names, secrets and the user's words, and keeps the rest", () =
     ['one\r\nClipboard text: hello\n[learn] Ada\n{"transcript":"hello"}\ntwo', "one\ntwo"],
   ];
   for (const [line, scrubbed] of cases) assert.equal(sanitizeLog(line, PLACES), scrubbed);
+});
+
+test("what a parser quotes goes too when it runs over several lines", () => {
+  try {
+    JSON.parse("my\nown words");
+    assert.fail("it is no JSON");
+  } catch (error) {
+    const { message, stack } = sanitizeValue(error, PLACES) as Error;
+    assert.doesNotMatch(message + stack, /own words/);
+  }
+});
+
+test("a long text holds nobody up, whatever it is made of", () => {
+  const startedAt = performance.now();
+  for (const piece of ["a1", "/", "'/", '"', '{"a":1},', "password", "://a", "a@", "<HOME> a", "\\"])
+    sanitizeString(`'/${piece.repeat(65_536 / piece.length)}`, PLACES);
+  // Looked at again from each place, they take minutes.
+  assert.ok(performance.now() - startedAt < 10_000);
 });
 
 test("a record keeps its shape within bounds, and private fields lose their value", () => {

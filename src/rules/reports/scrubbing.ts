@@ -21,31 +21,50 @@ const PRIVATE_LINE =
 const PRIVATE_NAME =
   /audio|recording|transcript|dictation.?text|raw.?text|formatted.?text|clipboard|selection|password|passcode|authorization|cookie|api.?key|secret|access.?token|refresh.?token|id.?token|environment|sqlite|database.?content|request.?header|\benv\b/i;
 
+/** No end of a word, a quote or a part of a path. */
+const NAME = String.raw`[^\s'"<>()\`,;:/\\]`;
 /** Up to a quote, a bracket or the end; a blank belongs to the path when a further separator follows. */
-const REST_OF_PATH = String.raw`[^\s'"<>()\`,;]*(?: [^\s'"<>()\`,;:/\\]*[\\/][^\s'"<>()\`,;]*)*`;
+const REST_OF_PATH = String.raw`[^\s'"<>()\`,;]*(?: ${NAME}*[\\/][^\s'"<>()\`,;]*)*`;
+/** An apostrophe in a folder's name doesn't end the quote. */
+const APOSTROPHE = String.raw`['"\`](?=\w)`;
 /** The system's own folders, and the routes of our services, tell nothing of the user. */
 const PUBLIC_ROOTS =
-  "usr|bin|sbin|lib|lib64|etc|dev|proc|sys|Applications|System|Library|api|auth|me|events|support|catalog|connectors|remote|workspaces";
+  "usr|bin|sbin|lib|lib64|etc|dev|proc|sys|Applications|System|Library|api|auth|me|events|support|catalog|connectors|remote";
 
-/** In this order, each on what the one before has left. */
+/**
+ * In this order, each on what the one before has left. The app waits while they run, so none may look at a long text
+ * again from each of its places: a picture in an error's message would hold up everything for a minute.
+ */
 const RULES: [RegExp, string][] = [
   [/\b[a-z]:(?:\\\\?|\/)Users(?:\\\\?|\/)[^\\/\s"'<>]+/gi, "<HOME>"],
   [/\/(?:Users|home)\/[^/\s'"]+/g, "<HOME>"],
+  [/(^|[\s='"`([{,:])~(?=[\\/])/gm, "$1<HOME>"],
   // The folders and files of the user have names that they chose.
-  [/(['"`])((?:file:\/\/)?(?:<HOME>|[a-z]:)?)[\\/][^'"`\n]*[\\/][^'"`\n]*\1/gi, "$1$2/<PATH>$1"],
-  [new RegExp(String.raw`<HOME>[\\/](?!<PATH>)${REST_OF_PATH}`, "g"), "<HOME>/<PATH>"],
   [
-    new RegExp(String.raw`(^|[\s=(\[{,]|file://)/(?!(?:${PUBLIC_ROOTS})\b|[\s/])${REST_OF_PATH}`, "gm"),
+    new RegExp(
+      String.raw`(['"\`])((?:file://)?(?:<HOME>|[a-z]:)?)[\\/](?:[^'"\`\n\\/]|${APOSTROPHE})*[\\/](?:[^'"\`\n]|${APOSTROPHE})*\1`,
+      "gi",
+    ),
+    "$1$2/<PATH>$1",
+  ],
+  // A home's own name can hold blanks too, or begin with the name of this one.
+  [
+    new RegExp(String.raw`<HOME>${NAME}*(?: ${NAME}+){0,2}[\\/](?!<PATH>)${REST_OF_PATH}`, "g"),
+    "<HOME>/<PATH>",
+  ],
+  [
+    new RegExp(String.raw`(^|[\s=(\[{,:]|file://)/(?!(?:${PUBLIC_ROOTS})\b|[\s/])${REST_OF_PATH}`, "gm"),
     "$1<PATH>",
   ],
   [new RegExp(String.raw`\b[a-z]:\\(?!Windows|Program)${REST_OF_PATH}`, "gi"), "<PATH>"],
-  // What a parser could not read is quoted in its message.
-  [/[^\s"]*"[^\n]*"(?:\.\.\.)? is not valid JSON/g, "<REDACTED> is not valid JSON"],
-  [/(:\/\/)[^/\s@]+@/g, "$1<REDACTED>@"],
+  // What a parser could not read is quoted in its message: at most some forty characters, line ends among them.
+  [/(?:\.{3})?".{0,80}?"(?:\.{3})? is not valid JSON/gs, "<REDACTED> is not valid JSON"],
+  [/(:\/\/)[^/\s@]{1,500}@/g, "$1<REDACTED>@"],
+  [/(?<![\w.+-])[\w.+-]{1,64}@(?=[\w-]{1,63}\.[a-z])/gi, "<REDACTED>@"],
   [/\b(Bearer|Basic)\s+[\w.~+/-]+=*/gi, "$1 <REDACTED>"],
   [/\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}\b/g, "<REDACTED_TOKEN>"],
   [
-    /(password|passcode|authorization|cookie|secret|api[_-]?key|(?:access|refresh|id)[_-]?token)\\?["']?\s*[:=]\s*(?:"(?:[^"\\]|\\.)*"|'[^']*'|[^\s,;]+)/gi,
+    /(password|passcode|passphrase|authorization|cookie|secret|api[_-]?key|(?:access|refresh|id)[_-]?token|(?<=[a-z\d][_-])(?:token|key|pass))\\?["']?\s*[:=]\s*(?:"(?:[^"\\]|\\.)*"|'[^']*'|[^\s,;]+)/gi,
     "$1=<REDACTED>",
   ],
   [/([?&](?:token|key|secret|password|code|signature|credential)=)[^&#\s]+/gi, "$1<REDACTED>"],
