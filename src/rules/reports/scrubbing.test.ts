@@ -10,6 +10,7 @@ test("a log loses names, secrets and the user's words, and keeps the rest", () =
     ["ENOENT: no such file, open '/tmp/my diary/May 4.md'", "ENOENT: no such file, open '/<PATH>'"],
     ["open '/srv/ada/Bob's diary/May.md' -> '/tmp/a/b'", "open '<HOME>/<PATH>' -> '/<PATH>'"],
     ["cwd=/media/My Drive/plans/next (3 files), pid 7", "cwd=<PATH> (3 files), pid 7"],
+    ["fatal: a branch named 'wedding' already exists", "fatal: a branch named '<REDACTED>' already exists"],
     ["in:/srv/plans ~/my plans/x /srv/adam/y", "in:<PATH> <HOME>/<PATH> <HOME>/<PATH>"],
     ["cwd C:/Users/Bob Ross/plans/x", "cwd <HOME>/<PATH>"],
     ["spawn /usr/bin/git ENOENT", "spawn /usr/bin/git ENOENT"],

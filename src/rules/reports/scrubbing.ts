@@ -59,6 +59,8 @@ const RULES: [RegExp, string][] = [
   [new RegExp(String.raw`\b[a-z]:\\(?!Windows|Program)${REST_OF_PATH}`, "gi"), "<PATH>"],
   // What a parser could not read is quoted in its message: at most some forty characters, line ends among them.
   [/(?:\.{3})?".{0,80}?"(?:\.{3})? is not valid JSON/gs, "<REDACTED> is not valid JSON"],
+  // Git quotes the names of branches and files.
+  [/\b((?:fatal|error): [^'\n]{0,200})'[^'\n]*'/g, "$1'<REDACTED>'"],
   [/(:\/\/)[^/\s@]{1,500}@/g, "$1<REDACTED>@"],
   [/(?<![\w.+-])[\w.+-]{1,64}@(?=[\w-]{1,63}\.[a-z])/gi, "<REDACTED>@"],
   [/\b(Bearer|Basic)\s+[\w.~+/-]+=*/gi, "$1 <REDACTED>"],
