@@ -191,7 +191,7 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
     // A new session has heard nothing of the load.
     const unseen = await session.attach();
     if (!unseen) await session.untilNavigating(since);
-    await session.settle(since, { unseen });
+    await session.settle(unseen ? Date.now() : since, { unseen });
     if (problem) throw new StepError(`the page did not load: ${problem}`);
     if (!isNew) return "";
     return session.page.isInSight()
