@@ -5,8 +5,8 @@ import { loaded } from "../chats/loaded-chats.ts";
 import { cursorFreeAfterAnswer, focusComposer } from "../chats/message-box.ts";
 import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";
 import { redraw } from "../redraw.ts";
-import { refreshChatProcesses } from "../sending/process-poll.ts";
-import { noteTurnEnd as noteQueueFree } from "../sending/queue.ts";
+import { noteChatFree } from "../sending/process-poll.ts";
+import { noteTurnEnd as noteQueueDue } from "../sending/queue.ts";
 import { setSending } from "../sending/send-state.ts";
 import { state } from "../state.ts";
 import { LIVE_THINKING_CHARS, tailOf } from "./live-text-rules.ts";
@@ -25,8 +25,10 @@ export function noteActivity(chatId: string, startedAt: number): void {
     redraw.chatLive(chatId);
   }
   if (!startedAt && isKnown) void endOrphanedTurn(chatId);
-  if (!startedAt) void listFinishedTurn(chatId);
-  else if (!findChat(chatId)) void refreshChats();
+  if (!startedAt) {
+    noteChatFree(chatId);
+    void listFinishedTurn(chatId);
+  } else if (!findChat(chatId)) void refreshChats();
   redraw.lists();
 }
 
@@ -43,7 +45,7 @@ export function adoptRunningTurns(): void {
 }
 
 export function noteTurnEnd(chatId: string, ok: boolean): void {
-  const queueWaits = noteQueueFree(chatId, ok);
+  noteQueueDue(chatId, ok);
   const cursorIsFree = cursorFreeAfterAnswer(chatId);
   running.streamingByChat.delete(chatId);
   running.jobWaiting.delete(chatId);
@@ -52,7 +54,6 @@ export function noteTurnEnd(chatId: string, ok: boolean): void {
   redraw.chatLive(chatId);
   redraw.lists();
   if (cursorIsFree) focusComposer();
-  if (queueWaits) void refreshChatProcesses();
 }
 
 export function noteDelta(chatId: string, channel: "text" | "thinking", text: string): void {

@@ -19,7 +19,11 @@ import { endStopHold, isAnswering, processesToStop, streamingFor } from "./send-
 export const PROCESS_POLL_MS = 2000;
 const READ_TIMEOUT_MS = 8000;
 
-export const processPoll = ownState(() => ({ pending: false }));
+export const processPoll = ownState(() => ({
+  pending: false,
+  /** A chat was let go while its answer was on its way, which may still call it busy. */
+  outdated: false,
+}));
 
 /** Reads the chats on screen, and those whose messages depend on the answer. */
 export async function refreshChatProcesses(): Promise<void> {
@@ -35,6 +39,16 @@ export async function refreshChatProcesses(): Promise<void> {
   processPoll.pending = true;
   await Promise.allSettled([...chatIds].map(readProcesses));
   processPoll.pending = false;
+  if (!processPoll.outdated) return;
+  processPoll.outdated = false;
+  await refreshChatProcesses();
+}
+
+/** The chat takes messages again. Those that wait need not wait for the next poll too. */
+export function noteChatFree(chatId: string): void {
+  if (!outbox.completedQueues.has(chatId)) return;
+  processPoll.outdated = processPoll.pending;
+  void refreshChatProcesses();
 }
 
 /** Hands on the queue behind a turn that no loop of this window sent. */

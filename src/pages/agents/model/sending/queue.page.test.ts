@@ -37,7 +37,7 @@ async function turnWith(...waiting: string[]) {
 /** The stop is taken, but the turn ends only when the test says so. */
 const stopSlowly = () => bridge.answer("chatStop", () => ({ ok: true, stopped: true }));
 
-// These two come first, while no real timer of another test is running.
+// These come first, while no real timer of another test is running.
 timedTest("a stop that ends nothing gives the square back after ten seconds", async (pass) => {
   await turnWith();
   stopSlowly();
@@ -60,6 +60,28 @@ timedTest("a process read that never answers holds up no queue for good", async 
   await refreshChatProcesses();
   await runningTurn("one");
 });
+
+timedTest(
+  "a queue behind another's turn goes on once the chat is let go, not at the next poll",
+  async (pass) => {
+    await openComposer({ coderChoiceId: "kimi:one" });
+    bridge.begin("a");
+    await send("one");
+    await until(() => !processPoll.pending);
+    const busy = { busy: true, reviewing: false, jobs: [], background: [] };
+    bridge.answer("chatProcesses", () => ({ ok: true, ...busy }));
+    const letThrough = bridge.hold("chatProcesses");
+    void refreshChatProcesses();
+    await pass(0);
+    bridge.tell("a", { kind: "turn-end", ok: true });
+    bridge.reset();
+    bridge.turns.delete("a");
+    bridge.tell("a", { kind: "activity", startedAt: 0 });
+    letThrough();
+    await pass(0);
+    assert.deepEqual(sent(), ["one"]);
+  },
+);
 
 test("waiting messages go one by one, each with the settings it was written under", async () => {
   const turn = await turnWith("one");

@@ -81,12 +81,11 @@ export function returnJoined(chatId: string, id: string): void {
   redraw.composer();
 }
 
-/** A turn that no loop of this window stands behind needs its queue handed on. Returns whether this is one. */
-export function noteTurnEnd(chatId: string, ok: boolean): boolean {
+/** A turn that no loop of this window stands behind needs its queue handed on. */
+export function noteTurnEnd(chatId: string, ok: boolean): void {
   const due = ok && !running.sendsInFlight.has(chatId) && queueFor(chatId).some((message) => !message.parked);
   if (due) outbox.completedQueues.add(chatId);
   else outbox.completedQueues.delete(chatId);
-  return due;
 }
 
 /** Drops all unsent messages of a chat that was deleted. */
