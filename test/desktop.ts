@@ -1,4 +1,4 @@
-/** The app's real desktop layer, without a display and with a profile that ends with the test. */
+/** The app's real desktop layer, with a profile that ends with the test. */
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -7,10 +7,11 @@ import { type ChromiumDesktop, createChromiumDesktop } from "../src/platform/chr
 import { findBrowser } from "../src/platform/chromium/find-browser.ts";
 import { provideBuild } from "./build.ts";
 
-/** The switches are the browser's own, such as one for a microphone that plays a file. */
+/** The switches are the browser's own, such as one for a microphone that plays a file. Nothing shows without a display. */
 export async function openTestDesktop(
   pagesFolder: string,
   switches: readonly string[] = [],
+  xDisplay?: string,
 ): Promise<ChromiumDesktop> {
   await provideBuild();
   const profile = mkdtempSync(join(tmpdir(), "tamsel-test-"));
@@ -18,7 +19,14 @@ export async function openTestDesktop(
   if (!program) throw new Error("No Chromium-family browser was found.");
   const desktop = createChromiumDesktop({
     os: "linux",
-    browser: { program, profile, display: false, isRoot: process.getuid?.() === 0, switches },
+    browser: {
+      program,
+      profile,
+      display: xDisplay !== undefined,
+      xDisplay,
+      isRoot: process.getuid?.() === 0,
+      switches,
+    },
     look: { tone: "dark", background: "#000000" },
     pagesFolder,
     scriptsFolder: join(BUILD, "host"),

@@ -8,6 +8,7 @@ import { type TestContext, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import type { AgentScript } from "../../../stand-ins/agent-cli/script.ts";
 import { openStage } from "../../../stand-ins/stage.ts";
+import { PATIENCE_MS } from "../../../test/patience.ts";
 import { until } from "../../../test/until.ts";
 import { createAgentShell } from "../../agents/index.ts";
 import type { Os } from "../../platform/desktop.ts";
@@ -39,6 +40,8 @@ async function openSpeech(t: TestContext, agy: AgentScript, changes: Partial<Agy
     executable,
     cwd,
     env: { ...env, ANTIGRAVITY_MIC: "elsewhere:1" },
+    // How long a user would wait for agy says nothing here.
+    timeoutMs: PATIENCE_MS,
     ...changes,
   });
   staged.running.push(speech);

@@ -11,7 +11,12 @@ export interface OwnerParts {
   run?: RunProgram;
 }
 
-type Ends = { theirs: number; ours: number };
+interface Question extends Omit<Required<OwnerParts>, "os"> {
+  theirs: number;
+  ours: number;
+  /** Most likely it is this process. */
+  root: number;
+}
 
 const LIMITS = { timeoutMs: 10_000 };
 const WINDOWS_PARENTS =
@@ -23,26 +28,29 @@ export async function isFromProcess(
   root: number,
   { os = hostOs(), env, run = runProgram }: OwnerParts,
 ): Promise<boolean> {
-  const ends = { theirs: socket.remotePort ?? 0, ours: socket.localPort ?? 0 };
-  const owners = await OWNERS[os](ends, { env, run });
+  const [theirs, ours] = [socket.remotePort ?? 0, socket.localPort ?? 0];
+  const owners = await OWNERS[os]({ theirs, ours, root, env, run });
   if (owners.length === 0) return false;
   if (owners.includes(root)) return true;
   const parents = await parentsOf({ os, env, run });
   return owners.some((owner) => isBelow(owner, root, parents));
 }
 
-const OWNERS: Record<Os, (ends: Ends, parts: Omit<Required<OwnerParts>, "os">) => Promise<number[]>> = {
-  async linux({ theirs, ours }) {
+const OWNERS: Record<Os, (question: Question) => Promise<number[]>> = {
+  async linux({ theirs, ours, root }) {
     const table = await readFile("/proc/net/tcp", "utf8").catch(() => "");
     const hex = (port: number) => port.toString(16).toUpperCase().padStart(4, "0");
     const row = table
       .split("\n")
       .map((line) => line.trim().split(/\s+/))
       .find(([, local, remote]) => local?.endsWith(`:${hex(theirs)}`) && remote?.endsWith(`:${hex(ours)}`));
-    return row ? holdersOf(`socket:[${row[9]}]`) : [];
+    const link = `socket:[${row?.[9]}]`;
+    if (!row) return [];
+    // To look through every process takes a busy computer a second.
+    return (await holds(root, link)) ? [root] : holdersOf(link);
   },
 
-  async darwin({ theirs, ours }, { run }) {
+  async darwin({ theirs, ours, run }) {
     const listing = {
       command: "/usr/sbin/lsof",
       args: ["-nP", `-iTCP:${theirs}`, "-sTCP:ESTABLISHED", "-Fpn"],
@@ -55,7 +63,7 @@ const OWNERS: Record<Os, (ends: Ends, parts: Omit<Required<OwnerParts>, "os">) =
       .map((record) => Number.parseInt(record, 10));
   },
 
-  async win32({ theirs, ours }, { run, env }) {
+  async win32({ theirs, ours, run, env }) {
     const root = env.SystemRoot || env.SYSTEMROOT || "C:\\Windows";
     const { stdout } = await run(
       { command: `${root}\\System32\\NETSTAT.EXE`, args: ["-ano", "-p", "TCP"] },
@@ -70,18 +78,16 @@ const OWNERS: Record<Os, (ends: Ends, parts: Omit<Required<OwnerParts>, "os">) =
 };
 
 async function holdersOf(link: string): Promise<number[]> {
-  const pids = (await readdir("/proc")).filter((name) => /^\d+$/.test(name));
-  const holds = await Promise.all(
-    pids.map(async (pid) => {
-      // A process that has ended or belongs to somebody else has no files for us.
-      const files = await readdir(`/proc/${pid}/fd`).catch(() => []);
-      const links = await Promise.all(
-        files.map((file) => readlink(`/proc/${pid}/fd/${file}`).catch(() => "")),
-      );
-      return links.includes(link);
-    }),
-  );
-  return pids.filter((_, at) => holds[at]).map(Number);
+  const pids = (await readdir("/proc")).filter((name) => /^\d+$/.test(name)).map(Number);
+  const found = await Promise.all(pids.map((pid) => holds(pid, link)));
+  return pids.filter((_, at) => found[at]);
+}
+
+async function holds(pid: number, link: string): Promise<boolean> {
+  // A process that has ended or belongs to somebody else has no files for us.
+  const files = await readdir(`/proc/${pid}/fd`).catch(() => []);
+  const links = await Promise.all(files.map((file) => readlink(`/proc/${pid}/fd/${file}`).catch(() => "")));
+  return links.includes(link);
 }
 
 async function parentsOf({ os, env, run }: Required<OwnerParts>): Promise<Map<number, number>> {

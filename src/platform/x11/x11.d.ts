@@ -70,6 +70,16 @@ declare module "x11" {
       data: Buffer,
     ): void;
     SendEvent(destination: number, propagate: 0, mask: number, event: object): void;
+    GetImage(
+      format: number,
+      drawable: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
+      done: Callback<{ data: Buffer }>,
+    ): void;
     GetSelectionOwner(selection: number, done: Callback<number>): void;
     GetInputFocus(done: Callback<{ focus: number }>): void;
     SetInputFocus(window: number, revertTo: number): void;

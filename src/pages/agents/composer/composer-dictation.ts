@@ -3,6 +3,7 @@
 import type { AppFeatures } from "../../../contract/records/app.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
+import { answerOf } from "../../shared/main-answers.ts";
 import { messageBox } from "../model/chats/message-box.ts";
 import { describe } from "../model/controls.ts";
 import { flashNote } from "../model/notes.ts";
@@ -16,6 +17,8 @@ const DICTATION = Symbol("dictation");
 const RECORDING_STATES = ["recording", "locked", "transcribing"];
 
 const dictation = ownState(() => ({ pending: false, recording: false }));
+/** No pill shows there, so the button itself also ends the dictation. */
+const isWindows = () => window.zpDash.platform === "win32";
 
 export const dictateButton: PanePart = {
   slot: "composer-end",
@@ -44,6 +47,10 @@ function bindDictationState(): void {
     dictation.recording = event.type === "state" && RECORDING_STATES.includes(event.state);
     redraw.topic(DICTATION);
   });
+  window.zpWindowsDictation.onChange(({ state, busy }) => {
+    Object.assign(dictation, { recording: state === "recording", pending: busy });
+    redraw.topic(DICTATION);
+  });
 }
 
 /** Where dictation is only switched off, the button stays and its press says where to turn it on. */
@@ -57,19 +64,23 @@ function paintDictateButton(pane: Pane): void {
   const button = pane.part("agentDictateBtn");
   const { pending, recording } = dictation;
   button.hidden = !offers.dictation;
-  button.disabled = pending || recording;
+  button.disabled = pending || (recording && !isWindows());
   button.ariaPressed = String(recording);
-  if (pending) describe(button, "Starting dictation...");
-  else
-    describe(
-      button,
-      recording ? "Dictating. Finish or cancel with the tick or X above this box." : "Dictate",
-    );
+  if (pending) describe(button, isWindows() ? "One moment..." : "Starting dictation...");
+  else if (!recording) describe(button, "Dictate");
+  else if (isWindows()) describe(button, "Finish dictating");
+  else describe(button, "Dictating. Finish or cancel with the tick or X above this box.");
 }
 
 async function startDictation(pane: Pane): Promise<void> {
-  if (dictation.pending || dictation.recording) return;
+  if (dictation.pending) return;
   messageBox(pane).focus();
+  if (isWindows()) {
+    const problem = await toggleOnWindows();
+    if (problem) flashNote(problem, "error");
+    return;
+  }
+  if (dictation.recording) return;
   dictation.pending = true;
   redraw.topic(DICTATION);
 
@@ -78,4 +89,12 @@ async function startDictation(pane: Pane): Promise<void> {
   if (!answer?.ok) flashNote(answer?.error || "Dictation could not start.", "error");
   dictation.pending = false;
   redraw.topic(DICTATION);
+}
+
+/** What went wrong, or nothing. */
+async function toggleOnWindows(): Promise<string> {
+  const answer = await answerOf(window.zpWindowsDictation.request({ action: "toggle" }));
+  if (!answer.ok) return answer.error || "Dictation could not start.";
+  if (!("enabled" in answer)) return "";
+  return answer.enabled ? answer.error : "Turn dictation on in Settings.";
 }

@@ -121,3 +121,36 @@ test("the microphone, where it is offered, starts one dictation and follows the 
   bridge.push("onEvent", { type: "backend_offline" });
   assert.deepEqual([microphone().disabled, microphone().ariaLabel], [false, "Dictate"]);
 });
+
+test("on Windows, where no pill shows, the microphone also ends the dictation", async () => {
+  const asked: unknown[] = [];
+  const usual = window.zpWindowsDictation;
+  const request: typeof usual.request = async (command) => {
+    asked.push(command.action);
+    return { ok: false, error: "Sign in to Tamsel before using dictation." };
+  };
+  Object.assign(window.zpDash, { platform: "win32" });
+  Object.assign(window, { zpWindowsDictation: { ...usual, request } });
+  try {
+    await openComposer();
+    const features = {
+      meetings: false,
+      dictation: true,
+      dictationOffered: true,
+      dictationUnavailableReason: "",
+    };
+    bridge.push("onAppFeaturesChanged", features);
+    const microphone = () => drawn("#agentDictateBtn");
+    await person.click(microphone());
+    await becomes(toastText, "Sign in to Tamsel before using dictation.");
+    bridge.push("onChange", { state: "starting", busy: true });
+    assert.equal(microphone().disabled, true);
+    bridge.push("onChange", { state: "recording", busy: false });
+    assert.equal(microphone().ariaLabel, "Finish dictating");
+    await person.click(microphone());
+    assert.deepEqual([asked, document.activeElement], [["toggle", "toggle"], box()]);
+  } finally {
+    Object.assign(window.zpDash, { platform: "linux" });
+    Object.assign(window, { zpWindowsDictation: usual });
+  }
+});

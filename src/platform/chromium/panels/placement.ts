@@ -26,12 +26,20 @@ const FRAME_MS = 30;
 /** The browser drops frames while this process is busy. The last may be among them, so one more is asked for after this calm. */
 const CALM_MS = 150;
 
+/** Resolves once the browser has a new picture of the page, some frames after the page has drawn it, or can't have one. */
+const DRAWN = `new Promise((done) => {
+  const next = (frames) => (frames ? requestAnimationFrame(() => next(frames - 1)) : done());
+  next(4);
+  setTimeout(done, 1000);
+})`;
+
 export async function placePanel({ x, session, window, scale }: PanelParts): Promise<PanelPlacement> {
   // The page may have closed or died meanwhile.
   const send = (method: string, parameters?: Parameters) => session.send(method, parameters).catch(() => {});
   let bounds = window.getBounds();
   let shift = 0;
   let state: "hidden" | "waiting for a frame" | "shown" = "hidden";
+  let shows = 0;
   let keyboard: Keyboard | null = null;
   let nextFrame: string | null = null;
   let paintedFrame = "";
@@ -89,18 +97,22 @@ export async function placePanel({ x, session, window, scale }: PanelParts): Pro
     await panel.takeKeyboard();
   }
 
-  function show(): void {
+  async function show(): Promise<void> {
     if (state !== "hidden") return;
     state = "waiting for a frame";
     // A background tab paints only while it believes that it has the focus.
     void send("Emulation.setFocusEmulationEnabled", { enabled: true });
     paintedFrame = "";
-    askForFrame();
+    // The browser's picture is still the one from before it was hidden, with words that nobody may want to be seen.
+    const own = ++shows;
+    await send("Runtime.evaluate", { expression: DRAWN, awaitPromise: true });
+    if (own === shows) askForFrame();
   }
 
   function hide(): void {
     if (state === "hidden") return;
     state = "hidden";
+    clearTimeout(calm);
     panel.hide();
     void send("Input.dispatchMouseEvent", POINTER_LEFT);
     void send("Page.stopScreencast");
@@ -119,7 +131,7 @@ export async function placePanel({ x, session, window, scale }: PanelParts): Pro
       if (bounds.width !== width || bounds.height !== height) void resizePage(bounds);
       placeWindow();
     },
-    setState: (wanted) => (wanted === "minimized" ? hide() : show()),
+    setState: (wanted) => void (wanted === "minimized" ? hide() : show()),
     setMinimumSize() {},
     front: () => void (state === "shown" && takeKeyboard()),
     setTransition(step) {
