@@ -67,8 +67,10 @@ function speak(voice: Voice, line: string, parts: SampleParts): Promise<Buffer> 
   function hear(event: Fields): void {
     if (event.type === "error") {
       const { code, message } = fieldsOf(event.error);
+      // It may quote the key, and the user is shown it.
+      const words = textOf(message).replaceAll(key, "[key]");
       if (code === "invalid_api_key") fail(friendlyError(401, {}));
-      else fail(message ? `OpenAI: ${textOf(message)}` : "OpenAI could not make the sample. Try again.");
+      else fail(words ? `OpenAI: ${words}` : "OpenAI could not make the sample. Try again.");
     } else if (event.type === "response.output_audio.delta") {
       sound.push(Buffer.from(textOf(event.delta), "base64"));
     } else if (event.type === "response.done") {

@@ -192,6 +192,8 @@ test("a sample is made once for a voice, its line and its manner", async (t) => 
   assert.equal(openAi.requests.length, 1);
   await ask("setSettings", { style: "Whisper." });
   assert.equal((await ask("sample", { voice: "sage" })).cached, false);
+  openAi.answer("/v1/realtime", { body: { error: { message: `No credit for ${KEY}.` } } });
+  assert.equal((await ask("sample", { voice: "ash" })).error, "OpenAI: No credit for [key].");
   openAi.close();
   assert.match((await ask("sample", { voice: "ash" })).error, /Could not reach OpenAI/);
 });

@@ -34,7 +34,7 @@ export interface JoinedTalk {
 export interface OpenAiStandIn {
   readonly url: string;
   readonly requests: OpenAiRequest[];
-  /** From now on the path answers this. Without a reply it is served again. */
+  /** From now on the path answers this. Without a reply it is served again. The socket's is sent as an error event. */
   answer(path: string, reply?: OpenAiReply): void;
   /** The next talk, once its channel is open. */
   talk(): Promise<JoinedTalk>;
@@ -93,6 +93,8 @@ export async function startOpenAi(): Promise<OpenAiStandIn> {
     requests.push({ path: request.url ?? "", token: tokenOf(request), body: "" });
     const send = acceptSocket(request, socket, (message) => {
       if (fieldsOf(parseJson(message)).type !== "response.create") return;
+      const refusal = replies.get("/v1/realtime");
+      if (refusal) return send({ type: "error", ...fieldsOf(refusal.body) });
       send({ type: "response.output_audio.delta", delta: SAMPLE_SOUND.toString("base64") });
       send({ type: "response.done", response: { usage: USAGE } });
     });
