@@ -61,6 +61,16 @@ tooltipTest("a press, a key and a scroll hide it and leave no warmth", async (ho
   }
 });
 
+tooltipTest("it follows a control that says something else meanwhile", async (hover) => {
+  const control = buttonAt(100, 100, { "data-tip": "Connecting..." });
+  assert.equal(await hover(control, 400), "Connecting...");
+  for (const text of ["Listening", ""]) {
+    control.setAttribute("data-tip", text);
+    await Promise.resolve();
+    assert.equal(shown(), text || undefined);
+  }
+});
+
 tooltipTest("none shows for an empty text, or beside a menu or dialog", async (hover) => {
   const hindrances: ((control: HTMLElement) => unknown)[] = [
     (control) => control.setAttribute("data-tip", ""),

@@ -18,6 +18,15 @@ function createTooltips() {
   let delayMs = DELAY_MS;
   let pending: number | undefined;
   let warmth: number | undefined;
+  /** Its control may come to say something else while the pointer rests on it. */
+  const rewritten = new MutationObserver(() => {
+    if (!target || !tip?.classList.contains("is-on")) return;
+    const text = textOf(target);
+    if (text) show(tip, target, text);
+    else tip.classList.remove("is-on");
+  });
+
+  const textOf = (control: Element) => control.getAttribute("data-tip") ?? title?.text() ?? "";
 
   /** Returns the function that stops the watching. */
   function install({
@@ -64,12 +73,14 @@ function createTooltips() {
     putAway();
     if (!control) return;
     target = control;
-    const text = () => control.getAttribute("data-tip") ?? title?.text() ?? "";
-    pending = window.setTimeout(() => tip && show(tip, control, text()), warmth === undefined ? delayMs : 0);
+    rewritten.observe(control, { attributeFilter: ["data-tip"] });
+    const showNow = () => tip && show(tip, control, textOf(control));
+    pending = window.setTimeout(showNow, warmth === undefined ? delayMs : 0);
   }
 
   function putAway(): void {
     clearTimeout(pending);
+    rewritten.disconnect();
     tip?.classList.remove("is-on");
     target = null;
   }

@@ -13,7 +13,7 @@ const LOCKED_PAGES: Readonly<Record<string, string>> = {
   account: "Account settings are yours to change. The page is open.",
   permissions: "macOS permissions are given in System Settings by you. The page is open.",
 };
-const SKIPPED = "#agentLoginsList, .ds-inline";
+const SKIPPED = "#agentLoginsList";
 /** Wren's own switch, key, sight and voice lock, or any voice in the room could change them. Only their names are read. */
 const OWN_CARDS = "#voiceKeyCard, #voiceScreenCard, #voiceEnabledCard, #voiceLockCard";
 const CONTROLS = "[role=switch], [role=radiogroup], .t-popup, select, textarea, input";
