@@ -163,6 +163,16 @@ test("a link lasts five minutes, and sharing ends by itself after two hours", as
   await assert.rejects(call({ path: "/api/state", headers }));
 });
 
+test("a computer that slept through the two hours ends sharing as it wakes", async (t) => {
+  const awake = turnedClock();
+  let asleep = 0;
+  const { start, ask } = await openRemote(t, { clock: { ...awake, now: () => awake.now() + asleep } });
+  await start();
+  asleep = 2 * 3_600_000;
+  await awake.turn(10_000);
+  assert.equal((await ask("status")).state, "off");
+});
+
 test("sharing ends with the project's folder, and not with another's", async (t) => {
   const { app, start, ask, remote } = await openRemote(t);
   await start();

@@ -29,7 +29,8 @@ import { requestTicket, SignedOut } from "./relay/ticket.ts";
 import { type SharedProject, sharedProject } from "./shared-project.ts";
 import { offStatus } from "./status.ts";
 
-export const SHARING_MS = 2 * 3_600_000;
+const SHARING_MS = 2 * 3_600_000;
+const LOOK_MS = 10_000;
 const OPEN_WAIT_MS = 8000;
 const HANDSHAKE_MS = 15_000;
 /** The relay's frames are small. */
@@ -167,7 +168,9 @@ export class RemoteAccess {
     const stopHearing = agents.onChatEvent((event) => {
       if (live.publish(event)) sharing.relay?.chatHasNews(event.chatId);
     });
-    const cancelEnd = clock.after(SHARING_MS, () => void this.stop());
+    const end = clock.now() + SHARING_MS;
+    // One long timer would stand still while the computer sleeps.
+    const cancelEnd = clock.every(LOOK_MS, () => clock.now() >= end && void this.stop());
     ended.addEventListener("abort", () => {
       stopHearing();
       cancelEnd();
