@@ -35,7 +35,7 @@ test("an agent fills in a form while the user watches, and stops when the user t
   });
 
   await visitor.fill("Fill it in");
-  await visitor.reads(CONVERSATION, "textbox");
+  await visitor.reads(CONVERSATION, "opened a new tab");
   // The column stays closed until the user wants to see the page.
   await visitor.use("#agentCrumbBrowser.has-agent-tab");
   const page = webPageOf(visitor);

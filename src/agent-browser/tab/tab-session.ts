@@ -93,7 +93,10 @@ export class TabSession {
 
   async #connect(): Promise<void> {
     if (!this.page.isOpen()) throw new StepError("the tab was closed");
-    this.#tools = await this.#openTools();
+    const opened = this.page.view.openDevTools().catch((error) => {
+      throw new StepError(`the tab could not be controlled (${error.message})`);
+    });
+    this.#tools = await withLimit(opened, LOAD_LIMIT_MS, "the first page");
     this.frames.clear();
     this.#requests.clear();
     this.#question = "";
@@ -105,13 +108,6 @@ export class TabSession {
       flatten: true,
       filter: [{ type: "iframe" }],
     }).catch(() => {});
-  }
-
-  #openTools(): Promise<WebViewDevTools> {
-    const opened = this.page.view.openDevTools().catch((error) => {
-      throw new StepError(`the tab could not be controlled (${error.message})`);
-    });
-    return withLimit(opened, LOAD_LIMIT_MS, "the first page");
   }
 
   #enable(session?: string): Promise<unknown> {
@@ -183,10 +179,7 @@ export class TabSession {
 
   /** Answers the browser's word for why the page can't load. */
   async load(url: string): Promise<string> {
-    const loading = this.page.load(url);
-    // A project's first page starts a browser, and that is no part of the page's own time.
-    if (!this.#tools) (await this.#openTools()).close();
-    const problem = await within(systemClock, LOAD_LIMIT_MS, loading, null);
+    const problem = await within(systemClock, LOAD_LIMIT_MS, this.page.load(url), null);
     if (problem !== null) return problem;
     // While the next document is awaited, the page that is there answers nothing.
     this.page.view.stop();
