@@ -74,6 +74,7 @@ export function createBackendSupervisor(parts: SupervisorParts): BackendSupervis
     status,
     events,
     reapplyGates: reapplyBackendGates,
+    mayUseMicrophone: parts.dictationChosen,
     isQuitting,
   });
 

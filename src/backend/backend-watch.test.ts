@@ -126,10 +126,18 @@ test("a backend that takes too long to start is an error, until the watchdog fin
 });
 
 test("waking up only opens the microphone again, once for a wake and the unlock that follows it", async (t) => {
-  const { backend, standIn, start, roundTrip, spawns } = hostedBackend(t);
+  const { backend, standIn, world, clock, start, roundTrip, spawns } = hostedBackend(t);
   const refreshes = () => standIn.starts()[0]!.input.filter((line) => line.includes("/api/audio/refresh"));
   await start();
   const tell = wake(backend);
+  const gates = () => standIn.requests().filter((request) => request.includes("/api/active")).length;
+  const before = gates();
+  tell("unlock-screen");
+  await until(() => gates() > before, "the healthy backend is told again whether it may listen");
+  assert.deepEqual(refreshes(), [], "nobody has chosen dictation");
+
+  world.dictation = true;
+  await clock.turn(8000);
   tell("resume");
   tell("unlock-screen");
   await until(() => refreshes().length > 0);
@@ -141,7 +149,8 @@ test("waking up only opens the microphone again, once for a wake and the unlock 
 });
 
 test("while the user is long away the microphone is opened again every five minutes", async (t) => {
-  const { backend, standIn, clock, start, roundTrip } = hostedBackend(t);
+  const { backend, standIn, world, clock, start, roundTrip } = hostedBackend(t);
+  world.dictation = true;
   await start();
   let idleMinutes = 0;
   wake(backend, () => idleMinutes * 60);

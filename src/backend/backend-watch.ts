@@ -29,6 +29,8 @@ export interface BackendWatchParts {
   events: Pick<BackendEvents, "activity">;
   /** Tells a healthy backend again whether it may listen. */
   reapplyGates(): Promise<void>;
+  /** False for somebody who has declined dictation: then nothing here opens it. */
+  mayUseMicrophone(): boolean;
   isQuitting(): boolean;
 }
 
@@ -126,7 +128,7 @@ export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
   async function acceptAsHealthy(refreshAudio?: "user" | "background"): Promise<void> {
     if (isQuitting()) return;
     status.set("ready");
-    if (refreshAudio) await process.refreshAudio(refreshAudio);
+    if (refreshAudio && parts.mayUseMicrophone()) await process.refreshAudio(refreshAudio);
     await parts.reapplyGates();
   }
 

@@ -21,6 +21,8 @@ export interface SoundPlayer {
 
 export function createSoundPlayer(): SoundPlayer {
   let playing: { sound: Sound; audio: HTMLAudioElement } | null = null;
+  /** A file that is found only after another press, or after its page was left, is not played. */
+  let asked = 0;
   /** The one that shows "Pause". */
   let pauseButton: HTMLButtonElement | null = null;
 
@@ -33,8 +35,9 @@ export function createSoundPlayer(): SoundPlayer {
     if (isPlaying) pauseButton = button;
   }
 
-  function stop(id = playing?.sound.id): void {
-    if (!playing || playing.sound.id !== id) return;
+  function stop(id?: string): void {
+    if (!id) asked++;
+    if (!playing || (id && playing.sound.id !== id)) return;
     const { sound, audio } = playing;
     playing = null;
     audio.pause();
@@ -46,9 +49,10 @@ export function createSoundPlayer(): SoundPlayer {
     const wasPlaying = playing?.sound.id === sound.id;
     stop();
     if (wasPlaying) return;
+    const press = asked;
     const url = sound.path && (await playbackFileUrl(sound.path));
+    if (press !== asked) return;
     if (!url) return showToast("Audio file not found", "error");
-    stop();
     const audio = new Audio(url);
     const own = { sound, audio };
     playing = own;
