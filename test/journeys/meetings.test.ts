@@ -67,7 +67,10 @@ test("a call is offered, recorded while notes are typed, named, summed up, playe
 
   // The words of the call must not let the agent act unasked. Reading the meeting is all that needs no yes.
   const read = "tamsel-meetings show latest --notes";
-  const turns = [[{ run: read }, { shell: read }, { run: "rm -rf notes" }, { say: "Removed." }]];
+  const turns = [
+    [{ run: read }, { shell: read }, { run: "rm -rf notes" }, { say: "Removed." }],
+    [{ shell: "tamsel-meetings search January" }],
+  ];
   computer.stage.play({ claude: { turns, passes: meetingAnswers } });
   await visitor.press("Control+j");
   await visitor.choose("Allow and continue");
@@ -89,8 +92,6 @@ test("a call is offered, recorded while notes are typed, named, summed up, playe
   await until(() => app.agents.running().agents === 0);
   await visitor.sees("#agentStopBtn[hidden]");
   await app.backend.stopBackend();
-  const search = "tamsel-meetings search January";
-  computer.stage.play({ claude: { turns: [[{ shell: search }]], passes: meetingAnswers } });
   await visitor.press("Control+l");
   await visitor.type("and later?\n");
   await visitor.reads(CONVERSATION, "Tom: Agreed. Let's look at the numbers again in January.");

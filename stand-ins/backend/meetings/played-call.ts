@@ -20,33 +20,49 @@ export interface PlayedLine extends Pick<TranscriptLine, "text" | "translation">
 
 const WORD_STEP_MS = 250;
 
-/** Sends a line's words as they are spoken, and hands over the whole line at its end. Returns what ends the playing. */
+/**
+ * Sends a line's words as they are spoken, and hands over the whole line at its end. Returns what ends the playing: a
+ * line that is being spoken is kept as far as it came.
+ */
 export function playLines(
   lines: readonly PlayedLine[],
   emit: (event: BackendEvent) => void,
   heard: (line: TranscriptLine) => void,
 ): () => void {
   const timers: NodeJS.Timeout[] = [];
+  const spoken = new Map<PlayedLine, TranscriptLine>();
   const at = (ms: number, run: () => void) => timers.push(setTimeout(run, ms));
-  for (const { speaker, atMs, lastsMs, text, translation } of lines) {
+
+  function end(line: PlayedLine): void {
+    const said = spoken.get(line);
+    if (!said) return;
+    spoken.delete(line);
+    emit({ type: "meeting_partial", track: said.track, text: "" });
+    heard(said);
+  }
+
+  for (const line of lines) {
+    const { speaker, atMs, lastsMs, text, translation } = line;
     const track = speaker === "You" ? "mic" : "sys";
     const words = text.split(" ");
     const steps = Math.max(1, Math.min(words.length, Math.floor(lastsMs / WORD_STEP_MS)));
-    for (let step = 1; step <= steps; step++) {
-      const spoken = words.slice(0, Math.ceil((words.length * step) / steps)).join(" ");
-      at(atMs + ((step - 1) / steps) * lastsMs, () => emit({ type: "meeting_partial", track, text: spoken }));
-    }
-    at(atMs + lastsMs, () => {
-      emit({ type: "meeting_partial", track, text: "" });
-      heard({
-        t_start_ms: atMs,
-        t_end_ms: atMs + lastsMs,
-        track,
-        speaker: track === "mic" ? "" : speaker,
-        text,
-        ...(translation && { translation }),
+    for (let step = 1; step <= steps; step++)
+      at(atMs + ((step - 1) / steps) * lastsMs, () => {
+        const soFar = words.slice(0, Math.ceil((words.length * step) / steps)).join(" ");
+        spoken.set(line, {
+          t_start_ms: atMs,
+          t_end_ms: atMs + (step / steps) * lastsMs,
+          track,
+          speaker: track === "mic" ? "" : speaker,
+          text: soFar,
+          ...(translation && step === steps && { translation }),
+        });
+        emit({ type: "meeting_partial", track, text: soFar });
       });
-    });
+    at(atMs + lastsMs, () => end(line));
   }
-  return () => timers.forEach(clearTimeout);
+  return () => {
+    timers.forEach(clearTimeout);
+    for (const line of [...spoken.keys()]) end(line);
+  };
 }
