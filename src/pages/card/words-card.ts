@@ -48,6 +48,11 @@ export function buildWordsCard(close: () => void): WordsCard {
   const countdown = createCountdown(element, close);
   let shown = 0;
 
+  function place(): void {
+    const height = Math.ceil(element.getBoundingClientRect().height) + WINDOW_MARGIN;
+    window.zpCard.show({ height, variant: "card" });
+  }
+
   function paintCopy(icon: "copy" | "check", label: string): void {
     copy.replaceChildren(iconElement(icon, 14), label);
   }
@@ -81,8 +86,10 @@ export function buildWordsCard(close: () => void): WordsCard {
       void isOnDevice().then((isSo) => {
         onDevice.hidden = !isSo;
       });
-      const height = Math.ceil(element.getBoundingClientRect().height) + WINDOW_MARGIN;
-      window.zpCard.show({ height, variant: "card" });
+      place();
+      // The first text fetches its typeface, in which it may need another height.
+      const own = shown;
+      if (document.fonts.status === "loading") void document.fonts.ready.then(() => own === shown && place());
       countdown.start(lifeOf(words || 0));
     },
     hide() {
