@@ -75,6 +75,8 @@ async function openPlayer({
     async click(name: string) {
       await until(() => named(name), `button "${name}"`);
       await person.click(named(name)!);
+      // The overlay draws once more after a press, and a button that was found before would be gone.
+      await new Promise((drawn) => setTimeout(drawn));
     },
     end: () => overlay.receive({ type: "teardown" }),
   };
