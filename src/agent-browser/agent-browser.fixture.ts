@@ -80,7 +80,9 @@ export function openPages() {
 
 export function openEngine() {
   const pages = openPages();
+  const planners = new Set<string>();
   const engine = createBrowserEngine({
+    mayAct: (chat) => !planners.has(chat),
     script: scriptFrom("agent-browser/page/in-page.ts"),
     checkAddress: checkAgentBrowserTarget,
     openTab: async (chat, _, driver) => pages.open(chat, driver),
@@ -89,6 +91,8 @@ export function openEngine() {
 
   return {
     engine,
+    /** The chats whose agent only reads and plans. */
+    planners,
     tab: pages.tab,
     close: pages.close,
     /** The reply's text, with every time in it left out. */

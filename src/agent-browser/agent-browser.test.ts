@@ -182,6 +182,17 @@ test("a tab that the user has taken is read and not changed, until it is handed 
   assert.deepEqual(states, ["idle taken", "busy taken", "idle taken", "idle", "busy", "idle"]);
 });
 
+test("an agent that only plans opens and reads pages, and does nothing on them", async (t) => {
+  browser.planners.add(CHAT);
+  t.after(() => browser.planners.clear());
+  const { text } = await browser.ask(
+    CHAT,
+    [goto("/next"), { action: "click", selector: "a", name: "Away" }],
+    "outline",
+  );
+  assert.match(text, /^1\..*: ok.*\n2\. .*REFUSED\. You only read and plan.*heading "Next page"/s);
+});
+
 test("a tab is busy until the last of several requests is answered", async () => {
   await browser.ask(CHAT, [goto("/next")]);
   const { states } = browser.tab(CHAT);

@@ -4,7 +4,7 @@
  */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { TurnParticipant } from "../agents/index.ts";
+import { createPlanningChats, type TurnParticipant } from "../agents/index.ts";
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
@@ -38,11 +38,14 @@ export function createAgentBrowser(
   const notes = new Map<string, ChatNote>();
   const noteOf = (chatId: string) => notes.get(chatId) ?? { agent: "", chatTitle: "", folder: "" };
 
+  const planners = createPlanningChats();
+
   const engine = onFirstUse(async () => {
     const { createBrowserEngine } = await import("./engine.ts");
     return createBrowserEngine({
       script: readFileSync(join(resourcesPath, "host", "in-page.js"), "utf8"),
       checkAddress: checkAgentBrowserTarget,
+      mayAct: (chatId) => !planners.has(chatId),
       openTab(chat, url, driver) {
         const { folder, ...owner } = noteOf(chat);
         return preview.openAgentTab(url, {
@@ -100,10 +103,14 @@ export function createAgentBrowser(
     },
     participant: {
       name: "agent-browser",
-      begin({ address: { chatId }, trigger }) {
-        if (trigger === "user" || trigger === "phone") handBack(chatId);
+      begin(turn) {
+        const { chatId } = turn.address;
+        if (turn.trigger === "user" || turn.trigger === "phone") handBack(chatId);
         // A message that the running turn takes in is one of the user's too.
-        return { onEvent: ({ kind }) => kind === "joined" && handBack(chatId) };
+        return {
+          beforeSend: () => void planners.note(turn),
+          onEvent: ({ kind }) => kind === "joined" && handBack(chatId),
+        };
       },
       stop({ chatId }) {
         engine.loaded?.stop(chatId);

@@ -84,7 +84,7 @@ export {
 export type { AgentLogins } from "./logins/index.ts";
 export { isReadOnly, menuModes, modesArgument } from "./modes/index.ts";
 export type { ChatAgent, Turn, TurnEnd, TurnHooks, TurnParticipant } from "./turns/index.ts";
-export { isQuotaError, NOTE_PASS, needsHandover, resumeLine } from "./turns/index.ts";
+export { createPlanningChats, isQuotaError, NOTE_PASS, needsHandover, resumeLine } from "./turns/index.ts";
 
 const NOT_SAVED = "A chat could not be saved. Its latest changes are still in memory.";
 /** How long a stopped agent has to end its turn by itself. */

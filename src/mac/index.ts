@@ -3,7 +3,7 @@
  * backend that does it. On any other system no agent hears of the command, and Wren is told why not.
  */
 import { writeFile } from "node:fs/promises";
-import { isReadOnly, type TurnParticipant } from "../agents/index.ts";
+import { createPlanningChats, type TurnParticipant } from "../agents/index.ts";
 import type { Attachments } from "../attachments/index.ts";
 import type { Backend } from "../backend/index.ts";
 import type { Domain } from "../base/domain.ts";
@@ -52,8 +52,7 @@ export function createMac(host: Host, needs: MacNeeds): Mac {
   const controlCaller = lastCaller<ControlEvent>((page, event) =>
     pages.pushTo(page, members.control.onEvent, event),
   );
-  /** The chats whose running turn only reads and plans. */
-  const planners = new Set<string>();
+  const planners = createPlanningChats();
   let escIsHeard = true;
 
   async function ask(method: string, path: string, body: object | null, timeoutMs: number): Promise<unknown> {
@@ -128,12 +127,7 @@ export function createMac(host: Host, needs: MacNeeds): Mac {
         // Only the user's own words take a stop back.
         if (turn.trigger === "user" || turn.trigger === "phone") worker.handBack(chatId);
         return {
-          beforeSend() {
-            if (!isReadOnly(turn.settings.mode)) return undefined;
-            planners.add(chatId);
-            turn.onDispose(() => planners.delete(chatId));
-            return undefined;
-          },
+          beforeSend: () => void planners.note(turn),
           onEvent: ({ kind }) => void (kind === "joined" && worker.handBack(chatId)),
         };
       },

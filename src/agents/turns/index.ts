@@ -34,6 +34,7 @@ export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
 export { createUsedProjects } from "./launch/used-projects.ts";
 export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
 export { needsHandover } from "./participants/turn-preamble.ts";
+export { createPlanningChats } from "./planning-chats.ts";
 export { NOTE_PASS } from "./running/cheap-pass.ts";
 export type { Turn } from "./turn.ts";
 export type { TurnSwitch } from "./turn-services.ts";
