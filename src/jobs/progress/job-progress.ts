@@ -68,7 +68,8 @@ export function createJobProgress({ clock, log }: { clock: Clock; log: Log }) {
   }
 
   async function ask({ redact, summarize }: ProgressSource, job: Job, entry: Entry): Promise<void> {
-    const say = (outcome: string) => log(`[job-progress] ${job.key}: ${outcome}`);
+    // Its key is a name that the agent made up from the user's words.
+    const say = (outcome: string) => log(`[job-progress] started=${job.startedAt ?? "-"} ${outcome}`);
     const [command, tail, at] = [redact(job.command ?? ""), entry.lines.join("\n"), entry.readAt];
     asking.add(entry);
     entry.askedAt = clock.now();
