@@ -102,10 +102,11 @@ export async function placePanel({ x, session, window, scale }: PanelParts): Pro
     state = "waiting for a frame";
     // A background tab paints only while it believes that it has the focus.
     void send("Emulation.setFocusEmulationEnabled", { enabled: true });
+    const hadPicture = paintedFrame !== "";
     paintedFrame = "";
     // The browser's picture is still the one from before it was hidden, with words that nobody may want to be seen.
     const own = ++shows;
-    await send("Runtime.evaluate", { expression: DRAWN, awaitPromise: true });
+    if (hadPicture) await send("Runtime.evaluate", { expression: DRAWN, awaitPromise: true });
     if (own === shows) askForFrame();
   }
 
