@@ -62,6 +62,8 @@ interface ReviewedChat {
   outside: Parameters<ChangeReader["rememberOutside"]>[0];
   /** What the turn began from whose review ended without a verdict, for when it is run again. */
   before: TurnSnapshot | null;
+  /** How the last turn left its files, when a helper or a job went on with its work. */
+  left: Promise<TurnSnapshot | null>;
   /** The change that is being read. The next turn must not add to it. */
   reading: Promise<unknown>;
   /** The reviews that run or wait, in order, by what stops each. */
@@ -95,20 +97,35 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const known = reviewed.get(chatId);
     const state = known ?? {
       ...{ outside: [], before: null, reviews: new Map<AbortController, FinishedTurn>() },
-      ...{ reading: Promise.resolve(), last: Promise.resolve() },
+      ...{ left: Promise.resolve(null), reading: Promise.resolve(), last: Promise.resolve() },
     };
     reviewed.set(chatId, state);
     return state;
   }
 
-  async function snapshot({ address, chat }: Turn): Promise<TurnSnapshot | null> {
-    const { outside, reading } = stateOf(address.chatId);
+  async function snapshot({ address, chat, trigger }: Turn): Promise<TurnSnapshot | null> {
+    const state = stateOf(address.chatId);
+    const { outside, reading } = state;
+    // A report's turn answers for what was written in between. Its CLI may also have begun it before the app.
+    const left = trigger === "background_continuation" ? await state.left : null;
+    state.left = Promise.resolve(null);
+    if (left) return left;
     const folder = agents.folderOf(address.repoPath, chat);
     const [before] = await Promise.all([
       reader.snapshotWithin(surroundings, folder, outside, REVIEW_SNAPSHOT_LIMIT_MS),
       within(clock, REVIEW_SNAPSHOT_LIMIT_MS, reading, null),
     ]);
     return before;
+  }
+
+  /** A turn is over, however it ended. */
+  function leave(address: ChatAddress, chat: ChatRecord): void {
+    const state = stateOf(address.chatId);
+    if (!agents.workOf(address.chatId).some((work) => work !== "review")) return;
+    const folder = agents.folderOf(address.repoPath, chat);
+    state.left = reader
+      .snapshotWithin(surroundings, folder, state.outside, REVIEW_SNAPSHOT_LIMIT_MS)
+      .catch(() => null);
   }
 
   /** Reads what the newest turn has changed, from now on. */
@@ -319,7 +336,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
   }
 
   return {
-    ...{ snapshot, finish, review, reviewAgain, stopCurrent, stopAllOf, cut },
+    ...{ snapshot, leave, finish, review, reviewAgain, stopCurrent, stopAllOf, cut },
     isReviewing: (chatId: string) => (reviewed.get(chatId)?.reviews.size ?? 0) > 0,
     count: () => [...reviewed.values()].reduce((sum, { reviews }) => sum + reviews.size, 0),
     forget(chatId: string): void {

@@ -44,7 +44,9 @@ export function createReviews(host: Host, needs: ReviewNeeds): Reviews {
         afterClosingRow({ result }) {
           const ended = needs.agents.chats.readChat(address);
           const { loaded } = reviews;
-          if (!result.ok || !ended || !loaded) return;
+          if (!ended || !loaded) return;
+          loaded.leave(address, ended);
+          if (!result.ok) return;
           const finished = loaded.finish(address, ended, chat, before);
           judge = () => loaded.review(finished);
         },

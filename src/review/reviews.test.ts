@@ -5,6 +5,7 @@ import { turnedClock } from "../../test/clock.ts";
 import { git } from "../../test/git.ts";
 import { until } from "../../test/until.ts";
 import { given, onDisk, rowsOf, untilStopped } from "../agents/agents.fixture.ts";
+import type { TurnParticipant } from "../agents/index.ts";
 import { CRASH, judges, reviewsFor } from "./reviews.fixture.ts";
 
 test("the reviewer is given the turn's own change, can do nothing, and its findings wait for the user", async (t) => {
@@ -76,6 +77,23 @@ test("turns that end while a review runs are reviewed after it, each by its own 
   assert.deepEqual([stopped!.changeFrom !== undefined, approved!.changeFrom], [true, undefined]);
   assert.deepEqual(await zp.reviewStop({ chatId: chat.chatId }), { ok: false });
   await turn("three\n", judges("APPROVED"));
+});
+
+test("what a helper writes between two turns is reviewed with the turn that reports on it", async (t) => {
+  const { chat, engine, file, reviews, reviewRows, agents } = await reviewsFor(t);
+  const working = { helper: true };
+  const helpers: TurnParticipant = {
+    name: "helpers",
+    workOf: () => (working.helper ? "helpers" : undefined),
+  };
+  agents.setParticipants([...Object.values(agents.participants), helpers, reviews.participant]);
+  await agents.send({ ...chat, text: "Delegate" }, "user");
+  writeFileSync(file("helper.txt"), "by the helper\n");
+  working.helper = false;
+  engine.next.push(() => undefined, judges("APPROVED"));
+  await agents.send({ ...chat, text: "It has finished.", origin: "agents" }, "background_continuation");
+  await until(() => reviewRows().length > 0);
+  assert.match(engine.last.prompt, /\+by the helper/);
 });
 
 test("a turn that the user takes back takes its review along, and the same change is then reviewed anew", async (t) => {
