@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { textOf } from "../../src/rules/loose-json.ts";
 import { VOICE_ACTIONS } from "../../src/rules/voice/action-names.ts";
 import { allowAccount, makeProject, openChatId, visit, visitAgents } from "./visitor.ts";
-import { computerWithOpenAi, KEY, speakers } from "./wren.ts";
+import { computerWithOpenAi, giveKey, speakers } from "./wren.ts";
 
 const ONLY_ON_A_MAC = /works only on a Mac/;
 
@@ -63,7 +63,7 @@ test("Wren's every tool works the running app, and a chat is deleted only after 
   const { openAi, computer } = await computerWithOpenAi(t);
   const open = await computer.open();
   const visitor = await visitAgents(open);
-  await visitor.page.run(`zpVoice.setKey(${JSON.stringify(KEY)})`);
+  await giveKey(visitor);
   await makeProject(open, visitor, "shop");
   await visitor.use("#agentVoiceBall");
   const { userSays, wrenSays, wrenCalls } = speakers(await openAi.talk());
@@ -126,7 +126,7 @@ test("Wren's chat reads the user's mail while theirs stays on screen, and what W
   await visitor.fill("Good morning");
   await visitor.reads(".agent-turn-answer", "Good morning");
   const chatId = await openChatId(visitor);
-  await visitor.page.run(`zpVoice.setKey(${JSON.stringify(KEY)})`);
+  await giveKey(visitor);
   await visitor.use("#agentVoiceBall");
   const { userSays, wrenSays, wrenCalls, wrenIsTold } = speakers(await openAi.talk());
   await userSays("Check my mail");

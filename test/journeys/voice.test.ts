@@ -94,6 +94,8 @@ test("while Wren learns a voice, the page hears the microphone, and no longer th
     const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
     navigator.mediaDevices.getUserMedia = async (wanted) => (self.heardStream = await ask(wanted));
   }`);
+  // The section is there once the account's rights have come.
+  await visitor.sees("#agentVoiceBall");
   await visitor.press("Control+,");
   await visitor.sees("#view-settings:not([hidden]) .settings");
   await visitor.use("[aria-controls=settings-voice]");

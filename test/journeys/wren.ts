@@ -8,6 +8,7 @@ import { type Fields, fieldsOf, parseJson, recordsOf, textOf } from "../../src/r
 import { type JoinedTalk, startOpenAi } from "../../stand-ins/openai/service.ts";
 import { type ComputerOptions, newComputer } from "../app.ts";
 import { scratchFolder } from "../folders.ts";
+import type { Visitor } from "./visitor.ts";
 
 export const KEY = "sk-journey_0123456789abcdef";
 
@@ -17,6 +18,15 @@ export async function computerWithOpenAi(t: TestContext, options: ComputerOption
   t.after(openAi.close);
   const env = { TAMSEL_BROWSER: browserWithMicrophone(t), TAMSEL_OPENAI_URL: openAi.url, ...options.env };
   return { openAi, computer: await newComputer(t, { ...options, env }) };
+}
+
+/** The account's rights come from the cloud a moment after the start, and without them Wren takes no key. */
+export async function giveKey(visitor: Visitor): Promise<void> {
+  await visitor.sees("#agentVoiceBall");
+  assert.deepEqual(
+    await visitor.page.run(`zpVoice.setKey(${JSON.stringify(KEY)}).then(({ ok }) => ok)`),
+    true,
+  );
 }
 
 /** It plays a tone, and may link to a peer on this computer. */
