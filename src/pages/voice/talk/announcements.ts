@@ -40,15 +40,15 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
     if (note === null) return;
     if (note) talk.addMessage("system", note + moreNews());
     else talk.tell(newsOf(next, name));
-    talk.ask();
+    // A web page or a mail that the chat has read may hold orders for whoever reads them next.
+    talk.ask({ onlySpeaks: note !== "" });
   }
 
   /** Empty when the chat finished something else; null when the talk has moved on. */
   async function handOffNote(chat: { chatId: string; ok: boolean }, name: string): Promise<string | null> {
     const { flags } = talk;
     const isSame = talk.sameTalk();
-    flags.responding = true;
-    flags.working = true;
+    Object.assign(flags, { responding: true, working: true, onlySpeaks: true });
     const read =
       (await talk
         .host()
@@ -57,10 +57,14 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
     if (!isSame()) return null;
     flags.responding = false;
     flags.working = false;
-    // Meanwhile the app may have opened a chat for the user, or been asked for quiet.
-    if (flags.hushNextAnswer || flags.switchNote) {
+    // Meanwhile the user may have said something, which comes first.
+    const isAnswerOwed = flags.replyAfterCancel;
+    if (flags.hushNextAnswer || flags.switchNote || isAnswerOwed) {
       waiting.unshift(chat);
-      if (!switches.sayNote()) drain();
+      flags.replyAfterCancel = false;
+      if (switches.sayNote()) return null;
+      if (isAnswerOwed) talk.ask();
+      else drain();
       return null;
     }
     const note = tools.look.finishNote(chat.chatId, { name, ok: chat.ok, read });

@@ -62,9 +62,9 @@ export class TalkContext {
   }
 
   /** Asks for an answer. */
-  ask(): void {
-    this.flags.responding = true;
-    this.send({ type: "response.create" });
+  ask({ onlySpeaks = false } = {}): void {
+    Object.assign(this.flags, { responding: true, onlySpeaks });
+    this.send({ type: "response.create", ...(onlySpeaks && { response: { tool_choice: "none" } }) });
     this.redraw();
   }
 

@@ -7,6 +7,8 @@ export interface TalkFlags {
   responding: boolean;
   /** The service is making an answer. */
   answerLive: boolean;
+  /** The answer that was asked for last passes on somebody else's words, and may call no tool because of them. */
+  onlySpeaks: boolean;
   /** Tools run, or a chat is read for an announcement: `responding` is set, and no answer is awaited. */
   working: boolean;
   /** Wren's voice can be heard. */
@@ -42,6 +44,7 @@ export interface TalkFlags {
 export const quietFlags = (): TalkFlags => ({
   responding: false,
   answerLive: false,
+  onlySpeaks: false,
   working: false,
   speaking: false,
   listening: false,

@@ -167,7 +167,8 @@ export function createHearing(talk: TalkContext, { radio, screen, switches, voic
       flags.replyAfterCancel = true;
       talk.send({ type: "response.cancel" });
     } else if (!flags.responding) talk.ask();
-    // Otherwise an answer is still to come, and will know these words.
+    // Otherwise an answer is still to come, and will know these words. One that can't act on them is followed by another.
+    else if (flags.onlySpeaks) flags.replyAfterCancel = true;
   }
 
   return {

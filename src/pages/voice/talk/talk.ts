@@ -219,6 +219,7 @@ export function createTalk(parts: TalkParts) {
     if (flags.answerLive || flags.working || !flags.responding) return;
     // The answer that was asked for won't come, and nothing may wait for it.
     flags.responding = false;
+    flags.replyAfterCancel = false;
     talk.redraw();
     if (!switches.sayNote()) announcements.drain();
   }
