@@ -110,7 +110,7 @@ function rowOf(chatId: string, line: HelperLine): HTMLElement {
     {
       ...{ type: "button", class: "agent-helper-line", "data-state": state, "data-fresh": fresh },
       ...{ disabled: messageId === "", "aria-pressed": String(messageId === helperNotes.watchedId) },
-      ...{ "aria-label": `Chat with ${name}${fresh ? ", new reply" : ""}`, click: open },
+      ...{ "aria-description": fresh ? "New reply" : null, click: open },
       ...{ "data-tip": "Chat with this helper", "data-analytics-id": "helper_list_open" },
     },
     mark(line),
