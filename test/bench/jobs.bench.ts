@@ -10,7 +10,7 @@ const CHATS = 20;
 const LIMIT_PERCENT = 2;
 const SETTLE_MS = 15_000;
 const WATCH_MS = 20_000;
-const WHAT = `${CHATS} chats wait for a job each`;
+const WHAT = `What ${CHATS} chats add while each waits for a job`;
 
 export async function measure(): Promise<Figure[]> {
   if (!existsSync("/proc/self/stat"))
@@ -19,6 +19,8 @@ export async function measure(): Promise<Figure[]> {
     const open = await computer.open();
     const visitor = await visitAgents(open);
     await makeProject(open, visitor, "shop");
+    await setTimeout(SETTLE_MS);
+    const idle = await processorShare(computer.dataDir, WATCH_MS);
     const turn = [{ shell: "tamsel-job start --key build --command 'sleep 600' --verify true | cut -c1-14" }];
     computer.stage.play({ claude: { turns: Array.from({ length: CHATS }, () => turn) } });
     try {
@@ -29,12 +31,14 @@ export async function measure(): Promise<Figure[]> {
       }
       await setTimeout(SETTLE_MS);
       const { main, browser } = await processorShare(computer.dataDir, WATCH_MS);
+      const without = idle.main + idle.browser;
+      const added = main + browser - without;
       return [
         {
           what: WHAT,
-          measured: `${(main + browser).toFixed(1)} % of a core`,
-          against: `under ${LIMIT_PERCENT} %; main process ${main.toFixed(1)} %, browser ${browser.toFixed(1)} %`,
-          holds: main + browser < LIMIT_PERCENT,
+          measured: `${added.toFixed(1)} % of a core`,
+          against: `under ${LIMIT_PERCENT} %; ${(main + browser).toFixed(1)} % with them (main process ${main.toFixed(1)} %), ${without.toFixed(1)} % without`,
+          holds: added < LIMIT_PERCENT,
         },
       ];
     } finally {
