@@ -95,6 +95,8 @@ test(
 
     rmSync(clients, { recursive: true });
     await pickFromMenu(visitor, "clients", "Delete");
+    // The dialog gives its own button the focus once it stands, and Enter would then cancel.
+    await visitor.sees(".agent-delete-dialog .t-btn--primary:focus");
     await visitor.use(".agent-delete-dialog .t-btn--destructive");
     await visitor.readsAll(".agent-space-name", ["Default"]);
   },
