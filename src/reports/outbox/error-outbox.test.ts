@@ -125,6 +125,8 @@ test("the outbox keeps the newest fifty, and neither a damaged report nor a dump
     .map((name) => JSON.parse(readFileSync(join(folder, name), "utf8")).report.message)
     .sort();
   assert.equal(oldest, "fault F");
+  // A report that is being tried would be written once more, under the next run's eyes.
+  await outbox.flush();
   await outbox.close();
 
   writeFileSync(join(folder, files()[0]!), "{");
