@@ -3,7 +3,7 @@ import type { Log } from "../base/reporting.ts";
 import type { ChromiumDesktop } from "../platform/chromium/desktop.ts";
 import { createBackendLog } from "./folders/backend-log.ts";
 import { resolveUserDataDir } from "./folders/data-dir.ts";
-import { resolveLogPaths } from "./folders/log-paths.ts";
+import { chooseLogDirectory } from "./folders/log-paths.ts";
 import { type DesktopOptions, openDesktop } from "./open-desktop.ts";
 
 export interface LaunchOptions extends DesktopOptions {
@@ -24,7 +24,7 @@ export interface Launch extends LaunchOptions {
 export async function launch(options: LaunchOptions): Promise<Launch | null> {
   const { os, env, home } = options;
   const dataDir = resolveUserDataDir(home, { os, env, log: options.tell });
-  const logDir = resolveLogPaths({ isPackaged: false, os, env, homeDir: home }).dir;
+  const logDir = chooseLogDirectory({ os, env, homeDir: home });
   const log = createBackendLog({ dir: logDir });
   const desktop = openDesktop(options, dataDir, log);
   if (!(await desktop.app.requestSingleInstanceLock())) return null;

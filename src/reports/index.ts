@@ -51,6 +51,7 @@ export function createReports(host: Host, { cloud, surroundings }: ReportsNeeds)
       architecture: process.arch,
       shellVersion: app.shellVersion(),
       runtimeVersion: app.runtimeVersion,
+      deviceId: host.account.deviceId(),
       ...surroundings(),
     }),
     count: (fatal) => host.analytics.track("app_error", { stage: "other", error_code: "unknown", fatal }),

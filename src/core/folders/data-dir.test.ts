@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, wr
 import { tmpdir } from "node:os";
 import { join } from "node:path/posix";
 import test, { type TestContext } from "node:test";
-import { appDataPath, appSupportDir, resolveUserDataDir } from "./data-dir.ts";
+import { appSupportDir, resolveUserDataDir } from "./data-dir.ts";
 
 /** A home folder with data folders of the given products, each holding a file that names its product. */
 function homeWith(t: TestContext, ...products: string[]) {
@@ -82,10 +82,4 @@ test("a folder named by the environment is used as it is, and nothing is renamed
   const env = { ZP_USER_DATA_DIR: "/some/where/" };
   assert.equal(resolveUserDataDir(home, { os: "linux", env }), "/some/where/");
   assert.deepEqual(readdirSync(base), ["ZenPod"]);
-});
-
-test("a program outside the app finds data that still lies in an earlier folder", (t) => {
-  const { home, base } = homeWith(t, "Tamsel", "Quenbar");
-  assert.equal(appDataPath(home, ["from-Quenbar"], linux), join(base, "Quenbar", "from-Quenbar"));
-  assert.equal(appDataPath(home, ["a", "b.db"], linux), join(base, "Tamsel", "a", "b.db"));
 });

@@ -65,20 +65,6 @@ export function appSupportDir(home: string, { os = hostOs(), env = process.env }
   return xdgDir(env.XDG_DATA_HOME) ?? join(home, ".local", "share");
 }
 
-/**
- * A file or folder of the app's data, for a program that runs outside the app, such as a command an agent calls. It
- * may run before the app has renamed an earlier product's folder, so it looks there too.
- */
-export function appDataPath(
-  home: string,
-  segments: readonly string[],
-  { os = hostOs(), env = process.env }: Surroundings = {},
-): string {
-  const base = appSupportDir(home, { os, env });
-  const inProduct = (name: string) => pathsOf(os).join(base, name, ...segments);
-  return [PRODUCT, ...EARLIER_PRODUCTS].map(inProduct).find(existsSync) ?? inProduct(PRODUCT);
-}
-
 /** The value of an XDG folder variable. A relative one counts as unset, as every program on Linux treats it. */
 export function xdgDir(value: string | undefined): string | undefined {
   return value && path.posix.isAbsolute(value) ? value : undefined;

@@ -3,7 +3,7 @@ import nodeFs, { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writ
 import { tmpdir } from "node:os";
 import { join } from "node:path/posix";
 import test, { type TestContext } from "node:test";
-import { chooseLogDirectory, logDirectoryCandidates, resolveLogPaths } from "./log-paths.ts";
+import { chooseLogDirectory, logDirectoryCandidates } from "./log-paths.ts";
 
 function macHome(t: TestContext) {
   const homeDir = mkdtempSync(join(tmpdir(), "log-paths-"));
@@ -87,46 +87,4 @@ test("a folder that takes no new file is passed over", (t) => {
     },
   };
   assert.equal(chooseLogDirectory({ os: "darwin", env: {}, homeDir, fs }), join(logs, "Quenbar"));
-});
-
-test("the paths of one launch", (t) => {
-  const { homeDir, logs } = macHome(t);
-  const dir = join(logs, "Tamsel");
-  const here = { os: "darwin", homeDir } as const;
-  const files = { dir, backendLog: join(dir, "backend.log"), timingLog: join(dir, "timing.log") };
-  const none = { dir: "", backendLog: "", timingLog: "" };
-  const noLogs = { TAMSEL_LOG_DIR: "" };
-
-  const legacyDir = join(logs, "ZenPod");
-  assert.deepEqual(resolveLogPaths({ ...here, env: {}, isPackaged: true }), { ...files, legacyDir });
-  assert.deepEqual(resolveLogPaths({ ...here, env: noLogs, isPackaged: true }), { ...none, legacyDir });
-  assert.deepEqual(resolveLogPaths({ ...here, env: {}, isPackaged: false }), { ...files, legacyDir: dir });
-  assert.deepEqual(resolveLogPaths({ ...here, env: noLogs, isPackaged: false }), {
-    ...none,
-    legacyDir: join(logs, "Tamsel Dev"),
-  });
-});
-
-test("on Windows the logs lie under the local application data", () => {
-  const emptyDisk = {
-    ...nodeFs,
-    statSync: () => {
-      throw Object.assign(new Error("missing"), { code: "ENOENT" });
-    },
-    mkdirSync: () => undefined,
-    openSync: () => 0,
-    writeSync: () => 1,
-    closeSync: () => {},
-    unlinkSync: () => {},
-  };
-  const dir = "C:\\Users\\ada\\AppData\\Local\\Tamsel\\Logs";
-  assert.deepEqual(
-    resolveLogPaths({ os: "win32", homeDir: "C:\\Users\\ada", env: {}, fs: emptyDisk, isPackaged: true }),
-    {
-      dir,
-      backendLog: `${dir}\\backend.log`,
-      timingLog: `${dir}\\timing.log`,
-      legacyDir: "C:\\Users\\ada\\Library\\Logs\\ZenPod",
-    },
-  );
 });

@@ -8,18 +8,8 @@ import { type Surroundings, xdgDir } from "./data-dir.ts";
 export const BACKEND_LOG_NAME = "backend.log";
 export const BACKEND_LOG_MAX_BYTES = 1024 * 1024;
 
-const TIMING_LOG_NAME = "timing.log";
 /** Files that other programs append to; a folder where one of them is stuck is no place for logs. */
-const SHARED_LOGS = [BACKEND_LOG_NAME, TIMING_LOG_NAME, "dev-launcher.log"];
-
-/** Where one launch writes its logs. Without a usable folder every path but `legacyDir` is empty. */
-export interface LogPaths {
-  dir: string;
-  backendLog: string;
-  timingLog: string;
-  /** Read, never written: where to look for logs when `dir` holds none. */
-  legacyDir: string;
-}
+const SHARED_LOGS = [BACKEND_LOG_NAME, "timing.log", "dev-launcher.log"];
 
 export interface LogSurroundings extends Surroundings {
   homeDir?: string;
@@ -30,25 +20,6 @@ type LogFolderFs = Pick<
   "accessSync" | "closeSync" | "mkdirSync" | "openSync" | "statSync" | "unlinkSync" | "writeSync"
 >;
 
-export function resolveLogPaths({
-  isPackaged,
-  fs = nodeFs,
-  env = process.env,
-  homeDir = homedir(),
-  os = hostOs(),
-}: LogSurroundings & { isPackaged: boolean; fs?: LogFolderFs }): LogPaths {
-  const { join } = pathsOf(os);
-  const dir = chooseLogDirectory({ fs, env, homeDir, os });
-  return {
-    dir,
-    backendLog: dir && join(dir, BACKEND_LOG_NAME),
-    timingLog: dir && join(dir, TIMING_LOG_NAME),
-    legacyDir: isPackaged
-      ? legacyLogDirectory(homeDir, os)
-      : dir || productLogs("Tamsel Dev", { env, homeDir, os }),
-  };
-}
-
 /** The first folder that takes logs, created when missing; "" when there is none or a parent process found none. */
 export function chooseLogDirectory({
   fs = nodeFs,
@@ -57,13 +28,6 @@ export function chooseLogDirectory({
 }: LogSurroundings & { fs?: LogFolderFs } = {}): string {
   const candidates = logDirectoryCandidates({ os, ...surroundings });
   return candidates.find((dir) => takesLogs(dir, os, fs)) ?? "";
-}
-
-/**
- * Only a Mac can hold logs of the earlier product. Elsewhere the folder is missing, which its readers take for no logs.
- */
-export function legacyLogDirectory(homeDir: string, os = hostOs()): string {
-  return pathsOf(os).join(homeDir, "Library", "Logs", "ZenPod");
 }
 
 export function logDirectoryCandidates({
