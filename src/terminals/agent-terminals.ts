@@ -21,7 +21,7 @@ import { NOT_FOUND, NOT_STARTED, TerminalSession, type TerminalUse } from "./ter
 const { members } = zpAgent;
 
 /** Typed at once, the line would mix with what the shell prints as it starts. */
-export const LAUNCH_DELAY_MS = 700;
+const LAUNCH_DELAY_MS = 700;
 /** A terminal cuts a longer line, on macOS at 1,024 bytes, unless the shell's own line editor is reading it. */
 const MOST_TYPED_BYTES = 1000;
 const MOST_NAME_CHARS = 80;

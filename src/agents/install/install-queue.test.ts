@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { isRunning } from "../../../test/processes.ts";
@@ -147,10 +148,16 @@ test("an install waits for an update, can be cancelled meanwhile, and gives up a
 
 test("Cursor's installer leaves another CLI's `agent` alone, and its program must say that it is Cursor", async (t) => {
   const installer = `ln -sf ~/x/cursor-agent/versions/1/cursor-agent ~/.local/bin/agent; ${leaves(".local/bin/cursor-agent", "echo 1.2.3")}`;
-  const { queue, ended, write } = await setUp(t, { "/install": installer });
+  const { queue, ended, write, home } = await setUp(t, { "/install": installer });
   const agent = write(".local/bin/agent", "Grok's");
   queue.enqueue(["cursor"]);
-  assert.equal((await ended("cursor")).detail, "The installed command did not identify itself as Cursor.");
+  const { detail, command } = await ended("cursor");
+  assert.equal(detail, "The installed command did not identify itself as Cursor.");
+  assert.equal(readFileSync(agent, "utf8"), "Grok's");
+
+  const curl = write("tools/curl", `#!/bin/sh\ncat <<'END'\n${installer}\nEND\n`);
+  const env = { HOME: home, PATH: `${dirname(curl)}:${process.env.PATH}` };
+  assert.equal(spawnSync("/bin/sh", ["-c", String(command)], { env }).status, 0);
   assert.equal(readFileSync(agent, "utf8"), "Grok's");
 });
 

@@ -2,7 +2,7 @@
 import { type Environment, pathsOf } from "../../base/system.ts";
 import type { Os } from "../../platform/desktop.ts";
 import type { AgentCli } from "../../rules/agents/agent-clis.ts";
-import { envValue, type Variables } from "../launch/index.ts";
+import { envValue, preserveAliasLine, shellQuote, type Variables } from "../launch/index.ts";
 
 export interface InstallComputer {
   os: Os;
@@ -106,7 +106,10 @@ export function scriptAddress(cli: AgentCli, { os, env }: InstallComputer): stri
 export function manualCommand(cli: AgentCli, computer: InstallComputer): string {
   const address = scriptAddress(cli, computer);
   if (!address) return makersPage(cli);
-  return computer.os === "win32" ? `irm '${address}' | iex` : `curl -fsSL ${address} | bash`;
+  if (computer.os === "win32") return `irm '${address}' | iex`;
+  const install = `curl -fsSL ${address} | bash`;
+  // In a shell of its own, or it would leave its traps in the user's terminal.
+  return cli === "cursor" ? `bash -c ${shellQuote(preserveAliasLine(install))}` : install;
 }
 
 /** Tamsel's own guide where `TAMSEL_SITE_URL` names its site, else the maker's page. Empty when there is neither. */

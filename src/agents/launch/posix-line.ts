@@ -16,7 +16,7 @@ export function withPathExport(line: string, pathValue: string): string {
   return pathValue ? `export PATH=${shellQuote(pathValue)}; ${line}` : line;
 }
 
-export function stripPathExport(line: string): string {
+function stripPathExport(line: string): string {
   return line.replace(PATH_EXPORT, "");
 }
 

@@ -29,7 +29,7 @@ export function chatSecrets({ variables }: TurnServices, repoPath: string, chat:
   return variables.secretValues(chatScopes(repoPath, chat.worktreeId, chat.id));
 }
 
-export function maskedDeep<Value>(value: Value, redact: Redactor): Value {
+function maskedDeep<Value>(value: Value, redact: Redactor): Value {
   return redact.deep(value, OWN_FIELDS);
 }
 

@@ -18,8 +18,6 @@ interface RowFace {
   end?: Node;
 }
 
-export type AgentRow = ReturnType<typeof createAgentRow>;
-
 export function createAgentRow(cli: AgentCli, installs: Installs) {
   const { label } = CLI_FACTS[cli];
   let act: (() => void) | undefined;
