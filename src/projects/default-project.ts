@@ -4,8 +4,8 @@ import { join, resolve } from "node:path";
 import { messageOf } from "../base/page-registry.ts";
 import type { Answer } from "../contract/answers.ts";
 
-export const DEFAULT_PROJECT_ID = "default";
-export const DEFAULT_PROJECT_NAME = "Default";
+const DEFAULT_PROJECT_ID = "default";
+const DEFAULT_PROJECT_NAME = "Default";
 
 /** Nothing else is ever used as a folder's name here. */
 const WORKSPACE_ID = /^[0-9a-f]{32}$/;
@@ -41,6 +41,6 @@ export function workspaceProjectsRoot(home: string): string {
   return join(home, "Documents", ".tamsel", "workspaces");
 }
 
-export function workspaceDefaultPath(workspaceId: string, home: string): string | null {
+function workspaceDefaultPath(workspaceId: string, home: string): string | null {
   return WORKSPACE_ID.test(workspaceId) ? join(workspaceProjectsRoot(home), workspaceId) : null;
 }

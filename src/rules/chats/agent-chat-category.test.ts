@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { categoryInfo, chatCategory, classify, isCategory } from "./agent-chat-category.ts";
+import { chatCategory, classify } from "./agent-chat-category.ts";
 
 test("a first message decides the kind by whole words, and a fix wins a tie", () => {
   const cases: [string | undefined, string][] = [
@@ -32,10 +32,4 @@ test("a chat's kind is its mode's, else the saved one, else its title's", () => 
     [{ category: "robot", title: "New chat" }, "build"],
   ];
   for (const [chat, kind] of cases) assert.equal(chatCategory(chat), kind, JSON.stringify(chat));
-});
-
-test("an unknown kind is no kind, and is shown as the builder", () => {
-  assert.equal(isCategory("Fix"), false);
-  assert.equal(categoryInfo("robot").label, "Builder");
-  assert.equal(categoryInfo("plan").label, "Planner");
 });

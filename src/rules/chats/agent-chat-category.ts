@@ -4,21 +4,7 @@ import type { SavedKind } from "../../contract/records/chat.ts";
 /** "plan" is never saved: it follows the chat's mode. */
 export type ChatKind = SavedKind | "plan";
 
-export interface CategoryInfo {
-  readonly id: ChatKind;
-  readonly label: string;
-  readonly icon: string;
-}
-
-const BUILDER: CategoryInfo = { id: "build", label: "Builder", icon: "hammer" };
-
-export const CATEGORIES: readonly CategoryInfo[] = [
-  { id: "fix", label: "Bug fix", icon: "bug" },
-  { id: "design", label: "Designer", icon: "palette" },
-  BUILDER,
-  { id: "plan", label: "Planner", icon: "planner" },
-];
-
+const SAVED_KINDS: readonly SavedKind[] = ["fix", "design", "build"];
 const READ_CHARS = 2000;
 
 const FIX_WORDS = wholeWords([
@@ -92,15 +78,7 @@ export function classify(text?: string | null): SavedKind {
 /** What a chat file holds as its kind; empty when that is none of the saved ones. */
 export function savedCategory(value: unknown): SavedKind | "" {
   const id = typeof value === "string" ? value.trim().toLowerCase() : "";
-  return isCategory(id) && id !== "plan" ? id : "";
-}
-
-export function categoryInfo(id: unknown): CategoryInfo {
-  return CATEGORIES.find((entry) => entry.id === id) ?? BUILDER;
-}
-
-export function isCategory(id: unknown): id is ChatKind {
-  return CATEGORIES.some((entry) => entry.id === id);
+  return SAVED_KINDS.find((kind) => kind === id) ?? "";
 }
 
 function wholeWords(forms: string[]): RegExp {

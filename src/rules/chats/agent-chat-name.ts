@@ -29,7 +29,7 @@ export function shownName(chat?: { agentName?: string; title?: string } | null):
 }
 
 /** The leading words of a message that carry its subject. */
-export function quickName(text?: string | null): string {
+function quickName(text?: string | null): string {
   const words = text?.match(WORD) ?? [];
   const telling = words.filter((word) => !FILLER.has(word.toLowerCase().replaceAll("’", "'")));
   return (telling.length > 0 ? telling : words).slice(0, SHOWN_WORDS).join(" ");

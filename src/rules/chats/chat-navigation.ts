@@ -49,7 +49,7 @@ export function normalizeNavigation(stored: unknown): ChatNavigationPrefs {
   return { previous, next: sameBinding(previous, next) ? null : next };
 }
 
-export function sameBinding(one: ChatNavigationBinding | null, other: ChatNavigationBinding | null): boolean {
+function sameBinding(one: ChatNavigationBinding | null, other: ChatNavigationBinding | null): boolean {
   return one !== null && other !== null && bindingLabel(one) === bindingLabel(other);
 }
 

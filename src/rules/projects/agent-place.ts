@@ -100,7 +100,7 @@ export function switchPlace<Shown>(
 }
 
 /** An id fit for a key or a store's name; empty when no letter or digit is left of it. */
-export function safeId(value: unknown): string {
+function safeId(value: unknown): string {
   const id = textOf(value)
     .slice(0, MAX_ID)
     .replace(/[^\w-]/g, "-");

@@ -2,7 +2,7 @@
 import { motionScale, reducedMotion } from "../../../../design/motion.ts";
 import { readStored, writeStored } from "../../../shared/page-store.ts";
 
-export const AGENTS_MINIMISED_KEY = "tamsel_agent_agents_minimised";
+const AGENTS_MINIMISED_KEY = "tamsel_agent_agents_minimised";
 
 const MOTION_MS = 320;
 const EASING = "cubic-bezier(0.22, 1, 0.36, 1)";
