@@ -50,7 +50,7 @@ import { currentAppFeatures } from "./gate/app-features.ts";
 import { createGate } from "./gate/index.ts";
 import type { Launch } from "./launch.ts";
 import { setupQuitHandler } from "./lifecycle/quit.ts";
-import { hasWorkToFinish } from "./lifecycle/quit-guard.ts";
+import { hasWorkToFinish, isRecording } from "./lifecycle/quit-guard.ts";
 import { runStartup } from "./lifecycle/startup.ts";
 import { createDesktopOperations } from "./operations/index.ts";
 import { createPermissions } from "./permissions/index.ts";
@@ -238,12 +238,14 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     dictation,
     notifications,
     window,
+    hidePopover: (): void => tray.hidePopover(),
     endSession: analytics.analytics.endSession,
   });
   const deletion = createDeletion(host, {
     cloud,
     backend,
     gate,
+    isRecording: (): boolean => isRecording(domains),
     stopWork: [
       voice.stopTalk,
       remote.stop,

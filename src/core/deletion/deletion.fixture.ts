@@ -32,11 +32,12 @@ export function launchDeletion(folder: string, env: Environment, clock: Clock = 
     },
   });
   const cloud = createCloud(host);
-  const activity = { dictationState: "idle", meetingRecordingId: null, modelDownloadInProgress: false };
+  const microphone = { isInUse: false };
   const domain = createDeletion(host, {
     cloud,
-    backend: { activity: () => activity, stopBackend: note("backend") },
+    backend: { stopBackend: note("backend") },
     gate: { signOut: note("sign-in screen") },
+    isRecording: () => microphone.isInUse,
     stopWork: [note("work")],
     forgetAccount: [note("rows")],
   });
@@ -52,7 +53,7 @@ export function launchDeletion(folder: string, env: Environment, clock: Clock = 
       choice.resolve(button);
       await setImmediate();
     },
-    activity,
+    microphone,
     dataDir: host.dataDir,
     start: () => Promise.all(Object.values(domain.startSteps?.recover ?? {}).map((step) => step())),
     deleteAccount: (changes = {}) =>

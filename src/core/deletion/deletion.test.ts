@@ -109,7 +109,7 @@ test("a wrong word, another account or a running dictation stops nothing", async
       ok: false,
       error: "The signed-in account changed. Open Settings again.",
     });
-  app.activity.dictationState = "recording";
+  app.microphone.isInUse = true;
   assert.match(JSON.stringify(await app.deleteAccount()), /Stop the current recording/);
   assert.deepEqual([app.steps, app.cloud.account.isBeingDeleted()], [[], false]);
 });

@@ -20,8 +20,10 @@ const BACKEND_STOP_MS = 8000;
 
 export interface DeletionNeeds {
   cloud: Pick<Cloud, "auth" | "deletion" | "forgetAccount" | "resetCaches">;
-  backend: Pick<Backend, "activity" | "stopBackend">;
+  backend: Pick<Backend, "stopBackend">;
   gate: Pick<Gate, "signOut">;
+  /** A meeting or a dictation. */
+  isRecording(): boolean;
   /** Each ends what a domain runs for the user, and leaves it able to start anew. They are waited for in turn. */
   stopWork: (() => unknown)[];
   /** Each removes what a domain keeps for a deleted account, beside others' data. It may be called again. */
@@ -30,7 +32,7 @@ export interface DeletionNeeds {
 
 export function createDeletion(
   host: Host,
-  { cloud, backend, gate, stopWork, forgetAccount }: DeletionNeeds,
+  { cloud, backend, gate, isRecording, stopWork, forgetAccount }: DeletionNeeds,
 ): Domain {
   const { auth, deletion } = cloud;
   const { receipts } = deletion;
@@ -43,8 +45,7 @@ export function createDeletion(
     const id = signedInId();
     if (confirmation !== "DELETE" || !id || userId !== id)
       return { ok: false, error: "The signed-in account changed. Open Settings again." };
-    const { meetingRecordingId, dictationState } = backend.activity();
-    if (meetingRecordingId !== null || dictationState !== "idle")
+    if (isRecording())
       return { ok: false, error: "Stop the current recording or dictation before deleting your account." };
 
     isRunning = true;

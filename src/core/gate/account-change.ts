@@ -21,6 +21,8 @@ export interface AccountChangeParts {
   gate: Pick<LaunchGate, "enforceAuthGate" | "syncAndGate">;
   mainWindow: Pick<MainWindow, "activePane" | "destroyPane" | "presentMainWindow">;
   router: Pick<PaneRouter, "openDashboard">;
+  /** The menu-bar popover, whose figures are the user's. */
+  hidePopover(): void;
   analytics: Analytics;
   endSession(reason: "signout"): void;
   errors: { reportError: ReportError };
@@ -67,6 +69,7 @@ export function signOutAccount({
   terminals,
   gate,
   mainWindow,
+  hidePopover,
   endSession,
   errors,
 }: AccountChangeParts): Promise<void> {
@@ -83,6 +86,7 @@ export function signOutAccount({
       { name: "backend", run: backend.restartBackendForAccountChange },
       { name: "agent terminals", run: terminals.stopAgentTerminals },
       { name: "dashboard", run: () => mainWindow.destroyPane("dashboard") },
+      { name: "popover", run: hidePopover },
       {
         name: "gate",
         holds: true,

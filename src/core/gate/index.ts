@@ -28,6 +28,7 @@ export interface GateNeeds {
   notifications: Pick<Notifications, "chooseNotifications">;
   terminals: Terminals;
   window: WindowDomain;
+  hidePopover(): void;
   /** Of use, as analytics counts it. */
   endSession(reason: "signout"): void;
 }
@@ -41,7 +42,18 @@ export interface Gate
 
 export function createGate(
   host: Host,
-  { cloud, connectors, remote, backend, dictation, notifications, terminals, window, endSession }: GateNeeds,
+  {
+    cloud,
+    connectors,
+    remote,
+    backend,
+    dictation,
+    notifications,
+    terminals,
+    window,
+    hidePopover,
+    endSession,
+  }: GateNeeds,
 ): Gate {
   const { account, analytics, clock, desktop, env, errors, flags } = host;
   const { mainWindow, router } = window;
@@ -58,6 +70,7 @@ export function createGate(
     router,
     analytics,
     errors,
+    hidePopover,
     endSession,
   };
 

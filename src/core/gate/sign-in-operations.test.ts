@@ -35,6 +35,7 @@ async function openOperations(t: TestContext) {
     },
     router: { openDashboard: async () => assert.fail("the page leads on") },
     analytics: { track: (name, props) => note(`${name} ${props?.mode}`) },
+    hidePopover: () => note("close popover"),
     endSession() {},
     errors: { reportError: (source) => note(`failed ${source}`) },
   };
@@ -67,6 +68,6 @@ test("a sign-out reaches the sign-in screen without a backend", async (t) => {
   assert.deepEqual(await dashboard("zpDash.authStatus"), { authenticated: false, user: null });
   assert.deepEqual(
     steps.filter((step) => !step.startsWith("failed")),
-    ["connectors", "phones", "caches", "close dashboard", "gate auth-sign-out"],
+    ["connectors", "phones", "caches", "close dashboard", "close popover", "gate auth-sign-out"],
   );
 });

@@ -33,6 +33,12 @@ export function hasWorkToFinish(domains: Domains): boolean {
   return Boolean(agents || reviews || meeting);
 }
 
+/** The microphone is in use, by a meeting or a dictation. */
+export function isRecording(domains: Domains): boolean {
+  const { meeting, dictation } = currentRunningCounts(domains);
+  return Boolean(meeting || dictation);
+}
+
 /** `ask` answers the index of the chosen button. It isn't called when nothing runs. */
 export async function confirmQuit(
   counts: RunningCounts,

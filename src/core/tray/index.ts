@@ -21,6 +21,7 @@ export interface TrayDomain extends Domain {
   menubarBusy(): boolean;
   popoverJustClosed(): boolean;
   isPopoverShown(): boolean;
+  hidePopover(): void;
 }
 
 export function createTray(host: Host, { backend }: { backend: Pick<Backend, "status"> }): TrayDomain {
@@ -90,6 +91,7 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
     menubarBusy: () => popover.isShown() || isRecent(popover.hiddenAt()) || isRecent(trayClickedAt),
     popoverJustClosed: () => isRecent(popover.hiddenAt()),
     isPopoverShown: popover.isShown,
+    hidePopover: popover.hideMenubar,
 
     operations: (registry) =>
       registerPopoverOperations(registry, {
