@@ -50,7 +50,11 @@ export function createCampaign(host: Host, needs: CampaignNeeds): Domain {
     isPipelineIdle: () =>
       backend.status.current() === "ready" && backend.activity().dictationState === "idle",
     isBlocked: () =>
-      quit.isQuitting() || needs.isUpdating() || isDownloading || backend.activity().modelDownloadInProgress,
+      quit.isQuitting() ||
+      account.isBeingDeleted() ||
+      needs.isUpdating() ||
+      isDownloading ||
+      backend.activity().modelDownloadInProgress,
   });
 
   /** Bundles lie in their account's folder, and another's are never sent with this one's token. */

@@ -97,6 +97,14 @@ test("a sign of use ends the upload, which begins anew, and a refusal is tried e
   assert.ok(existsSync(join(folder, `${id(1)}.flac`)));
 });
 
+test("a campaign asks one account, and ends for whoever signs in next", async (t) => {
+  const { uploader, folder, offered, dictate } = open(t);
+  uploader.setFolder(scratchFolder(t));
+  uploader.setFolder(folder);
+  dictate(1);
+  assert.deepEqual([await uploader.tick(), offered], ["gated", []]);
+});
+
 test("a bundle that is still there after its upload is offered once", async (t) => {
   const { uploader, dictate } = open(t);
   dictate(1);

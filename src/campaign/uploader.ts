@@ -122,10 +122,12 @@ export function createUploader(parts: UploaderParts) {
     isActive,
     abort,
     tick,
+    /** Another folder is another account's, which nobody has asked to take part. */
     setFolder(next: string): void {
       const path = next && resolve(next);
       if (path === folder) return;
       abort();
+      campaign = campaignFrom(null, 0);
       folder = path;
       retries.clear();
     },
