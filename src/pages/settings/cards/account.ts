@@ -3,7 +3,7 @@ import { inlineResult } from "../../../design/hud.ts";
 import type { CreateCard } from "../../shared/settings-card.ts";
 import { group, resultLine, row, rowButton, setDescription } from "../../shared/settings-rows.ts";
 import { showToast } from "../../shared/toast.ts";
-import { confirmDeletion } from "./delete-account.ts";
+import { confirmDeletion, keepsHistory } from "./delete-account.ts";
 
 export const account: CreateCard = (dashboard) => {
   const leave = rowButton("Sign out", signOut);
@@ -54,7 +54,9 @@ export const account: CreateCard = (dashboard) => {
     featuresChanged: () =>
       setDescription(
         deletion,
-        `Removes your account, history${hasMeetings() ? ", meetings" : ""} and connectors from this Mac. Project files stay.`,
+        keepsHistory()
+          ? "Removes your account and connectors from this Mac. Dictation history and project files stay."
+          : `Removes your account, history${hasMeetings() ? ", meetings" : ""} and connectors from this Mac. Project files stay.`,
       ),
   };
 };

@@ -212,6 +212,16 @@ test("an account is deleted only after the exact word, and a refusal keeps the d
   await until(() => seen(".t-dialog").length === 0);
 });
 
+test("on Windows nobody is told that the dictation history goes with the account", async () => {
+  await openSettings("account", { platform: "win32" });
+  await until(() => !control("Delete account").disabled);
+  await person.click(control("Delete account"));
+  await until(() => seen(".deletion-lists").length === 1);
+  const [lost, kept] = texts(".deletion-lists > *");
+  assert.ok(!/history/.test(lost!) && /Dictation history/.test(kept!));
+  await person.press("Escape");
+});
+
 test("after a session has lapsed, Sign in leads to the sign-in screen", async () => {
   const prepare = () =>
     Object.assign(window.zpDash, { authStatus: async () => ({ authenticated: false, user: null }) });

@@ -11,6 +11,9 @@ import { here } from "../../shared/platform-words.ts";
 
 const WORD = "Delete";
 
+/** On Windows the history belongs to the computer, whoever is signed in. */
+export const keepsHistory = (): boolean => window.zpDash.platform === "win32";
+
 /** `result` is a line outside the dialog that keeps the outcome. */
 export function confirmDeletion(
   user: AccountUser,
@@ -26,9 +29,11 @@ export function confirmDeletion(
     input: () => lock(false),
   });
   const status = h("p", { class: "t-field-msg", role: "status" });
+  const history = hasMeetings ? "Dictation history and meetings" : "Dictation history";
+  const historyStays = keepsHistory();
   const lost = [
     "Your Tamsel account",
-    hasMeetings ? "Dictation history and meetings" : "Dictation history",
+    ...(historyStays ? [] : [history]),
     here("Saved connector access on this Mac"),
     "Running agents stop",
   ];
@@ -39,7 +44,7 @@ export function confirmDeletion(
       "div",
       { class: "deletion-lists" },
       list("Deleted for good", "x", lost),
-      list("Kept", "check", ["Project files", "Shared project chats"]),
+      list("Kept", "check", ["Project files", "Shared project chats", ...(historyStays ? [history] : [])]),
     ),
     h(
       "label",
