@@ -25,8 +25,6 @@ export interface ClaudeCheckParts {
   onChecked(settled: { model: string; accepted: boolean }[], checks: ModelCheck[]): void;
 }
 
-export type ClaudeCheck = ReturnType<typeof createClaudeCheck>;
-
 export function createClaudeCheck(parts: ClaudeCheckParts) {
   const { shell, runner, models, lists, clock, record } = parts;
   const cache = fileCache(join(parts.dataDir, "claude-model-acceptance.json"), parts.log);

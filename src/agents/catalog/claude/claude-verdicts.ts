@@ -13,8 +13,6 @@ export interface ProbeOptions {
   retestRejected?: boolean;
 }
 
-export type ClaudeVerdicts = ReturnType<typeof createClaudeVerdicts>;
-
 const REASON_CHARS = 300;
 
 export function createClaudeVerdicts({
