@@ -179,7 +179,7 @@ export function createKeeper({ clock, log }: Pick<Host, "clock" | "log">, agents
       if (note) compactUnasked(address);
       return false;
     }
-    agents.releaseProcesses(address);
+    agents.endChatProcesses(address);
     save(address, {
       ...withoutThread(chat, chats.currentKey(chat)),
       contextSwapReady: false,

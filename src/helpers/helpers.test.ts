@@ -103,6 +103,22 @@ test("a closed tab waits for its helpers, a quit asks about them, and a deleted 
   assert.deepEqual([helpers.list(), helpers.running?.()], [[], { agents: 0 }]);
 });
 
+test("helpers end when their message is taken back, and when their chat leaves its folder", async (t) => {
+  for (const isTakenBack of [true, false]) {
+    const { app, stage, helpers, chat, send, rows, atRest } = await withClaude(t, {
+      replies: { Delegate: [SCOUT, { say: "It is under way." }], Instead: [{ say: "Done." }] },
+    });
+    await send("Delegate");
+    if (isTakenBack) given(await app.zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[0]!.id }));
+    else app.agents.endChatProcesses(chat);
+    given(await send("Instead"));
+    await atRest();
+    assert.deepEqual(rows().slice(-3), ["user: Instead", "text: Done.", "meta"]);
+    assert.equal(helpers.list()[0]?.status, "lost");
+    await until(() => stage.pids("claude").filter(isRunning).length === 1);
+  }
+});
+
 test("the row of a helper that the app did not outlive is closed when its chat is seen again", async (t) => {
   const app = agentsFor(t);
   const chat = await app.newChat();

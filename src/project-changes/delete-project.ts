@@ -96,7 +96,7 @@ async function removeChats({ agents, host }: ChangeParts, chats: ChatAddress[], 
   const goingAlong = repoPaths.filter((repoPath) => isInside(realPath(repoPath), trashed));
   if (trashed) {
     // This needs the chats' files, and Windows moves no folder that a process stands in.
-    for (const address of chats) agents.releaseProcesses(address);
+    for (const address of chats) agents.endChatProcesses(address);
     await moveToTrash(host, trashed);
   }
   for (const address of chats) {

@@ -37,7 +37,7 @@ export async function moveChat(
   if (agents.isAnswering(chatId)) return BUSY;
   const chat = agents.chats.readChat(address);
   if (!chat) return GONE;
-  agents.releaseProcesses(address);
+  agents.endChatProcesses(address);
   const branchSlug = branch || chat.branchSlug || textOf(chat.env.TAMSEL_MEMORY_BRANCH);
   const fields = movedFields(chat, { worktreeId: textOf(request.worktreeId), cwd, branchSlug });
   const moved = agents.chats.updateChat(address, fields, { quiet: true });

@@ -66,7 +66,7 @@ async function carryOut(parts: ChangeParts, move: Move): Promise<ProjectMoved> {
   // Nothing is waited for from here to the rename, so nothing can start in between.
   if (folderUsers.some((user) => user.worksIn?.(source))) return BUSY;
   if (exists(destination)) return { ok: false, error: `${destination} already exists.` };
-  for (const address of chats) agents.releaseProcesses(address);
+  for (const address of chats) agents.endChatProcesses(address);
   renameSync(source, destination);
 
   try {

@@ -12,9 +12,9 @@ import { createLiveJoins } from "./participants/agent-live-join.ts";
 import { ownParticipants } from "./participants/index.ts";
 import {
   closeIfIdle,
+  endChatProcesses,
   forgetDeletedChat,
   isWorking,
-  releaseProcesses,
   stopChat,
 } from "./running/agent-chat-processes.ts";
 import { type AutoPick, type AutoQuestion, autoPick } from "./running/auto-pick.ts";
@@ -54,8 +54,8 @@ export interface TurnsApi {
   isWorking(chatId: string): boolean;
   /** What the participants still run for the chat outside its turns. */
   workOf(chatId: string): ChatWork[];
-  /** Ends the processes that wait for the chat's next message. */
-  releaseProcesses(address: ChatAddress): void;
+  /** Ends the processes that wait for the chat's next message, with the background agents in them. */
+  endChatProcesses(address: ChatAddress): void;
   /** Ends all that runs for a chat which is about to be deleted. */
   forgetDeletedChat(address: ChatAddress): void;
   /** What is kept under a project's path, such as its variables, follows the folder. */
@@ -99,10 +99,7 @@ export function createTurns(parts: TurnParts) {
     isAnswering: (chatId) => runtimes.isAnswering(chatId),
     isWorking: (chatId) => isWorking(services, chatId),
     workOf: (chatId) => participants.call("workOf", chatId),
-    releaseProcesses(address) {
-      runtimes.startedAhead.delete(address.chatId);
-      releaseProcesses(services, address);
-    },
+    endChatProcesses: (address) => endChatProcesses(services, address),
     forgetDeletedChat: (address) => forgetDeletedChat(services, address),
     moveRepoPath(from, to) {
       parts.variables.moveRepoPath(from, to);

@@ -13,8 +13,8 @@ import {
   answerApproval,
   chatProcesses,
   closeChat,
+  endChatProcesses,
   forgetDeletedChat,
-  releaseProcesses,
   reopenChat,
   stopChat,
 } from "./running/agent-chat-processes.ts";
@@ -116,7 +116,7 @@ async function shorten(
 function afterCut(services: TurnServices, address: ChatAddress, cut: Cut | null): Answer<Shortened> {
   if (!cut) return { ok: false, error: "That message is gone." };
 
-  releaseProcesses(services, address);
+  endChatProcesses(services, address);
   services.participants.call("chatCut", address, cut);
   const chat = services.chats.forgetThreads(address, {
     handoverPending: true,

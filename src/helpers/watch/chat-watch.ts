@@ -10,6 +10,7 @@ import type { Fields } from "../../rules/loose-json.ts";
 import { releasable } from "./clis/claude-helpers.ts";
 import type { Follow, HelperFollower } from "./follower.ts";
 import { HelperTable } from "./helper-table.ts";
+import type { WatchedHelper } from "./watched-helper.ts";
 
 export interface WatchParts {
   clock: Clock;
@@ -30,6 +31,8 @@ export class ChatWatch implements AgentWatch {
   readonly #follower: HelperFollower;
   readonly #parts: WatchParts;
   #process?: KeptProcess;
+  /** What went on in each process that the chat has left, as after a change of login. */
+  readonly #leftBehind = new Map<KeptProcess, WatchedHelper[]>();
 
   constructor(cli: AgentCli, follow: Follow, parts: WatchParts) {
     const { clock, userStops, onChange } = parts;
@@ -54,13 +57,18 @@ export class ChatWatch implements AgentWatch {
   }
 
   attach(entry: KeptProcess): void {
-    if (entry === this.#process) return;
+    const former = this.#process;
+    if (entry === former) return;
+    if (former?.process.usable) this.#leftBehind.set(former, this.#helpersIn(former));
+    // It was told to end, takes its helpers along, and may close only after its successor has begun.
+    else if (former) this.#lose(former);
+    this.#leftBehind.delete(entry);
     this.#process = entry;
     entry.watch = this;
     entry.tap = (record) => {
       try {
         if (record) this.#read(record);
-        else if (entry === this.#process) this.#lose();
+        else this.#lose(entry);
       } catch (error) {
         this.#parts.reportError("helper-watch", error);
       }
@@ -93,10 +101,20 @@ export class ChatWatch implements AgentWatch {
     const helper = this.table.helpers.get(taskId);
     const { cannotStop, stop } = this.#follower;
     if (helper?.status !== "running") throw new Error("That agent is not running.");
-    if (!this.#process?.process.usable) throw new Error("That agent is no longer running.");
+    const process = this.#processOf(helper);
+    if (!process?.process.usable) throw new Error("That agent is no longer running.");
     if (!stop) throw new Error(cannotStop);
-    const answer = await stop(helper, this.#process);
+    const answer = await stop(helper, process);
     if (!answer.ok) throw new Error(answer.error);
+  }
+
+  #processOf(helper: WatchedHelper): KeptProcess | undefined {
+    const [left] = [...this.#leftBehind].find(([, helpers]) => helpers.includes(helper)) ?? [];
+    return left ?? this.#process;
+  }
+
+  #helpersIn(entry: KeptProcess): WatchedHelper[] {
+    return this.table.running.filter((helper) => this.#processOf(helper) === entry);
   }
 
   #read(record: Fields): void {
@@ -104,14 +122,19 @@ export class ChatWatch implements AgentWatch {
     this.#noting(() => this.#follower.read(record));
   }
 
-  #lose(): void {
-    const entry = this.#process!;
+  /** The process is gone, and with it all that ran in it and all that it would have reported. */
+  #lose(entry: KeptProcess): void {
+    const helpers = this.#helpersIn(entry);
+    const isPresent = entry === this.#process;
+    this.#leftBehind.delete(entry);
+    if (isPresent) this.#process = undefined;
+    else if (helpers.length === 0) return;
     entry.watch = undefined;
     entry.tap = undefined;
-    this.#process = undefined;
     this.#noting(() => {
       this.#follower.lost?.();
-      this.table.loseAll();
+      if (isPresent) this.table.reports.clear();
+      this.table.lose(helpers);
     });
   }
 

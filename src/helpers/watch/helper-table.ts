@@ -91,13 +91,12 @@ export class HelperTable {
     this.#trim();
   }
 
-  /** The process is gone, and with it all that ran in it and all that it would have reported. */
-  loseAll(): void {
-    for (const helper of this.running) {
+  /** Their process is gone. */
+  lose(helpers: readonly WatchedHelper[]): void {
+    for (const helper of helpers) {
       this.#changes++;
       Object.assign(helper, { status: "stopped", lost: true, endedAt: this.#clock.now() });
     }
-    this.reports.clear();
     this.#trim();
   }
 

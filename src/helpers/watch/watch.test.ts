@@ -32,7 +32,6 @@ function watching(cli: AgentCli, clock: TurnedClock = turnedClock()) {
       markUserStop: (id) => void marks.push(id),
       clearUserStop: () => void marks.pop(),
       wasUserStop: () => false,
-      resetUserStops() {},
     },
     reportError: (_, error) => assert.fail(String(error)),
     ...{ onRecord() {}, onChange() {}, onOwnTurn() {} },
@@ -86,15 +85,27 @@ test("Claude: what is followed, what is reported, and what ends unseen", () => {
   assert.equal(reports().length, 3);
 });
 
-test("a closed process loses its helpers, but one that the chat has left behind does not", () => {
-  const { print, table, entry, watch } = watching("claude");
+test("each process takes its own helpers along, also one that the chat has left behind", async () => {
+  const { print, table, entry, watch, asked } = watching("claude");
   print(started("Scout", { is_backgrounded: true }), listed({ task_id: "Scout" }));
-  const next = watching("claude").entry;
-  watch.attach(next);
+  const next = watching("claude");
+  watch.attach(next.entry);
+  next.entry.tap!(started("Second", { is_backgrounded: true }));
+  await watch.stop("Scout");
+  assert.deepEqual([asked.length, next.asked.length], [1, 0]);
+
   entry.tap!();
-  assert.equal(table.isRunning("Scout"), true);
-  next.tap!();
-  assert.deepEqual([table.helpers.get("Scout")?.lost, watch.busy(), next.watch], [true, false, undefined]);
+  assert.deepEqual([table.helpers.get("Scout")?.lost, table.isRunning("Second")], [true, true]);
+  next.entry.tap!();
+  assert.deepEqual([table.helpers.get("Second")?.lost, watch.busy()], [true, false]);
+});
+
+test("a process that was told to end has lost its helpers before it closes", () => {
+  const { print, table, process, watch } = watching("claude");
+  print(started("Scout", { is_backgrounded: true }), listed({ task_id: "Scout" }));
+  process.process.usable = false;
+  watch.attach(watching("claude").entry);
+  assert.deepEqual([table.helpers.get("Scout")?.lost, watch.busy()], [true, false]);
 });
 
 test("Codex: by its notes or by the calls of its main agent, and never twice what that has heard", () => {

@@ -85,8 +85,17 @@ export function answerApproval({ runtimes }: TurnServices, answer: ApprovalAnswe
 }
 
 /** Ends the processes that wait for the chat's next message, but none in which background agents still run. */
-export function releaseProcesses({ chats, engine }: TurnServices, address: ChatAddress): number {
+function releaseProcesses({ chats, engine }: TurnServices, address: ChatAddress): number {
   return engine.stopSessions(sessionsOf(address.chatId, chats.readChat(address)), { keepHeld: true });
+}
+
+/**
+ * Ends those too in which background agents run, because their thread or their folder is no longer the chat's: they
+ * could report to nobody, and the next message would join them there.
+ */
+export function endChatProcesses({ chats, engine, runtimes }: TurnServices, address: ChatAddress): void {
+  runtimes.startedAhead.delete(address.chatId);
+  engine.stopSessions(sessionsOf(address.chatId, chats.readChat(address)));
 }
 
 /** A kept process hasn't heard the turns that another copy of the app ran meanwhile. A new one reads them from the thread. */
