@@ -1,6 +1,5 @@
 import { EventEmitter } from "node:events";
 import { messageOf } from "../../base/page-registry.ts";
-import type { AgentCli } from "../../rules/agents/agent-clis.ts";
 import type { AgentEvent, TurnResult } from "./agent-events.ts";
 import { type AgentOptions, type AgentSettings, settingsFrom } from "./agent-options.ts";
 import type { CliEngine, CliEngines } from "./cli-engines.ts";
@@ -44,18 +43,8 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     this.standingSent = options.standingSent ?? false;
   }
 
-  /** Empty when the catalog has no such choice. */
-  get cli(): AgentCli | "" {
-    return this.#services.models.findChoice(this.#settings.choiceId)?.cli ?? "";
-  }
-
   get busy(): boolean {
     return this.#busy;
-  }
-
-  /** Whether the running turn, or else the last one, was asked to stop. */
-  get stopped(): boolean {
-    return this.#turn?.stopped ?? false;
   }
 
   /** Runs one turn. Its resolution is the only certain end of it, and it never rejects. */

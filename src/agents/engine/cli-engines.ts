@@ -50,7 +50,7 @@ export type CliEngines = Readonly<Record<AgentCli, CliEngine>>;
  * The longest prompt that may stand on a command line. Windows ends a line at 32,767 characters, and Linux one word
  * at 128 KiB, which this stays under whatever the characters and their quoting.
  */
-export const WINDOWS_ARGV_PROMPT_MAX = 24_000;
+const WINDOWS_ARGV_PROMPT_MAX = 24_000;
 
 export const CLI_ENGINES: CliEngines = {
   claude: {

@@ -22,7 +22,7 @@ export function productTools(cli: AgentCli, record: Fields): ProductTool[] {
   return cli === "agy" ? agyTools(record) : [];
 }
 
-export function toolCategory(name: unknown): ProductTool["category"] {
+function toolCategory(name: unknown): ProductTool["category"] {
   const lower = textOf(name).toLowerCase();
   return CATEGORIES.find(([words]) => words.test(lower))?.[1] ?? "other";
 }

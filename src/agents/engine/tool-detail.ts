@@ -32,7 +32,7 @@ const NAMES = {
 } as const;
 
 /** These say no more than the tool's name. */
-export const GENERIC_SUMMARIES: ReadonlySet<string> = new Set(
+const GENERIC_SUMMARIES: ReadonlySet<string> = new Set(
   [
     ["viewing file", "view file", "viewing", "view", "file view"],
     ["editing file", "edit file", "editing", "edit", "file edit"],

@@ -104,7 +104,7 @@ export interface Launch {
   text: string;
 }
 
-export interface LaunchAdditions {
+interface LaunchAdditions {
   /** Laid over the chat's variables. The app's MCP servers are named here too: see `engine/setup/turn-mcp-servers.ts`. */
   env?: Variables;
   /** Values that are masked like the chat's own secrets. */

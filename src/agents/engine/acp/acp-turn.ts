@@ -23,7 +23,7 @@ import type { SessionSettings } from "./acp-settings.ts";
 const LOST_SESSION = /session\b.*\b(not found|does not exist)|(unknown|no such) session|^resource not found/i;
 
 /** What a turn asks of its process. */
-export interface AcpPlan {
+interface AcpPlan {
   cli: AcpCli;
   access: AcpAccess;
   settings: SessionSettings;

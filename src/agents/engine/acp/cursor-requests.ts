@@ -6,7 +6,7 @@ import type { Ask } from "../turn/turn-asks.ts";
 const QUESTION = "cursor/ask_question";
 const PLAN = "cursor/create_plan";
 
-export interface CursorReply {
+interface CursorReply {
   outcome: {
     outcome: "answered" | "skipped" | "accepted" | "rejected" | "cancelled";
     reason?: string;

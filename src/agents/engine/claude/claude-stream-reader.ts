@@ -15,7 +15,7 @@ import { CONTEXT_WINDOWS, UNNAMED_ERROR } from "../engine-constants.ts";
 import { type Folders, readSubagentUsage, toolDetail } from "../tool-detail.ts";
 import { claudeRateLimitText, claudeRetryText } from "./claude-texts.ts";
 
-export interface ReadOptions extends Folders {
+interface ReadOptions extends Folders {
   /** The model that the turn asked for. */
   model?: string;
   now?: () => number;
@@ -42,7 +42,7 @@ export function readClaudeEvent(given: unknown, options: ReadOptions = {}): Agen
 }
 
 /** The content of one tool result, without the bookkeeping that Claude adds to a subagent's answer. */
-export function resultText(content: unknown): Pick<EventOf<"tool-result">, "text" | "usage" | "launched"> {
+function resultText(content: unknown): Pick<EventOf<"tool-result">, "text" | "usage" | "launched"> {
   if (typeof content === "string") {
     const launched = LAUNCH_RECEIPT.test(content.trimStart());
     return { text: launched ? "" : content.trim(), usage: null, launched };

@@ -40,7 +40,7 @@ export function claudeRateLimitText(info: Fields, now: number): string {
 }
 
 /** "at 3:00 PM" on the same day, else "Mon at 6:29 PM", in the user's locale. */
-export function resetWords(when: number, now: number): string {
+function resetWords(when: number, now: number): string {
   const moment = new Date(when);
   const time = moment.toLocaleTimeString([], { hour: "numeric", minute: "2-digit" });
   if (moment.toDateString() === new Date(now).toDateString()) return `at ${time}`;

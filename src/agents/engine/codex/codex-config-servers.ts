@@ -8,13 +8,13 @@ import { browserServerFor, type McpServer, mcpServersFor } from "../setup/turn-m
 type Login = Pick<Run, "env" | "home">;
 
 /** What the browser runtime that comes with Codex brings. */
-export const CODEX_BROWSER_SERVERS = ["cua_repl", "node_repl", "computer-use"];
-export const CODEX_BROWSER_PLUGINS = [
+const CODEX_BROWSER_SERVERS = ["cua_repl", "node_repl", "computer-use"];
+const CODEX_BROWSER_PLUGINS = [
   "unified-computer-use@openai-bundled",
   "browser@openai-bundled",
   "chrome@openai-bundled",
 ];
-export const CODEX_BROWSER_SERVER_MARKS = /cua_node|BROWSER_USE_|SkyComputerUse/;
+const CODEX_BROWSER_SERVER_MARKS = /cua_node|BROWSER_USE_|SkyComputerUse/;
 
 const SERVER_HEADER = /^\s*\[\s*mcp_servers\s*\.\s*(?:"([^"]+)"|([\w-]+))\s*(?:\.[^\]]*)?\]\s*(?:#.*)?$/;
 const TOOL_TIMEOUT_SECONDS = 150;
@@ -38,12 +38,12 @@ export function codexServerWords(run: Run): string[] {
 }
 
 /** The servers in the configuration of the run's login, which is read anew for every turn. */
-export function codexConfiguredServers(login: Login): string[] {
+function codexConfiguredServers(login: Login): string[] {
   return [...serverBlocks(login).keys()];
 }
 
 /** Those of them that are a browser runtime, and switched on. */
-export function codexBrowserServers(login: Login): string[] {
+function codexBrowserServers(login: Login): string[] {
   return [...serverBlocks(login)]
     .filter(([, body]) => CODEX_BROWSER_SERVER_MARKS.test(body) && !/^\s*enabled\s*=\s*false\s*$/m.test(body))
     .map(([name]) => name);

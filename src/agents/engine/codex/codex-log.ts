@@ -16,7 +16,7 @@ const WINDOW_FIELD = "model_context_window";
 const LINE_FEED = 10;
 
 /** Empty when there is none. Names hold their time, and the thread that is wanted is nearly always among the newest. */
-export async function findCodexLog(threadId: string, folder: string, depth = 0): Promise<string> {
+async function findCodexLog(threadId: string, folder: string, depth = 0): Promise<string> {
   if (!threadId || depth > MAX_DEPTH) return "";
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   for (const entry of entries.sort((one, other) => (one.name < other.name ? 1 : -1))) {
@@ -29,11 +29,7 @@ export async function findCodexLog(threadId: string, folder: string, depth = 0):
 }
 
 /** Null for any line but a request of this thread that was made since then. */
-export function readCodexUsageLine(
-  line: string,
-  threadId: string,
-  sinceMs: number,
-): EventOf<"usage-live"> | null {
+function readCodexUsageLine(line: string, threadId: string, sinceMs: number): EventOf<"usage-live"> | null {
   if (!line.includes(USAGE_RECORD)) return null;
   const { type, timestamp, payload } = fieldsOf(parseJson(line));
   const { usage, thread_id = threadId } = fieldsOf(payload);
@@ -45,7 +41,7 @@ export function readCodexUsageLine(
   return { kind: "usage-live", input: Math.max(0, input - numberOf(cached_input_tokens)), output };
 }
 
-export interface UsageWatch {
+interface UsageWatch {
   clock: Clock;
   sessionsRoot: string;
   /** Empty until a new thread has its id. */

@@ -19,7 +19,7 @@ import { type Folders, shortenPath, toolDetail } from "../tool-detail.ts";
 import type { StreamReader } from "../turn/turn-reader.ts";
 import { watchCodexUsage } from "./codex-log.ts";
 
-export interface CodexOptions extends Folders {
+interface CodexOptions extends Folders {
   maskSecrets?: MaskSecrets;
 }
 

@@ -6,7 +6,7 @@ import { fieldsOf, numberOf, parseJson } from "../../../rules/loose-json.ts";
 
 const REQUEST_ENDED = "model_completed";
 
-export interface MuseTurnUsage {
+interface MuseTurnUsage {
   /** With the cached part. */
   input: number;
   output: number;

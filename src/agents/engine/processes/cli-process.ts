@@ -8,7 +8,7 @@ const FLOOD_CHARS = 16_384;
 /** How long the pipes may stay open after the exit. A child of the CLI that inherited them would hold them for good. */
 const DRAIN_MS = 3000;
 
-export interface ProcessSurroundings {
+interface ProcessSurroundings {
   clock: Clock;
   /** The folder it was started in, to name it when it is gone. */
   cwd: string;
@@ -16,7 +16,7 @@ export interface ProcessSurroundings {
   signal(child: ChildProcess, signal: NodeJS.Signals): void;
 }
 
-export interface ProcessListener {
+interface ProcessListener {
   line(text: string): void;
   /** Once, after the last line. */
   close(): void;

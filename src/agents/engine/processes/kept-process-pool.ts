@@ -7,7 +7,7 @@ export const IDLE_MS = 300_000;
 /** For background agents and commands that never end. */
 export const HELD_MS = 24 * 3_600_000;
 /** The most processes that may be parked, not counting held ones. Each takes some 350 MB. */
-export const MAX_IDLE = 4;
+const MAX_IDLE = 4;
 
 export type MemoryPressure = "normal" | "warning" | "critical";
 

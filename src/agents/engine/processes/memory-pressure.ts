@@ -12,7 +12,7 @@ const LEVELS = new Map<string, MemoryPressure>([
   ["4", "critical"],
 ]);
 
-export interface MonitorParts {
+interface MonitorParts {
   os: Os;
   clock: Clock;
   /** Hears every reading, also one that is the same as the last. */

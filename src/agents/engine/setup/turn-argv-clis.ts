@@ -10,7 +10,7 @@ import { type ArgvBuilder, accessOf, type Run } from "./turn-argv.ts";
 import { claudeServerWords } from "./turn-mcp-servers.ts";
 
 /** A week: agy has no way to say "no limit", and without one it stops every turn after five minutes. */
-export const AGY_NO_CLOCK = "168h";
+const AGY_NO_CLOCK = "168h";
 
 /** A wake-up lives in the process, which is gone by the time it is due. A chat has no form in which to answer a question. */
 const CLAUDE_NEVER = ["ScheduleWakeup", "AskUserQuestion"];

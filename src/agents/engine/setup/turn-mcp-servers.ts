@@ -63,6 +63,6 @@ export function claudeServerWords(options: ServerOptions): string[] {
     : [];
 }
 
-export function isBareName(name: string): boolean {
+function isBareName(name: string): boolean {
   return /^[\w-]+$/.test(name);
 }

@@ -28,7 +28,7 @@ export interface StartRules {
   wordsByVersion?: boolean;
 }
 
-export interface SetupInput {
+interface SetupInput {
   services: EngineServices;
   settings: AgentSettings;
   choice: ModelChoice;

@@ -31,6 +31,5 @@ export function createUserStops(clock: Clock) {
       if (at !== undefined && expired(at)) marks.delete(taskId);
       return marks.has(taskId);
     },
-    resetUserStops: (): void => marks.clear(),
   };
 }
