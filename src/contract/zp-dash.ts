@@ -16,7 +16,6 @@ import type {
   AppTheme,
   AuthStatus,
   ChatNavigationKey,
-  ChatNavigationPrefs,
   CloudAnswer,
   DashboardView,
   DictationKey,
@@ -112,11 +111,6 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   setThemeSchedule: request<[changes: Partial<ThemeSchedule>], ThemeSchedule>(),
   onThemeScheduleChanged: push<ThemeSchedule>(),
   setChatNavigationCapture: request<[enabled: boolean], { unavailable: ChatNavigationKey[] }>(),
-  syncChatNavigation: request<
-    [input: { enabled: boolean; prefs: ChatNavigationPrefs }],
-    { unavailable: ChatNavigationKey[] }
-  >(),
-  onChatNavigationKey: push<{ code: ChatNavigationKey }>(),
 
   onShowView: lasting(push<DashboardView>()),
   onRadioToggle: lasting(signal()),

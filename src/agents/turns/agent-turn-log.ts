@@ -50,6 +50,7 @@ export function endLine(end: {
     resumable: outcome.resumable || undefined,
     agentsCut: outcome.agentsCut?.length || undefined,
     agentsStoppedByUser: outcome.agentsStoppedByUser?.length || undefined,
+    released: outcome.released,
     in: usage.input,
     out: usage.output,
     context: end.contextTokens,

@@ -88,7 +88,7 @@ export function createWindow(host: Host, { cloud, dictation, themeChanged }: Win
       registerThemeOperations(registry, themeSchedule);
       registry.handle(pageReports.members.appTheme, () => theme.get());
       registry.onNotice(zpDash.members.chatSwitchDone, chatSwitch.chatSwitchDone);
-      registerChatNavigationCapture(registry, { clock, windows: desktop.windows });
+      registerChatNavigationCapture(registry, { os, clock, windows: desktop.windows });
     },
 
     startSteps: {

@@ -72,7 +72,7 @@ test("the menu gets its keys back from a recording that is never ended", async (
       "zpDash.setChatNavigationCapture",
       [true],
     );
-  registerChatNavigationCapture(registry, { clock, windows: { onBlur: blurred.listen } });
+  registerChatNavigationCapture(registry, { os: "linux", clock, windows: { onBlur: blurred.listen } });
 
   await capture();
   await clock.turn(20_000);
