@@ -20,6 +20,8 @@ test("the button opens once, the cross only dismisses, and the next card keeps n
     },
   });
   const card = document.body.appendChild(buildNoticeCard());
+  // What the page draws now is seen for a moment when its first card comes.
+  assert.equal(card.offsetHeight, 0);
   hear.state!({ title: "Standup", body: "Starting soon", tone: "attention", action: "Join", stays: false });
   hear.countdown!(60_000);
   await person.click(card.querySelector(".t-btn")!);
