@@ -8,8 +8,8 @@ import { PlainError } from "../rules/plain-error.ts";
 const MAX_BYTES = 2 * 1024 * 1024;
 const VERSION = 1;
 
-export const STORE_UNAVAILABLE = "Connector storage is unavailable.";
-export const STORE_FULL = "Connector storage limit reached. Remove older connections.";
+const STORE_UNAVAILABLE = "Connector storage is unavailable.";
+const STORE_FULL = "Connector storage limit reached. Remove older connections.";
 
 /** A tool as an MCP server describes it. The cloud's apps are described alike. */
 export interface ConnectorTool {

@@ -48,7 +48,7 @@ export type WindowMembers = {
 };
 
 /** Every object through which a page and the main process talk. */
-export const bridgeObjects: readonly BridgeObject<Members>[] = [...windowObjects, pageReports, pageActivity];
+const bridgeObjects: readonly BridgeObject<Members>[] = [...windowObjects, pageReports, pageActivity];
 
 export function operations(): Member[] {
   return bridgeObjects.flatMap((object) => membersOf(object.members));

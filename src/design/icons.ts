@@ -6,7 +6,7 @@ export type IconName = keyof typeof iconPaths;
 
 export const iconNames = Object.keys(iconPaths) as readonly IconName[];
 
-export const isIconName = (name: string): name is IconName => Object.hasOwn(iconPaths, name);
+const isIconName = (name: string): name is IconName => Object.hasOwn(iconPaths, name);
 
 const SPRITE_ID = "t-icon-sprite";
 

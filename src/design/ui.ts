@@ -18,7 +18,7 @@ import { segmented } from "./segmented.ts";
 import { slider } from "./slider.ts";
 import { tooltips } from "./tooltips.ts";
 
-export const TamselUI = Object.freeze({
+const TamselUI = Object.freeze({
   version: "1.0.0",
   motionScale,
   reducedMotion,

@@ -71,7 +71,7 @@ export function createChangeLog(log: Log) {
   };
 }
 
-export function windowStateText(window: AppWindow | null): string {
+function windowStateText(window: AppWindow | null): string {
   if (!window || window.isDestroyed()) return "none";
   return `visible=${+window.isVisible()} fs=${+window.isFullScreen()} focused=${+window.isFocused()} min=${+window.isMinimized()}`;
 }

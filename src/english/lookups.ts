@@ -26,7 +26,7 @@ export class Replaced extends Error {}
 
 const MAX_CONTEXT_LINES = 6;
 
-export function lookupPrompt({ word, line, context }: Lookup): string {
+function lookupPrompt({ word, line, context }: Lookup): string {
   const others = context.filter((other) => other && other !== line).slice(0, MAX_CONTEXT_LINES);
   return [
     "You help someone learn English while they watch a video. They paused it and clicked a word that they want explained.",
@@ -42,7 +42,7 @@ export function lookupPrompt({ word, line, context }: Lookup): string {
 }
 
 /** Null for a reply without a meaning. The AI may widen the word to an expression around it, and to nothing else. */
-export function meaningIn(reply: string, { word, line }: Lookup): Meaning | null {
+function meaningIn(reply: string, { word, line }: Lookup): Meaning | null {
   const answer = firstObject(reply);
   const meaning = sentence(clean(answer?.meaning, 220));
   if (!answer || !meaning) return null;

@@ -353,7 +353,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
 
 type ReviewDraft = Omit<ReviewMessage, "id" | "at">;
 
-export function hasReviewer({ reviewerChoiceId }: ReviewerSettings): boolean {
+function hasReviewer({ reviewerChoiceId }: ReviewerSettings): boolean {
   return reviewerChoiceId.trim() !== "";
 }
 

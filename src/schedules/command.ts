@@ -113,7 +113,7 @@ export function createScheduleBridge({ schedules, agents, connectors, now }: Bri
   return { command, beginTurn };
 }
 
-export function whenFromArgs(args: Fields, now: number): ScheduleTime {
+function whenFromArgs(args: Fields, now: number): ScheduleTime {
   const timezone = textOf(args.timezone);
   if (args.at || args.in) {
     const at = atFrom(args.in ? `in ${textOf(args.in)}` : textOf(args.at), timezone, now);

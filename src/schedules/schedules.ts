@@ -15,7 +15,7 @@ import { keepTrying } from "./keep-trying.ts";
 import { type OwnedRow, openRowsFile } from "./rows-file.ts";
 import { checkedInput, clean, nameFrom, nextAtOf } from "./schedule-input.ts";
 
-export const MAX_ACTIVE_PER_PROJECT = 20;
+const MAX_ACTIVE_PER_PROJECT = 20;
 const MAX_RUNS_KEPT = 50;
 const MAX_IN_FLIGHT = 3;
 const MAX_BYTES = 2 * 1024 * 1024;

@@ -39,7 +39,7 @@ export interface InstructionFile {
 }
 
 /** From the nearest folder outward, then the user's global ones. */
-export function instructionFiles(place: GuidePlace): InstructionFile[] {
+function instructionFiles(place: GuidePlace): InstructionFile[] {
   return [...projectFiles(place), ...globalFiles(place)].filter(({ file }) => hasContent(file));
 }
 

@@ -2,7 +2,7 @@
 import { fieldsOf, parseJson, textOf } from "../rules/loose-json.ts";
 import { PlainError } from "../rules/plain-error.ts";
 
-export const OPENAI_URL = "https://api.openai.com";
+const OPENAI_URL = "https://api.openai.com";
 export const UNREACHABLE = "Could not reach OpenAI. Check the internet connection.";
 
 export interface OpenAiReply {

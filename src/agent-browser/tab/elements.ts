@@ -26,7 +26,7 @@ export interface TargetPoint extends Point {
   element: Target;
 }
 
-export function parseRef(ref: string): { frame: number; node: number } {
+function parseRef(ref: string): { frame: number; node: number } {
   const found = /^(?:f(\d+))?e(\d+)$/.exec(ref.trim());
   if (!found) throw new StepError(`"${ref}" is not an element ref; use one like e12 from the page outline`);
   return { frame: Number(found[1] ?? 0), node: Number(found[2]) };

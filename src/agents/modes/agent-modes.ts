@@ -45,7 +45,7 @@ export const MODES: readonly Mode[] = [
 export const DEFAULT_MODE = "build";
 
 /** Retired ids that saved chats may still hold, with the mode each became. */
-export const LEGACY_MODES: Readonly<Record<string, string>> = {
+const LEGACY_MODES: Readonly<Record<string, string>> = {
   default: "build",
   engineer: "build",
   concise: "build",

@@ -25,7 +25,7 @@ export interface ClaudeSession {
 const homeOf = (env: Environment) => env.HOME || homedir();
 const claudeDir = (env: Environment) => env.CLAUDE_CONFIG_DIR?.trim() || join(homeOf(env), ".claude");
 
-export const claudeSessionsDir = (env: Environment) => join(claudeDir(env), "sessions");
+const claudeSessionsDir = (env: Environment) => join(claudeDir(env), "sessions");
 export const claudeProjectsDir = (env: Environment) => join(claudeDir(env), "projects");
 export const claudeProjectSlug = (folder: string) => folder.replaceAll(/[^a-zA-Z0-9]/g, "-");
 /** The folder of the login that a run with these variables is on. */
@@ -73,7 +73,7 @@ export function findCodexRollout(
   return best.file;
 }
 
-export function readCodexCwd(file: string): string {
+function readCodexCwd(file: string): string {
   try {
     const [firstLine = ""] = readBytes(file, 0, FIRST_LINE_BYTES).toString().split("\n", 1);
     const cwd = textOf(fieldsOf(fieldsOf(parseJson(firstLine)).payload).cwd);

@@ -2,7 +2,7 @@
 import type { Os } from "../../platform/desktop.ts";
 import type { ProbeAnswer, ProbeResult } from "./speech-probe.ts";
 
-export const MIN_MACOS_MAJOR = 26;
+const MIN_MACOS_MAJOR = 26;
 
 /** A fact that could not be read is empty, and then counts as passing. */
 export interface Machine {

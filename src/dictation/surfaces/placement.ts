@@ -5,9 +5,8 @@
 import type { Display, Point, Rect, Screen, Size } from "../../platform/desktop.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
 
-/** The listening pill, and the room that its window keeps around it. The page's style has the same numbers. */
+/** The listening pill, as high as its page's style makes it. */
 const PILL_HEIGHT = 28;
-export const PILL_PAD = 16;
 /** The pill's centre over the work area's bottom. The window of the tallest state still fits there. */
 const PILL_EDGE = 36;
 /** Between the pill and the drawn box. */

@@ -22,8 +22,8 @@ export interface GestureParts {
   discard(): void;
 }
 
-export const HOLD_MIN_MS = 250;
-export const DOUBLE_TAP_MS = 400;
+const HOLD_MIN_MS = 250;
+const DOUBLE_TAP_MS = 400;
 
 export interface Gestures {
   /** The key is watched no more, so its coming up will not be heard. */

@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { fieldsOf, textOf } from "../../rules/loose-json.ts";
 import { counted, lines, oneLine, uniqueList, utcDate } from "./texts.ts";
 
-export const KIND_LABEL = {
+const KIND_LABEL = {
   decision: "decision",
   correction: "correction",
   trap: "trap",
@@ -15,7 +15,7 @@ export type Kind = keyof typeof KIND_LABEL;
 export type Status = "active" | "needs_check" | "archived" | "superseded" | "legacy";
 export const SEARCHABLE: readonly Status[] = ["active", "needs_check", "legacy"];
 
-export const MIN_TEXT = 8;
+const MIN_TEXT = 8;
 
 export interface Lesson {
   kind: Kind;

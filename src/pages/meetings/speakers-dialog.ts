@@ -146,7 +146,7 @@ function rowElement({ participant, field }: Row): HTMLElement {
 }
 
 /** Why no names came off the screen; empty when they did, and for recordings that don't tell. */
-export function screenNamesExplanation({ capture, identity_observations = 0 }: MeetingDetail): string {
+function screenNamesExplanation({ capture, identity_observations = 0 }: MeetingDetail): string {
   if (typeof capture?.meeting_window !== "boolean" || identity_observations > 0) return "";
   return !capture.meeting_window && !capture.name_reader_attached_at_ms
     ? "Names could not be read from the screen because the call window was not visible during this recording. Keep the Google Meet tab in front while recording and Tamsel will read the names itself."

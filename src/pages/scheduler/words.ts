@@ -63,7 +63,7 @@ function dayRule({ frequency, weekday }: Exclude<ScheduleTime, { frequency: "onc
 }
 
 /** "00:30" is "12:30 AM". */
-export function at12(time: string): string {
+function at12(time: string): string {
   const [hour = 0, minute = ""] = time.split(":").map((part, index) => (index ? part : Number(part)));
   return `${((Number(hour) + 11) % 12) + 1}:${minute} ${Number(hour) < 12 ? "AM" : "PM"}`;
 }

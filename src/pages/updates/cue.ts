@@ -8,7 +8,7 @@ import { checkForUpdate, followUpdates, isUpdating, onUpdateChange, update } fro
 /** An endless ring shows a quarter. */
 const QUARTER = 0.25;
 
-export const updateName = (version: string) => (version ? `Tamsel ${version}` : "The update");
+const updateName = (version: string) => (version ? `Tamsel ${version}` : "The update");
 
 export function showUpdateCue({ railFoot, showView }: Dashboard): void {
   const ring = ringElement();

@@ -54,7 +54,7 @@ export function isUpdating({ stage }: Update = update): boolean {
   return stage !== "none" && stage !== "available" && stage !== "failed";
 }
 
-export function offerUpdate({ version, notes }: { version: string; notes: readonly string[] }): void {
+function offerUpdate({ version, notes }: { version: string; notes: readonly string[] }): void {
   if (!version || isUpdating()) return;
   change({
     ...NOTHING,

@@ -2,7 +2,7 @@
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import type { Clock } from "../../base/clock.ts";
 
-export const PAIR_TTL = 5 * 60_000;
+const PAIR_TTL = 5 * 60_000;
 export const SESSION_TTL = 2 * 3_600_000;
 const SECRET_CHARS = 43;
 

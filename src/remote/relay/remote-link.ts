@@ -11,7 +11,7 @@ import { fieldsOf, isFields, parseJson } from "../../rules/loose-json.ts";
 export const PING_MS = 4 * 60_000;
 export const REFRESH_MS = 110 * 60_000;
 export const REFRESH_DEADLINE_MS = 118 * 60_000;
-export const REFRESH_RETRY_MS = 5000;
+const REFRESH_RETRY_MS = 5000;
 export const BACKOFF_MS = [1000, 2000, 4000, 8000, 16_000, 30_000];
 /** A connection that lost its network says nothing of it: only a missing answer tells. */
 const PROBE_MS = 30_000;

@@ -147,7 +147,7 @@ const isNumber = (name: string) => NUMBERS.has(name) || name.endsWith("_ms") || 
 const isBoolean = (name: string) => BOOLEANS.has(name) || /^(?:has|is|uses|keep|verify)_/.test(name);
 
 /** The text when it may be kept under that name. */
-export function textValue(name: string, value: unknown): string | undefined {
+function textValue(name: string, value: unknown): string | undefined {
   if (typeof value !== "string" || value.length > LONGEST_TEXT) return undefined;
   if (name === "error_code") return ERROR_CODE.test(value) ? value : "unknown";
   return isAccepted(name, value) ? value : undefined;

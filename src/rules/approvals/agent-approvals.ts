@@ -6,7 +6,7 @@ export { sanitizeRow } from "./approval-card.ts";
 
 /** In the menu's order. */
 export const LEVELS: readonly ApprovalLevel[] = ["ask", "auto", "full"];
-export const DEFAULT_LEVEL: ApprovalLevel = "full";
+const DEFAULT_LEVEL: ApprovalLevel = "full";
 
 export const LABELS: Readonly<Record<ApprovalLevel, string>> = {
   ask: "Ask for approval",

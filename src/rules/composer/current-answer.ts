@@ -6,6 +6,6 @@ export function currentAnswer(messages: readonly ChatMessage[]): ChatMessage | u
   return last?.role === "user" ? undefined : last;
 }
 
-export function isAnswerText({ role, kind, text }: ChatMessage): boolean {
+function isAnswerText({ role, kind, text }: ChatMessage): boolean {
   return role === "assistant" && kind === "text" && text.trim() !== "";
 }

@@ -40,7 +40,7 @@ export interface Layout {
   routes: Route[];
 }
 
-export const FLOW_SPACING = { crossGap: 44, rankGap: 56, labelPad: 18, loopReach: 22, loopSpread: 10 };
+const FLOW_SPACING = { crossGap: 44, rankGap: 56, labelPad: 18, loopReach: 22, loopSpread: 10 };
 export const TABLE_SPACING = { crossGap: 64, rankGap: 72, labelPad: 40, loopReach: 40, loopSpread: 16 };
 
 const LABEL_GAP = 76;

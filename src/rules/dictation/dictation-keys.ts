@@ -4,7 +4,7 @@ import { fieldsOf } from "../loose-json.ts";
 
 export type { DictationKey };
 
-export const DEFAULT_DICTATION_KEY: DictationKey = { keycode: 63, code: "Fn", label: "Fn" };
+const DEFAULT_DICTATION_KEY: DictationKey = { keycode: 63, code: "Fn", label: "Fn" };
 
 /** In the order of the alphabet, of the digits from 0, and of F1 to F20. */
 const LETTERS = [

@@ -1,7 +1,7 @@
 /** The texts of a chat about a meeting: how its first message begins, and what its agent's steps are called. */
 
 /** Stands between the instructions of a first message and the question, so that the history shows only the question. */
-export const QUESTION_MARK = "\n\nQuestion:\n";
+const QUESTION_MARK = "\n\nQuestion:\n";
 
 export interface AskedMeeting {
   id: string;

@@ -11,8 +11,8 @@ import type {
 } from "../../contract/records/meetings.ts";
 import { fieldsOf, listOf, textOf } from "../loose-json.ts";
 
-export const ACTIONS_HEADING = "Action items";
-export const OWNER_SEPARATOR = " · ";
+const ACTIONS_HEADING = "Action items";
+const OWNER_SEPARATOR = " · ";
 
 const HEADING = /^#{1,6}\s+(.*)$/;
 const POINT = /^([ \t]*)[-*•]\s+(.*)$/;

@@ -8,7 +8,7 @@ export type AddressCheck = Answer<{ url: string }>;
 
 const SEARCH_HOST = "www.google.com";
 /** A page that opens windows in a loop must not cover the screen. */
-export const MAX_POPUP_WINDOWS = 2;
+const MAX_POPUP_WINDOWS = 2;
 
 export function normalizeBrowserAddress(value: unknown): AddressCheck {
   const typed = textOf(value).trim().toWellFormed();

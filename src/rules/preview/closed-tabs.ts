@@ -1,6 +1,6 @@
 /** What is kept of a closed tab, so that it can be opened again. */
 
-export const CLOSED_TABS_LIMIT = 20;
+const CLOSED_TABS_LIMIT = 20;
 
 /** As much of a tab as the rule reads. `Editor` is how the tab's opener edits its file. */
 export interface ClosingTab<Editor> {
@@ -18,7 +18,7 @@ export type ClosedTabRecord<Editor = unknown> =
   | { type: "browser"; url: string };
 
 /** Null for a tab that can't come back: an empty one, or one that shows live data. */
-export function closedTabRecord<Editor>(tab: ClosingTab<Editor>): ClosedTabRecord<Editor> | null {
+function closedTabRecord<Editor>(tab: ClosingTab<Editor>): ClosedTabRecord<Editor> | null {
   const { path, url, label = "", status = "", editor = null } = tab;
   if (path) return { type: "file", path, label, status, preferDiff: tab.view === "diff", editor };
   return tab.type === "browser" && url ? { type: "browser", url } : null;

@@ -1,6 +1,6 @@
 /** An editor's box holds only line feeds and no byte order mark. Both come off for editing and go back on for saving. */
 
-export const BOM = "\uFEFF";
+const BOM = "\uFEFF";
 export const NOT_UTF8 =
   "This file is not in UTF-8, so saving it here would damage its letters. Open it in its usual app instead.";
 

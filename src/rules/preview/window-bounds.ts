@@ -2,7 +2,7 @@
 import type { Point, Rect, Size } from "../../contract/records/geometry.ts";
 import { fieldsOf } from "../loose-json.ts";
 
-export const PREVIEW_WINDOW_SIZE: Size = { width: 1100, height: 800 };
+const PREVIEW_WINDOW_SIZE: Size = { width: 1100, height: 800 };
 export const PREVIEW_WINDOW_MIN: Size = { width: 420, height: 320 };
 const CASCADE_STEP = 24;
 /** The point of a window that the mouse holds when its tab is dragged out. */
@@ -57,7 +57,7 @@ export function centred(size: Size, area: Rect): Rect {
   return { x, y: area.y + Math.round((area.height - height) / 2), width, height };
 }
 
-export function numericRect(value: unknown): Rect | null {
+function numericRect(value: unknown): Rect | null {
   const corner = screenPoint(value);
   const { width, height } = fieldsOf(value);
   const size = screenPoint({ x: width, y: height });

@@ -2,7 +2,7 @@
 import type { ChatMessage, ReviewLog, ReviewMessage } from "../../contract/records/chat-message.ts";
 import { parseJson } from "../loose-json.ts";
 
-export const LOG_CHARS = 16_000;
+const LOG_CHARS = 16_000;
 
 type Entries = ReviewLog["entries"];
 

@@ -14,7 +14,7 @@ export interface LineLog {
   reset(): void;
 }
 
-export const RECENT_SECONDS = 5;
+const RECENT_SECONDS = 5;
 
 const MAX_LINES = 400;
 /** After going back a little, the same line is no new one. */

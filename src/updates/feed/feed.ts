@@ -26,7 +26,7 @@ export function feedFrom(env: Environment, arch: string = process.arch): Feed | 
 }
 
 /** Installed versions know the plain name only, so the newer processors keep it. */
-export function manifestFileForArch(arch: string): string {
+function manifestFileForArch(arch: string): string {
   return arch === "x64" ? "latest-intel.json" : "latest.json";
 }
 

@@ -10,7 +10,7 @@ export type Release = Extract<UpdateInfo, { dmg: string }>;
 const VERSION = /^\d{1,9}\.\d{1,9}\.\d{1,9}$/;
 
 /** The publisher's Ed25519 key, as a PEM block or as the one line between its markers. */
-export function readPublicKey(text: string) {
+function readPublicKey(text: string) {
   const line = text.replaceAll(/-----[A-Z ]+-----|\s/g, "");
   return createPublicKey({ key: Buffer.from(line, "base64"), format: "der", type: "spki" });
 }

@@ -10,7 +10,7 @@ const TAIL_BYTES = 512 * 1024;
 
 const count = (input: number, output: number) => ({ input, output, total: input + output });
 
-export function emptyUsage(): SessionUsage {
+function emptyUsage(): SessionUsage {
   return { responses: 0, lastTurn: count(0, 0), sessionTotals: count(0, 0) };
 }
 

@@ -69,7 +69,7 @@ export function cleanRepoPaths(paths: unknown): string[] {
   return (Array.isArray(paths) ? paths : []).map(wordsOf).filter((path) => isAbsolute(path));
 }
 
-export function rowsFromChat(chat: unknown, repoPath: string): UsageRow[] {
+function rowsFromChat(chat: unknown, repoPath: string): UsageRow[] {
   const { id, messages } = fieldsOf(chat);
   return recordsOf(messages).flatMap((message) => rowFrom(message, wordsOf(id), repoPath) ?? []);
 }

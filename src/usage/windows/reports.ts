@@ -37,7 +37,7 @@ export function parseClaudeUsage({ result }: Fields, now: number): Reading {
 }
 
 /** 0 for a text of another form, which the page then shows as it stands. */
-export function parseClaudeResetText(text: string, now: number): number {
+function parseClaudeResetText(text: string, now: number): number {
   const [, name = "", day, hour, minutes = 0, half = ""] = CLAUDE_RESET.exec(text.trim()) ?? [];
   const month = MONTHS.indexOf(name.toLowerCase());
   if (month < 0) return 0;

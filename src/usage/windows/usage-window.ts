@@ -29,7 +29,7 @@ export function windowLabelFromMinutes(value: unknown): string {
   return NAMED_LENGTHS[minutes] ?? (minutes % 1440 === 0 ? `${minutes / 1440} days` : inUnits);
 }
 
-export function clampPercent(value: unknown): number {
+function clampPercent(value: unknown): number {
   const percent = Number(value);
   return Number.isFinite(percent) ? Math.min(Math.max(Math.round(percent), 0), 100) : 0;
 }

@@ -164,7 +164,7 @@ export function createWrenReminders(parts: RemindersParts): WrenReminders {
   };
 }
 
-export function cardOptions(
+function cardOptions(
   { text, dueAt }: Pick<Reminder, "text" | "dueAt">,
   { late }: { late: boolean },
 ): NoticeOptions {

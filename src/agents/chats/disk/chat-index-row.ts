@@ -50,7 +50,7 @@ export function summarise(chat: ChatRecord): ChatIndexRow {
 }
 
 /** Tool calls and the like are steps, not outcomes: a chat's dot must not flicker with each of them. */
-export function lastTurnFacts({ messages }: ChatRecord): LastTurnFacts {
+function lastTurnFacts({ messages }: ChatRecord): LastTurnFacts {
   const asked = messages.findLastIndex(({ role, kind }) => role === "user" && kind === "text");
   // Words that an error cut off are saved after it.
   const last =

@@ -81,7 +81,7 @@ function approvalKey({ approvalId, currentRequirementId }: Fields): string {
 }
 
 /** Muse takes no other kind of id for a command. */
-export function uuid7(now: number): string {
+function uuid7(now: number): string {
   const bytes = randomBytes(16);
   bytes.writeUIntBE(Math.max(0, Math.floor(now)), 0, 6);
   bytes.writeUInt8(0x70 | (bytes.readUInt8(6) & 0x0f), 6);

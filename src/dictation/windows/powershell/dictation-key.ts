@@ -16,7 +16,7 @@ export interface DescribedKey extends WindowsDictationKey {
   swallow: boolean;
 }
 
-export const DEFAULT_KEY: WindowsDictationKey = { code: "ControlRight", mods: [] };
+const DEFAULT_KEY: WindowsDictationKey = { code: "ControlRight", mods: [] };
 
 /** In the order in which they are written. */
 const MODIFIERS: Record<Modifier, { vk: number; label: string }> = {

@@ -6,7 +6,7 @@ import type { DescribedKey } from "./dictation-key.ts";
 import { OWN_INPUT_MARK } from "./own-input-mark.ts";
 
 /** The compiler that comes with Windows knows C# up to version 5. */
-export const KEY_HOOK_CODE = `
+const KEY_HOOK_CODE = `
 using System;
 using System.Runtime.InteropServices;
 using System.Threading;

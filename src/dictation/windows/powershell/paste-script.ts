@@ -5,7 +5,7 @@
 import { OWN_INPUT_MARK } from "./own-input-mark.ts";
 
 /** The compiler that comes with Windows knows C# up to version 5. */
-export const PASTE_CODE = `
+const PASTE_CODE = `
 using System;
 using System.Runtime.InteropServices;
 using System.Threading;

@@ -49,7 +49,7 @@ function readField(value: unknown, rule: FieldRule, loc: string[]): unknown {
   return value;
 }
 
-export function toBool(value: unknown, loc: string[]): boolean {
+function toBool(value: unknown, loc: string[]): boolean {
   const word = ["string", "number", "boolean"].includes(typeof value)
     ? String(value).trim().toLowerCase()
     : "";

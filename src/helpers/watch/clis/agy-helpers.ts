@@ -74,7 +74,7 @@ export const followAgy: Follow = ({ table, clock, onChange }) => {
 };
 
 /** Undefined when it can't be read. A long one is read from its end, so its counts may be too low. */
-export function readAgyTranscript(file: string, parent: string) {
+function readAgyTranscript(file: string, parent: string) {
   const found = { activity: "", tools: 0, tokens: 0, reported: false };
   const text = tailOf(file);
   if (text === undefined) return undefined;

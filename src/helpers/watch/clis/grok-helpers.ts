@@ -55,7 +55,7 @@ function endingOf({ status }: Fields): HelperEnding {
   return /cancel/i.test(textOf(status)) ? "stopped" : "failed";
 }
 
-export function grokActivity(tool: string): string {
+function grokActivity(tool: string): string {
   const known = ACTIVITIES.find(([pattern]) => pattern.test(tool))?.[1];
   return known ?? (tool && `Using ${tool.replaceAll("_", " ")}`);
 }

@@ -8,7 +8,7 @@ import { ownState } from "../model/own-state.ts";
 import type { ViewPart } from "../model/view-part.ts";
 
 /** Longer than any entrance, so one under way is never forgotten. */
-export const RISE_KEEP_MS = 1500;
+const RISE_KEEP_MS = 1500;
 
 export const EASE_OUT = "cubic-bezier(0, 0, 0.2, 1)";
 

@@ -1,7 +1,7 @@
 /** Where the orb lies. It is kept as shares of the free room, so that it holds its place in a window of any size. */
 import type { Rect } from "../../../contract/records/geometry.ts";
 
-export const ORB_SIZE = 40;
+const ORB_SIZE = 40;
 const ORB_EDGE = 8;
 const TAKEN = ORB_SIZE + 2 * ORB_EDGE;
 

@@ -294,7 +294,7 @@ async function savePictures(seen: {
 }
 
 /** The user's bubble holds only what they asked and selected. The note says what the pictures are. */
-export function handOffText(asked: { request: string; app: string; selection: string; circled: boolean }) {
+function handOffText(asked: { request: string; app: string; selection: string; circled: boolean }) {
   const { request, app, circled } = asked;
   const selection = asked.selection.trim();
   const parts = [request.trim() || "Look at my screen and help with what I pointed at."];

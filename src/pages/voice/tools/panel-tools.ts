@@ -70,7 +70,7 @@ function shownLine(line: string): string {
 }
 
 /** A guess, for a system that doesn't tell. */
-export function looksIdle(lines: readonly string[]): boolean {
+function looksIdle(lines: readonly string[]): boolean {
   const last = lines.findLast((line) => line.trim());
   return last === undefined || PROMPT_END.test(last);
 }
@@ -138,7 +138,7 @@ const env: Tool = async ({ host, text }) => {
 };
 
 /** As it is said: "api key" is API_KEY. */
-export function envName(spoken: string): string {
+function envName(spoken: string): string {
   return spoken
     .trim()
     .replace(/[\s.-]+/g, "_")

@@ -138,7 +138,7 @@ async function wordsSaid(id: string, seconds: number, most: number) {
 }
 
 /** The newest whole lines that fit, the oldest of them first. */
-export function linesText(lines: readonly { at: number; text: string }[], most: number): string {
+function linesText(lines: readonly { at: number; text: string }[], most: number): string {
   const rows = lines.map(({ at, text }) => `${clockText(at)} ${text}`);
   let from = rows.length;
   for (let room = most; from > 0; from--) {

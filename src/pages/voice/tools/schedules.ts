@@ -18,7 +18,7 @@ export async function readSchedules() {
 }
 
 /** A schedule as Wren is told of it. */
-export function scheduleRow(schedule: Schedule) {
+function scheduleRow(schedule: Schedule) {
   const [last] = schedule.runs;
   const waitingForOk = schedule.awaitingOk === true;
   return {

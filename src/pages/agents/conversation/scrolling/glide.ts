@@ -2,8 +2,8 @@ import { motionScale, reducedMotion } from "../../../../design/motion.ts";
 import type { PaneView } from "../pane-view.ts";
 import { distanceToEnd, endOf, moveView, pinChatToBottom } from "./scroll-position.ts";
 
-export const CHAT_GLIDE_MS = 563;
-export const CHAT_STEER_GLIDE_MS = 598;
+const CHAT_GLIDE_MS = 563;
+const CHAT_STEER_GLIDE_MS = 598;
 
 /** The spring's rate times the glide's length in seconds. */
 const CHAT_GLIDE_SETTLE = 7.5;

@@ -95,7 +95,7 @@ function readingLine({ files, moreFiles }: LiveReview): string {
 }
 
 /** "0:42", "12:05", "1:20:21" */
-export function clockReading(ms: number): string {
+function clockReading(ms: number): string {
   const total = Math.max(0, Math.round(ms / 1000));
   const [hours, minutes, seconds] = [Math.floor(total / 3600), Math.floor(total / 60) % 60, total % 60];
   const two = (figure: number) => String(figure).padStart(2, "0");

@@ -52,7 +52,7 @@ export function noteChatFree(chatId: string): void {
 }
 
 /** Hands on the queue behind a turn that no loop of this window sent. */
-export function resumeSteeredQueue(chatId: string, { busy, reviewing }: ChatProcesses): void {
+function resumeSteeredQueue(chatId: string, { busy, reviewing }: ChatProcesses): void {
   const due = outbox.steering.has(chatId) || outbox.completedQueues.has(chatId);
   // A turn's end is pushed before the chat is let go, so only a report proves that a send would be taken.
   if (!due || busy || reviewing || running.sendsInFlight.has(chatId) || running.stoppingChats.has(chatId))

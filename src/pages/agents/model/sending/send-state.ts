@@ -3,7 +3,6 @@
 import type { LiveTurn } from "../live/live-turn.ts";
 import { running } from "../live/running.ts";
 import { redraw } from "../redraw.ts";
-import { state } from "../state.ts";
 import { outbox } from "./outbox.ts";
 import type { ComposerMessage } from "./unsent.ts";
 
@@ -11,10 +10,6 @@ type ChatId = string | null | undefined;
 
 export function isAnswering(chatId: ChatId): boolean {
   return running.answering.has(chatId ?? "");
-}
-
-export function activeIsAnswering(): boolean {
-  return isAnswering(state.activeChatId);
 }
 
 export function anyAnswering(): boolean {

@@ -31,7 +31,7 @@ export function pickModel(role: Role, choice: ListedModel): void {
   if (currentSpeed(activeChatRecord(), role, choice.id) !== before.speed) setSpeed(role, "standard");
 }
 
-export function applyComposerModels({
+function applyComposerModels({
   coderChoiceId = pickedModel(activeChatRecord(), "agent"),
   reviewerChoiceId = pickedModel(activeChatRecord(), "reviewer"),
 }): void {

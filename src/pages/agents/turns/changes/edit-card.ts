@@ -116,7 +116,7 @@ export function editCards({ files, moreFiles }: EditDiff, chat: OpenedChat, mess
 }
 
 /** `stretches` are the lines shown, with a gap between two. `line` is where the change starts in the file as it is now. */
-export function editCardRows(file: FileEdit) {
+function editCardRows(file: FileEdit) {
   const hunks = file.hunks.map((hunk) => numbered(hunk).lines);
   const isChanged = ({ t }: DiffLine) => t !== "ctx";
   const first = hunks.findIndex((lines) => lines.some(isChanged));
@@ -137,7 +137,7 @@ export function editCardRows(file: FileEdit) {
 }
 
 /** From the chat's folder, or by its last three parts. On macOS an agent may report a path with or without /private. */
-export function editPathLabel(given: string, cwd: string): string {
+function editPathLabel(given: string, cwd: string): string {
   const plain = (path: string) => slashPath(path).replace(/^\/private(?=\/(?:tmp|var|etc)\/)/, "");
   const path = plain(given);
   const folder = `${plain(cwd).replace(/\/+$/, "")}/`;

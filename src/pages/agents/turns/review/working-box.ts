@@ -115,7 +115,7 @@ export function reviewWorkFold(message: ReviewMessage, chatId: string, title: st
 }
 
 /** "1m 12s · 2 tools · 3 files read, including web" */
-export function reviewWorkFacts({ ms, tools, files, moreFiles, outside }: ReviewWork): string {
+function reviewWorkFacts({ ms, tools, files, moreFiles, outside }: ReviewWork): string {
   const count = files.length + moreFiles;
   const others = outside.filter(Boolean);
   const names = [others.slice(0, -1).join(", "), others.at(-1)].filter(Boolean).join(" and ");

@@ -1,6 +1,6 @@
 import { connectorOf } from "./tool-presentation.ts";
 
-export const AGENT_TOOL_PHRASES: ReadonlyMap<string, string> = new Map([
+const AGENT_TOOL_PHRASES: ReadonlyMap<string, string> = new Map([
   ["Bash", "Running a command"],
   ["BashOutput", "Checking a command"],
   ["KillShell", "Stopping a command"],
