@@ -66,7 +66,6 @@ export type {
   EventOf,
   ImageBlock,
   KeptProcess,
-  MusePlanUsage,
   ProcessAnswer,
   SendOptions,
   TurnResult,

@@ -74,7 +74,7 @@ class FollowedTurn {
   /** The model is settled only right before the agent starts. */
   submitted(): undefined {
     if (this.#props) return;
-    const { settings, trigger, chat, address, message } = this.#turn;
+    const { settings, trigger, request, chat, address, message } = this.#turn;
     const { reference, analytics } = this.#parts;
     if (trigger === "user" || trigger === "phone") analytics.interaction();
     this.#props = {
@@ -86,7 +86,8 @@ class FollowedTurn {
       chat_ref: reference(address.chatId),
     };
     this.#tell("agent_turn_submitted", {}, this.#turn.startedAt);
-    if (trigger === "schedule") analytics.track("agent_repeat_run_started", { cli: this.#turn.cli, trigger });
+    if (trigger === "schedule" && request.origin !== "schedule")
+      analytics.track("agent_repeat_run_started", { cli: this.#turn.cli, trigger });
   }
 
   take(event: AgentEvent): void {

@@ -1,9 +1,11 @@
 import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
 import test from "node:test";
 import { bridgeObject, heardAs, membersOf, notice, push, request } from "../contract/operations.ts";
 import type { Page } from "../platform/desktop.ts";
 import { senderFrom } from "./page-calls.fixture.ts";
-import { createPageRegistry } from "./page-registry.ts";
+import { createPageRegistry, refusalOf } from "./page-registry.ts";
 
 const ticks = push<number>();
 const clock = bridgeObject("clock", ["dashboard", "menubar"], {
@@ -124,4 +126,23 @@ test("a push travels under the name its subscribers share, and never to a closed
   registry.push(page(false), echo.members.onTick, 3);
   registry.push(page(true), onTick, 4);
   assert.deepEqual(sent, [["clock.onTick", 3]]);
+});
+
+test("the user is told of a file's trouble without the names of system calls", () => {
+  const thrown = (work: () => unknown) => {
+    try {
+      return work();
+    } catch (error) {
+      return error;
+    }
+  };
+  const errors = [
+    thrown(() => readFileSync("/gone/a")),
+    spawnSync("/gone/a").error,
+    new Error("Pick another."),
+  ];
+  assert.deepEqual(
+    errors.map((error) => refusalOf(error).error),
+    ["That file or folder is gone.", "spawnSync /gone/a ENOENT", "Pick another."],
+  );
 });

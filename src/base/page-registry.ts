@@ -8,6 +8,7 @@ import { NOT_AVAILABLE } from "../contract/answers.ts";
 import { operations as contractOperations } from "../contract/index.ts";
 import type { AnyNotice, AnyRequest, Member, Notice, Push, Request } from "../contract/operations.ts";
 import type { BridgeReceiver, Page, Sender } from "../platform/desktop.ts";
+import { codeOf } from "./whole-file.ts";
 
 /**
  * What a handler looks like. The sent values have the contract's types, but a page can send anything: a handler checks
@@ -162,8 +163,23 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** The same as a sentence for the user, whom the name of a system call tells nothing. */
+export function reasonOf(error: unknown): string {
+  const isFileTrouble = error instanceof Error && "path" in error && !("spawnargs" in error);
+  return (isFileTrouble && FILE_TROUBLES[codeOf(error)]) || messageOf(error);
+}
+
+const FILE_TROUBLES: Record<string, string> = {
+  ENOSPC: "The disk is full.",
+  EDQUOT: "The disk is full.",
+  EROFS: "That disk can only be read.",
+  EACCES: "The system did not allow it.",
+  EPERM: "The system did not allow it.",
+  ENOENT: "That file or folder is gone.",
+};
+
 export function refusalOf(error: unknown): Refusal {
-  return { ok: false, error: messageOf(error) };
+  return { ok: false, error: reasonOf(error) };
 }
 
 /** A page of another site, a frame inside a page or a page without the object may not call an operation. */

@@ -289,6 +289,17 @@ test("an app's account that has expired is told by name, and comes back as the s
   await until(() => service.apps.count() === 1);
 });
 
+test("a run that nobody watches does not start without its account, and says where to look", async (t) => {
+  const { app, ask } = await openConnectors(t);
+  const { connection } = given(await ask("connect", { providerId: "composio:gmail" }));
+  const run = { ...(await app.newChat()), text: "Go", connectorConnectionIds: [connection.id] };
+  const repeat = await app.agents.send(run, "schedule");
+  const schedule = await app.agents.send({ ...run, origin: "schedule" }, "schedule");
+  assert.match(String(repeat.error), /^Repeat paused .* Open Repeat/);
+  assert.match(String(schedule.error), /^This scheduled run did not start.* Open Scheduler/);
+  assert.equal(app.engine.agents.length, 0);
+});
+
 test("a chat's accounts move with its project, and go with it", async (t) => {
   const { app, ask, connectors, storeFile } = await openConnectors(t);
   const { connection } = given(await ask("connect", { providerId: "composio:gmail" }));

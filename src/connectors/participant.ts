@@ -4,8 +4,12 @@ import type { ConnectorGrant, ConnectorRuntime } from "./runtime.ts";
 
 const NOT_PREPARED =
   "Tamsel connector access could not be prepared for this turn. The user can check Connectors in Tamsel.\n\n";
-const NOT_ALLOWED =
-  "This scheduled run did not start: its schedule changed, or a chosen app is not allowed in this chat. Open Scheduler to check it.";
+const NOT_ALLOWED = {
+  schedule:
+    "This scheduled run did not start: its schedule changed, or a chosen app is not allowed in this chat. Open Scheduler to check it.",
+  repeat:
+    "Repeat paused because its saved connector access or source message changed. Open Repeat to review it.",
+};
 
 interface ParticipantParts {
   /** Nothing while no account was ever connected. */
@@ -62,7 +66,7 @@ function turnHooks(turn: Turn, load: ParticipantParts["load"]): TurnHooks {
     /** Nobody is there to notice that the agent had to do without one. */
     objection: () =>
       turn.trigger === "schedule" && apps.length > (grant?.connectionIds.length ?? 0)
-        ? NOT_ALLOWED
+        ? NOT_ALLOWED[turn.request.origin === "schedule" ? "schedule" : "repeat"]
         : undefined,
   };
 }

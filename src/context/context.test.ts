@@ -76,6 +76,18 @@ test("a full chat moves to a fresh thread with its note and its last exchanges, 
   assert.match(page, /covers your first 1 of 4 messages.*your last 3 messages.*Ship it/s);
 });
 
+test("a chat whose tab was closed is not made ready for a next message", async (t) => {
+  const app = await open(t);
+  await app.say("First", "Second");
+  app.fill(120_000);
+  app.engine.next.push(async () => {
+    given(await app.zp.chatStop({ ...app.chat, closeTab: true }));
+    return undefined;
+  });
+  await app.say("Third");
+  assert.deepEqual([app.writers().length, app.saved().messages.at(-1)!.kind], [0, "meta"]);
+});
+
 test("the user's edit wins over a writer at work, and the thread hears it once", async (t) => {
   const app = await open(t);
   await app.say("One", "Two");

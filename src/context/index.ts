@@ -60,7 +60,8 @@ export function createContext(host: Host, { agents }: { agents: Agents }): Conte
     begin: ({ address }) => ({
       inBackground: async () => void keeper.swapThreadIfReady(address),
       async afterTurn({ result }) {
-        if (result.ok && !keeper.swapThreadIfReady(address)) keeper.scheduleCompaction(address);
+        if (!result.ok || agents.isClosed(address.chatId)) return;
+        if (!keeper.swapThreadIfReady(address)) keeper.scheduleCompaction(address);
       },
     }),
     tabClosed: cancel,

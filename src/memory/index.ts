@@ -62,9 +62,15 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
       return {
         async context() {
           recalled = await within(clock, RECALL_LIMIT_MS, (await service()).recall(turn, branch), null);
-          if (recalled)
-            agents.chats.updateMessage(address, turn.userRowId, { memoryRetrieval: recalled.retrieval });
-          return recalled?.text;
+          if (!recalled) return undefined;
+          const { text, retrieval } = recalled;
+          agents.chats.updateMessage(address, turn.userRowId, { memoryRetrieval: retrieval });
+          host.analytics.track("shared_memory_retrieved", {
+            trigger: turn.trigger,
+            result_count: retrieval.selected.filter(({ included }) => included).length,
+            duration_ms: retrieval.durationMs,
+          });
+          return text;
         },
         told: () => ({ memory: recalled?.digests ?? [] }),
         async inBackground({ result }) {

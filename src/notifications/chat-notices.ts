@@ -57,7 +57,8 @@ export function createChatNotices(
 
   const participant: TurnParticipant = {
     name: "notices",
-    begin({ address, trigger }) {
+    begin({ address, request, message }) {
+      const isSchedule = request.origin === "schedule";
       parts.expectNudge();
       return {
         onEvent(event) {
@@ -65,13 +66,14 @@ export function createChatNotices(
         },
         ended({ result }) {
           if (result.stopped || result.nothing || result.released) return;
-          if (trigger !== "schedule" && watchedChats().includes(address.chatId)) return;
+          if (!isSchedule && watchedChats().includes(address.chatId)) return;
           const answer = lastAssistantMessageText(parts.chats.readChat(address));
           const { reason, question } = chatTurnNudge(result.ok, answer);
           // Whoever runs a schedule tells of its runs itself.
-          if (trigger === "schedule")
+          if (isSchedule)
             return { needsUser: reason === "question", question, summary: sanitizeAgentTaskPreview(answer) };
-          notifyAgentChat(address, reason, question || answer || result.error);
+          const task = question || answer || result.error || message.shown || message.text;
+          notifyAgentChat(address, reason, task);
           return undefined;
         },
       };

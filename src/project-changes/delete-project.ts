@@ -1,7 +1,7 @@
 /** Deletes the chats of projects or of one row. The folder goes to the Trash only when asked, and before the chats. */
 import { existsSync, lstatSync, realpathSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, parse, resolve } from "node:path";
-import { messageOf } from "../base/page-registry.ts";
+import { reasonOf } from "../base/page-registry.ts";
 import { moveToTrash } from "../base/trash.ts";
 import { codeOf } from "../base/whole-file.ts";
 import type { Answer } from "../contract/answers.ts";
@@ -16,7 +16,7 @@ type Deleted = Answer<{ chatIds: string[]; folderTrashed: boolean }>;
 export function deleteProject(parts: ChangeParts, request: ProjectDeletion): Promise<Deleted> {
   return carryOut(parts, request).catch((error) => ({
     ok: false,
-    error: `Could not delete this row: ${messageOf(error)}`,
+    error: `Could not delete this row: ${reasonOf(error)}`,
   }));
 }
 

@@ -1,7 +1,7 @@
 /** Moves a project's folder into another's with one rename, and mends all that knew its old path. */
 import { lstatSync, renameSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
-import { messageOf } from "../base/page-registry.ts";
+import { reasonOf } from "../base/page-registry.ts";
 import { codeOf } from "../base/whole-file.ts";
 import type { ChatAddress, ChatRecord } from "../contract/records/chat.ts";
 import type { ProjectFolders } from "../contract/records/project.ts";
@@ -172,5 +172,5 @@ export function failureText(error: unknown, os: Os): string {
     return "Windows did not allow Tamsel to move that folder. A program may still be using it: close it, then try again.";
   if (["EACCES", "EPERM"].includes(code))
     return `${os === "darwin" ? "macOS" : "This computer"} did not allow Tamsel to move that folder.`;
-  return `Could not move the project: ${messageOf(error) || "Unknown error"}`;
+  return `Could not move the project: ${reasonOf(error) || "Unknown error"}`;
 }

@@ -1,7 +1,7 @@
 /** The Default project takes the agents for which no project was chosen. Each team workspace has one of its own. */
 import { mkdirSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { messageOf } from "../base/page-registry.ts";
+import { reasonOf } from "../base/page-registry.ts";
 import type { Answer } from "../contract/answers.ts";
 
 const DEFAULT_PROJECT_ID = "default";
@@ -22,7 +22,7 @@ export function ensureDefaultProject(
   } catch (error) {
     return {
       ok: false,
-      error: `Could not create the Default project folder at ${path}: ${messageOf(error)}`,
+      error: `Could not create the Default project folder at ${path}: ${reasonOf(error)}`,
     };
   }
   const id = workspaceId ? `${DEFAULT_PROJECT_ID}:${workspaceId}` : DEFAULT_PROJECT_ID;

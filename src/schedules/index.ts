@@ -80,7 +80,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     readChat: chats.readChat,
     selectedAccounts: connectors.selectedForChat,
     send: ({ repoPath, chatId, connectorConnectionIds }, text, check) =>
-      agents.send(checks.guard({ repoPath, chatId, text, connectorConnectionIds }, check), "user"),
+      agents.send(checks.guard({ repoPath, chatId, text, connectorConnectionIds }, check), "schedule"),
     changed: (chatId) => agents.sendChatEvent(chatId, { kind: "repeat-changed" }),
     count: (kind, facts) => counts.repeat(kind, facts),
   });
@@ -156,7 +156,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     participant: {
       name: "schedules",
       begin(turn) {
-        const isUsers = (turn.trigger === "user" || turn.trigger === "phone") && !checks.has(turn);
+        const isUsers = turn.trigger === "user" || turn.trigger === "phone";
         const { made } = bridge.beginTurn(turn, { isUsers });
         return {
           ...checks.hooksFor(turn),

@@ -20,7 +20,6 @@ export function createRunChecks() {
       checks.set(request, check);
       return request;
     },
-    has: ({ request }: Turn) => checks.has(request),
     hooksFor({ request }: Turn): TurnHooks {
       const check = checks.get(request);
       if (!check) return {};

@@ -46,9 +46,8 @@ test("no id leaves the chat folder, or reaches another chat's file", async (t) =
   await store.flushWrites();
   assert.deepEqual([existsSync(chatPath(chat)), existsSync(indexPath(repoPath))], [true, true]);
 
-  assert.equal(store.readChatTitle(chat), "New chat");
   store.deleteChat(chat);
-  assert.deepEqual([store.readChatTitle(chat), await store.listChats(repoPath)], [null, []]);
+  assert.deepEqual([store.readChat(chat), await store.listChats(repoPath)], [null, []]);
 });
 
 test("a file from an older version or written by hand opens, lists and takes messages", async (t) => {

@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
+import { type PageRegistry, refusalOf } from "../../base/page-registry.ts";
 import type { Answer } from "../../contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
@@ -38,7 +38,7 @@ export function registerExportOperations(registry: PageRegistry, parts: ExportPa
     try {
       await writeFile(path, textOf(text));
     } catch (error) {
-      return { ok: false, error: messageOf(error) };
+      return refusalOf(error);
     }
     // The file is saved whether or not a file manager opens.
     parts.reveal(path).catch(() => {});

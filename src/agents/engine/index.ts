@@ -14,7 +14,6 @@ export { readClaudeEvent } from "./claude/claude-stream-reader.ts";
 export { readCodexContext } from "./codex/codex-log.ts";
 export { createEngine, type Engine, type EngineOptions } from "./engine.ts";
 export { CLAUDE_CHAT_ENV, contextWindowFor } from "./engine-constants.ts";
-export type { MusePlanUsage } from "./muse/muse-plan-usage.ts";
 export type { MemoryPressure } from "./processes/kept-process-pool.ts";
 export type { Answer as ProcessAnswer } from "./processes/line-protocol.ts";
 export { createMemoryPressureMonitor } from "./processes/memory-pressure.ts";

@@ -52,6 +52,8 @@ export interface TurnsApi {
   lineMasker(address: ChatAddress): (text: string) => string;
   /** A turn runs, or work after one, or a job, a review or a background agent. */
   isWorking(chatId: string): boolean;
+  /** Its tab was closed, also while it still works. Nothing is made ready for a next message then. */
+  isClosed(chatId: string): boolean;
   /** What the participants still run for the chat outside its turns. */
   workOf(chatId: string): ChatWork[];
   /** Ends the processes that wait for the chat's next message, with the background agents in them. */
@@ -98,6 +100,7 @@ export function createTurns(parts: TurnParts) {
     },
     isAnswering: (chatId) => runtimes.isAnswering(chatId),
     isWorking: (chatId) => isWorking(services, chatId),
+    isClosed: (chatId) => runtimes.isClosed(chatId),
     workOf: (chatId) => participants.call("workOf", chatId),
     endChatProcesses: (address) => endChatProcesses(services, address),
     forgetDeletedChat: (address) => forgetDeletedChat(services, address),

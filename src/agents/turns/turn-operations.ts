@@ -4,6 +4,7 @@ import type { Answer } from "../../contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../contract/records/chat.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { Shortened } from "../../contract/zp-agent-chats.ts";
+import type { Sender } from "../../platform/desktop.ts";
 import { cliOf } from "../../rules/agents/agent-clis.ts";
 import { addressOf, CHAT_GONE, CHAT_LOCKED, type Cut, renderedChat, summarise } from "../chats/index.ts";
 import { prewarmChat } from "./launch/prewarm.ts";
@@ -19,6 +20,7 @@ import {
   stopChat,
 } from "./running/agent-chat-processes.ts";
 import { registerSideAnswerOperations } from "./running/side-answers.ts";
+import type { TurnTrigger } from "./turn.ts";
 import type { TurnServices } from "./turn-services.ts";
 import { sendMessage } from "./turn-start.ts";
 
@@ -34,9 +36,7 @@ export function registerTurnOperations(
   const { members } = zpAgent;
 
   registerSideAnswerOperations(registry, services);
-  registry.handle(members.chatSend, ({ kind }, request) =>
-    sendMessage(services, request, kind === "phone" ? "phone" : "user"),
-  );
+  registry.handle(members.chatSend, (sender, request) => sendMessage(services, request, triggerOf(sender)));
   registry.handle(members.chatJoin, (_, request) => liveJoins.join(request));
   registry.handle(members.chatJoinCancel, (_, { chatId, id }) => liveJoins.cancel(chatId, id));
   registry.handle(members.chatApproval, (_, answer) => answerApproval(services, answer));
@@ -64,10 +64,10 @@ export function registerTurnOperations(
     return { ok: true };
   });
 
-  registry.handle(members.chatSetModels, (_, payload) => {
+  registry.handle(members.chatSetModels, (sender, payload) => {
     const address = addressOf(payload);
     const before = chats.readChat(address);
-    const chat = switchModels(services, address, payload);
+    const chat = switchModels(services, address, payload, triggerOf(sender));
     if (!before || !chat) return CHAT_GONE;
     if (
       cliOf(chat.coderChoiceId) === "agy" &&
@@ -91,6 +91,10 @@ export function registerTurnOperations(
     await chats.flushChat(address);
     return { ok: true };
   });
+}
+
+function triggerOf({ kind }: Sender): TurnTrigger {
+  return kind === "phone" ? "phone" : "user";
 }
 
 async function shorten(

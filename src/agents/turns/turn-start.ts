@@ -108,7 +108,7 @@ function beginTurn(
 ): OwnTurn {
   const { chats, profiles, clock } = services;
   const address = addressOf(request);
-  const chat = switchModels(services, address, chosenIn(services, request.settings));
+  const chat = switchModels(services, address, chosenIn(services, request.settings), trigger);
   if (!chat) throw new Error(CHAT_GONE.error);
   const settings = chatTurnSettings(services, chat);
   const cli = cliOf(settings.choiceId);

@@ -4,7 +4,7 @@ import { stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Clock } from "../../base/clock.ts";
-import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
+import { type PageRegistry, reasonOf, refusalOf } from "../../base/page-registry.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { Shell } from "../../platform/desktop.ts";
 import { listOf, textOf } from "../../rules/loose-json.ts";
@@ -60,12 +60,12 @@ export function registerPathOperations(
       await shell.reveal(resolve(path));
       return { ok: true };
     } catch (error) {
-      return { ok: false, error: messageOf(error) };
+      return refusalOf(error);
     }
   });
 
   registry.handle(members.openPath, (_, target) =>
-    target ? openOrReveal(shell, target).catch((error) => ({ ok: false, error: messageOf(error) })) : NO_PATH,
+    target ? openOrReveal(shell, target).catch(refusalOf) : NO_PATH,
   );
 }
 
@@ -75,7 +75,7 @@ async function openOrReveal(shell: PathParts["shell"], target: string) {
     await shell.openPath(path);
     return { ok: true, revealed: false, error: null } as const;
   } catch (error) {
-    if (!(await statOf(path))) return { ok: false, revealed: false, error: messageOf(error) } as const;
+    if (!(await statOf(path))) return { ok: false, revealed: false, error: reasonOf(error) } as const;
     await shell.reveal(path);
     return { ok: true, revealed: true, error: null } as const;
   }

@@ -5,7 +5,7 @@
 import { existsSync } from "node:fs";
 import { copyFile, link, mkdir, readdir, rmdir, symlink } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
-import { messageOf } from "../../base/page-registry.ts";
+import { reasonOf } from "../../base/page-registry.ts";
 import type { Answer } from "../../contract/answers.ts";
 import type { RepoFolder, WorktreeRow } from "../../contract/records/project.ts";
 import type { Os } from "../../platform/desktop.ts";
@@ -141,7 +141,7 @@ async function createSingleWorktree(
     const notes = [`The worktree branches from HEAD, so anything uncommitted in ${origin} is not in it.`];
     return { ok: true, path, branchSlug: branch, repos: [{ name: basename(folder), path }], notes };
   } catch (error) {
-    return { ok: false, error: `Could not create the worktree: ${messageOf(error)}` };
+    return { ok: false, error: `Could not create the worktree: ${reasonOf(error)}` };
   }
 }
 
@@ -164,7 +164,7 @@ async function createMultiRepoWorktrees(
       await git.ensureGitExcludes(path, EXCLUDES);
       repos.push({ name, path: worktreePath });
     } catch (error) {
-      failed.push(`${name}: ${messageOf(error)}`);
+      failed.push(`${name}: ${reasonOf(error)}`);
     }
   }
 

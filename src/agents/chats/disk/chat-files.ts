@@ -72,12 +72,6 @@ export function createChatFiles(options: ChatStoreOptions) {
     return readChat(address);
   }
 
-  /** From the index, so that no conversation is parsed for it. */
-  function readChatTitle(address: ChatAddress): string | null {
-    const row = index.rowsOf(address.repoPath).find(({ id }) => id === address.chatId);
-    return (row ?? readChat(address))?.title ?? null;
-  }
-
   /** Without reading it: this is asked every few seconds. */
   function hasChat(address: ChatAddress): boolean {
     const file = chatPath(address);
@@ -206,7 +200,6 @@ export function createChatFiles(options: ChatStoreOptions) {
     createChat,
     readChat,
     loadChat,
-    readChatTitle,
     hasChat,
     updateChat,
     changeChat,

@@ -150,7 +150,7 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
     }
   }
 
-  return { list, rowsOf, put, remove };
+  return { list, put, remove };
 }
 
 function revivedIndex(stored: unknown): Index | null {

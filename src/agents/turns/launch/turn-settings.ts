@@ -4,6 +4,7 @@ import type { TurnModel } from "../../../contract/records/chat-message.ts";
 import { cliOf } from "../../../rules/agents/agent-clis.ts";
 import { effectiveLevel } from "../../../rules/approvals/agent-approvals.ts";
 import { DEFAULT_MODE, resolveModeId } from "../../modes/index.ts";
+import type { TurnTrigger } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
 import type { TurnSettings } from "./chat-agent.ts";
 
@@ -63,10 +64,11 @@ export function switchModels(
   { analytics, chats, engine, models }: TurnServices,
   address: ChatAddress,
   sent: SentSettings,
+  trigger: TurnTrigger = "user",
 ) {
   const before = chats.readChat(address);
   const chat = chats.setModels(address, models.autoSettings(before, sent ?? {}));
-  if (before && chat) countChanges(analytics, before, chat);
+  if (before && chat) countChanges(analytics, before, chat, trigger);
   const cli = before && cliOf(before.coderChoiceId);
   // The process of a thread that was left would hold its memory for minutes.
   if (chat && cli && chats.currentKey(before) !== chats.currentKey(chat))
@@ -74,7 +76,12 @@ export function switchModels(
   return chat;
 }
 
-function countChanges({ track }: Analytics, before: ChatRecord, after: ChatRecord): void {
+function countChanges(
+  { track }: Analytics,
+  before: ChatRecord,
+  after: ChatRecord,
+  trigger: TurnTrigger,
+): void {
   const roles = {
     coder: ["coderChoiceId", "coderAuto"],
     reviewer: ["reviewerChoiceId", "reviewerAuto"],
@@ -84,8 +91,8 @@ function countChanges({ track }: Analytics, before: ChatRecord, after: ChatRecor
     const auto = after[isAuto];
     // With Auto on, the saved model is only the latest pick.
     const model_id = auto ? undefined : after[choice].split(":").slice(1).join(":");
-    track("agent_model_changed", { role, auto, cli: cliOf(after[choice]), model_id });
+    track("agent_model_changed", { role, auto, cli: cliOf(after[choice]), model_id, trigger });
   }
   const [previous_mode, mode] = [before, after].map((chat) => resolveModeId(chat.mode) || DEFAULT_MODE);
-  if (mode !== previous_mode) track("agent_mode_changed", { mode, previous_mode });
+  if (mode !== previous_mode) track("agent_mode_changed", { mode, previous_mode, trigger });
 }
