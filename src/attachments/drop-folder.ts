@@ -21,8 +21,6 @@ import type { Clock } from "../base/clock.ts";
 const FOLDER_NAME = "tamsel-agent-drops";
 const KEEP_MS = 24 * 60 * 60 * 1000;
 
-export type DropFolder = ReturnType<typeof createDropFolder>;
-
 /** Its functions throw what the disk says. */
 export function createDropFolder(temporaryFolder: string, clock: Clock) {
   let lastStamp = 0;

@@ -83,8 +83,6 @@ interface Rounds {
 
 type ChangeReader = Awaited<ReturnType<typeof changeReader>>;
 
-export type ChatReviews = ReturnType<typeof createChatReviews>;
-
 export function createChatReviews(host: Host, needs: ReviewNeeds, reader: ChangeReader) {
   const { clock, home, analytics } = host;
   const { agents, projects, memory, skills, keepAwake } = needs;

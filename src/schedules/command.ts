@@ -15,7 +15,7 @@ import type { AgentSchedules } from "./schedules.ts";
 
 const MIN_ID_CHARS = 6;
 
-export interface DescribedSchedule {
+interface DescribedSchedule {
   id: string;
   name: string;
   when: string;

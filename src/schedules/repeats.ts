@@ -47,8 +47,6 @@ export interface RepeatHooks {
   count(kind: "changed" | "run", facts?: Fields): void;
 }
 
-export type AgentRepeats = ReturnType<typeof createAgentRepeats>;
-
 export function createAgentRepeats(hooks: RepeatHooks) {
   const { clock, report } = hooks;
   const file = openRowsFile<RepeatRow>({

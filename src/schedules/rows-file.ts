@@ -18,7 +18,7 @@ export interface OwnedRow {
   ownerId: string;
 }
 
-export interface RowsFileOptions<Row> {
+interface RowsFileOptions<Row> {
   file: string;
   /** What the sentences call the rows. */
   noun: "schedules" | "repeats";
@@ -32,7 +32,7 @@ export interface RowsFileOptions<Row> {
   report: ReportError;
 }
 
-export interface RowsFile<Row> {
+interface RowsFile<Row> {
   /** Throws a sentence when the file can't be read. Nothing is then written over it. */
   rows(): readonly Row[];
   isFull(): boolean;

@@ -19,7 +19,7 @@ const MAX_ID_CHARS = 200;
 
 const UNKNOWN_ZONE = "Choose a valid time zone, such as Asia/Kolkata.";
 
-export type ScheduleFields = Pick<
+type ScheduleFields = Pick<
   Schedule,
   | "name"
   | "prompt"
@@ -32,7 +32,7 @@ export type ScheduleFields = Pick<
   | "connectorConnectionIds"
 >;
 
-export interface InputSurroundings {
+interface InputSurroundings {
   os: string;
   now: number;
   projectExists(repoPath: string): boolean;

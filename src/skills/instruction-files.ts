@@ -30,7 +30,7 @@ export interface GuidePlace {
   home: string;
 }
 
-export interface InstructionFile {
+interface InstructionFile {
   file: string;
   /** Whose instructions they are, as the beginning of a sentence. */
   who: string;

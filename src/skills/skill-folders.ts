@@ -21,7 +21,7 @@ export interface FoundSkill {
 
 export type FoundSkills = Record<SkillSource, FoundSkill[]>;
 
-export interface SkillPlaces {
+interface SkillPlaces {
   home: string;
   /** Empty for no project. */
   repoPath: string;

@@ -15,8 +15,6 @@ interface WorkerParts {
   onError(error: unknown): void;
 }
 
-export type MailboxWorker = ReturnType<typeof createMailboxWorker>;
-
 export function createMailboxWorker({ clock, store, deliver, onError }: WorkerParts) {
   /** The notes that are on their way. */
   const active = new Set<string>();

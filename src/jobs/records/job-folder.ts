@@ -17,7 +17,7 @@ const START_GRACE_MS = 30_000;
 const TAIL_BYTES = 16_384;
 const REPLACE_TRIES = 10;
 
-export type Marker = "cancel" | "seen" | "reported";
+type Marker = "cancel" | "seen" | "reported";
 
 export function jobFolder(root: string, key: string): string {
   if (!isJobKey(key)) throw new Error("Use a job key of 1-80 letters, numbers, hyphens or underscores.");

@@ -24,7 +24,7 @@ export function slotBounds(os: Os, { workArea }: Display, index: number): Rect {
   return { x: Math.round(x), y: Math.round(y), width: NOTICE_WIDTH, height: NOTICE_HEIGHT };
 }
 
-export interface Pose extends PanelTransition {
+interface Pose extends PanelTransition {
   y: number;
 }
 

@@ -11,7 +11,7 @@ import { labelWithCurrentWorkspace } from "../model/projects/shown-projects.ts";
 import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";
 
-export interface ProjectRefusal {
+interface ProjectRefusal {
   about: "name" | "folders";
   text: string;
 }

@@ -5,7 +5,7 @@ import type { OpenSettings, PreviewTab } from "./tabs.ts";
 export const PREVIEW = Symbol("preview");
 
 /** What can't be opened is told to the user, and answered with null. */
-export interface PreviewController {
+interface PreviewController {
   /** Always in a new tab. */
   openUrl(address: string): PreviewTab | null;
   /** A path as an agent printed it. A folder is shown in the file manager. */

@@ -9,13 +9,13 @@ export interface Workspace {
   name: string;
 }
 
-export interface WorkspaceChange {
+interface WorkspaceChange {
   reason: "list" | "select" | "removed";
   current: string;
 }
 
 /** Values in, values out. Neither fails: what can't be read is undefined, what can't be written lasts for this run. */
-export interface JsonStorage {
+interface JsonStorage {
   read(key: string): unknown;
   write(key: string, value: unknown): unknown;
 }

@@ -3,7 +3,7 @@ import type { ComposerSettings } from "../../../../contract/records/chat.ts";
 import { readStoredJson, writeStoredJson } from "../../../shared/page-store.ts";
 import { textsByKey } from "../stored-values.ts";
 
-export type LastModels = Partial<
+type LastModels = Partial<
   Pick<ComposerSettings, "coderChoiceId" | "reviewerChoiceId" | "effort" | "reviewerEffort" | "mode">
 >;
 

@@ -7,7 +7,7 @@ import { fieldsOf, isFields, listOf } from "../../../../rules/loose-json.ts";
 
 const NEW_FOR_MS = 14 * 24 * 60 * 60 * 1000;
 
-export interface ModelSeenRecord {
+interface ModelSeenRecord {
   /** The tools that have listed models at least once. */
   tools: string[];
   /** When each choice id was first listed. 0 is a model from before there was anything to compare with. */
