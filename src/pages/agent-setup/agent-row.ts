@@ -136,7 +136,7 @@ function createFailure() {
     "aria-label": "Last lines from the installer",
   });
   const lastLines = h("div", {}, h("p", {}, "Last lines from the installer"), output);
-  const command = h("code");
+  const command = h("code", { tabindex: 0, role: "group", "aria-label": "Command" });
   const copy = copyButtonElement({ tip: "Copy command" });
   copy.addEventListener("click", () => copyConfirm(copy, command.textContent));
   const manual = h("div", { class: "agent-setup-output agent-setup-row__command" }, command, copy);

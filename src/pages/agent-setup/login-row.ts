@@ -73,13 +73,17 @@ export function loginRow(parts: LoginRowParts): HTMLElement {
     "div",
     { class: "agent-login", role: "group", "aria-label": label },
     pick,
-    needsSignIn
-      ? agent.canLogin && action("Sign in", "sign", `Sign ${label} in`, parts.signIn)
-      : canSignOut &&
-          action("Sign out", "sign", `Sign ${label} out of ${agent.label}`, () => askToSignOut(parts)),
-    id !== "default" && action("Rename", "rename", "Rename this login", () => rename(parts, pick)),
-    id !== "default" &&
-      action("Remove", "remove", here("Forget this login on this Mac"), () => askToRemove(parts)),
+    h(
+      "div",
+      { class: "agent-login__actions" },
+      needsSignIn
+        ? agent.canLogin && action("Sign in", "sign", `Sign ${label} in`, parts.signIn)
+        : canSignOut &&
+            action("Sign out", "sign", `Sign ${label} out of ${agent.label}`, () => askToSignOut(parts)),
+      id !== "default" && action("Rename", "rename", "Rename this login", () => rename(parts, pick)),
+      id !== "default" &&
+        action("Remove", "remove", here("Forget this login on this Mac"), () => askToRemove(parts)),
+    ),
   );
 }
 
