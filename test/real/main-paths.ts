@@ -382,6 +382,25 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     assert.deepEqual(pc.rows().slice(-3), ["user: And now", "text: Ready.", "meta"]);
   },
 
+  async "a subagent in the background ends when its message is taken back, and the chat hears nothing of it"(
+    open,
+  ) {
+    const pc = await open({
+      script: {
+        Delegate: [[{ helper: "Take long", background: true }], [{ say: "It is under way." }]],
+        "Take long": [[{ run: "echo $$ > pid; exec sleep 600" }]],
+        "And now": [[{ say: "Ready." }]],
+      },
+    });
+    given(await pc.send("Delegate"));
+    const pid = await until(() => Number(pc.file("pid")));
+    given(await pc.app().zp.chatRewind({ ...pc.chat, messageId: pc.saved().messages[0]!.id }));
+    given(await pc.send("And now"));
+    await until(() => !pc.app().agents.isWorking(pc.chat.chatId));
+    assert.deepEqual(pc.rows(), ["user: And now", "text: Ready.", "meta"]);
+    await until(() => !isRunning(pid));
+  },
+
   async "a subagent in the background is given the user's note by its main agent, and that is confirmed"(
     open,
   ) {
