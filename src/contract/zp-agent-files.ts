@@ -57,10 +57,8 @@ export const agentFiles = {
   onNotifications: push<NotificationList>(),
   /** Several in split view; empty for none. */
   setVisibleChat: notice<[id: string | string[]]>(),
-  setVisibleSession: notice<[id: string]>(),
   /** The user clicked a notification. */
   onFocusChat: push<{ chatId: string }>(),
-  onFocusSession: push<{ id: string }>(),
 
   revealInFinder: request<[path: string], Answer>(),
   /** `revealed`: no app opens it, so it was shown in the file manager. */

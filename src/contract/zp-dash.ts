@@ -16,6 +16,7 @@ import type {
   AppTheme,
   AuthStatus,
   ChatNavigationKey,
+  ChatNavigationPrefs,
   CloudAnswer,
   DashboardView,
   DictationKey,
@@ -110,7 +111,13 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   /** Fails with a sentence for the user when the schedule makes no sense or can't be saved. */
   setThemeSchedule: request<[changes: Partial<ThemeSchedule>], ThemeSchedule>(),
   onThemeScheduleChanged: push<ThemeSchedule>(),
+  /** Both answer the keys that the system keeps from the page. */
   setChatNavigationCapture: request<[enabled: boolean], { unavailable: ChatNavigationKey[] }>(),
+  syncChatNavigation: request<
+    [input: { enabled: boolean; prefs: ChatNavigationPrefs }],
+    { unavailable: ChatNavigationKey[] }
+  >(),
+  onChatNavigationKey: push<{ code: ChatNavigationKey }>(),
 
   onShowView: lasting(push<DashboardView>()),
   onRadioToggle: lasting(signal()),

@@ -18,6 +18,7 @@ const themeOf = (page: Page) => page.run("document.documentElement.dataset.agent
 
 test("a user looks around, closes the window, comes back, and finds what the page kept after a restart", async (t) => {
   const { app, computer, dashboard, quit } = await openApp(t);
+  assert.deepEqual(app.registry.unanswered(), [], "whatever a page can ask has a handler");
   let page = await dashboard();
   await shows(page, "today");
   await page.run("document.querySelector('.rail [data-view=agents]').focus()");

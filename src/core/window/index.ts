@@ -15,7 +15,7 @@ import { createThemeStore } from "./looks/theme-store.ts";
 import { hostLook } from "./looks/window-looks.ts";
 import { createMainWindow, type MainWindow } from "./main-window.ts";
 import { buildApplicationMenu } from "./menu/application-menu.ts";
-import { registerChatNavigationCapture } from "./menu/chat-navigation-capture.ts";
+import { registerChatNavigation } from "./menu/chat-navigation.ts";
 import { type ChatSwitchKeys, createChatSwitchKeys } from "./menu/chat-switch-keys.ts";
 import { createPaneRouter, type PaneRouter } from "./open-dashboard.ts";
 import { onboardingArgs } from "./pane-arguments.ts";
@@ -88,7 +88,12 @@ export function createWindow(host: Host, { cloud, dictation, themeChanged }: Win
       registerThemeOperations(registry, themeSchedule);
       registry.handle(pageReports.members.appTheme, () => theme.get());
       registry.onNotice(zpDash.members.chatSwitchDone, chatSwitch.chatSwitchDone);
-      registerChatNavigationCapture(registry, { os, clock, windows: desktop.windows });
+      registerChatNavigation(registry, {
+        os,
+        clock,
+        windows: desktop.windows,
+        shortcuts: desktop.shortcuts,
+      });
     },
 
     startSteps: {

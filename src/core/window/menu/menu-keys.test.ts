@@ -1,12 +1,14 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { turnedClock } from "../../../../test/clock.ts";
+import { until } from "../../../../test/until.ts";
 import { createPageRegistry } from "../../../base/page-registry.ts";
 import { freshStores } from "../../../base/settings.fixture.ts";
 import { createDictionaryShortcut } from "../../../dictation/dictionary-shortcut.ts";
-import type { AppWindow, KeyPress, Page } from "../../../platform/desktop.ts";
+import type { AppWindow, KeyPress, Page, Shortcuts } from "../../../platform/desktop.ts";
 import { Signal } from "../../../platform/signal.ts";
-import { registerChatNavigationCapture } from "./chat-navigation-capture.ts";
+import { createArrowKeys } from "./arrow-keys.ts";
+import { registerChatNavigation } from "./chat-navigation.ts";
 import { createChatSwitchKeys } from "./chat-switch-keys.ts";
 
 function windowWithPreview() {
@@ -72,13 +74,57 @@ test("the menu gets its keys back from a recording that is never ended", async (
       "zpDash.setChatNavigationCapture",
       [true],
     );
-  registerChatNavigationCapture(registry, { os: "linux", clock, windows: { onBlur: blurred.listen } });
+  registerChatNavigation(registry, {
+    ...{ os: "linux", clock, shortcuts: {} as Shortcuts },
+    windows: { focused: () => null, onFocus: new Signal<[AppWindow]>().listen, onBlur: blurred.listen },
+  });
 
   await capture();
   await clock.turn(20_000);
   await capture();
   blurred.emit({} as AppWindow);
   assert.deepEqual([ignoring, clock.waiting()], [[true, false, true, false], 0]);
+});
+
+test("an arrow key is taken from macOS only while the dashboard has the keyboard and a binding needs it", async () => {
+  const signals = { onFocus: new Signal<[AppWindow]>().listen, onLoadStart: new Signal().listen };
+  const blurred = new Signal<[AppWindow]>();
+  const page = { ...signals, onBlur: new Signal().listen, isFocused: () => true } as unknown as Page;
+  const window = { views: () => [page] } as unknown as AppWindow;
+  const held = new Map<string, () => void>();
+  const told: unknown[] = [];
+  let front: AppWindow | null = window;
+  let areGlobal = false;
+  const keys = createArrowKeys({
+    os: "darwin",
+    windows: { ...signals, onBlur: blurred.listen, focused: () => front },
+    shortcuts: {
+      areGlobal: async () => areGlobal,
+      register: async (key, pressed) => Boolean(held.set(key, pressed)),
+      unregister: (key) => void held.delete(key),
+    },
+    push: (_page, _operation, ...payload) => void told.push(...payload),
+  });
+  const previous = {
+    kind: "key",
+    code: "ArrowLeft",
+    ctrl: true,
+    alt: false,
+    shift: false,
+    meta: false,
+  } as const;
+  const wishes = { enabled: true, prefs: { previous, next: null } };
+  assert.deepEqual(await keys.follow(page, wishes), { unavailable: ["ArrowLeft"] });
+
+  areGlobal = true;
+  assert.deepEqual(await keys.follow(page, wishes), { unavailable: [] });
+  assert.deepEqual([...held.keys()], ["Control+ArrowLeft"]);
+  held.get("Control+ArrowLeft")!();
+  assert.deepEqual(told, [{ code: "ArrowLeft" }]);
+
+  front = null;
+  blurred.emit(window);
+  await until(() => held.size === 0);
 });
 
 test("the Dictionary shortcut comes back from a recording by itself, and tells when the system refuses it", async (t) => {

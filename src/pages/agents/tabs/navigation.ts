@@ -2,13 +2,14 @@
 import { menu } from "../../../design/menu.ts";
 import { actionFor, fromKey, fromMouse, type Recorded } from "../../../rules/chats/chat-navigation.ts";
 import { readNavigation } from "../../shared/chat-navigation.ts";
-import { here } from "../../shared/platform-words.ts";
+import { here, onMac } from "../../shared/platform-words.ts";
 import { stripChatIds } from "../model/chats/close-tabs.ts";
 import { setActiveChat } from "../model/chats/open-chat.ts";
 import { viewIsShown } from "../model/frame.ts";
 import { switchingIsBlocked } from "../model/popups.ts";
 import { state } from "../model/state.ts";
 import type { ViewPart } from "../model/view-part.ts";
+import { followArrowKeys } from "./arrow-keys.ts";
 
 /** This digit is the last tab, however many there are. */
 const LAST = 9;
@@ -17,6 +18,7 @@ export const mouseNavigation: ViewPart = {
   start() {
     for (const type of ["mousedown", "mouseup", "auxclick"] as const)
       window.addEventListener(type, onButton, { capture: true });
+    if (onMac()) followArrowKeys();
   },
 };
 

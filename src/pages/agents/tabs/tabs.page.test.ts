@@ -7,6 +7,7 @@ import { one } from "../../../design/page.fixture.ts";
 import { setResting } from "../../../design/resting-motion.ts";
 import { closeTab } from "../model/chats/close-tabs.ts";
 import { state } from "../model/state.ts";
+import { followArrowKeys } from "./arrow-keys.ts";
 import {
   all,
   chatNamed,
@@ -105,6 +106,18 @@ test("digits and the bound buttons and keys reach tabs, unless a dialog is open"
   for (const key of "1w") window.dispatchEvent(new KeyboardEvent("keydown", { key, ctrlKey: true }));
   dialog.close(true);
   assert.deepEqual([state.activeChatId, bridge.calls("chatStop")], ["b", []]);
+});
+
+test("an arrow key that macOS would keep is asked for only while it can open a tab, and then does", async () => {
+  const previous = { kind: "key", code: "ArrowLeft", ctrl: true };
+  await openTabs("abc", "b", { stored: { tamsel_agent_chat_navigation: JSON.stringify({ previous }) } });
+  const isAskedFor = () => bridge.calls("syncChatNavigation").at(-1)?.[0].enabled;
+  followArrowKeys();
+  await until(() => isAskedFor() === true);
+  bridge.push("onChatNavigationKey", { code: "ArrowLeft" });
+  assert.equal(state.activeChatId, "a");
+  dialog.open({ title: "Sure?" });
+  await until(() => isAskedFor() === false).finally(() => dialog.close(true));
 });
 
 test("a double click renames a tab, and neither news nor a tab key takes the field away", async () => {
