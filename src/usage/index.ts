@@ -41,7 +41,7 @@ export function createUsage(host: Host, { agents, shell }: UsageNeeds): Usage {
       import("./windows/windows-reader.ts"),
       import("./windows/sources.ts"),
     ]);
-    const runs = { shell, clock, cwd: runsFolder, signal: quitting.signal };
+    const runs = { shell, clock, log: host.log, cwd: runsFolder, signal: quitting.signal };
     const sources = createSources({
       ...runs,
       ...logins,
@@ -50,7 +50,7 @@ export function createUsage(host: Host, { agents, shell }: UsageNeeds): Usage {
       home,
       onStart: agents.ownership.ownChildProcess,
     });
-    return createUsageWindowsReader({ logins, sources, clock });
+    return createUsageWindowsReader({ logins, sources, clock, log: host.log });
   }
 
   async function usageWindows(payload: unknown) {

@@ -92,7 +92,8 @@ test("a CLI that hangs or prints nonsense costs only its own row, which keeps it
     grok: GROK,
   });
   const [before, agy] = await rows();
-  assert.deepEqual([before?.error, agy?.error], ["", "[<html>"]);
+  const noReport = "Agy gave no usage report. Check that it is signed in.";
+  assert.deepEqual([before?.error, agy?.error], ["", noReport]);
   await clock.turn(60_000);
   install("claude", `[ "$1" = auth ] && exit 1; ${HANGS}`);
   install("grok", HANGS);
@@ -155,12 +156,16 @@ test("of a dozen logins only three are read at once, and one that throws frees i
       (_, id) => ({ cli: "claude", id: `${id}`, account: "api_key" }) as AgentProfile,
     );
   const logins = { list, envFor: (_: string, ID: string) => ({ ID }) };
-  const { accounts } = await createUsageWindowsReader({ logins, sources, clock: turnedClock() })(
+  const { accounts } = await createUsageWindowsReader({ logins, sources, clock: turnedClock(), log() {} })(
     ["claude"],
     false,
   );
   assert.deepEqual(
-    [most, accounts.filter(({ error }) => error === "It broke.").length, accounts[11]?.account],
+    [
+      most,
+      accounts.filter(({ error }) => error === "Its usage could not be read.").length,
+      accounts[11]?.account,
+    ],
     [3, 3, ""],
   );
 });

@@ -80,13 +80,13 @@ test("a failure says why and can be tried again, and a late answer spoils no sec
   await person.click(cue());
   await until(() => control("Update now"));
   await person.click(control("Update now"));
-  bridge.push("onUpdateError", { message: "checksum mismatch" });
+  bridge.push("onUpdateError", { message: "The disk is full." });
   assert.equal(cue().ariaLabel, "Update needs attention. View details and try again");
   await person.click(cue());
-  await until(() => /could not be installed.*checksum mismatch/.test(notes()));
+  await until(() => /could not be installed.*The disk is full./.test(notes()));
   await picturesOf("failure");
   await person.click(control("Try again"));
-  answers[0]!({ ok: false, error: "checksum mismatch" });
+  answers[0]!({ ok: false, error: "The disk is full." });
   await until(() => answers.length === 2);
   assert.equal(cue().ariaLabel, "Downloading update");
   answers[1]!({ ok: false, error: "disk full" });

@@ -132,12 +132,14 @@ function runProgram(program: string, args: string[]): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, { stdio: "ignore", detached: true });
     const settled = setTimeout(resolve, OPENER_MS);
-    child.once("error", reject);
+    const fail = (cause: unknown) =>
+      reject(new Error("No program on this computer could open it.", { cause }));
+    child.once("error", fail);
     child.once("exit", (code) => {
       clearTimeout(settled);
       // Windows' explorer answers 1 although it opened what it was asked to.
       if (code === 0 || program === "explorer.exe") resolve();
-      else reject(new Error(`${program} could not open it (${code}).`));
+      else fail(`${program} ended with ${code}`);
     });
     child.unref();
   });

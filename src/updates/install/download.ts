@@ -36,7 +36,7 @@ interface ResumeRecord {
 }
 
 /** Trying again can't help. */
-class WrongFile extends Error {}
+export class WrongFile extends Error {}
 
 /** Answers the path of the image, whose hash is the signed one. Rejects with the last failure. */
 export async function downloadDmg(release: Release, parts: DownloadParts): Promise<string> {

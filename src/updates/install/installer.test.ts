@@ -93,7 +93,7 @@ test("a failure frees the way for the next click, an image that was changed is l
   await until(() => told.includes("preparing"));
   quit.state = "closing";
   await clock.turn(250);
-  const error = "app quit before automatic update installation";
+  const error = "Something stopped the update. Try again.";
   assert.deepEqual(await answer, { ok: false, error });
   assert.deepEqual([told.at(-1), installer.isInstalling(), installer.progress()], [error, false, null]);
 
@@ -102,7 +102,10 @@ test("a failure frees the way for the next click, an image that was changed is l
   await until(() => told.at(-1) === "preparing");
   writeFileSync(join(host.dataDir, "updates", "quenbar-v1.1.0.dmg"), "another image");
   await clock.turn(6000);
-  assert.deepEqual([await again, quit.asked], [{ ok: false, error: "checksum mismatch" }, false]);
+  assert.match(
+    JSON.stringify([await again, quit.asked]),
+    /false.*is not the version that was announced.*false/,
+  );
 
   const copy = await openInstaller(t, { isPackaged: false });
   const refused = await copy.install();

@@ -2,12 +2,14 @@
 import { join } from "node:path";
 import type { Host } from "../../base/host.ts";
 import { messageOf } from "../../base/page-registry.ts";
+import { codeOf } from "../../base/whole-file.ts";
 import type { Answer } from "../../contract/answers.ts";
 import type { UpdateStage, UpdateStart, UpdateStep } from "../../contract/records/app.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import { errorCode } from "../../rules/analytics/values.ts";
+import { PlainError, sentenceOf } from "../../rules/plain-error.ts";
 import type { Release } from "../feed/release.ts";
-import { downloadDmg, verifyImage } from "./download.ts";
+import { downloadDmg, verifyImage, WrongFile } from "./download.ts";
 import { installAndRelaunch, installedAppPath } from "./hand-over.ts";
 import { noteLoginItem } from "./login-item-note.ts";
 import { waitForAutomaticInstallWindow } from "./quiet-moment.ts";
@@ -51,7 +53,7 @@ export function createInstaller(host: Host, { isWorking, isDictating }: Installe
   async function install(release: Release): Promise<Answer<UpdateStart>> {
     if (current !== "none") return { ok: true, inProgress: true };
     const bundle = env.ZP_APP_PATH || (app.isPackaged && installedAppPath(app.execPath));
-    if (!bundle) return fail(new Error(NOT_AN_APP));
+    if (!bundle) return fail(new PlainError(NOT_AN_APP));
 
     const { version } = release;
     current = "download";
@@ -129,14 +131,15 @@ export function createInstaller(host: Host, { isWorking, isDictating }: Installe
       if (!quit.isQuitting() || quit.isClosing()) return;
       stop();
       takeBack();
-      fail(new Error("Tamsel stayed open because chats could not be saved, so nothing was installed."));
+      fail(new PlainError("Tamsel stayed open because chats could not be saved, so nothing was installed."));
     });
   }
 
   function fail(error: unknown) {
+    host.log(`[update] failed: ${messageOf(error)}`);
+    const message = whyNotInstalled(error, current);
     current = "none";
     progress = null;
-    const message = messageOf(error) || "update failed";
     pages.push(members.onUpdateError, { message });
     return { ok: false as const, error: message };
   }
@@ -148,4 +151,16 @@ export function createInstaller(host: Host, { isWorking, isDictating }: Installe
     showStage,
     install,
   };
+}
+
+function whyNotInstalled(error: unknown, step: "none" | "download" | "install"): string {
+  if (error instanceof WrongFile)
+    return "What was downloaded is not the version that was announced, so it was not installed. Try again later.";
+  if (["ENOSPC", "EDQUOT"].includes(codeOf(error))) return "The disk is full. Free some space and try again.";
+  return sentenceOf(
+    error,
+    step === "download"
+      ? "The new version could not be downloaded. Check your connection and try again."
+      : "Something stopped the update. Try again.",
+  );
 }

@@ -7,17 +7,17 @@ import { createInterface } from "node:readline";
 import { type AgentShell, GROK_ENV, type Variables } from "../../agents/index.ts";
 import type { Clock } from "../../base/clock.ts";
 import { stopChild } from "../../base/process-group.ts";
+import type { Log } from "../../base/reporting.ts";
 import { runProgram } from "../../base/run-program.ts";
-
 import type { Answer } from "../../contract/answers.ts";
+import { CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { type Fields, fieldsOf, jsonAfterBanner, parseJson, textOf } from "../../rules/loose-json.ts";
 
 const RUN_TIMEOUT_MS = 30_000;
 const GROK_BILLING_TIMEOUT_MS = 20_000;
 const GROK_BILLING_METHOD = "_x.ai/billing";
 const GROK_GRACE_MS = 2000;
-const MAX_ERROR_CHARS = 400;
-const KEPT_STDERR_CHARS = 4096;
+const KEPT_STDERR_CHARS = 400;
 
 export type Report = Answer<{ record: Fields }>;
 
@@ -26,12 +26,14 @@ export interface RunParts {
   clock: Clock;
   /** An empty folder of the app's own. A CLI obeys the settings that it finds where it starts. */
   cwd: string;
+  /** Hears what a CLI says of a failure, in words that are not for the user. */
+  log: Log;
   /** Ends the runs, at the quit. */
   signal: AbortSignal;
   onStart(child: ChildProcess): void;
 }
 
-const failure = (error: string): Report => ({ ok: false, error: error.trim().slice(0, MAX_ERROR_CHARS) });
+const failure = (error: string): Report => ({ ok: false, error });
 
 /** Never rejects. */
 export async function runCliUsage(parts: RunParts, cli: "claude" | "agy", login: Variables): Promise<Report> {
@@ -49,12 +51,13 @@ export async function runCliUsage(parts: RunParts, cli: "claude" | "agy", login:
 
   const record = jsonAfterBanner(stdout);
   if (record) return { ok: true, record };
-  return failure(stderr.trim() || stdout.trim() || `${cli} gave no answer.`);
+  parts.log(`[usage] ${cli}: ${(stderr.trim() || stdout.trim()).slice(-KEPT_STDERR_CHARS)}`);
+  return failure(`${CLI_FACTS[cli].label} gave no usage report. Check that it is signed in.`);
 }
 
 /** Grok answers right after the protocol's start, without a session. Never rejects. */
 export function runGrokBilling(parts: RunParts, login: Variables): Promise<Report> {
-  const { shell, clock, cwd, signal } = parts;
+  const { shell, clock, cwd, log, signal } = parts;
   const launch = shell.launchFor("grok", ["agent", "stdio"], { ...GROK_ENV, ...login });
   if (!launch.ok) return Promise.resolve(launch);
 
@@ -83,24 +86,26 @@ export function runGrokBilling(parts: RunParts, login: Variables): Promise<Repor
   function hear(line: string): void {
     const { id, method, error, result } = fieldsOf(parseJson(line));
     if (method !== undefined || (id !== 1 && id !== 2)) return;
-    const refusal = id === 1 ? "Grok would not start." : "Grok could not read its usage.";
-    if (error) finish(failure(textOf(fieldsOf(error).message) || refusal));
-    else if (id === 1) send(2, GROK_BILLING_METHOD, {});
+    if (error) {
+      log(`[usage] grok: ${textOf(fieldsOf(error).message)}`);
+      finish(failure(id === 1 ? "Grok would not start." : "Grok could not read its usage."));
+    } else if (id === 1) send(2, GROK_BILLING_METHOD, {});
     else finish({ ok: true, record: fieldsOf(result) });
   }
 
   function ended(why: string): void {
-    isFinished = true;
     cancelTimer();
     signal.removeEventListener("abort", kill);
-    resolve(failure(why || "Grok stopped before it reported its usage."));
+    if (!isFinished) log(`[usage] grok: ${why}`);
+    isFinished = true;
+    resolve(failure("Grok stopped before it reported its usage."));
   }
 
   child.on("error", ({ message }) => ended(message));
   if (child.pid === undefined) return promise;
   parts.onStart(child);
   signal.addEventListener("abort", kill);
-  child.on("close", () => ended(stderr.trim().split("\n").at(-1) ?? ""));
+  child.on("close", () => ended(stderr.trim()));
   child.stdin.on("error", () => {});
   child.stderr.setEncoding("utf8").on("data", (text: string) => {
     stderr = (stderr + text).slice(-KEPT_STDERR_CHARS);

@@ -3,6 +3,7 @@ import { setImmediate } from "node:timers/promises";
 import type { AgentLogins } from "../../agents/index.ts";
 import type { Clock } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
+import type { Log } from "../../base/reporting.ts";
 import type { AgentProfile } from "../../contract/records/agents.ts";
 import type { LoginUsage } from "../../contract/records/usage.ts";
 import type { AgentCli } from "../../rules/agents/agent-clis.ts";
@@ -17,9 +18,10 @@ export interface WindowsParts {
   logins: Pick<AgentLogins, "list" | "envFor">;
   sources: Sources;
   clock: Clock;
+  log: Log;
 }
 
-export function createUsageWindowsReader({ logins, sources, clock }: WindowsParts) {
+export function createUsageWindowsReader({ logins, sources, clock, log }: WindowsParts) {
   const cache = new Map<string, { row: LoginUsage; storedAt: number }>();
   const running = new Map<string, Promise<LoginUsage>>();
   const inTurn = createTurnstile(MAX_RUNS_AT_ONCE);
@@ -45,9 +47,10 @@ export function createUsageWindowsReader({ logins, sources, clock }: WindowsPart
     const { read, readsSaved } = sources[cli];
     const at = clock.now();
     const ask = async () => read(logins.envFor(cli, id));
-    const reading: Reading = await (readsSaved ? ask() : inTurn(ask)).catch((error) =>
-      nothingBut(messageOf(error)),
-    );
+    const reading: Reading = await (readsSaved ? ask() : inTurn(ask)).catch((error) => {
+      log(`[usage] ${cli}: ${messageOf(error)}`);
+      return nothingBut("Its usage could not be read.");
+    });
     // The address must not blink out while agy's newest runs have not signed in yet.
     const found = reading.account === undefined ? "" : reading.account || earlier?.account;
     const account = found || (EMAIL_RE.test(profile.account) ? profile.account : "");
