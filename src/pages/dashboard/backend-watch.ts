@@ -22,6 +22,7 @@ export function watchBackend(): void {
     if (event.type === "backend_ready") setStatus("idle");
     if (event.type === "state") setStatus(event.state);
     if (event.type === "backend_ready" || event.type === "dictation") void dictationStats.refresh();
+    if (event.type === "dictation") window.zpDash.syncUsageNow().catch(() => {});
   });
   void probeHealth();
   void awaitStatistics();

@@ -1,6 +1,7 @@
 import "./dashboard.css";
 import { ScriptedBridge } from "../../../test/pages/agents/bridge.ts";
 import { assert, person, test } from "../../../test/pages/harness.ts";
+import { h } from "../../design/elements.ts";
 import type { CreateScreen } from "../shared/screen.ts";
 import { createFrame } from "./frame.ts";
 import { SCREENS, type Screens } from "./screens.ts";
@@ -147,6 +148,17 @@ test("a screen that can't be loaded or made says so, is reported, and costs no o
   await frame.showView("help");
   window.reportError = reportError;
   assert.deepEqual([reported, shownScreens()], [["create", "load", "show", "hide"], ["view-help"]]);
+});
+
+test("a screen's own class lays it out, and not the frame", async () => {
+  const sheet = document.head.appendChild(h("style", {}, ".beside { grid-template-columns: 90px 1fr }"));
+  const atStart: CreateScreen = (place) => {
+    place.classList.add("beside");
+    return {};
+  };
+  await open({ scheduler: { title: "Scheduler", atStart } }).showView("scheduler");
+  assert.match(getComputedStyle(document.querySelector("#view-scheduler")!).gridTemplateColumns, /^90px /);
+  sheet.remove();
 });
 
 test("the title bar is empty over a screen that names itself", () => {

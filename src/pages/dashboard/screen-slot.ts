@@ -9,7 +9,6 @@ import {
   screenNote,
 } from "../shared/screen.ts";
 import type { ScreenRow } from "./screens.ts";
-import { unbuiltScreen } from "./unbuilt-screen.ts";
 
 /** None of these fails: a fault in one screen is reported, and the others stay in reach. */
 export interface ScreenSlot {
@@ -61,7 +60,7 @@ export function createScreenSlot(name: ScreenName, row: ScreenRow, dashboard: Da
   return {
     element,
     start() {
-      if (!row.load) create(row.atStart ?? unbuiltScreen(title));
+      if (row.atStart) create(row.atStart);
     },
     async show(tab) {
       element.hidden = false;

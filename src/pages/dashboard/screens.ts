@@ -4,7 +4,7 @@ import type { IconName } from "../../design/icons.ts";
 import { createAgentsScreen } from "../agents/screen.ts";
 import type { CreateScreen, ScreenName } from "../shared/screen.ts";
 
-/** A row with neither `load` nor `atStart` shows that its screen is not built yet. */
+/** Each row has either `load` or `atStart`. */
 export interface ScreenRow {
   title: string;
   /** The title bar stays empty, since the screen has a toolbar or a heading of its own. */

@@ -1,5 +1,4 @@
 /** What dictation saved, and what Wren cost. */
-import { NOT_AVAILABLE } from "../../contract/answers.ts";
 import { h, setText } from "../../design/elements.ts";
 import { type DictationStats, TYPING_WPM } from "../shared/dictation-stats.ts";
 import { countLabel, fmtInt } from "../shared/formats.ts";
@@ -53,7 +52,7 @@ export function createWrenCard(dashboard: Dashboard) {
     const isOn = dashboard.appFeatures?.wren === true;
     const answer = isOn ? await window.zpVoice.usageSummary(RANGE_DAYS[range]).catch(() => null) : null;
     if (number !== asked) return;
-    card.element.hidden = !isOn || (answer?.ok === false && answer.error === NOT_AVAILABLE.error);
+    card.element.hidden = !isOn;
     card.setVal(answer?.ok ? fmtUsd(answer.costUsd) : "-");
     const talked =
       answer?.ok && dotted(`${fmtMinutes(answer.talkMs)} talked`, countLabel(answer.talks, "talk"));

@@ -37,5 +37,3 @@ export function screenNote(text: string, button?: { label: string; click(): void
       h("button", { type: "button", class: "t-btn t-btn--primary", click: button.click }, button.label),
   );
 }
-
-export const notBuiltYet = (title: string) => `The ${title} screen is not built yet.`;
