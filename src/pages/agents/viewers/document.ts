@@ -1,5 +1,6 @@
 /** A Word file, page by page, with its own styles kept apart from the app's. */
 import { h } from "../../../design/elements.ts";
+import { documentLinkTarget } from "../../../rules/preview/address.ts";
 import { DAMAGED_DOCUMENT } from "../../../rules/preview/file-kinds.ts";
 import { documentFitScale } from "../../../rules/preview/sizes.ts";
 import { sizeLabel } from "../../shared/formats.ts";
@@ -71,18 +72,18 @@ function tameStyles(drawn: HTMLElement): void {
 
 /** Every link loses its address, which would lead the whole window away. Bookmarks, web pages and mail still work. */
 function tameLink(link: HTMLAnchorElement, root: ShadowRoot): void {
-  const target = link.getAttribute("href")?.trim() ?? "";
+  const target = documentLinkTarget(link.getAttribute("href"));
   link.removeAttribute("href");
-  if (!/^(?:#.|https?:|mailto:)/i.test(target)) return;
-  Object.assign(link, { role: "link", tabIndex: 0, title: target.startsWith("#") ? "" : target });
+  if (target.type === "none") return;
+  Object.assign(link, { role: "link", tabIndex: 0, title: target.type === "bookmark" ? "" : target.url });
   link.addEventListener("click", follow);
   link.addEventListener("keydown", ({ key }) => key === "Enter" && follow());
 
   async function follow(): Promise<void> {
-    if (target.startsWith("#")) root.getElementById(target.slice(1))?.scrollIntoView();
-    else if (/^http/i.test(target)) (await previewColumn()).openUrl(target);
-    else {
-      const answer = await answerOf(window.zpAgent.openUrl(target));
+    if (target.type === "bookmark") root.getElementById(target.name)?.scrollIntoView();
+    else if (target.type === "web") (await previewColumn()).openUrl(target.url);
+    else if (target.type === "mail") {
+      const answer = await answerOf(window.zpAgent.openUrl(target.url));
       if (!answer.ok) flashNote(answer.error || "Could not open that link", "error");
     }
   }
