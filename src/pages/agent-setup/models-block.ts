@@ -110,7 +110,7 @@ export function menuButton(spoken: string, text: string, items: () => MenuItem[]
 
 function statusLine({ cli, name, reads, prefs, models }: Block): HTMLElement {
   const refresh = reads.refreshes.get(cli);
-  const checkedAt = reads.catalog?.checks[cli]?.at;
+  const check = reads.catalog?.checks[cli];
   const line = (text: string, tone = "", icon?: Node) =>
     h(
       "div",
@@ -137,7 +137,7 @@ function statusLine({ cli, name, reads, prefs, models }: Block): HTMLElement {
   }
   if (models.length === 0) return failure(`${name} listed no models.`);
   const hidden = models.filter(({ id }) => prefs.hidden.includes(id)).length;
-  const checked = checkedAt ? ` Checked ${ago(Date.now() - checkedAt)}.` : "";
+  const checked = check?.ok ? ` Checked ${ago(Date.now() - check.at)}.` : "";
   return line(`${countLabel(models.length, "model")}${hidden ? `, ${hidden} hidden` : ""}.${checked}`);
 }
 

@@ -95,14 +95,19 @@ test("a Refresh tells what changed, and Refresh all names who did not answer", a
   assert.ok(control("Try again", '[data-cli="kimi"]'));
 });
 
-test("a first read that fails says so and can be tried again", async () => {
+test("a first read that fails says so, and a list that was not read again is not said to be checked", async () => {
   const prepare = () => {
     for (const name of ["listModels", "listSavedModels"] as const)
       bridge.answer(name, () => ({ ok: false, error: "" }));
   };
   await openSettings("models", { prepare });
   await until(() => texts("#agentModelsList")[0]?.startsWith("Could not read the model lists."));
-  bridge.answer("listModels", () => listed(MODELS));
+  const at = Date.now();
+  bridge.answer("listModels", () =>
+    listed(MODELS, { checks: { claude: { at, ok: true }, codex: { at, ok: false } } }),
+  );
   await person.click(control("Try again"));
   await says("grok", "Not set up on this computer.");
+  await says("claude", "3 models. Checked just now.");
+  await says("codex", "2 models.");
 });
