@@ -3,7 +3,6 @@ import { inPieces, packedNotice, push, request } from "./operations.ts";
 import type { DevServerList, DevServerState } from "./records/preview.ts";
 import type {
   AgentTerminal,
-  SessionReview,
   SessionUsage,
   Shell,
   TerminalChunk,
@@ -29,7 +28,6 @@ export const agentTerminals = {
   onTerminalData: push<{ id: string } & TerminalChunk>(),
   onTerminalExit: push<AgentTerminal>(),
   onUsage: push<{ id: string; usage: SessionUsage; bar: string }>(),
-  onReview: push<{ id: string } & SessionReview>(),
   onState: push<{ id: string; status: string; working: boolean }>(),
 
   /** Without a folder the shell starts in the home folder. */

@@ -188,7 +188,7 @@ function factsOf(prepared: PreparedSession, spaceId: string, startedAt: number):
     prepared;
   return {
     ...{ cwd, repoPath, worktreePath, branchSlug, agentName, coderChoiceId, reviewerChoiceId, notes },
-    ...{ usageBar: "", usage: null, agentStatus: "", agentWorking: false, review: null },
+    ...{ usageBar: "", usage: null, agentStatus: "", agentWorking: false },
     spaceId: spaceId.slice(0, MOST_SPACE_ID_CHARS),
     title: agentName || "terminal",
     startedAt,

@@ -168,7 +168,7 @@ test("a file is mended as it is read, keeps what other versions wrote, and can't
 test("a newer version's file is not read, and not written over", (t) => {
   const content = JSON.stringify({ version: 2, clis: { codex: { profiles: [{ id: "p_1" }] } } });
   const { store, dir, reports } = setUp(t, { content });
-  store.touch("codex");
+  store.markRateLimited("codex");
   const aside = readdirSync(dir).find((name) => name !== "agent-profiles.json");
   assert.deepEqual(
     [store.list("codex").length, reports.length, readFileSync(join(dir, aside!), "utf8")],

@@ -61,10 +61,6 @@ export class ProfileStore {
     return isAgentCli(cli) ? [...this.#clis[cli].profiles] : [];
   }
 
-  listAll(): Record<AgentCli, CliLogins> {
-    return perCli((cli) => ({ activeId: this.activeId(cli), profiles: this.list(cli) }));
-  }
-
   /** An empty id means the active login, here and wherever else an id may be left out. */
   get(cli: string, id = ""): AgentProfile | null {
     const wanted = id || this.activeId(cli);
@@ -137,10 +133,6 @@ export class ProfileStore {
 
   setAccount(cli: string, id: string, account: string): AgentProfile | null {
     return this.#change(this.get(cli, id), { account });
-  }
-
-  touch(cli: string, id = ""): AgentProfile | null {
-    return this.#change(this.get(cli, id), { lastUsedAt: this.#parts.clock.now() });
   }
 
   markRateLimited(cli: string, id = ""): AgentProfile | null {

@@ -156,7 +156,7 @@ test("variables move with their project, and no other's do", (t) => {
   for (const scope of [project, row, chat, { repoPath: "/my repo 2" }]) store.set(scope, "A", "x");
   assert.equal(store.moveRepoPath("/my repo", "/moved"), 5);
   const counts = (repoPath: string) =>
-    chatScopes(repoPath, "wt-1", "chat-1").map((scope) => open().count(scope));
+    chatScopes(repoPath, "wt-1", "chat-1").map((scope) => open().list(scope).length);
   assert.deepEqual(["/moved", "/my repo", "/my repo 2"].map(counts), [
     [1, 1, 1],
     [0, 0, 0],

@@ -65,10 +65,6 @@ export class EnvStore {
     }));
   }
 
-  count(scope: Scope): number {
-    return this.#varsOf(scope).length;
-  }
-
   /** The one way a secret reaches a page. */
   reveal(scope: Scope, name: string): string {
     const stored = this.#find(scope, name);

@@ -1,5 +1,3 @@
-import type { ReviewIssue, ReviewMessage } from "./chat-message.ts";
-
 /** A piece of a terminal's output. `seq` counts 1, 2, 3 ... per terminal, so a piece that comes twice is drawn once. */
 export interface TerminalChunk {
   seq: number;
@@ -36,7 +34,6 @@ export interface AgentTerminal {
   /** In the CLI's own word ("busy", "idle", "waiting" ...); empty until its log was found. */
   agentStatus: string;
   agentWorking: boolean;
-  review: (SessionReview & { at: number }) | null;
   /** Sentences for the user about how the session was prepared. */
   notes: string[];
 }
@@ -61,19 +58,3 @@ export interface SessionUsage {
   lastTurn: TokenCount;
   sessionTotals: TokenCount;
 }
-
-/** Where the automatic review of a session stands. */
-export type SessionReview =
-  | { event: "review-start"; round: number }
-  | {
-      event: "review-done";
-      action: NonNullable<ReviewMessage["review"]>["action"];
-      verdict: { issues: ReviewIssue[] };
-      /** For the user; absent when the findings went back to the agent. */
-      message?: string;
-      /** What the agent was sent. */
-      feedbackPrompt?: string;
-      /** Findings that keep coming back. */
-      stuck?: ReviewIssue[];
-    }
-  | { event: "review-error"; error: string };
