@@ -21,13 +21,13 @@ test("only names whose file is found become links, each is asked for once, and a
   assert.deepEqual(texts("[data-file]"), linked);
   turn.end(`See cart.js${rest}`);
   await atRest();
-  await assertAccessible("links to files");
 
   const asked = bridge.calls("resolvePath").length;
   redraw.chat(chatId);
   redraw.now();
   assert.deepEqual([texts("[data-file]"), bridge.calls("resolvePath").length], [linked, asked]);
   assert.deepEqual(bridge.calls("resolvePath").at(-1)![0].dirs, ["/tmp/out"]);
+  await assertAccessible("links to files");
   await person.click(all("[data-file]")[0]!);
   await until(() => bridge.calls("resolvePath").at(-1)![0].path === "/found/src/tax.ts");
 });
