@@ -2,6 +2,7 @@
 import { bridge, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test } from "../../../../test/pages/harness.ts";
 import { menu } from "../../../design/menu.ts";
+import { flashNote } from "../model/notes.ts";
 import { drawn, fillComposer, openComposer, send, startTurn } from "./composer.fixture.ts";
 
 const DRAFT = "Work the totals out once for the whole cart, and keep the rounding as it is today.\n".repeat(
@@ -55,3 +56,11 @@ for (const [theme, width] of [
     }
   });
 }
+
+test("a long notice stands over the message box and stays in a narrow window", async () => {
+  await person.resize(720, 620);
+  await openComposer();
+  flashNote("Your projects could not be saved. ".repeat(5), "error");
+  const { left, right } = drawn("#toast").getBoundingClientRect();
+  assert.ok(left >= 0 && right <= 720, `from ${left} to ${right}`);
+});
