@@ -8,6 +8,7 @@ import { agentStartedAt, chatStatus } from "../model/chats/chat-activity.ts";
 import { refreshChats, viewHasStarted } from "../model/chats/chat-list-loading.ts";
 import { setActiveChat } from "../model/chats/open-chat.ts";
 import { running } from "../model/live/running.ts";
+import { newId } from "../model/projects/project-rows.ts";
 import { saveSpaces } from "../model/projects/project-store.ts";
 import { type Asked, redraw } from "../model/redraw.ts";
 import { readLastModels } from "../model/settings/last-models.ts";
@@ -93,7 +94,7 @@ function ensureSpace({ path = "", name = "" }: { path?: string; name?: string })
   if (!path) return null;
   let space = state.spaces.find((known) => known.path === path);
   if (!space) {
-    const id = `space-${Date.now()}-${Math.random().toString(36).slice(2, 7)}`;
+    const id = newId("space");
     space = { id, path, name: name || folderName(path), branch: "main", workspaces: [], extraDirs: [] };
     state.spaces.push(space);
     saveSpaces();
