@@ -30,7 +30,13 @@ export interface MenuAction {
   analyticsId?: string | undefined;
 }
 
-export type MenuItem = "-" | { header: true; label: string } | MenuAction;
+interface MenuHeading {
+  /** A sentence keeps its letters as they are, for the names in it. */
+  header: true | "sentence";
+  label: string;
+}
+
+export type MenuItem = "-" | MenuHeading | MenuAction;
 
 export interface MenuOptions {
   anchor?: HTMLElement | undefined;
@@ -246,10 +252,14 @@ function build({ items, content, className }: MenuOptions) {
   if (content) element.append(contentNode(content));
   for (const item of items ?? []) {
     if (item === "-") element.append(h("div", { class: "t-menu__sep", role: "separator" }));
-    else if ("header" in item) element.append(h("div", { class: "t-menu__label" }, item.label));
+    else if ("header" in item) element.append(heading(item));
     else actions.set(element.appendChild(actionRow(item)), item);
   }
   return { element, actions };
+}
+
+function heading({ header, label }: MenuHeading): HTMLElement {
+  return h("div", { class: classNames("t-menu__label", header === "sentence" && "is-sentence") }, label);
 }
 
 function actionRow(item: MenuAction): HTMLElement {

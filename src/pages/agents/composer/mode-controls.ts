@@ -88,7 +88,7 @@ function openApprovalMenu(event: MouseEvent): void {
 
 function openChoices(event: MouseEvent, choices: (MenuAction & { picture: Node })[], heading = ""): void {
   const anchor = event.currentTarget as HTMLElement;
-  const items = heading ? [{ header: true, label: heading } as const, ...choices] : choices;
+  const items = heading ? [{ header: "sentence", label: heading } as const, ...choices] : choices;
   const keyboard = event.detail === 0;
   const popup = menu.toggle(anchor, () =>
     menu.open({ anchor, items, keyboard, className: "agent-choice-menu" }),

@@ -26,7 +26,7 @@ export function moveMenuItem(chat: ChatRow): MenuAction {
   if (!space?.path) return { label: "Move to", sub: "This project has no folder yet", disabled: true };
   if (isAnswering(chat.id)) return { label: "Move to", sub: MOVE_BUSY, disabled: true };
   const items: MenuItem[] = [
-    { header: true, label: `Move "${shownName(chat)}" to` },
+    { header: "sentence", label: `Move "${shownName(chat)}" to` },
     ...[null, ...worktreesOf(space)].map((target) => targetItem(chat, space, target)),
     "-",
     {

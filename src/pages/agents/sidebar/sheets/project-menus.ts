@@ -125,7 +125,7 @@ function workspaceItems(space: ProjectSpace, at: Spot): MenuAction[] {
   const others = state.workspaces.list().filter(({ id }) => id !== currentWorkspaceId());
   if (others.length === 0 || isDefaultSpace(space) || findSpace(space.parentId)) return [];
   const items: MenuItem[] = [
-    { header: true, label: `Move “${space.name}” to` },
+    { header: "sentence", label: `Move “${space.name}” to` },
     ...others.map((workspace) => ({
       label: workspace.name,
       act: () => moveSpaceToWorkspace(space, workspace),
