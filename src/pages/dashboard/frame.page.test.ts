@@ -1,10 +1,11 @@
 import "./dashboard.css";
 import { ScriptedBridge } from "../../../test/pages/agents/bridge.ts";
-import { assert, person, test } from "../../../test/pages/harness.ts";
+import { assert, person, test, until } from "../../../test/pages/harness.ts";
 import { h } from "../../design/elements.ts";
 import type { CreateScreen } from "../shared/screen.ts";
 import { createFrame } from "./frame.ts";
 import { SCREENS, type Screens } from "./screens.ts";
+import { syncUsage } from "./usage-sync.ts";
 
 const bridge = new ScriptedBridge();
 const ALL_ON = { meetings: true, dictation: true, dictationOffered: true };
@@ -76,6 +77,15 @@ test("analytics hear of a screen once, and of its feature each time", () => {
     exposed,
     exposed,
   ]);
+});
+
+test("the account's counts are sent when the page has started, and after each dictation", async () => {
+  open();
+  syncUsage();
+  const sent = () => bridge.calls("syncUsageNow").length;
+  await until(() => sent() === 1);
+  for (const type of ["state", "dictation"]) bridge.push("onEvent", { type });
+  assert.equal(sent(), 2);
 });
 
 /** A Dictation screen whose code arrives when the test says so, and that notes all it is told. */

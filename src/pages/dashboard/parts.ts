@@ -12,6 +12,7 @@ import { showUpdateCue } from "../updates/cue.ts";
 import { followWren } from "../voice/follow-wren.ts";
 import { initProfile } from "./account-menu.ts";
 import { watchBackend } from "./backend-watch.ts";
+import { syncUsage } from "./usage-sync.ts";
 
 /** Starts with the page, so it should do little, and leave the rest to `import()`. Nobody waits for its promise. */
 export type DashboardPart = (dashboard: Dashboard) => unknown;
@@ -39,8 +40,5 @@ export const DASHBOARD_PARTS: DashboardPart[] = [
     afterStart()
       .then(() => import("../scheduler/schedules.ts"))
       .then(({ followSchedules }) => followSchedules(dashboard)),
-  () =>
-    afterStart()
-      .then(() => window.zpDash.syncUsageNow())
-      .catch(() => {}),
+  syncUsage,
 ];
