@@ -138,11 +138,17 @@ test("the user is told of a file's trouble without the names of system calls", (
   };
   const errors = [
     thrown(() => readFileSync("/gone/a")),
+    Object.assign(new Error("ENOSPC: no space left on device, write"), { code: "ENOSPC", syscall: "write" }),
     spawnSync("/gone/a").error,
-    new Error("Pick another."),
+    new Error("fatal: 'a..b' is not a valid branch name"),
   ];
   assert.deepEqual(
     errors.map((error) => refusalOf(error).error),
-    ["That file or folder is gone.", "spawnSync /gone/a ENOENT", "Pick another."],
+    [
+      "That file or folder is gone.",
+      "The disk is full.",
+      "spawnSync /gone/a ENOENT",
+      "'a..b' is not a valid branch name",
+    ],
   );
 });

@@ -165,8 +165,10 @@ export function messageOf(error: unknown): string {
 
 /** The same as a sentence for the user, whom the name of a system call tells nothing. */
 export function reasonOf(error: unknown): string {
-  const isFileTrouble = error instanceof Error && "path" in error && !("spawnargs" in error);
-  return (isFileTrouble && FILE_TROUBLES[codeOf(error)]) || messageOf(error);
+  const call = error instanceof Error && "syscall" in error ? String(error.syscall) : "";
+  const isFileTrouble = call !== "" && !/^(?:spawn|connect)/.test(call);
+  // Git puts that word before every refusal.
+  return (isFileTrouble && FILE_TROUBLES[codeOf(error)]) || messageOf(error).replace(/^fatal: /, "");
 }
 
 const FILE_TROUBLES: Record<string, string> = {

@@ -38,7 +38,7 @@ export function closeTurn(services: TurnServices, run: TurnRun, result: TurnResu
 export function closeUnrunTurn({ turn, events }: TurnRun, reason: string): TurnResult {
   const result = {
     ok: false,
-    error: `Tamsel could not run this message (${reason}). Send it again to retry.`,
+    error: `Tamsel could not run this message (${reason.replace(/\.$/, "")}). Send it again to retry.`,
   };
   // The reason is left out: it is the app's own, and must not be mistaken for a CLI's limit or lost login.
   events.finish({ ok: false, error: "" });

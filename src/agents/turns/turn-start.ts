@@ -1,5 +1,5 @@
 /** One message, from the request to the answer, which comes when the whole turn is over. */
-import { messageOf } from "../../base/page-registry.ts";
+import { messageOf, reasonOf } from "../../base/page-registry.ts";
 import type { Unlock } from "../../base/process-lock.ts";
 import type { Answer } from "../../contract/answers.ts";
 import type { ChatRecord, ChatSendRequest, TurnOutcome } from "../../contract/records/chat.ts";
@@ -150,10 +150,9 @@ async function runTurn(services: TurnServices, run: TurnRun, admission: Admissio
     result = await askAgentOrNewThread(services, run, admission);
     return closeTurn(services, run, result);
   } catch (fault) {
-    const reason = turn.redact(messageOf(fault)) || "Unknown error";
-    services.log(faultLine(turn.address.chatId, reason));
+    services.log(faultLine(turn.address.chatId, turn.redact(messageOf(fault))));
     // Once the agent has returned, its words are saved and its own result ends the turn.
-    result ??= closeUnrunTurn(run, reason);
+    result ??= closeUnrunTurn(run, turn.redact(reasonOf(fault)) || "Unknown error");
     return { result, closingRow: null, usage: events.seen.usage, quotaText: "" };
   }
 }
