@@ -21,7 +21,7 @@ test("the button opens once, the cross only dismisses, and the next card keeps n
   });
   const card = document.body.appendChild(buildNoticeCard());
   // What the page draws now is seen for a moment when its first card comes.
-  assert.equal(card.offsetHeight, 0);
+  assert.equal(card.checkVisibility({ visibilityProperty: true }), false);
   hear.state!({ title: "Standup", body: "Starting soon", tone: "attention", action: "Join", stays: false });
   hear.countdown!(60_000);
   await person.click(card.querySelector(".t-btn")!);

@@ -8,8 +8,10 @@ export function buildNoticeCard(): HTMLElement {
   const { element: card, title, body, action, close } = buildNotice("Open");
   const isOnClose = ({ target }: MouseEvent) => close.contains(target as Node);
 
-  // The page is loaded ahead, and what it draws then is the first that its card would show.
-  card.hidden = true;
+  setText(title, "Tamsel");
+  // The page is loaded ahead, and what it draws then is the first that its card would show. It is laid out all the
+  // same, so that the typeface is there in time.
+  card.style.visibility = "hidden";
   card.classList.add("t-notice--click");
   card.addEventListener("mousedown", (event) => event.button === 0 && !isOnClose(event) && bridge.press());
   card.addEventListener("click", (event) => (isOnClose(event) ? bridge.dismiss() : bridge.click()));
@@ -17,7 +19,7 @@ export function buildNoticeCard(): HTMLElement {
   card.addEventListener("mouseleave", () => bridge.hover(false));
 
   bridge.onState((state) => {
-    card.hidden = false;
+    card.style.visibility = "";
     setText(title, state.title || "Tamsel");
     setText(body, state.body);
     setText(action, state.action);
