@@ -158,6 +158,8 @@ test("a network's failure reaches the user as a sentence, and a page that is no 
   service.isOnline = false;
   await assert.rejects(signIn(), /^Error: Could not reach the sign-in service/);
   service.isOnline = true;
+  service.answer("/auth/login", { status: 502, body: "<h1>Bad gateway</h1>" });
+  await assert.rejects(signIn(), { message: /^The sign-in service has a problem/, status: 502 });
   service.answer("/auth/login", { status: 200, body: "<h1>Hotel Wi-Fi</h1>" });
   await assert.rejects(signIn(), /Could not reach/);
   assert.equal(auth.isAuthenticated(), false);
