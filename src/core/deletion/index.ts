@@ -8,7 +8,7 @@ import { within } from "../../base/clock.ts";
 import type { Domain } from "../../base/domain.ts";
 import { showNonblockingError } from "../../base/error-reports.ts";
 import type { Host } from "../../base/host.ts";
-import { messageOf } from "../../base/page-registry.ts";
+import { messageOf, reasonOf } from "../../base/page-registry.ts";
 import { type Cloud, DELETION_FAILED, type DeletionReceipt } from "../../cloud/index.ts";
 import type { Done } from "../../contract/answers.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
@@ -60,7 +60,8 @@ export function createDeletion(
       return { ok: true };
     } catch (error) {
       noteFailure(id);
-      return { ok: false, error: messageOf(error) || DELETION_FAILED };
+      host.log(`[account] a deletion failed: ${messageOf(error)}`);
+      return { ok: false, error: reasonOf(error) || DELETION_FAILED };
     } finally {
       isRunning = false;
     }
@@ -113,7 +114,7 @@ export function createDeletion(
     const asked = failed && !cloudDeleted ? deletion.checkSession() : deletion.deleteAccount(userId);
     await asked.catch((error) => {
       noteFailure(userId);
-      tell("Your account deletion could not finish", `${messageOf(error)}\nFinish it in Settings > Account.`);
+      tell("Your account deletion could not finish", `${reasonOf(error)}\nFinish it in Settings > Account.`);
     });
     isRunning = false;
     // The start waits only so long for the cloud, and the dashboard may be open by now.
@@ -145,10 +146,7 @@ export function createDeletion(
     try {
       return receipts.of(id)?.cloudDeleted === true && removeHere(id);
     } catch (error) {
-      tell(
-        "Local account cleanup could not finish",
-        `${messageOf(error)}\nRestart the app to retry cleanup.`,
-      );
+      tell("Local account cleanup could not finish", `${reasonOf(error)}\nRestart the app to retry cleanup.`);
       return false;
     }
   }
