@@ -44,9 +44,13 @@ const begins = (text: string): Action => ({
   },
 });
 
-test("Escape stops a turn and keeps its words, and the next message goes to the same process", async (t) => {
+test("Escape stops a turn and keeps its words, and no message waits for a process that could have run already", async (t) => {
   const { visitor, rows, keptProcesses } = await inChat(t, {
-    turns: [[begins("Starting on it."), { hang: true }], [{ say: "Something else, then." }]],
+    turns: [
+      [begins("Starting on it."), { hang: true }],
+      [{ say: "Something else, then." }],
+      [{ say: "Here at once." }],
+    ],
   });
   await visitor.type("do a long thing\n");
   await visitor.reads(CONVERSATION, "Starting on it.");
@@ -67,6 +71,13 @@ test("Escape stops a turn and keeps its words, and the next message goes to the 
     "meta",
   ]);
   assert.equal(keptProcesses().length, 1);
+
+  await newChat(visitor);
+  await visitor.type("hel");
+  await until(() => keptProcesses().length === 2, "a process that is started while the user types");
+  await visitor.type("lo\n");
+  await visitor.reads(CONVERSATION, "Here at once.");
+  assert.equal(keptProcesses().length, 2);
 });
 
 test("a message sent meanwhile joins the running turn", async (t) => {
