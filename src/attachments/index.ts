@@ -7,9 +7,9 @@ import { join } from "node:path";
 import { type Agents, isReadOnly, type TurnParticipant } from "../agents/index.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
-import { messageOf, type PageRegistry } from "../base/page-registry.ts";
+import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import { runProgram } from "../base/run-program.ts";
-import type { Answer, Cancelable, Refusal } from "../contract/answers.ts";
+import type { Answer, Cancelable } from "../contract/answers.ts";
 import type { Attachment } from "../contract/records/chat-message.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import type { FileDialog } from "../contract/zp-agent-files.ts";
@@ -93,16 +93,15 @@ export function createAttachments(
 
   function operations(registry: PageRegistry): void {
     const { members } = zpAgent;
-    const refusal = (error: unknown): Refusal => ({ ok: false, error: messageOf(error) });
-    registry.handle(members.pickFile, (_, options) => pickFile(options).catch(refusal));
+    registry.handle(members.pickFile, (_, options) => pickFile(options).catch(refusalOf));
     registry.handle(members.saveDroppedFile, (_, { name, bytes }) =>
-      saveBytes(textOf(name), bytes).catch(refusal),
+      saveBytes(textOf(name), bytes).catch(refusalOf),
     );
-    registry.handle(members.savePastedText, (_, text) => savePaste(text).catch(refusal));
-    registry.handle(members.captureScreenshot, () => captureScreenshot().catch(refusal));
-    registry.handle(members.pictureAddress, (_, { path }) => pictureAddress(textOf(path)).catch(refusal));
+    registry.handle(members.savePastedText, (_, text) => savePaste(text).catch(refusalOf));
+    registry.handle(members.captureScreenshot, () => captureScreenshot().catch(refusalOf));
+    registry.handle(members.pictureAddress, (_, { path }) => pictureAddress(textOf(path)).catch(refusalOf));
     registry.handle(members.stageDroppedPath, (_, { path }) =>
-      path ? drops.stage(path).then((staged) => ({ ok: true, path: staged }), refusal) : NOTHING_DROPPED,
+      path ? drops.stage(path).then((staged) => ({ ok: true, path: staged }), refusalOf) : NOTHING_DROPPED,
     );
   }
 

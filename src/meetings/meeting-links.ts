@@ -1,6 +1,6 @@
 /** Links to a video call. The address comes from whoever sent the invitation. */
 
-import { messageOf, type PageRegistry } from "../base/page-registry.ts";
+import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import type { Done } from "../contract/answers.ts";
 import { zpDash } from "../contract/zp-dash.ts";
 import type { Shell } from "../platform/desktop.ts";
@@ -33,7 +33,7 @@ export function createMeetingLinks({ shell, meetHost }: MeetingLinkParts): Meeti
       await shell.openExternal(address.href);
       return { ok: true };
     } catch (error) {
-      return { ok: false, error: messageOf(error) };
+      return refusalOf(error);
     }
   }
 

@@ -3,7 +3,7 @@ import { isReadOnly, type TurnParticipant } from "../agents/index.ts";
 import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
-import { messageOf, type PageRegistry } from "../base/page-registry.ts";
+import { messageOf, type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import type { Answer } from "../contract/answers.ts";
 import type { ProjectMemory } from "../contract/records/project.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
@@ -111,7 +111,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
       await step(memory);
       return { ok: true, ...(await memory.readNotes(repoPath)) };
     } catch (error) {
-      return { ok: false, error: messageOf(error) };
+      return refusalOf(error);
     }
   }
 

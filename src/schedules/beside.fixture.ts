@@ -47,7 +47,12 @@ export async function schedulesBeside(app: OpenAgents, connectors = noAccounts) 
     showAgentNudge: (notice) => notices.push(notice),
   });
   const tools = createTools(host, { commands: [schedules.command] });
-  const watched = { chats: app.agents.chats, showAgentNudge() {}, expectNudge() {} };
+  const chatNotices: AgentNudge[] = [];
+  const watched = {
+    chats: app.agents.chats,
+    showAgentNudge: (notice: AgentNudge) => void chatNotices.push(notice),
+    expectNudge() {},
+  };
   app.agents.setParticipants([
     tools.participant,
     ...Object.values(app.agents.participants),
@@ -60,7 +65,7 @@ export async function schedulesBeside(app: OpenAgents, connectors = noAccounts) 
   schedules.startSteps?.afterWindow?.clock?.();
 
   return {
-    ...{ clock, schedules, notices, counted },
+    ...{ clock, schedules, notices, chatNotices, counted },
     call: (sent: SchedulerCall, from: "dashboard" | "onboarding" = "dashboard") =>
       app.registry.receiver.request(senderFrom(from), zpScheduler.members.call.name, [sent]) as Promise<
         Answer<{ schedules: Schedule[]; attention: number }>

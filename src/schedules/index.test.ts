@@ -82,6 +82,7 @@ test("an agent proposes, the user turns it on, and its run can't schedule anythi
   assert.partialDeepStrictEqual(pc.notices, [
     { title: "Check the logs needs you", target_id: `tamsel:chat:${run.chatId}`, reason: "question" },
   ]);
+  assert.equal(pc.chatNotices.length, 1, "the schedule's run is told once, by its name");
   assert.match(pc.counted.join(), /scheduler createdByAgent 1.*scheduler runsNeedYou 1/);
 });
 
@@ -235,6 +236,10 @@ test("a message repeats as a turn that can't schedule anything, and goes with it
   assert.match(said[0]!, /^A scheduled run or a job report cannot change schedules/);
   assert.equal(rowsOf(onDisk(chat)).filter((row) => row === "user: Summarise the day").length, 2);
   assert.equal(repeat.enabled, true);
+  assert.deepEqual(
+    pc.chatNotices.map(({ reason }) => reason),
+    ["finished", "finished"],
+  );
 
   given(await pc.zp.chatDelete(chat));
   const stored = readFileSync(join(pc.host.dataDir, "agent-repeats.json"), "utf8");

@@ -4,7 +4,7 @@ import { resolve } from "node:path";
 import { type Agents, shellQuote } from "../agents/index.ts";
 import type { CancelTimer } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
-import { messageOf, type PageRegistry } from "../base/page-registry.ts";
+import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import type { Environment } from "../base/system.ts";
 import type { Answer } from "../contract/answers.ts";
 import type { PreparedSession } from "../contract/records/project.ts";
@@ -149,9 +149,7 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
   }
 
   function operations(registry: PageRegistry): void {
-    registry.handle(members.createTerminal, (_, request) =>
-      create(request).catch((error) => ({ ok: false, error: messageOf(error) })),
-    );
+    registry.handle(members.createTerminal, (_, request) => create(request).catch(refusalOf));
     registry.handle(members.listTerminals, () => ({ ok: true, terminals: list() }));
     registry.handle(members.attachTerminal, (_, id) => {
       const held = terminals.get(id);

@@ -6,7 +6,7 @@ import { randomInt } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { join, resolve, sep } from "node:path";
 import type { Clock } from "../../base/clock.ts";
-import { messageOf } from "../../base/page-registry.ts";
+import { refusalOf } from "../../base/page-registry.ts";
 import type { ReportError } from "../../base/reporting.ts";
 import { openStoreFile, type StoreFile } from "../../base/store-file.ts";
 import type { Answer, Refusal } from "../../contract/answers.ts";
@@ -92,7 +92,7 @@ export class ProfileStore {
     try {
       mkdirSync(dir, { recursive: true, mode: 0o700 });
     } catch (error) {
-      return { ok: false, error: messageOf(error) };
+      return refusalOf(error);
     }
     linkSharedEntries(cli, dir, this.#parts.shell.home);
 

@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
+import { type PageRegistry, refusalOf } from "../../base/page-registry.ts";
 import type { Done, Refusal } from "../../contract/answers.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { Variables } from "../../contract/zp-agent-projects.ts";
@@ -83,7 +83,7 @@ export function registerVariableOperations(
       const imported = variables.importDotenv(scope, await readFile(file, "utf8"));
       return imported.ok ? { ...imported, vars: variables.list(scope) } : imported;
     } catch (error) {
-      return { ok: false, error: messageOf(error) };
+      return refusalOf(error);
     }
   });
 }

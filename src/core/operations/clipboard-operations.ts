@@ -2,7 +2,7 @@
 
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
+import { type PageRegistry, refusalOf } from "../../base/page-registry.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import type { Clipboard } from "../../platform/desktop.ts";
@@ -39,7 +39,7 @@ export function registerClipboardOperations(
       const copied = await clipboard.writeImage(png);
       return copied ? { ok: true } : { ok: false, error: "the image was empty" };
     } catch (error) {
-      return { ok: false, error: messageOf(error) };
+      return refusalOf(error);
     }
   });
 

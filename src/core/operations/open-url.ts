@@ -1,4 +1,4 @@
-import { messageOf } from "../../base/page-registry.ts";
+import { refusalOf } from "../../base/page-registry.ts";
 import type { Answer } from "../../contract/answers.ts";
 import type { Shell } from "../../platform/desktop.ts";
 
@@ -18,6 +18,6 @@ export async function openUrl(shell: Pick<Shell, "openExternal">, url: unknown):
     await shell.openExternal(address.href);
     return { ok: true };
   } catch (error) {
-    return { ok: false, error: messageOf(error) };
+    return refusalOf(error);
   }
 }

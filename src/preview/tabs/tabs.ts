@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Host } from "../../base/host.ts";
-import { messageOf } from "../../base/page-registry.ts";
+import { refusalOf } from "../../base/page-registry.ts";
 import type { Answer } from "../../contract/answers.ts";
 import type {
   AgentTabOwner,
@@ -311,7 +311,7 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
         : desktop.shell.openExternal(url));
       return { ok: true };
     } catch (error) {
-      return { ok: false, error: messageOf(error) };
+      return refusalOf(error);
     }
   }
 
