@@ -27,7 +27,7 @@ export const agentNotificationSettings: CreateCard = () => {
       element: row({ title, description, words: WORDS, hidden: field !== "enabled" }, ...before, button),
     };
   };
-  const checkAgain = rowButton("Check again", refresh, "t-btn--link");
+  const checkAgain = rowButton("Check again", readAnew, "t-btn--link");
   checkAgain.hidden = true;
   const master = switchRow("enabled", "Agent notifications", "Reading settings...", checkAgain);
   master.element.querySelector(".t-set-row__sub")!.role = "status";
@@ -57,10 +57,17 @@ export const agentNotificationSettings: CreateCard = () => {
     if (!isBusy) reading ??= read();
   }
 
+  /** The readings in between leave a failed change's text, which would be gone before it is read. */
+  function readAnew(): void {
+    error = "";
+    refresh();
+  }
+
   async function read(): Promise<void> {
     const { enabled, popup, sound } = fieldsOf(await getJSON("/api/agent-nudge/config").catch(() => null));
     config = typeof enabled === "boolean" ? { enabled, popup: popup === true, sound: sound === true } : null;
-    error = config ? "" : UNREADABLE;
+    if (!config) error = UNREADABLE;
+    else if (error === UNREADABLE) error = "";
     reading = null;
     paint();
   }
@@ -96,7 +103,7 @@ export const agentNotificationSettings: CreateCard = () => {
     element: group("Notifications", ...rows.map(({ element }) => element)),
     show() {
       hide();
-      refresh();
+      readAnew();
       poll = window.setInterval(() => document.hidden || refresh(), POLL_MS);
       window.addEventListener("focus", refresh);
     },

@@ -69,7 +69,8 @@ export async function checkForUpdate(): Promise<void> {
   change({ check: "running" });
   const failed: UpdateInfo = { available: false, error: "update check failed" };
   const found = await window.zpDash.checkUpdate().catch(() => failed);
-  if (found.available && !isUpdating()) offerUpdate(found);
+  if (isUpdating()) forgetCheck();
+  else if (found.available) offerUpdate(found);
   else change({ check: found.error ? "failed" : found.noUpdater ? "no updater" : "nothing new" });
 }
 
