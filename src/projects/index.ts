@@ -22,6 +22,7 @@ export type { Git } from "./git.ts";
 export { isTracked } from "./git-index.ts";
 export { memoryBranchOf, UNTITLED_SLUG } from "./memory-branch.ts";
 export type { OwnFolders } from "./own-folders.ts";
+export { isPrivateMediaFolder } from "./private-folders.ts";
 export {
   MANAGED_EXCLUDES,
   projectDir,

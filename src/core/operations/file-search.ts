@@ -2,17 +2,13 @@
 import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, normalize, sep } from "node:path";
 import type { Clock } from "../../base/clock.ts";
-import { isInside } from "../../projects/index.ts";
+import { isInside, isPrivateMediaFolder } from "../../projects/index.ts";
 
 const SEARCH_SKIP = new Set("node_modules dist build release venv __pycache__ target vendor Pods".split(" "));
 const OWN_FOLDERS = [".tamsel", ".quenbar"];
 const SEARCH_CACHE_MS = 10_000;
 const SEARCH_MAX_FILES = 40_000;
 const NAMED_FOLDERS_MAX = 8;
-
-/** Opening one of these makes macOS ask the user for access in the app's name. */
-const PRIVATE_AT_HOME = ["Library", "Music", "Movies", "Pictures"];
-const MEDIA_LIBRARY = /\.(?:photos|photo|music|tv|imovie|ap)library$/i;
 
 /** The paths under a folder, by the name of their file. */
 type Files = Map<string, string[]>;
@@ -86,9 +82,7 @@ export class FileSearch {
 
   #isSkipped(folder: string): boolean {
     const name = basename(folder);
-    const isPrivate =
-      MEDIA_LIBRARY.test(name) || (dirname(folder) === this.#home && PRIVATE_AT_HOME.includes(name));
-    return isPrivate || SEARCH_SKIP.has(name);
+    return SEARCH_SKIP.has(name) || isPrivateMediaFolder(dirname(folder), name, this.#home);
   }
 }
 

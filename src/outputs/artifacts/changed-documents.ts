@@ -3,9 +3,9 @@ import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, sep } from "node:path";
 import type { Clock } from "../../base/clock.ts";
 import type { ChatRecord } from "../../contract/records/chat.ts";
-import type { Git } from "../../projects/index.ts";
+import { type Git, isPrivateMediaFolder } from "../../projects/index.ts";
 import { baseName } from "../../rules/preview/file-kinds.ts";
-import { isPrivateMediaFolder, repoRootOf } from "../changes/repositories.ts";
+import { repoRootOf } from "../changes/repositories.ts";
 import { chatSources, inWindows, linkedFiles, type TurnWindow } from "./chat-sources.ts";
 import { kindOf } from "./kinds.ts";
 

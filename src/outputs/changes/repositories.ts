@@ -4,7 +4,7 @@ import { readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { ToolMessage } from "../../contract/records/chat-message.ts";
-import { isInside } from "../../projects/index.ts";
+import { isInside, isPrivateMediaFolder } from "../../projects/index.ts";
 import { writtenPaths } from "../../rules/chats/edited-paths.ts";
 
 const REPO_SCAN_DEPTH = 5;
@@ -15,8 +15,6 @@ const SCAN_BATCH = 32;
 const REPO_SCAN_SKIP = new Set(
   "node_modules dist build out target vendor venv env __pycache__ Pods DerivedData coverage tmp".split(" "),
 );
-const HOME_SCAN_SKIP = ["Library", "Music", "Movies", "Pictures"];
-const MEDIA_LIBRARY_BUNDLE = /\.(?:photos?|music|tv)library$/i;
 const MAX_OUTSIDE_REPOS = 5;
 const MAX_LOOKUPS = 300;
 const TEMPORARY_FOLDERS = ["/tmp", "/private/tmp", "/private/var/folders", "/var/folders"];
@@ -56,11 +54,6 @@ export async function findRepoRoots(folder: string, home: string): Promise<RepoR
 
 function isSearched(folder: string, name: string, home: string): boolean {
   return !name.startsWith(".") && !REPO_SCAN_SKIP.has(name) && !isPrivateMediaFolder(folder, name, home);
-}
-
-/** A look inside one of these makes macOS ask the user for access in the app's name. */
-export function isPrivateMediaFolder(folder: string, name: string, home: string): boolean {
-  return MEDIA_LIBRARY_BUNDLE.test(name) || (folder === home && HOME_SCAN_SKIP.includes(name));
 }
 
 /** Git would search the whole disk there, at every turn. */
