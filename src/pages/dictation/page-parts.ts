@@ -31,6 +31,7 @@ export function filterRows(list: HTMLElement, query: string): number {
   if (query && rows.length > 0 && shown.length === 0) {
     const note = emptyState(`No matches for “${query}”`, "Try another word, or clear the search.");
     note.classList.add("dictation-no-match");
+    note.hidden = false;
     list.append(note);
   }
   return shown.length;
@@ -52,10 +53,11 @@ export function rowsOf<Row>(
 
 export const searchText = (...texts: string[]) => texts.join(" ").toLowerCase();
 
+/** Hidden until its list has been read: one that can't be read may hold years of words. */
 export function emptyState(title: string, text: string): HTMLElement {
   return h(
     "div",
-    { class: "t-empty" },
+    { class: "t-empty", hidden: true },
     h("h2", { class: "t-empty__title" }, title),
     h("p", { class: "t-empty__text" }, text),
   );

@@ -108,6 +108,21 @@ test("History groups the dictations by day, opens each to its words, and takes n
   assert.equal(texts("summary")[0], "11:39 amNewest1 word, 2.5 s");
 });
 
+test("a list that can't be read is not called empty", async () => {
+  const { frame, world } = await open("dictionary");
+  const notes = () =>
+    [...document.querySelectorAll<HTMLElement>(".t-empty")].filter((note) => note.checkVisibility());
+  const { history } = world;
+  Object.assign(world, { history: undefined });
+  await frame.showView("history" as never);
+  bridge.push("onEvent", { type: "backend_offline" });
+  assert.deepEqual(notes(), []);
+
+  Object.assign(world, { history: history.slice(0, 0) });
+  bridge.push("onEvent", { type: "backend_ready" });
+  await until(() => notes()[0]?.textContent.includes("Nothing dictated yet"));
+});
+
 test("a search hides what doesn't match, and stays with its tab", async () => {
   await open("history");
   await until(() => texts("summary").length === 3);
