@@ -4,6 +4,7 @@ import { dialog } from "../../design/dialog.ts";
 import { h } from "../../design/elements.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
 import { numberOf, recordsOf, textOf } from "../../rules/loose-json.ts";
+import { Unexplained } from "../shared/backend-calls.ts";
 
 /** One tab as the page's frame knows it. */
 export interface DictationList {
@@ -97,7 +98,7 @@ export function flash(row: HTMLElement | null | undefined): void {
   row.addEventListener("animationend", () => row.classList.remove("is-fresh"), { once: true });
 }
 
-/** What a failed request said, or else these words. */
+/** What the backend gave as its reason, or else these words. */
 export function whyNot(error: unknown, otherwise: string): string {
-  return (error instanceof Error && error.message) || otherwise;
+  return error instanceof Error && !(error instanceof Unexplained) ? error.message : otherwise;
 }

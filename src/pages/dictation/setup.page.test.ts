@@ -23,6 +23,7 @@ async function open(view: "dictation" | "settings", platform: Platform, dictatio
     if (method !== "GET" && world.refuse) return { status: 409, data: { detail: world.refuse } };
     if (path === "/api/model/status") return { status: 200, data: world.model };
     if (path.startsWith("/api/speech-engine")) return { status: 200, data: world.engine };
+    if (path.startsWith("/api/history")) return { status: 200, data: [] };
     return { status: 0 };
   };
   const frame = await openDashboard({

@@ -1,13 +1,13 @@
 /** Reads and writes of the backend program, failing with a text that a screen can show. */
 import type { BackendResult } from "../../contract/records/backend.ts";
 
-/** The backend did not say why, so the text only names the call. */
+/** The backend did not say why. */
 export class Unexplained extends Error {}
 
 export async function getJSON(path: string): Promise<unknown> {
   const answer = await ask("GET", path);
   if (answer?.status === 200) return answer.data;
-  throw unexplained(path, answer);
+  throw unexplained(answer);
 }
 
 export async function apiSend(
@@ -20,7 +20,7 @@ export async function apiSend(
   const answer = await ask(method, path, body, timeoutMs);
   if (answer && answer.status >= 200 && answer.status < 300) return answer.data;
   const { detail } = (answer?.data ?? {}) as { detail?: unknown };
-  throw typeof detail === "string" && detail ? new Error(detail) : unexplained(path, answer);
+  throw typeof detail === "string" && detail ? new Error(detail) : unexplained(answer);
 }
 
 function ask(
@@ -32,6 +32,8 @@ function ask(
   return window.zpBackend.request(method, path, body, timeoutMs).catch(() => null);
 }
 
-function unexplained(path: string, answer: BackendResult | null): Unexplained {
-  return new Unexplained(`${path} -> ${answer?.status || answer?.error || "no-backend"}`);
+function unexplained(answer: BackendResult | null): Unexplained {
+  return new Unexplained(
+    answer?.status ? "The speech engine could not do that." : "The speech engine is not running right now.",
+  );
 }
