@@ -52,11 +52,10 @@ export function noteChatFree(chatId: string): void {
 }
 
 /** Hands on the queue behind a turn that no loop of this window sent. */
-function resumeSteeredQueue(chatId: string, { busy, reviewing }: ChatProcesses): void {
+function resumeSteeredQueue(chatId: string, { busy }: ChatProcesses): void {
   const due = outbox.steering.has(chatId) || outbox.completedQueues.has(chatId);
   // A turn's end is pushed before the chat is let go, so only a report proves that a send would be taken.
-  if (!due || busy || reviewing || running.sendsInFlight.has(chatId) || running.stoppingChats.has(chatId))
-    return;
+  if (!due || busy || running.sendsInFlight.has(chatId) || running.stoppingChats.has(chatId)) return;
   if (isAnswering(chatId)) return;
   outbox.steering.delete(chatId);
   outbox.completedQueues.delete(chatId);

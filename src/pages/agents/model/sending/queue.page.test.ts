@@ -83,6 +83,18 @@ timedTest(
   },
 );
 
+test("a review holds up no message that waits behind another's turn", async () => {
+  await openComposer({ coderChoiceId: "kimi:one" });
+  const turn = bridge.begin("a");
+  await send("one");
+  bridge.answer("chatProcesses", () => ({
+    ...{ ok: true, busy: bridge.turns.has("a"), reviewing: true },
+    ...{ jobs: [], background: [] },
+  }));
+  turn.end("Done.");
+  await runningTurn("one");
+});
+
 test("waiting messages go one by one, each with the settings it was written under", async () => {
   const turn = await turnWith("one");
   setEffort("agent", "max");
