@@ -1,6 +1,7 @@
 import { bridge, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
 import { switches } from "../../shared/switches.ts";
+import { redraw } from "../model/redraw.ts";
 import {
   becomes,
   box,
@@ -44,6 +45,22 @@ test("the arrow is live for words or a file, and stands beside the square during
   await becomes(sent, ["go"]);
   await person.type("more");
   assert.deepEqual([arrow().hidden, drawn("#agentStopBtn").hidden, box().value], [false, false, "more"]);
+});
+
+test("the square says which helpers end with the turn", async () => {
+  const helper = { name: "Reads the tests", shell: false, startedAt: 1 };
+  const items = [helper, helper, { ...helper, shell: true }, { ...helper, report: true as const }];
+  const title = () => drawn("#agentStopBtn").ariaLabel;
+  for (const [coderChoiceId, wanted] of [
+    ["claude:opus", "Stop answering. This also stops its 2 background agents"],
+    ["kimi:one", "Stop answering"],
+  ] as const) {
+    await openComposer({ coderChoiceId });
+    await startTurn();
+    bridge.tell("a", { kind: "background-wait", items });
+    redraw.composer();
+    assert.equal(title(), wanted);
+  }
 });
 
 test("the empty box says what a message will do", async () => {

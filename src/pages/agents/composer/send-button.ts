@@ -3,7 +3,9 @@
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { spinnerElement } from "../../../design/markup.ts";
+import { cliOf } from "../../../rules/agents/agent-clis.ts";
 import { messageBox, readComposer } from "../model/chats/message-box.ts";
+import { chatRecordOf } from "../model/chats/selection.ts";
 import { describe } from "../model/controls.ts";
 import { running } from "../model/live/running.ts";
 import type { Pane } from "../model/panes.ts";
@@ -76,6 +78,16 @@ function present(
 
 function stopTitle(chatId: string): string {
   const jobs = running.processesByChat.get(chatId)?.jobs.length ?? 0;
-  if (jobs > 1) return "Stop processes in this chat";
-  return jobs === 1 ? "Stop process" : "Stop answering";
+  const title = ["Stop answering", "Stop process"][jobs] ?? "Stop processes in this chat";
+  const taken = helpersStoppedToo(chatId);
+  if (taken === 0) return title;
+  return `${title}. This also stops its ${taken === 1 ? "background agent" : `${taken} background agents`}`;
+}
+
+/** Those work in the process that the turn has, and end with it. Without a turn they are left alone. */
+function helpersStoppedToo(chatId: string): number {
+  const cli = cliOf(chatRecordOf(chatId)?.coderChoiceId ?? "");
+  if (!isAnswering(chatId) || (cli !== "claude" && cli !== "grok")) return 0;
+  const waits = running.backgroundWaitByChat.get(chatId) ?? [];
+  return waits.filter(({ shell, report }) => !shell && !report).length;
 }
