@@ -10,13 +10,17 @@ import { flashNote } from "../model/notes.ts";
 import { ownState } from "../model/own-state.ts";
 import type { Pane } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
-import { offers } from "../model/settings/offered-controls.ts";
 import type { PanePart } from "../model/view-part.ts";
 
 const DICTATION = Symbol("dictation");
 const RECORDING_STATES = ["recording", "locked", "transcribing"];
 
-const dictation = ownState(() => ({ pending: false, recording: false }));
+const dictation = ownState(() => ({
+  /** Not where nothing could ever hear the words, as on a computer without the program for it. */
+  isOffered: false,
+  pending: false,
+  recording: false,
+}));
 /** No pill shows there, so the button itself also ends the dictation. */
 const isWindows = () => window.zpDash.platform === "win32";
 
@@ -56,14 +60,14 @@ function bindDictationState(): void {
 /** Where dictation is only switched off, the button stays and its press says where to turn it on. */
 function followSupport(features: AppFeatures | undefined): void {
   if (!features) return;
-  offers.dictation = features.dictationOffered;
+  dictation.isOffered = features.dictationOffered;
   redraw.topic(DICTATION);
 }
 
 function paintDictateButton(pane: Pane): void {
   const button = pane.part("agentDictateBtn");
-  const { pending, recording } = dictation;
-  button.hidden = !offers.dictation;
+  const { isOffered, pending, recording } = dictation;
+  button.hidden = !isOffered;
   button.disabled = pending || (recording && !isWindows());
   button.ariaPressed = String(recording);
   if (pending) describe(button, isWindows() ? "One moment..." : "Starting dictation...");

@@ -25,8 +25,8 @@ export const sends = ownState(() => ({
   preparing: new Set<string>(),
 }));
 
-/** Resolves once the message is queued or refused, or its chat's turns are over. `note` is for the agent only. */
-export async function sendMessage({ note = "" } = {}): Promise<void> {
+/** Resolves once the message is queued or refused, or its chat's turns are over. */
+export async function sendMessage(): Promise<void> {
   const space = activeSpace();
   const pressedIn = state.activeChatId ?? NO_CHAT;
   const { preparing } = sends;
@@ -38,7 +38,7 @@ export async function sendMessage({ note = "" } = {}): Promise<void> {
   const chat = activeChatRecord();
   // The box belongs to whichever chat is on screen after the waits.
   if (!chat || chat.id !== chatId) return;
-  const message = takeComposer(note);
+  const message = takeComposer();
   if (message) await sendTaken(space, chat, message);
 }
 

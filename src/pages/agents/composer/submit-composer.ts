@@ -11,7 +11,7 @@ import { resolveMode } from "../model/settings/output-mode.ts";
 import { setMode } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
 import { answerApproval, waitingApprovals } from "../turns/approval/approval-answer.ts";
-import { openModelList } from "./models/model-menu.ts";
+import { openModelList } from "./models/open-model-menu.ts";
 import { sendMessage, sends } from "./send-message.ts";
 
 const MODEL_COMMAND = /^\/models?$/i;

@@ -16,8 +16,8 @@ export function composerIsEmpty(pane: Pane): boolean {
 }
 
 /** Empties the focused pane's composer into a message. Nothing is taken when it holds nothing that can be sent yet. */
-export function takeComposer(note = ""): ComposerMessage | undefined {
-  const message = composeMessage(readComposer(focusedPane()), composerSettings(), note);
+export function takeComposer(): ComposerMessage | undefined {
+  const message = composeMessage(readComposer(focusedPane()), composerSettings());
   if (!message) return undefined;
 
   const chatId = state.activeChatId ?? "";

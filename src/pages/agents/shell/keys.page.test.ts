@@ -6,7 +6,7 @@ import { menu } from "../../../design/menu.ts";
 import { add, one } from "../../../design/page.fixture.ts";
 import { initProfile } from "../../dashboard/account-menu.ts";
 import { box, openComposer, startTurn } from "../composer/composer.fixture.ts";
-import { openModelList } from "../composer/models/model-menu.ts";
+import { openModelList } from "../composer/models/open-model-menu.ts";
 
 const accountIsOpen = () => one(".rail-button").ariaExpanded === "true";
 
@@ -34,7 +34,7 @@ test("what opens over the account menu closes it, and Escape closes that and sto
   ]) {
     document.querySelector(".account")?.remove();
     await openAccountMenu();
-    open();
+    await open();
     assert.equal(accountIsOpen(), false);
     await person.press("Escape");
     assert.deepEqual([menu.isOpen(), dialog.isOpen(), bridge.calls("chatStop")], [false, false, []]);

@@ -15,7 +15,7 @@ import { menu } from "../../../design/menu.ts";
 import { isReopenTabKey } from "../../../rules/preview/keys.ts";
 import { canStopByKey, stopOrSteer } from "../composer/composer-keys.ts";
 import { attachByKey, canAttach, isAttachKey } from "../composer/files/attachments.ts";
-import { modelMenu, stepBackInModelMenu } from "../composer/models/model-menu.ts";
+import { modelMenu } from "../composer/models/model-menu-state.ts";
 import { caretIsInBox, isPageKey, pageConversation } from "../conversation/scrolling/page-keys.ts";
 import { closeTab, reopenClosedTab } from "../model/chats/close-tabs.ts";
 import { forkChat } from "../model/chats/fork-and-copy.ts";
@@ -57,7 +57,7 @@ const KEYS_FIRST: KeyRow[] = [
   {
     key: ({ key, isComposing }) => key === "Escape" && !isComposing,
     when: () => modelMenu.open !== null,
-    run: stepBackInModelMenu,
+    run: () => modelMenu.open?.stepBack(),
   },
   { key: isNavigationKey, when: canSwitch, run: once(navigateByKey) },
   { key: plain("Escape"), when: canEndPeek, run: endPeek },

@@ -16,7 +16,6 @@ import { attachmentTile } from "../../turns/rows/attachment-tile.ts";
 import { wholeComposerSelected } from "../editing/whole-selection.ts";
 import { attachFile } from "./attaching.ts";
 import { bindComposerDrop } from "./drops.ts";
-import { bindPastePeek } from "./paste-peek.ts";
 
 /** By the letter of their key. */
 const SOURCES = {
@@ -37,6 +36,8 @@ type Letter = keyof typeof SOURCES;
 
 /** The tiles that each strip shows, by path. */
 const drawn = new WeakMap<Pane, Map<string, HTMLElement>>();
+/** The panes whose box has held a long paste, whose text can be looked at since. */
+const peeking = new WeakSet<Pane>();
 
 export const attachments: PanePart = {
   slot: "composer-start",
@@ -53,10 +54,12 @@ export const attachments: PanePart = {
   },
   bind(pane) {
     pane.part("agentPlusBtn").addEventListener("click", (event) => openPlusMenu(pane, event));
-    bindPastePeek(pane);
   },
   follows: ["composer"],
-  draw: renderAttachments,
+  draw(pane) {
+    renderAttachments(pane);
+    void offerPeek(pane);
+  },
 };
 
 export function isAttachKey(event: KeyboardEvent): boolean {
@@ -112,6 +115,12 @@ function openPlusMenu(pane: Pane, { detail }: MouseEvent): void {
     act: () => attachFrom(letter, pane),
   }));
   menu.toggle(anchor, () => menu.open({ anchor, items, placement: "top-start", keyboard: detail === 0 }));
+}
+
+async function offerPeek(pane: Pane): Promise<void> {
+  if (peeking.has(pane) || readComposer(pane).pastes.length === 0) return;
+  peeking.add(pane);
+  (await import("./paste-peek.ts")).bindPastePeek(pane);
 }
 
 function renderAttachments(pane: Pane): void {

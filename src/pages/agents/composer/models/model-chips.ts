@@ -5,6 +5,7 @@ import { h, setText } from "../../../../design/elements.ts";
 import { iconElement, inlineIconElement } from "../../../../design/icons.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { effortLabel, shortEffort } from "../../../../rules/agents/effort-levels.ts";
+import { afterStart } from "../../../shared/after-start.ts";
 import { chatRecordOf } from "../../model/chats/selection.ts";
 import { chip, describe, fillOnce } from "../../model/controls.ts";
 import type { Pane } from "../../model/panes.ts";
@@ -12,13 +13,16 @@ import { type RoleState, roleState } from "../../model/settings/composer-setting
 import { loginFor, loginsFor } from "../../model/settings/logins.ts";
 import { catalog, shortModelLabel } from "../../model/settings/model-choices.ts";
 import type { PanePart } from "../../model/view-part.ts";
-import { modelMenu, openModelMenu } from "./model-menu.ts";
+import { modelMenu } from "./model-menu-state.ts";
+import { openModelMenu, readModelMenu } from "./open-model-menu.ts";
 
 const SPEED_WORDS = { standard: "", fast: "fast mode", ultrafast: "Ultrafast mode" };
 
 export const modelChips: PanePart = {
   slot: "composer-start",
   build: buildChips,
+  // Before anybody presses a chip, so that the first press opens the menu at once.
+  start: () => void afterStart().then(readModelMenu),
   bind(pane) {
     const agentChip = pane.part("agentModelBtn");
     const reviewerChip = pane.part("agentReviewerBtn");

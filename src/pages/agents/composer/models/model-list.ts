@@ -23,22 +23,11 @@ import {
   searchModelGroups,
   sortModels,
 } from "../../model/settings/model-list-rules.ts";
-import {
-  newModelIds,
-  readModelPicks,
-  readRecentModels,
-  seenModelTools,
-} from "../../model/settings/model-memory.ts";
+import { readModelPicks, readRecentModels } from "../../model/settings/model-memory.ts";
+import { newModelIds, seenModelTools } from "../../model/settings/model-novelty.ts";
 import { pickModel, saveComposerSettings } from "../../model/settings/settings-changes.ts";
-import {
-  listBox,
-  listHead,
-  listRow,
-  type ModelMenu,
-  moveFocus,
-  neighbourRow,
-  rowsIn,
-} from "./model-menu-parts.ts";
+import { listBox, listHead, listRow, moveFocus, neighbourRow, rowsIn } from "./model-menu-parts.ts";
+import type { ModelMenu } from "./model-menu-state.ts";
 import { modelEmptyPane, modelStatusRow } from "./model-status.ts";
 
 const RECENT = "recent";

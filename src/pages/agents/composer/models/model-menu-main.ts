@@ -6,7 +6,8 @@ import { activeRole, type RoleState, type Speed } from "../../model/settings/com
 import { shortModelLabel } from "../../model/settings/model-choices.ts";
 import { setReview, setSpeed } from "../../model/settings/settings-changes.ts";
 import { effortSlider } from "./effort-slider.ts";
-import { listBox, listHead, listRow, type ModelMenu, moveFocus, neighbourRow } from "./model-menu-parts.ts";
+import { listBox, listHead, listRow, moveFocus, neighbourRow } from "./model-menu-parts.ts";
+import type { ModelMenu } from "./model-menu-state.ts";
 
 const SPEED_NAMES: Record<Speed, string> = { standard: "Standard", fast: "Fast", ultrafast: "Ultrafast" };
 

@@ -4,25 +4,7 @@ import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { openLayers } from "../../../../design/open-layer.ts";
 import { openAgentSettings } from "../../model/settings/agent-settings.ts";
-import type { Role } from "../../model/settings/model-choices.ts";
-
-/** Where the user is in the open model menu. It outlasts each drawing of the menu. */
-export interface ModelMenuPlace {
-  tab: Role;
-  view: "main" | "models" | "speed";
-  /** "recent" or a tool's name; empty for the tool of the model in use. */
-  rail: string;
-  query: string;
-}
-
-export interface ModelMenu extends ModelMenuPlace {
-  /** Opened by the "/model" command, so it hands the focus back to the box. */
-  fromComposer: boolean;
-  /** Goes to another place and draws it. */
-  show(place: Partial<ModelMenuPlace>): void;
-  /** Draws it again where it is, if what it shows has changed. */
-  refresh(): void;
-}
+import type { ModelMenu } from "./model-menu-state.ts";
 
 export interface ListRow {
   /** The same across drawings, so that the focus can be restored. */

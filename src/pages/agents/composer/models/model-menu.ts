@@ -1,4 +1,5 @@
 /** The popover in which the model, its effort, its speed and its login are chosen. */
+import "./model-menu.css";
 import { h } from "../../../../design/elements.ts";
 import { menu as popups } from "../../../../design/menu.ts";
 import { placeAtAnchor } from "../../../../design/menu-placement.ts";
@@ -6,16 +7,14 @@ import { GAP } from "../../../../design/placement.ts";
 import { segmented } from "../../../../design/segmented.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { activeChatRecord } from "../../model/chats/selection.ts";
-import { ownState } from "../../model/own-state.ts";
 import { focusedPane } from "../../model/panes.ts";
 import { activeRole } from "../../model/settings/composer-settings.ts";
 import { loginsFor } from "../../model/settings/logins.ts";
-import { loadModelCatalog } from "../../model/settings/model-catalog.ts";
 import { listedChoices, type Role } from "../../model/settings/model-choices.ts";
 import { listedGroups, modelListFace } from "./model-list.ts";
 import { emptyMenuNote, whyMenuIsEmpty } from "./model-menu-empty.ts";
 import { mainFace, speedListFace } from "./model-menu-main.ts";
-import type { ModelMenu, ModelMenuPlace } from "./model-menu-parts.ts";
+import { type ModelMenu, type ModelMenuPlace, modelMenu } from "./model-menu-state.ts";
 import { redrawModelStatus, whyNoModels } from "./model-status.ts";
 
 const FACES = { main: mainFace, models: modelListFace, speed: speedListFace };
@@ -30,21 +29,12 @@ const FIRST_FOCUS = [
   ".agent-model-menu__face button",
 ];
 
-export const modelMenu = ownState(() => ({ open: null as ModelMenu | null }));
+const START = { tab: "agent", view: "main", rail: "", query: "", fromComposer: false } as const;
 
-/** A chip's click: the second one closes the menu. */
-export function openModelMenu(chip: HTMLElement, tab: Role): void {
-  void loadModelCatalog();
-  popups.toggle(chip, () => open(chip, { tab, view: "main", rail: "", query: "" }, false));
-}
-
-/** The "/model" command. */
-export function openModelList(): void {
-  void loadModelCatalog();
-  open(focusedPane().part("agentModelBtn"), { tab: "agent", view: "models", rail: "", query: "" }, true);
-}
-
-function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): void {
+export function showModelMenu(
+  chip: HTMLElement,
+  start: Partial<ModelMenuPlace> & { fromComposer?: boolean },
+): void {
   const tabs = h("div", { class: "t-seg--block agent-model-menu__tabs", "aria-label": "Which agent" });
   const face = h("div", { class: "agent-model-menu__face" });
   const listening = new AbortController();
@@ -58,17 +48,24 @@ function open(chip: HTMLElement, start: ModelMenuPlace, fromComposer: boolean): 
 
   let drawnFrom = "";
   const menu: ModelMenu = {
-    ...start,
-    fromComposer,
+    ...{ ...START, ...start },
     show(place) {
       Object.assign(menu, place);
       draw();
     },
     refresh() {
       // Turning review off takes the reviewer's chip away from under its menu.
-      if (chip.hidden) open(focusedPane().part("agentModelBtn"), menu, fromComposer);
+      if (chip.hidden) showModelMenu(focusedPane().part("agentModelBtn"), menu);
       else if (drawnFrom !== shownFacts(menu.tab)) draw();
       else redrawModelStatus(popup);
+    },
+    stepBack() {
+      if (menu.query) menu.show({ query: "" });
+      else if (menu.view !== "main" && !menu.fromComposer) menu.show({ view: "main" });
+      else {
+        popups.close();
+        if (menu.fromComposer) focusComposer();
+      }
     },
   };
 
@@ -123,16 +120,4 @@ function keepingFocus(popup: HTMLElement, draw: () => void): void {
   const next = controls.find((control) => control?.checkVisibility()) ?? popup;
   next.focus({ preventScroll: true });
   if (caret !== null && next.matches(same)) (next as HTMLInputElement).setSelectionRange(caret, caret);
-}
-
-/** Escape in the open menu undoes the last step into it, and closes it from its first face. */
-export function stepBackInModelMenu(): void {
-  const menu = modelMenu.open;
-  if (!menu) return;
-  if (menu.query) menu.show({ query: "" });
-  else if (menu.view !== "main" && !menu.fromComposer) menu.show({ view: "main" });
-  else {
-    popups.close();
-    if (menu.fromComposer) focusComposer();
-  }
 }

@@ -1,12 +1,10 @@
-/** What this computer remembers of the models: the ones picked lately, how often, and since when each is listed. */
+/** What this computer remembers of the models that were picked: which ones lately, and how often. */
 import { fieldsOf, listOf } from "../../../../rules/loose-json.ts";
 import { readStored, readStoredJson, writeStored, writeStoredJson } from "../../../shared/page-store.ts";
-import { type ModelGroup, RECENT_MODELS_MAX } from "./model-list-rules.ts";
-import { noteSeenModels } from "./model-novelty.ts";
+import { RECENT_MODELS_MAX } from "./model-list-rules.ts";
 
 const RECENT_KEY = "tamsel_agent_recent_models";
 const PICKS_KEY = "tamsel_agent_model_picks";
-const SEEN_KEY = "tamsel_agent_model_seen";
 const REVIEWER_KEY = "tamsel_agent_reviewer_model";
 
 /** Newest first. */
@@ -32,19 +30,6 @@ export function rememberModelPick(choiceId: string): void {
   const picks = readModelPicks();
   picks.set(choiceId, (picks.get(choiceId) ?? 0) + 1);
   writeStoredJson(PICKS_KEY, Object.fromEntries(picks));
-}
-
-/** Records what is listed now, and returns which of it is new. */
-export function newModelIds(groups: readonly ModelGroup[]): Set<string> {
-  const { record, fresh } = noteSeenModels(readStoredJson(SEEN_KEY), groups, Date.now());
-  const text = JSON.stringify(record);
-  if (text !== readStored(SEEN_KEY)) writeStored(SEEN_KEY, text);
-  return fresh;
-}
-
-/** The agents that have listed models on this computer. */
-export function seenModelTools(): unknown[] {
-  return [...listOf(fieldsOf(readStoredJson(SEEN_KEY)).tools)];
 }
 
 /** Only a model: review itself is never remembered as on. */

@@ -4,7 +4,10 @@
  */
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { fieldsOf, isFields, listOf } from "../../../../rules/loose-json.ts";
+import { readStored, readStoredJson, writeStored } from "../../../shared/page-store.ts";
+import type { ModelGroup } from "./model-list-rules.ts";
 
+const SEEN_KEY = "tamsel_agent_model_seen";
 const NEW_FOR_MS = 14 * 24 * 60 * 60 * 1000;
 
 interface ModelSeenRecord {
@@ -21,6 +24,19 @@ interface ModelSeenRecord {
 interface Listed {
   tool: string;
   models: readonly { id: string; label: string }[];
+}
+
+/** Records what is listed now, and returns which of it is new. */
+export function newModelIds(groups: readonly ModelGroup[]): Set<string> {
+  const { record, fresh } = noteSeenModels(readStoredJson(SEEN_KEY), groups, Date.now());
+  const text = JSON.stringify(record);
+  if (text !== readStored(SEEN_KEY)) writeStored(SEEN_KEY, text);
+  return fresh;
+}
+
+/** The agents that have listed models on this computer. */
+export function seenModelTools(): unknown[] {
+  return [...listOf(fieldsOf(readStoredJson(SEEN_KEY)).tools)];
 }
 
 export function noteSeenModels(
