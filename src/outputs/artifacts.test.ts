@@ -52,7 +52,15 @@ test("a chat lists what it made for a reader, and not code, bulk, checkouts or a
       second.tell({ kind: "tool", name: "Bash", detail: "make >their-log.md;", toolUseId: "1" });
     });
   });
-  given(await zp.chatSavedAnswer({ ...mine, action: "save", id: "m", text: "# Kept\nWords", model: "Opus" }));
+  given(
+    await zp.chatSavedAnswer({
+      ...mine,
+      action: "save",
+      id: "m",
+      text: "Words.\n\n**Kept:**",
+      model: "Opus",
+    }),
+  );
 
   const { items, complete } = given(await zp.chatArtifacts(mine));
   assert.equal(complete, true);

@@ -286,5 +286,8 @@ test("the summary of a folder lists what can be opened in all its repositories, 
     [title, ...files.map(({ path }) => path)],
     ["2 files changed (1 new, 1 updated)", "api/notes.txt", "new/a.txt"],
   );
-  assert.equal((await zp.fileSummary({ cwd: join(repoPath, "missing") })).ok, false);
+  assert.deepEqual(await zp.fileSummary({ cwd: join(repoPath, "missing") }), {
+    ok: false,
+    error: "That file or folder is gone.",
+  });
 });

@@ -3,8 +3,7 @@ import { type Agents, addressOf, type TurnHooks, type TurnParticipant } from "..
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
-import type { PageRegistry } from "../base/page-registry.ts";
-import type { Refusal } from "../contract/answers.ts";
+import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import type { Projects } from "../projects/index.ts";
 import { fieldsOf, textOf } from "../rules/loose-json.ts";
@@ -89,7 +88,7 @@ export function createOutputs(host: Host, { agents, projects: { git }, terminals
       const { buildPreviewFileSummary } = await import("./file-summary.ts");
       return buildPreviewFileSummary(git, folder, home).then(
         (summary) => ({ ok: true as const, ...summary }),
-        refusal("Could not read that folder."),
+        refusalOf,
       );
     });
   }
@@ -98,9 +97,7 @@ export function createOutputs(host: Host, { agents, projects: { git }, terminals
     const pathOf = (payload: unknown) => textOf(fieldsOf(payload).path);
     registry.handle(members.chatArtifacts, async (_, asked) => {
       const { chatArtifacts } = await import("./artifacts/collection.ts");
-      return chatArtifacts({ chats: agents.chats, git, clock, home }, addressOf(asked)).catch(
-        refusal("Could not load artifacts."),
-      );
+      return chatArtifacts({ chats: agents.chats, git, clock, home }, addressOf(asked)).catch(refusalOf);
     });
     registry.handle(members.artifactsFolder, async (_, asked) =>
       (await import("./artifacts/folder-view.ts")).listFolder(pathOf(asked), home),
@@ -117,8 +114,4 @@ export function createOutputs(host: Host, { agents, projects: { git }, terminals
       artifactOperations(registry);
     },
   };
-}
-
-function refusal(otherwise: string): (error: unknown) => Refusal {
-  return (error) => ({ ok: false, error: (error instanceof Error && error.message) || otherwise });
 }

@@ -2,7 +2,13 @@
 import type { Answer } from "../../contract/answers.ts";
 import type { SavedAnswer } from "../../contract/records/chat.ts";
 import type { SavedAnswerChange } from "../../contract/zp-agent-files.ts";
-import { plainLine, shortened, spokenLines, withoutMarks } from "../../rules/chats/answer-lines.ts";
+import {
+  headingText,
+  plainLine,
+  shortened,
+  spokenLines,
+  withoutMarks,
+} from "../../rules/chats/answer-lines.ts";
 import { numberOf, textOf } from "../../rules/loose-json.ts";
 import { oneLine } from "./chat-titles.ts";
 
@@ -51,8 +57,8 @@ export function nextSavedAnswers(list: SavedAnswer[], change: SavedAnswerChange,
 function answerTitle(text: string): string {
   const lines = spokenLines(text);
   const words = (line = "") => withoutMarks(plainLine(line));
-  const heading = words(lines.slice(0, 6).find((line) => /^\s*#+\s/.test(line)));
+  const heading = lines.slice(0, 6).map(headingText).find(Boolean);
   const prose = words(lines.find((line) => !line.includes("|") && words(line)));
   const sentence = /^.*?[.!?](?=\s|$)/.exec(prose)?.[0] ?? prose;
-  return shortened(heading || sentence, MAX_MADE_TITLE_CHARS) || "Saved answer";
+  return shortened(heading ?? sentence, MAX_MADE_TITLE_CHARS) || "Saved answer";
 }

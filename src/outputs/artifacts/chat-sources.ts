@@ -8,7 +8,7 @@ import type { ArtifactItem } from "../../contract/records/outputs.ts";
 import { sanitizeText } from "../../rules/answers/agent-output.ts";
 import { fenceAfter } from "../../rules/answers/code-fences.ts";
 import { isTableStart, tableCells } from "../../rules/answers/table-cells.ts";
-import { shortened, withoutMarks } from "../../rules/chats/answer-lines.ts";
+import { headingText, shortened, withoutMarks } from "../../rules/chats/answer-lines.ts";
 import { writtenPaths } from "../../rules/chats/edited-paths.ts";
 import { isFields, parseJson, textOf } from "../../rules/loose-json.ts";
 import { pathSpellings } from "../../rules/projects/path-spellings.ts";
@@ -186,12 +186,4 @@ function tablesIn(lines: string[]): Drawn[] {
     at = end - 1;
   }
   return tables;
-}
-
-/** A line that is bold as a whole is a heading too. */
-function headingText(line: string): string {
-  const [, marked, , bold] = /^(?:#{1,6}\s(.+)|(\*\*|__)(.+)\2:?)$/.exec(line.trim()) ?? [];
-  return withoutMarks((marked ?? bold ?? "").replace(/ #+$/, ""))
-    .trim()
-    .replace(/:$/, "");
 }

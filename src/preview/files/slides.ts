@@ -17,6 +17,7 @@ import { tmpdir } from "node:os";
 import { join, win32 } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Host } from "../../base/host.ts";
+import { reasonOf } from "../../base/page-registry.ts";
 import { type Program, type RunProgram, runProgram } from "../../base/run-program.ts";
 import type { SlidesConverter, SlidesPdfAnswer } from "../../contract/records/preview.ts";
 import { extension } from "../../rules/preview/file-kinds.ts";
@@ -128,7 +129,7 @@ export function createSlidesConverter({
       converting.get(key) ??
       queue
         .then(() => convert(path, pdfPath))
-        .catch((error) => failure("failed", error?.message || "The slides could not be drawn."))
+        .catch((error) => failure("failed", reasonOf(error) || "The slides could not be drawn."))
         .finally(() => converting.delete(key));
     if (!converting.has(key)) queue = job;
     converting.set(key, job);

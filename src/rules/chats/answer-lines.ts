@@ -48,6 +48,14 @@ export function withoutMarks(line: string): string {
     .trim();
 }
 
+/** Empty for any other line. One that is bold as a whole is a heading too. */
+export function headingText(line: string): string {
+  const [, marked, , bold] = /^(?:#{1,6}\s(.+)|(\*\*|__)(.+)\2:?)$/.exec(line.trim()) ?? [];
+  return withoutMarks((marked ?? bold ?? "").replace(/ #+$/, ""))
+    .trim()
+    .replace(/:$/, "");
+}
+
 export function shortened(text: string, limit = MAX_LINE_CHARS): string {
   return text.length > limit ? `${text.slice(0, limit - 1).trimEnd()}…` : text;
 }

@@ -15,8 +15,8 @@ interface PageHappenings {
   "helper-asked": { messageId: string };
   /** The user wants to see the turn that this message of theirs opened. */
   "turn-asked": { userId: string };
-  /** An answer was saved, renamed or taken out of the saved ones. */
-  "answers-saved": object;
+  /** An answer was saved, renamed or taken out of the saved ones. Only one that is new has an item to mark. */
+  "answers-saved": { highlightId: string };
   /** The user has asked to see the chat, and the view has gone to its place. */
   "chat-opened": object;
   /** A message that came live has joined a loaded chat. One that the chat held already is not told. */

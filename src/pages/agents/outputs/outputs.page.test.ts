@@ -154,6 +154,26 @@ test("Artifacts marks what is new, opens an answer in a tab and a folder in plac
   await until(() => find(".agent-turn").getAnimations().length > 0);
 });
 
+test("an answer that is saved while the Artifacts tab is open is marked there once", async () => {
+  const items: ArtifactItem[] = [];
+  await openChangedShop([[turnFile("a.ts")]]);
+  bridge.answer("chatArtifacts", () => ({ ok: true, items: [...items], complete: true, cwd: SHOP.path }));
+  bridge.answer("chatSavedAnswer", ({ id = "" }) => {
+    const common = { name: "Done.", type: "Saved answer", at: 1, savedAt: 1, source: "Done.", userId: "" };
+    items.push({
+      ...{ id: `answer:${id}`, kind: "answer", group: "answers", icon: "answer", messageId: id },
+      ...common,
+    });
+    return { ok: true, savedAnswers: [] };
+  });
+  await person.click(find("#agentArtifactsBtn"));
+  await until(() => texts(".agent-artifacts .t-empty__title").length === 1);
+  await click("Save to Artifacts");
+  await until(() => find(".agent-artifact.is-marked"));
+  await click("Grid");
+  assert.deepEqual([texts(".agent-artifact").length, find(".agent-artifact.is-marked")], [1, null]);
+});
+
 test("a saved answer is renamed, saved as a file and removed from its menu, and a chart is drawn in its card and its tab", async () => {
   const inChat = { at: Date.now(), messageId: "turn-1", userId: "ask-1" };
   const sales = {

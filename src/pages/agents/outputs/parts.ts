@@ -36,7 +36,7 @@ export const changesTab: ViewPart = {
 export const artifactsTab: ViewPart = {
   hears: {
     "artifacts-asked": ({ chatId, highlightId }) => void openArtifacts(chatId, highlightId),
-    "answers-saved": ({ chatId }) => refreshArtifacts(chatId),
+    "answers-saved": ({ chatId, highlightId }) => refreshArtifacts(chatId, highlightId),
     "turn-end": ({ chatId }) => refreshArtifacts(chatId),
     "places-deleted": ({ chatIds }) => forgetSeen((_, chatId) => chatIds.includes(chatId)),
   },
@@ -61,10 +61,10 @@ async function openArtifacts(chatId: string, highlightId: string): Promise<void>
 }
 
 /** A chat that is not on screen is looked at when it comes there. */
-function refreshArtifacts(chatId: string): void {
+function refreshArtifacts(chatId: string, highlightId = ""): void {
   if (chatId !== state.activeChatId) return;
   clearTimeout(tabs.checkTimer);
-  if (tabs.artifacts?.isOpen()) void tabs.artifacts.show(chatId);
+  if (tabs.artifacts?.isOpen()) void tabs.artifacts.show(chatId, highlightId);
   else
     tabs.checkTimer = window.setTimeout(async () => (await artifacts()).checkUnseen(chatId), UNSEEN_CHECK_MS);
 }

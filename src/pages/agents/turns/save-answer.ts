@@ -27,16 +27,23 @@ export function saveAnswerControls(chat: OpenedChat, answer: AnswerToSave): HTML
     const on = button.ariaPressed !== "true";
     if (!(await setAnswerSaved(chat.id, answer, on))) return;
     paintSaveButton(button, on);
-    const click = () =>
-      announce({ kind: "artifacts-asked", chatId: chat.id, highlightId: `answer:${answer.id}` });
-    result.replaceChildren(
-      on ? h("button", { type: "button", click }, "Saved to Artifacts") : "Removed from Artifacts",
-    );
+    result.replaceChildren(on ? savedLink(chat.id, answer.id) : "Removed from Artifacts");
     clearTimeout(clearing);
     clearing = window.setTimeout(() => result.replaceChildren(), on ? SAVED_NOTICE_MS : REMOVED_NOTICE_MS);
   });
   return [button, result];
 }
+
+function savedLink(chatId: string, answerId: string): HTMLElement {
+  const click = () => announce({ kind: "artifacts-asked", chatId, highlightId: itemOf(answerId) });
+  return h(
+    "button",
+    { type: "button", "data-analytics-id": "artifacts_saved_link", click },
+    "Saved to Artifacts",
+  );
+}
+
+const itemOf = (answerId: string) => `answer:${answerId}`;
 
 /** Returns whether the main process did it. A failure is told. */
 export async function setAnswerSaved(chatId: string, answer: AnswerToSave, on: boolean): Promise<boolean> {
@@ -50,11 +57,11 @@ export async function setAnswerSaved(chatId: string, answer: AnswerToSave, on: b
     flashNote(reply.error || `That answer could not be ${on ? "saved" : "removed"}.`, "error");
     return false;
   }
-  applySavedAnswers(chatId, reply.savedAnswers);
+  applySavedAnswers(chatId, reply.savedAnswers, on ? itemOf(answer.id) : "");
   return true;
 }
 
-export function applySavedAnswers(chatId: string, savedAnswers: SavedAnswer[]): void {
+export function applySavedAnswers(chatId: string, savedAnswers: SavedAnswer[], highlightId = ""): void {
   const chat = loaded.chatById.get(chatId);
   if (chat) chat.savedAnswers = savedAnswers;
   for (const button of document.querySelectorAll<HTMLElement>(`[data-saved-in="${CSS.escape(chatId)}"]`))
@@ -62,7 +69,7 @@ export function applySavedAnswers(chatId: string, savedAnswers: SavedAnswer[]): 
       button,
       savedAnswers.some(({ id }) => id === button.dataset.answerId),
     );
-  announce({ kind: "answers-saved", chatId });
+  announce({ kind: "answers-saved", chatId, highlightId });
 }
 
 function paintSaveButton(button: HTMLElement, on: boolean): void {

@@ -96,14 +96,15 @@ export function createArtifacts() {
       };
     const own = view;
     own.status = "loading";
+    // A newer request may overtake this one, and then its list has the item to mark.
+    own.highlightId = highlightId || own.highlightId;
     if (own.items.length === 0) draw();
     const answer = await request(chatId);
     if (!answer || own !== view) return;
-    if (answer.ok)
-      Object.assign(own, { status: "ready", items: answer.items, partial: !answer.complete, highlightId });
+    if (answer.ok) Object.assign(own, { status: "ready", items: answer.items, partial: !answer.complete });
     else Object.assign(own, { status: "error", error: answer.error || "Could not load artifacts." });
     draw();
-    own.highlightId = "";
+    if (answer.ok) own.highlightId = "";
   }
 
   /** Also keeps the chat's mark of unseen items. Null when a newer request has been made meanwhile. */
