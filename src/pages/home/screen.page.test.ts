@@ -243,6 +243,7 @@ test("time saved by dictation goes by the user's own rate, and by typing speed o
     words: index > 83 && index < 90 ? 98 : 0,
     durationSec: 30,
   }));
+  await home.backendSays(undefined, undefined);
   assert.ok(!/\d/.test(card("Saved by dictation") ?? ""), "no figure before the first answer");
   await home.backendSays(undefined, days.toReversed());
   assert.equal(card("Saved by dictation"), "15 min|588 words · 6-day streak");

@@ -20,7 +20,7 @@ export function createDictationCard(dashboard: Dashboard, stats: DictationStats)
     cue.hidden = !(dashboard.appFeatures?.dictation && summary?.dictations === 0);
     if (!cue.hidden) void nameKey();
     // A guess at the user's rate would show too large a figure, which then drops.
-    if (!stats.isSettled) return;
+    if (!stats.isLoaded) return;
 
     const inRange = days.slice(-RANGE_DAYS[range]).reduce((sum, day) => sum + day.words, 0);
     const words = range === "all" ? (summary?.words ?? 0) : inRange;

@@ -23,9 +23,7 @@ export function createDictationStats(read = getJSON) {
     summary: null as { words: number; dictations: number; minutesSaved: number } | null,
     /** Oldest first, today last. */
     days: [] as DictationDay[],
-    /** Both requests have come back once, answered or not. */
-    isSettled: false,
-    /** One of them was answered. */
+    /** One of the two requests has been answered. Until then any figure would be a guess. */
     isLoaded: false,
     onChange: (listener: () => void) => void listeners.add(listener),
     refresh,
@@ -50,7 +48,6 @@ export function createDictationStats(read = getJSON) {
         .filter(({ date }) => date)
         .sort((one, other) => one.date.localeCompare(other.date));
     }
-    stats.isSettled = true;
     stats.isLoaded ||= isFields(summary) || Array.isArray(daily);
     for (const listener of listeners) listener();
   }
