@@ -7,7 +7,6 @@ const POLL_MS = 30_000;
 export function watchBackend(): void {
   window.zpBackend.onEvent((event) => {
     if (event.type === "backend_ready" || event.type === "dictation") void dictationStats.refresh();
-    if (event.type === "dictation") window.zpDash.syncUsageNow().catch(() => {});
   });
   void awaitStatistics();
   setInterval(dictationStats.refresh, POLL_MS);
