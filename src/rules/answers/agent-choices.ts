@@ -49,7 +49,7 @@ export function cleanChoices(raw: unknown): ChoiceOption[] | null {
 }
 
 export function choicesFence(options: ChoiceOption[]): string {
-  return `\`\`\`choices\n${JSON.stringify(options, null, 2)}\n\`\`\``;
+  return `\`\`\`choices\n${JSON.stringify(options)}\n\`\`\``;
 }
 
 /** For a text that is read and not clicked: each choices fence becomes a numbered list. */

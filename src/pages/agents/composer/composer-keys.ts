@@ -2,13 +2,13 @@
 
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { belongsToInputMethod, hasCommandKey } from "../model/key-presses.ts";
-import { runningHelpers } from "../model/live/running-helpers.ts";
 import { focusedPane, type Pane } from "../model/panes.ts";
 import { isAnswering, processesToStop, queueFor } from "../model/sending/send-state.ts";
 import { steerTo, stopAnswering } from "../model/sending/stop-answering.ts";
 import { activeRole } from "../model/settings/composer-settings.ts";
 import { setEffort } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
+import { helpersOut, tasksTab } from "../model/tasks-tab.ts";
 import { announce } from "../model/view-events.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { composerEditKey } from "./editing/edit-keys.ts";
@@ -24,7 +24,7 @@ export function onComposerKey(pane: Pane, event: KeyboardEvent): void {
     submitComposer();
   } else if (event.key === "ArrowLeft" && opensHelpers(pane, event)) {
     event.preventDefault();
-    announce({ kind: "helpers-asked", chatId: pane.chatId! });
+    announce({ kind: "tasks-toggled", chatId: pane.chatId! });
   } else if (event.key === "Tab" && event.shiftKey && !hasCommandKey(event)) stepEffort(event);
 }
 
@@ -42,7 +42,8 @@ function opensHelpers({ chatId }: Pane, event: KeyboardEvent): boolean {
     !event.shiftKey &&
     !hasCommandKey(event) &&
     chatId !== null &&
-    runningHelpers(chatId).length > 0
+    helpersOut(chatId) > 0 &&
+    !tasksTab.isOnScreen()
   );
 }
 

@@ -9,6 +9,7 @@ import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { slowerAtRest } from "../../../design/resting-motion.ts";
 import { sanitizeText } from "../../../rules/answers/agent-output.ts";
+import { shownName } from "../../../rules/chats/agent-chat-name.ts";
 import { formatDuration } from "../../../rules/chats/format-duration.ts";
 import { helperHistory, helperPeers } from "../../../rules/helpers/helper-history.ts";
 import { helperSupport } from "../../../rules/helpers/helper-support.ts";
@@ -88,7 +89,7 @@ export function createHelperView() {
     const chat = findChat(chatId);
     const isShown = () => column.isShowing(TAB_ID);
     column.openCustom({
-      ...{ id: TAB_ID, label, title: chat ? `${label} in “${chat.agentName || chat.title}”` : label },
+      ...{ id: TAB_ID, label, title: chat ? `${label} in “${shownName(chat)}”` : label },
       ...{
         global: true,
         hideToolbar: true,

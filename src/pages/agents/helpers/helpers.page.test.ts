@@ -73,6 +73,16 @@ test("helpers of a running turn have a row each, a list over the message box, an
   assert.equal(texts(".agent-helper-line-meta").join(), "1m · 14 steps");
 
   await picture("fan-out");
+  // Tasks also knows the helpers of turns that are not loaded.
+  const count = all(".agent-working-agents")[0]!;
+  await list(viewOf(scout, chatId), viewOf(helper("Earlier"), chatId));
+  await until(() => count.textContent === "2 agents");
+  count.click();
+  await until(() => count.dataset.tip === "Hide Tasks");
+  count.click();
+  await until(() => count.dataset.tip === "Show the agents in Tasks (←)");
+  await list(viewOf(scout, chatId));
+  await until(() => all(".agent-helper-line").length === 1);
   const steps = Array.from({ length: 3 }, (_, at) => ({
     tool: "Read",
     detail: `src/${at}.ts`,

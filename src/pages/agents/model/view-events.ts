@@ -9,8 +9,8 @@ interface PageHappenings {
   /** The user wants to see what the turn with that closing message changed, at one file unless `path` is empty. */
   "changes-asked": { metaId: string; path: string };
   "artifacts-asked": { highlightId: string };
-  /** The user wants to see all helpers of the chat. */
-  "helpers-asked": object;
+  /** The user wants to see all helpers of the chat in Tasks, or to put Tasks away. */
+  "tasks-toggled": object;
   /** The user wants to see what the helper with this message does. */
   "helper-asked": { messageId: string };
   /** The user wants to see the turn that this message of theirs opened. */

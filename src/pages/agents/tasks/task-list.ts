@@ -7,6 +7,7 @@ import { flashNote } from "../model/notes.ts";
 import { ownState } from "../model/own-state.ts";
 import { placeKeyOfTask, placeOnScreen } from "../model/projects/place-on-screen.ts";
 import { redraw } from "../model/redraw.ts";
+import { tasksTab } from "../model/tasks-tab.ts";
 import type { TaskItem } from "./task-rules.ts";
 
 export const TASKS = Symbol("tasks");
@@ -23,14 +24,18 @@ export const taskList = ownState(() => ({
   /** The action under way on a row, by its id. */
   pending: new Map<string, "stop" | "again">(),
   timer: 0,
-  isOnScreen: (): boolean => false,
 }));
 
 export async function refreshTasks(): Promise<void> {
   const answer = await window.zpAgent.backgroundTasks().catch(() => null);
   taskList.loaded = true;
   taskList.error = answer?.ok ? "" : answer?.error || UNREADABLE;
-  if (answer?.ok) taskList.items = [...answer.agents, ...answer.tasks];
+  if (answer?.ok) {
+    taskList.items = [...answer.agents, ...answer.tasks];
+    const helpers = answer.agents.filter(({ running, shell }) => running && !shell);
+    const byChat = Map.groupBy(helpers, ({ chatId }) => chatId);
+    tasksTab.helpersByChat = new Map([...byChat].map(([chatId, { length }]) => [chatId, length]));
+  }
   for (const [id, action] of taskList.pending) {
     const item = taskList.items.find((item) => item.id === id);
     if (!item || item.running === (action === "again")) taskList.pending.delete(id);
@@ -39,12 +44,12 @@ export async function refreshTasks(): Promise<void> {
 }
 
 const refreshForButton = slowerAtRest(RESTING_TICKS, refreshTasks);
-const pollTasks = () => (taskList.isOnScreen() ? refreshTasks() : refreshForButton());
+const pollTasks = () => (tasksTab.isOnScreen() ? refreshTasks() : refreshForButton());
 
 /** Only a turn starts a task, so with none running and no list on screen there is nothing to ask for. */
 export function syncTaskPoll(): void {
   const mayChange =
-    running.answering.size > 0 || taskList.items.some((item) => item.running) || taskList.isOnScreen();
+    running.answering.size > 0 || taskList.items.some((item) => item.running) || tasksTab.isOnScreen();
   if (mayChange && viewIsShown()) taskList.timer ||= window.setInterval(pollTasks, POLL_MS);
   else {
     clearInterval(taskList.timer);

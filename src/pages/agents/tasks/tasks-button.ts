@@ -9,8 +9,9 @@ import { element } from "../model/frame.ts";
 import { ownState } from "../model/own-state.ts";
 import { PREVIEW } from "../model/preview/column.ts";
 import { placeOnScreen } from "../model/projects/place-on-screen.ts";
+import { tasksTab } from "../model/tasks-tab.ts";
 import type { ViewPart } from "../model/view-part.ts";
-import { refreshTasks, syncTaskPoll, TASKS, taskList, tasksOfPlace } from "./task-list.ts";
+import { refreshTasks, syncTaskPoll, TASKS, tasksOfPlace } from "./task-list.ts";
 import { capsuleState, hasFailed } from "./task-rules.ts";
 
 const SEEN_KEY = "tamsel.tasks.failuresSeenAt";
@@ -36,13 +37,13 @@ export const tasksButton: ViewPart = {
     "background-wait": refreshTasks,
     message: ({ message }) => message?.kind === "agent" && refreshTasks(),
     "message-update": ({ message }) => message.kind === "agent" && refreshTasks(),
-    "helpers-asked": () => taskList.isOnScreen() || toggleTasks(),
+    "tasks-toggled": toggleTasks,
   },
   follows: [TASKS, PREVIEW, "lists"],
   draw() {
     syncTaskPoll();
     paintCapsule();
-    if (taskList.isOnScreen()) panel.code?.paintPanel();
+    if (tasksTab.isOnScreen()) panel.code?.paintPanel();
   },
 };
 
@@ -54,7 +55,7 @@ async function toggleTasks(): Promise<void> {
 function paintCapsule(): void {
   const capsule = element("agentCrumbTasks")!;
   const { here } = tasksOfPlace();
-  const isOpen = taskList.isOnScreen();
+  const isOpen = tasksTab.isOnScreen();
   const seen = here.some(hasFailed) ? fieldsOf(readStoredJson(SEEN_KEY)) : {};
   const place = (here.length > 0 && placeOnScreen()?.key) || "";
   let look = capsuleState(here, numberOf(seen[place]));

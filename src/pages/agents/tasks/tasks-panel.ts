@@ -8,6 +8,7 @@ import { ownState } from "../model/own-state.ts";
 import { previewColumn } from "../model/preview/column.ts";
 import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";
+import { tasksTab } from "../model/tasks-tab.ts";
 import { PanelDrawing } from "./panel-drawing.ts";
 import { actOn, clearEnded, refreshTasks, TASKS, taskList, tasksOfPlace } from "./task-list.ts";
 import { itemRow, logs } from "./task-rows.ts";
@@ -34,8 +35,8 @@ const panel = ownState(() => ({
 
 export async function toggleTab(): Promise<void> {
   const column = await previewColumn();
-  taskList.isOnScreen = () => column.isShowing(TAB_ID);
-  if (taskList.isOnScreen()) return column.closeTab(TAB_ID);
+  tasksTab.isOnScreen = () => column.isShowing(TAB_ID);
+  if (tasksTab.isOnScreen()) return column.closeTab(TAB_ID);
   column.openCustom({
     ...{ id: TAB_ID, label: "Tasks", title: "Tasks", icon: "tasks", hideToolbar: true },
     render: paintPanel,

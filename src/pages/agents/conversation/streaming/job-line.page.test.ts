@@ -54,11 +54,14 @@ test("the words for jobs and for background work", () => {
 test("the working line tells of the job while its turn only waits", async () => {
   const chatId = await openWith(exchange("Hello", "Hi."));
   const turn = await ask(chatId);
-  await reports({ busy: true, jobs: [job("build", { label: "Build app" })] });
+  await reports({ busy: true, jobs: [job("build", { label: "Build app", progress: raw })] });
   bridge.tell(chatId, { kind: "job-wait", waiting: true });
-  await until(() => label() === "Running: Build app");
+  await until(() => label() === "Build app: Last output: Linking");
+  // What the job's summaries have cost stays in the turn's figures when it has ended.
+  await reports({ busy: true });
   bridge.tell(chatId, { kind: "job-wait", waiting: false });
   await until(() => label().endsWith("…") && all(".agent-job-update").length === 0);
+  await until(() => texts(".agent-working-meta")[0]!.endsWith("tokens so far 50 in / 5 out)"));
   turn.end();
 });
 

@@ -12,7 +12,7 @@ const books = ownState(() => ({ byChat: new Map<string, { ask?: string; jobs: Ma
 
 /** The lines of a chat that has no running turn, by their element's id. */
 export const IDLE_LINES = {
-  agentJobLine: (chatId: string) => jobWait(chatId, tokensSinceLastAsk(chatId)),
+  agentJobLine: (chatId: string) => jobWait(chatId, withJobSummaries(chatId, tokensSinceLastAsk(chatId))),
   agentBackgroundLine(chatId: string): WaitWords | undefined {
     const items = running.backgroundWaitByChat.get(chatId);
     return items?.length ? backgroundWords(items, Date.now()) : undefined;
@@ -23,10 +23,15 @@ export function hasIdleLine(chatId: string): boolean {
   return runningJobsOf(chatId).length > 0 || running.backgroundWaitByChat.has(chatId);
 }
 
-/** Undefined when the chat has no job. `turn` is what its agent has used. */
-export function jobWait(chatId: string, turn: Tokens): WaitWords | undefined {
+/** Undefined when the chat has no job. */
+export function jobWait(chatId: string, spent: Tokens): WaitWords | undefined {
   const jobs = runningJobsOf(chatId);
-  return jobs.length > 0 ? jobWords(jobs, sumOf([turn, ...jobSummaryTokens(chatId)]), Date.now()) : undefined;
+  return jobs.length > 0 ? jobWords(jobs, spent, Date.now()) : undefined;
+}
+
+/** What the agent has used, and with it what the summaries of its jobs have cost. */
+export function withJobSummaries(chatId: string, agent: Tokens): Tokens {
+  return sumOf([agent, ...jobSummaryTokens(chatId)]);
 }
 
 /** Without words the line gets its usual look back. */
@@ -46,7 +51,9 @@ function paintProgress(line: HTMLElement, progress: WaitWords["progress"]): void
   const rows = [...line.querySelectorAll(".agent-job-progress-row")];
   for (const surplus of rows.slice(progress.length)) surplus.remove();
   for (const [at, { text, age }] of progress.entries()) {
-    const row = rows[at] ?? line.appendChild(progressRow());
+    const row = (rows[at] as HTMLElement) ?? line.appendChild(progressRow());
+    // It is cut off after two lines.
+    row.dataset.tip = text;
     setText(row.firstChild, text);
     setText(row.lastChild, age);
   }
@@ -75,11 +82,18 @@ function tokensSinceLastAsk(chatId: string): Tokens {
 }
 
 function jobSummaryTokens(chatId: string): Tokens[] {
+  if (runningJobsOf(chatId).length === 0 && !books.byChat.has(chatId)) return [];
   const ask = loaded.chatById.get(chatId)?.messages.findLast((row) => opensTurn(row) && !isReport(row))?.id;
   const kept = books.byChat.get(chatId);
   const book = kept && kept.ask === ask ? kept : { ask, jobs: new Map<string, Tokens>() };
   books.byChat.set(chatId, book);
-  for (const { key, progress } of runningJobsOf(chatId)) if (progress) book.jobs.set(key, progress.tokens);
+  for (const { key, progress } of runningJobsOf(chatId)) {
+    if (!progress) continue;
+    // A job that is started again counts from nothing.
+    const { input, output } = book.jobs.get(key) ?? progress.tokens;
+    const { tokens } = progress;
+    book.jobs.set(key, { input: Math.max(input, tokens.input), output: Math.max(output, tokens.output) });
+  }
   return [...book.jobs.values()];
 }
 

@@ -30,7 +30,7 @@ export function jobWords(jobs: RunningJob[], spent: Tokens, now: number): WaitWo
     label: jobHeadline(shown),
     meta: jobBriefParts(shown, now).join(SEPARATOR),
     tip: [...limits, ...(spent.input || spent.output ? [tokens] : [])].join("\n"),
-    progress: (shown.length > 1 ? shown.filter(updateOf) : []).map((job) => ({
+    progress: (shown.length > 1 ? shown.filter((job) => !job.ready && updateOf(job)) : []).map((job) => ({
       text: updateOf(job),
       age: job.progress?.at ? `Updated ${spanText(now - job.progress.at)} ago` : "",
     })),

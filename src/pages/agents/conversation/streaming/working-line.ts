@@ -1,5 +1,6 @@
 import { h, setText } from "../../../../design/elements.ts";
 import { slowerAtRest } from "../../../../design/resting-motion.ts";
+import { countLabel } from "../../../shared/formats.ts";
 import { viewIsShown } from "../../model/frame.ts";
 import type { LiveTurn } from "../../model/live/live-turn.ts";
 import { running } from "../../model/live/running.ts";
@@ -10,12 +11,13 @@ import { ownState } from "../../model/own-state.ts";
 import { visibleChatIds } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
 import { refreshChatProcesses } from "../../model/sending/process-poll.ts";
+import { helpersOut, tasksTab } from "../../model/tasks-tab.ts";
 import { announce } from "../../model/view-events.ts";
 import type { ViewPart } from "../../model/view-part.ts";
 import type { KeptRows } from "../../turns/kept-rows.ts";
 import { paintPlanClocks } from "../../turns/plan/plan-clocks.ts";
 import { paintHelperRow } from "../../turns/rows/helper-row.ts";
-import { hasIdleLine, IDLE_LINES, jobWait, paintWait } from "./job-line.ts";
+import { hasIdleLine, IDLE_LINES, jobWait, paintWait, withJobSummaries } from "./job-line.ts";
 import { workingWords } from "./working-words.ts";
 
 const TICK_MS = 1000;
@@ -39,7 +41,7 @@ export function workingLine(id = "agentWorkingLine"): HTMLElement {
     { id, class: "agent-working" },
     h("span", { class: "agent-working-spark", "aria-hidden": "true" }),
     h("span", { class: "agent-working-label" }),
-    h("button", { type: "button", class: "agent-working-agents t-badge", "data-tip": "Show them in Tasks" }),
+    h("button", { type: "button", class: "agent-working-agents t-badge" }),
     h("span", { class: "agent-working-meta" }),
   );
 }
@@ -63,26 +65,31 @@ export function paintIdleLines(chatId: string, rows: KeptRows): void {
 }
 
 export function paintWorking(line: HTMLElement, live: LiveTurn): void {
-  const { label, figures, quiet } = workingWords(live, Date.now());
-  const helpers = runningHelpers(live.chatId);
-  const count = helpers.length === 1 ? "1 agent" : `${helpers.length} agents`;
-  const spent = { input: live.inputTokens, output: live.outputTokens };
-  const wait = running.jobWaiting.has(live.chatId) ? jobWait(live.chatId, spent) : undefined;
+  const { chatId } = live;
+  const spent = withJobSummaries(chatId, { input: live.inputTokens, output: live.outputTokens });
+  const { label, figures, quiet } = workingWords(live, spent, Date.now());
+  const wait = running.jobWaiting.has(chatId) ? jobWait(chatId, spent) : undefined;
   paintWait(line, wait);
   if (!wait) {
     setText(line.querySelector(".agent-working-label"), label);
     setText(line.querySelector(".agent-working-meta"), figures);
   }
-  const chip = line.querySelector<HTMLButtonElement>(".agent-working-agents")!;
-  chip.hidden = helpers.length === 0;
-  chip.onclick = () => announce({ kind: "helpers-asked", chatId: live.chatId });
-  setText(chip, helpers.length ? count : "");
-  for (const helper of helpers) paintHelperRow(helper);
+  paintHelperCount(line.querySelector(".agent-working-agents")!, chatId);
+  for (const helper of runningHelpers(chatId)) paintHelperRow(helper);
 
   // A wait on a job is quiet by nature.
-  if (!quiet || live.saidQuiet || running.jobWaiting.has(live.chatId)) return;
+  if (!quiet || live.saidQuiet || running.jobWaiting.has(chatId)) return;
   live.saidQuiet = true;
   flashNote("No activity for 30 minutes. Still running; press Stop if you want it to stop.");
+}
+
+function paintHelperCount(chip: HTMLButtonElement, chatId: string): void {
+  const count = helpersOut(chatId);
+  const isOpen = tasksTab.isOnScreen();
+  setText(chip, count > 0 ? countLabel(count, "agent") : "");
+  chip.ariaExpanded = String(isOpen);
+  chip.dataset.tip = isOpen ? "Hide Tasks" : "Show the agents in Tasks (←)";
+  chip.onclick = () => announce({ kind: "tasks-toggled", chatId });
 }
 
 /** One ticker moves the clocks of all panes on, for as long as any chat answers or one on screen waits. */

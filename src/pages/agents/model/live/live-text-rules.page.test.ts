@@ -41,8 +41,9 @@ test("a burst is let out over several paints, and never in the middle of a chara
 });
 
 test("the working word changes every eight seconds, and gives way to a status or a long silence", () => {
+  const NONE = { input: 0, output: 0 };
   const live = { ...newLiveTurn("chat", 0), lastEventAt: 0 };
-  const labels = [7.4, 7.5, 48, 56, 1800].map((seconds) => workingWords(live, seconds * 1000).label);
+  const labels = [7.4, 7.5, 48, 56, 1800].map((seconds) => workingWords(live, NONE, seconds * 1000).label);
   assert.deepEqual(labels, [
     "Thinking…",
     "Working…",
@@ -50,7 +51,7 @@ test("the working word changes every eight seconds, and gives way to a status or
     "Thinking…",
     "Still running, quiet for 30 min…",
   ]);
-  assert.deepEqual(workingWords({ ...live, status: "Transcribing audio" }, 65_000), {
+  assert.deepEqual(workingWords({ ...live, status: "Transcribing audio" }, NONE, 65_000), {
     label: "Transcribing audio…",
     figures: "(1m 5s)",
     quiet: false,
