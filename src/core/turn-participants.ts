@@ -53,7 +53,6 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
   return [
     domains.projectChanges.participants.heldFolders,
     own.autoChoice,
-    domains.projectChanges.participants.moveNote,
     domains.tools.participant,
     domains.connectors.participant,
     domains.agentBrowser.participant,
@@ -64,6 +63,7 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     domains.skills.participants.guides,
     own.pickedChats,
     own.handover,
+    domains.projectChanges.participants.moveNote,
     domains.context.participants.note,
     own.chatNotes,
     // Its text is the last before the user's words.
