@@ -19,16 +19,18 @@ type Lack = Awaited<ReturnType<Dictation["unfinishedSetup"]>>;
 function shell(t: TestContext, { workArea = { width: 1280, height: 800 } } = {}) {
   const { dataDir, settings, flags } = freshStores(t);
   for (const pane of ["dashboard", "onboarding"]) writeFileSync(join(dataDir, `${pane}-bridge.js`), "");
-  const world = { signedIn: true, closing: false, active: false, lack: null as Lack };
+  const world = { signedIn: true, closing: false, active: false, crashed: false, lack: null as Lack };
   const operations = Promise.withResolvers<void>();
   const happened: string[] = [];
   const silent = new Signal().listen;
 
   const createPage = ({ kind }: PageOptions) => {
     happened.push(`made ${kind}`);
+    world.crashed = false;
     const send = (channel: string, payload: unknown) => happened.push(`${channel} ${payload}`);
     const events = { onLoaded: silent, onLoadStart: silent, onGone: silent };
-    return { kind, send, ...events, close() {}, leave() {}, isReady: () => false, isDestroyed: () => false };
+    const state = { isReady: () => false, isDestroyed: () => false, isCrashed: () => world.crashed };
+    return { kind, send, ...events, ...state, close() {}, leave() {} };
   };
   const withoutBrowser = {
     open: () => new Promise<never>(() => {}),
@@ -109,6 +111,15 @@ test("every open ends on onboarding until the user is signed in and set up; each
   world.signedIn = false;
   assert.equal(await open(), "onboarding");
   assert.deepEqual(happened, ["made onboarding", "made dashboard", "zpDash.onShowView help"]);
+});
+
+test("a page that has died for good is made anew for whoever asks for the app", async (t) => {
+  const { world, happened, router } = readyShell(t);
+  await router.openDashboard();
+  world.crashed = true;
+  await router.openDashboard();
+  await router.openDashboard();
+  assert.deepEqual(happened, ["made dashboard", "made dashboard"]);
 });
 
 test("a set-up by the first flow is sent back for what it lacks", async (t) => {
