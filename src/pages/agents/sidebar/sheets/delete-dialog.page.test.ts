@@ -18,6 +18,7 @@ import {
   chat,
   dialogButton,
   inDialog,
+  messageBox,
   pickFrom,
   press,
   projectButton,
@@ -105,7 +106,7 @@ test("a deleted row takes its folder out of what new chats may touch", async () 
   }));
   await openDialog(rowButton("docs"));
   await press("Delete");
-  await until(() => toastText() === "Deleted docs.");
+  await until(() => toastText() === "Deleted docs." && document.activeElement === messageBox());
   assert.deepEqual(
     [findSpace("space-shop")?.extraDirs, state.activeWorktreeId, state.activeChatId],
     [["/work"], null, "Cart"],

@@ -5,6 +5,7 @@ import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { holdsPath } from "../../../../rules/projects/folder-path.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
+import { focusComposer } from "../../model/chats/message-box.ts";
 import { flashNote } from "../../model/notes.ts";
 import { isDefaultSpace } from "../../model/projects/default-project.ts";
 import { forgetProjects, forgetRow } from "../../model/projects/folder-changes.ts";
@@ -123,6 +124,9 @@ export function openProjectDelete(space: ProjectSpace, row: WorktreeRow | null):
       reportError(fault);
       flashNote("Deletion finished, but the remaining chat could not be opened. Select it again.", "error");
     }
+    opened.close();
+    // The line that the dialog was opened from has gone, and would leave the keyboard nowhere.
+    focusComposer();
     return true;
   }
 }
