@@ -74,3 +74,15 @@ test("a hide takes back a show that waits, and a show takes back a release", asy
   await new Promise<void>((later) => systemClock.after(1, later));
   assert.deepEqual([popup.current()?.window === window, window.isVisible()], [true, true]);
 });
+
+test("a page that has died is made anew for the next show", async (t) => {
+  const { popup } = await batteryPopup(t);
+  const { page } = popup.ensure();
+  await until(() => !page.isLoading());
+  await page.debugger.attach("1.3");
+  void page.debugger.send("Page.crash").catch(() => {});
+  await until(() => page.isCrashed());
+  popup.show();
+  await until(() => popup.current()!.window.isVisible());
+  assert.deepEqual([page.isDestroyed(), popup.current()!.page.isCrashed()], [true, false]);
+});
