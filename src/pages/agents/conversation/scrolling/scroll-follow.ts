@@ -8,11 +8,17 @@ import { isAnswering } from "../../model/sending/send-state.ts";
 import { FOLD_TOGGLED } from "../../turns/folds.ts";
 import { fitQuestionPreviews } from "../../turns/rows/long-question.ts";
 import { loadOlderAtTop } from "../older-history.ts";
-import type { PaneView } from "../pane-view.ts";
 import { viewOf } from "../pane-view.ts";
 import { stopGlide } from "./glide.ts";
 import { releaseSteerHold } from "./scroll-holds.ts";
-import { atBottom, distanceToEnd, fitsView, pinChatToBottom, setFollowing } from "./scroll-position.ts";
+import {
+  atBottom,
+  distanceToEnd,
+  endOf,
+  fitsView,
+  pinChatToBottom,
+  setFollowing,
+} from "./scroll-position.ts";
 
 /** Positions come back as fractions of a pixel. */
 const SLACK_PX = 1;
@@ -40,7 +46,7 @@ export function bindChatFollow(pane: Pane): void {
 
   // Pictures, fonts and the queue take their height outside any draw.
   const sizes = new ResizeObserver(() => {
-    if (noticeResize(view) || !view.following || scroller.scrollHeight === view.scrollHeight) return;
+    if (noticeResize(pane) || !view.following || scroller.scrollHeight === view.scrollHeight) return;
     pinChatToBottom(view);
   });
   sizes.observe(scroller);
@@ -53,7 +59,7 @@ export function bindChatFollow(pane: Pane): void {
 export function noticeScroll(pane: Pane): void {
   const view = viewOf(pane);
   const { scroller } = view;
-  if (noticeResize(view)) return;
+  if (noticeResize(pane)) return;
   const moved = scroller.scrollTop - view.selfScrollTop;
   if (Math.abs(moved) < SLACK_PX) return;
   view.selfScrollTop = scroller.scrollTop;
@@ -70,12 +76,15 @@ export function noticeScroll(pane: Pane): void {
 }
 
 /** A pane of another size wraps its text anew and moves without the reader's doing. */
-function noticeResize(view: PaneView): boolean {
+function noticeResize(pane: Pane): boolean {
+  const view = viewOf(pane);
   const size = `${view.scroller.clientWidth}x${view.scroller.clientHeight}`;
   if (size === view.scrollSize) return false;
   view.scrollSize = size;
   view.selfScrollTop = view.scroller.scrollTop;
   fitQuestionPreviews([view.column], view.scroller.clientHeight);
   if (view.following) pinChatToBottom(view);
+  // With all of it in view, no scroll would ask for what came before.
+  if (endOf(view.scroller) === 0) loadOlderAtTop(pane);
   return true;
 }

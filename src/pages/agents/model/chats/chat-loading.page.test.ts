@@ -58,6 +58,14 @@ test("a conversation too short to scroll reads on until it can", async () => {
   assert.ok(questions().length < 30 && paneView().following);
 });
 
+test("a window that grows past all that was read asks for more", async () => {
+  await openWith(exchanges(7, 1));
+  assert.equal(questions().length, 5);
+  await person.resize(1000, 3000);
+  await until(() => questions().length === 7);
+  await person.resize(1000, 700);
+});
+
 test("a page that failed is told once, and a turn of the wheel asks again", async () => {
   const chatId = await openWith(exchanges(8));
   bridge.answer("chatOpen", () => ({ ok: false, error: "The disk is busy." }));
