@@ -28,6 +28,8 @@ export interface Memory extends Domain {
   openSession(session: AgentSession): Promise<SessionMemory | null>;
   /** The lessons, plans and past tasks for the prompt of a change's reviewer. May be empty. */
   reviewContext(change: ReviewedChange): Promise<string>;
+  /** What the branch is for, as its agent or the user noted it. Empty when nobody did. */
+  branchGoal(repoPath: string, branch: string): Promise<string>;
 }
 
 export function createMemory(host: Host, needs: MemoryNeeds): Memory {
@@ -139,6 +141,8 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
     command,
     operations,
     reviewContext: async (change) => (await (await service()).reviewContext(change).catch(logFailure)) ?? "",
+    branchGoal: async (repoPath, branch) =>
+      (await (await service()).branchGoal(repoPath, branch).catch(logFailure)) ?? "",
     openSession: async (session) => (await service()).openSession(session).catch(logFailure),
   };
 }

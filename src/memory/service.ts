@@ -6,7 +6,7 @@ import type { Projects } from "../projects/index.ts";
 import { createChatMemory } from "./chat-memory.ts";
 import { installClaudeMemoryHook } from "./commands/hook-settings.ts";
 import { createProjectMemories } from "./project-memory.ts";
-import { graduateBranch, readNotes, writeNotes } from "./shared-notes.ts";
+import { branchGoal, graduateBranch, readNotes, writeNotes } from "./shared-notes.ts";
 import { type AgentSession, openSessionMemory } from "./terminal-memory.ts";
 
 export interface MemoryNeeds {
@@ -21,7 +21,7 @@ export function createMemoryService(host: Host, { agents, projects: { git }, bac
   const memories = createProjectMemories(host, { git, request: backend.backendRequest });
   return {
     ...createChatMemory(host, agents, memories),
-    ...{ readNotes, writeNotes, graduateBranch },
+    ...{ readNotes, writeNotes, graduateBranch, branchGoal },
     reviewContext: memories.reviewContext,
     answerSearch: memories.answerSearch,
     installHook: (folder: string) => installClaudeMemoryHook(folder, host.desktop.app, git),

@@ -1,4 +1,4 @@
-/** What the Shared memory dialog asks. Each rejects with a sentence for the user. */
+/** What the Shared memory dialog and the reviewer ask of the notes. Each rejects with a sentence for the user. */
 import type { ProjectMemory } from "../contract/records/project.ts";
 import { type Fields, textOf } from "../rules/loose-json.ts";
 import { type Kind, normalizeEntry } from "./store/lesson.ts";
@@ -30,6 +30,10 @@ export interface Edit {
 export async function readNotes(repoPath: string): Promise<ProjectMemory> {
   const place = await memoryOf(repoPath);
   return { global: getGlobalMemory(place), branches: listBranchMemories(place) };
+}
+
+export async function branchGoal(repoPath: string, branch: string): Promise<string> {
+  return branch && getBranchMemory(await memoryOf(repoPath), branch).goal;
 }
 
 /** Lines are added and removed by name, so that one which somebody else added meanwhile stays. */

@@ -37,7 +37,7 @@ const VERDICT_EVENT = {
 export interface ReviewNeeds {
   agents: Agents;
   projects: Pick<Projects, "git">;
-  memory: Pick<Memory, "reviewContext">;
+  memory: Pick<Memory, "reviewContext" | "branchGoal">;
   skills: Pick<Skills, "instructionTexts">;
   keepAwake: Pick<KeepAwake, "noteAgentRun">;
 }
@@ -178,7 +178,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
   }
 
   async function reviewNow(turn: FinishedTurn, state: ReviewedChat, stop: AbortSignal): Promise<void> {
-    const { address, settings, anchorId, exchange, folder, actorName } = turn;
+    const { address, settings, anchorId, folder, actorName } = turn;
     const change = await turn.change;
     const chat = chats.readChat(address);
     if (!chat || !isStillThere(turn) || !change.diff.trim()) return;
@@ -187,18 +187,19 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
 
     const cli = cliOf(settings.reviewerChoiceId);
     const login = agents.loginVariables(cli, cli === cliOf(chat.coderChoiceId) ? chat.accountId : "");
+    const branch = memoryBranchOf(chat, folder);
+    // A message may be no more than a picture.
+    const request = turn.exchange.request || (await memory.branchGoal(address.repoPath, branch));
+    const exchange = { ...turn.exchange, request };
     const prompt = buildReviewPrompt({
       ...{ change, exchange, actorName, folder, isWhole: turn.before === null },
       memory: await memory.reviewContext({
-        repoPath: address.repoPath,
-        branch: memoryBranchOf(chat, folder),
-        request: exchange.request,
+        ...{ repoPath: address.repoPath, branch, request },
         files: change.files.map(({ path }) => path),
       }),
       rules: cli ? skills.instructionTexts({ cli, cwd: folder, login }) : [],
       previousFindings: rounds.judge.previousFindings(),
     });
-    const { request } = exchange;
     const outcome = await runChatReviewer(services, {
       ...{ address, settings, prompt, change, request, anchorId, stop },
     });

@@ -32,7 +32,10 @@ export function reviewsBeside(
 ) {
   const reviews = createReviews(host, {
     ...{ agents, projects },
-    memory: { reviewContext: async ({ files }) => `Lessons about ${files}` },
+    memory: {
+      reviewContext: async ({ files }) => `Lessons about ${files}`,
+      branchGoal: async (_, branch) => `Finish ${branch}`,
+    },
     skills: { instructionTexts: () => [{ file: "AGENTS.md", text: "Use tabs.", cut: false }] },
     keepAwake: {
       noteAgentRun() {

@@ -58,6 +58,16 @@ test("a fix is judged by what was found before, and may then proceed", async (t)
   assert.equal(engine.agents.length, 5);
 });
 
+test("work that was asked for with a picture alone is judged by its branch's goal", async (t) => {
+  const { chat, engine, file, zp, agents } = await reviewsFor(t);
+  engine.next.push(() => void writeFileSync(file("a.txt"), "one\n"), judges("APPROVED"));
+  agents.chats.updateChat(chat, { branchSlug: "login-page" });
+  const attachments = [{ path: file("sketch.png"), name: "sketch.png" }];
+  given(await zp.chatSend({ ...chat, text: `Attached: ${file("sketch.png")}`, display: "", attachments }));
+  await until(() => !agents.isWorking(chat.chatId));
+  assert.match(engine.last.prompt, /^Request:\nFinish login-page$/m);
+});
+
 test("turns that end while a review runs are reviewed after it, each by its own change", async (t) => {
   const { chat, zp, turn, file, engine, reviewRows, agents } = await reviewsFor(t);
   engine.next.push(() => void writeFileSync(file("a.txt"), "one\n"), untilStopped);
