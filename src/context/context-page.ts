@@ -1,7 +1,8 @@
 /** The page that shows the user what the agent remembers. It is written anew whenever it is opened. */
+import { rmSync } from "node:fs";
 import { sanitizeId } from "../agents/index.ts";
 import { writeWhole } from "../base/whole-file.ts";
-import type { ChatRecord } from "../contract/records/chat.ts";
+import type { ChatAddress, ChatRecord } from "../contract/records/chat.ts";
 import { unlinkedProjectDir } from "../projects/index.ts";
 import { roundTokens } from "../rules/chats/format-tokens.ts";
 import { BY_USER, noteOf } from "../rules/chats/handover-note.ts";
@@ -18,10 +19,18 @@ export function writeContextFile(
   keeper: Facts,
   redact: Redactor,
 ): string {
-  const file = unlinkedProjectDir(repoPath, "context", `${sanitizeId(chat.id)}.md`);
+  const file = contextFile(repoPath, chat.id);
   writeWhole(file, redact(contextPage(chat, keeper)));
   return file;
 }
+
+/** A deleted chat leaves no summary of itself behind. */
+export function removeContextFile({ repoPath, chatId }: ChatAddress): void {
+  rmSync(contextFile(repoPath, chatId), { force: true });
+}
+
+const contextFile = (repoPath: string, chatId: string) =>
+  unlinkedProjectDir(repoPath, "context", `${sanitizeId(chatId)}.md`);
 
 function contextPage(chat: ChatRecord, { agentLabel, isWriting }: Facts): string {
   const note = noteOf(chat);

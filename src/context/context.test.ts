@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import { until } from "../../test/until.ts";
 import { agentsFor, CODEX, given, type Script, untilStopped } from "../agents/agents.fixture.ts";
@@ -21,6 +21,7 @@ async function open(t: TestContext, fields = {}) {
   app.engine.usual = (agent) => (agent.options.lean ? writer.play(agent) : usual(agent));
   return {
     ...app,
+    context,
     chat,
     writer,
     saved: () => app.agents.chats.readChat(chat)!,
@@ -180,6 +181,20 @@ test("Stop ends the note inside a send, and a cut ends one in the background", a
     [app.writers().length, app.lastTurn().prompt, app.saved().handoverPending],
     [2, "Two", true],
   );
+});
+
+test("no note is written on for a project that has moved, and a deleted chat leaves no summary behind", async (t) => {
+  const app = await open(t);
+  await app.say("One", "Two");
+  app.writer.play = untilStopped;
+  const compacting = app.compact();
+  await until(() => app.writers().length === 1);
+  app.context.folderUser.moved?.({ source: app.chat.repoPath, destination: "/elsewhere" });
+  assert.equal(await compacting, "stopped");
+
+  const { path } = given(await app.zp.chatContextFile(app.chat));
+  given(await app.zp.chatDelete(app.chat));
+  assert.equal(existsSync(path), false);
 });
 
 test("no secret reaches a writer, a note, its page or the report", async (t) => {

@@ -13,11 +13,12 @@ import { messageOf, type PageRegistry } from "../base/page-registry.ts";
 import type { ChatAddress, ChatRecord, TurnOutcome } from "../contract/records/chat.ts";
 import type { ContextReport } from "../contract/records/chat-message.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
+import type { FolderUser } from "../projects/index.ts";
 import { cliOf } from "../rules/agents/agent-clis.ts";
 import { noteOf } from "../rules/chats/handover-note.ts";
 import { numberOf, textOf } from "../rules/loose-json.ts";
 import { parseClaudeContextMarkdown } from "./claude-figures.ts";
-import { writeContextFile } from "./context-page.ts";
+import { removeContextFile, writeContextFile } from "./context-page.ts";
 import { canCompact, compactAtTokens, contextWindowOf, createKeeper } from "./keeper.ts";
 import { editedNoteText } from "./note.ts";
 import { buildContextReport, contextReportText } from "./report.ts";
@@ -27,6 +28,7 @@ type ClaudeFigures = Pick<ContextReport, "native" | "nativeError">;
 export interface Context extends Domain {
   /** `note` belongs behind the handover. `keeper` comes after all work that still needs the turn's thread. */
   readonly participants: { note: TurnParticipant; keeper: TurnParticipant };
+  readonly folderUser: FolderUser;
 }
 
 const isContextCommand = (text: string) => text.trim().toLowerCase() === "/context";
@@ -66,7 +68,10 @@ export function createContext(host: Host, { agents }: { agents: Agents }): Conte
     }),
     tabClosed: cancel,
     chatCut: cancel,
-    chatDeleted: cancel,
+    chatDeleted(address) {
+      cancel(address);
+      removeContextFile(address);
+    },
   };
 
   /** The app answers it, alike for every CLI, and no turn is spent. */
@@ -159,5 +164,9 @@ export function createContext(host: Host, { agents }: { agents: Agents }): Conte
     });
   }
 
-  return { participants: { note, keeper: keeping }, operations };
+  return {
+    participants: { note, keeper: keeping },
+    folderUser: { moved: ({ source }) => keeper.folderMoved(source) },
+    operations,
+  };
 }

@@ -10,6 +10,7 @@ import { messageOf } from "../base/page-registry.ts";
 import type { Answer } from "../contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../contract/records/chat.ts";
 import type { CompactStatus } from "../contract/zp-agent-chats.ts";
+import { isInside } from "../projects/index.ts";
 import { BY_USER, HANDOVER_CHARS, noteOf } from "../rules/chats/handover-note.ts";
 import {
   acceptNote,
@@ -56,7 +57,7 @@ export function canCompact(chat: ChatRecord): boolean {
 export function createKeeper({ clock, log }: Pick<Host, "clock" | "log">, agents: Agents) {
   const { chats } = agents;
   /** The background writers, by chat. No send waits for one. */
-  const writers = new Map<string, AbortController>();
+  const writers = new Map<string, { repoPath: string; run: AbortController }>();
   const failedAt = new Map<string, number>();
   const save = (address: ChatAddress, fields: Partial<ChatRecord>) =>
     chats.updateChat(address, fields, { quiet: true });
@@ -110,11 +111,11 @@ export function createKeeper({ clock, log }: Pick<Host, "clock" | "log">, agents
 
   async function writeInBackground(address: ChatAddress, chat: ChatRecord, upTo: number) {
     const { chatId } = address;
-    const writer = new AbortController();
+    const writer = { repoPath: address.repoPath, run: new AbortController() };
     writers.set(chatId, writer);
     agents.sendChatEvent(chatId, { kind: "context-note", writing: true });
     try {
-      return await writeNote(address, chat, upTo, writer.signal);
+      return await writeNote(address, chat, upTo, writer.run.signal);
     } finally {
       if (writers.get(chatId) === writer) writers.delete(chatId);
       agents.sendChatEvent(chatId, { kind: "context-note", writing: writers.has(chatId) });
@@ -235,9 +236,14 @@ export function createKeeper({ clock, log }: Pick<Host, "clock" | "log">, agents
   }
 
   function cancelCompaction(chatId: string): void {
-    writers.get(chatId)?.abort();
+    writers.get(chatId)?.run.abort();
     writers.delete(chatId);
     failedAt.delete(chatId);
+  }
+
+  /** Its chats are found elsewhere by now, so what is being written could not be saved. */
+  function folderMoved(source: string): void {
+    for (const [chatId, { repoPath }] of writers) if (isInside(repoPath, source)) cancelCompaction(chatId);
   }
 
   function agentLabel(choiceId: string): string {
@@ -252,6 +258,7 @@ export function createKeeper({ clock, log }: Pick<Host, "clock" | "log">, agents
     noteForHandover,
     saveUserNote,
     cancelCompaction,
+    folderMoved,
     agentLabel,
     isWriting: (chatId: string) => writers.has(chatId),
   };

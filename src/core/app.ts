@@ -221,6 +221,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
       connectors.folderUser,
       helpers.folderUser,
       remote.folderUser,
+      context.folderUser,
     ],
   });
 
