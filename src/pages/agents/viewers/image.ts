@@ -14,18 +14,26 @@ import { here } from "../../shared/platform-words.ts";
 import { describe } from "../model/controls.ts";
 import { failure, textButton } from "../model/preview/controls.ts";
 import type { TabView } from "../model/preview/tabs.ts";
-import { fileKind, type OpenFile, scrollArea } from "./file-tab.ts";
+import { fileKind, type OpenFile, scrollArea, whenShown } from "./file-tab.ts";
 import { textMeta } from "./source.ts";
 
 const MARGIN = 24;
+
+/** How a tab's picture is looked at. The picture's next version is then shown in the same way. */
+interface Look {
+  /** Undefined while the picture follows the column's size. */
+  zoom: number | undefined;
+  area: HTMLElement;
+}
+const looks = new WeakMap<OpenFile, Look>();
 
 export const imageTab = fileKind({ draw: imageView });
 
 function imageView(open: OpenFile): TabView {
   const { tab, file } = open;
   if (!file.bytes) return { body: failure(tab, "File is missing", "It may have been moved or deleted.") };
-  /** Undefined while the picture follows the column's size. */
-  let zoom: number | undefined;
+  const last = looks.get(open);
+  const place = { left: last?.area.scrollLeft, top: last?.area.scrollTop };
   let natural = { width: 0, height: 0 };
 
   const src = URL.createObjectURL(
@@ -44,19 +52,22 @@ function imageView(open: OpenFile): TabView {
     image,
   );
   const area = scrollArea(tab.label, box);
+  const look: Look = { zoom: last?.zoom, area };
+  looks.set(open, look);
   const out = zoomButton("−", "Zoom out", () => step(-1));
   const label = zoomButton("100%", "Fit to panel", () => setZoom(undefined));
   const closer = zoomButton("+", "Zoom in", () => step(1));
 
   const fit = () =>
     imageFitScale(natural, { width: area.clientWidth - 2 * MARGIN, height: area.clientHeight - 2 * MARGIN });
-  const scale = () => (zoom === undefined ? fit() : clampImageZoom(zoom, fit()));
+  const scale = () => (look.zoom === undefined ? fit() : clampImageZoom(look.zoom, fit()));
   const canPan = () => area.scrollWidth > area.clientWidth + 1 || area.scrollHeight > area.clientHeight + 1;
   image
     .decode()
     .then(() => {
       natural = { width: image.naturalWidth, height: image.naturalHeight };
       new ResizeObserver(resize).observe(area);
+      whenShown(area, () => area.scrollTo(place));
     })
     .catch(() =>
       open.show({ body: failure(tab, "Image preview failed", here("Find the file in Finder instead.")) }),
@@ -80,7 +91,7 @@ function imageView(open: OpenFile): TabView {
     image.hidden = false;
     box.classList.toggle("can-pan", canPan());
     setText(label, imageZoomLabel(now));
-    label.ariaPressed = String(zoom === undefined);
+    label.ariaPressed = String(look.zoom === undefined);
     label.disabled = false;
     out.disabled = stepImageZoom(now, -1, fit()) >= now;
     closer.disabled = stepImageZoom(now, 1, fit()) <= now;
@@ -93,7 +104,7 @@ function imageView(open: OpenFile): TabView {
   ): void {
     const before = { scale: scale(), x: image.offsetLeft, y: image.offsetTop };
     const scrolled = { left: area.scrollLeft, top: area.scrollTop };
-    zoom = next;
+    look.zoom = next;
     resize();
     const { left, top } = imageZoomScroll(scrolled, at, before, [before.scale, scale()]);
     area.scrollTo(left + image.offsetLeft - before.x, top + image.offsetTop - before.y);

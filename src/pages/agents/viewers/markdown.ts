@@ -48,7 +48,7 @@ async function editSource(open: OpenFile, { title, hint, placeholder, load }: Ta
     return {
       body: h("div", { class: "agent-editor-halves is-single" }, box),
       hint,
-      focus: () => box.focus({ preventScroll: true }),
+      focus: () => focusEnd(box),
       isDirty: () => box.value !== source.text,
       text: () => box.value,
       save: ({ text }) => source.save(text),
@@ -82,13 +82,15 @@ function edit(open: OpenFile): void {
 
     return {
       body: h("div", { class: "agent-editor-halves" }, box, live),
-      focus() {
-        box.focus({ preventScroll: true });
-        box.selectionStart = box.textLength;
-      },
+      focus: () => focusEnd(box),
       isDirty: () => box.value !== original,
       text: () => restoreEditedText(box.value, content),
       save: (asked) => window.zpAgent.previewSaveMarkdown(asked),
     };
   });
+}
+
+function focusEnd(box: HTMLTextAreaElement): void {
+  box.focus({ preventScroll: true });
+  box.selectionStart = box.textLength;
 }

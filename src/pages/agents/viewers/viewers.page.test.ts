@@ -2,6 +2,7 @@ import { strToU8, zipSync } from "fflate";
 import { assertAccessible } from "../../../../test/pages/accessibility.ts";
 import { bridge, setTheme, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
+import { previewColumn } from "../model/preview/column.ts";
 import { find, texts } from "../outputs/outputs.fixture.ts";
 import { click, openShop, press, strip } from "../preview/column.fixture.ts";
 import { openFile } from "./viewers.fixture.ts";
@@ -88,11 +89,11 @@ test("a long table draws only the rows in sight, and its cells and rows are edit
   assert.equal(strip(), "[cities.csv]");
 });
 
-test("a large picture opens fitted, and a step back to the fit follows the column again", async () => {
+test("a large picture opens fitted, and its next version is shown as closely as the last", async () => {
   await openShop();
   const svg =
     '<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="1000"><circle cx="800" cy="500" r="400" fill="teal"/></svg>';
-  await openFile("plan.svg", { bytes: new TextEncoder().encode(svg) });
+  const file = await openFile("plan.svg", { bytes: new TextEncoder().encode(svg) });
   const [image, area, label] = [
     find(".agent-viewer img"),
     find(".agent-viewer"),
@@ -106,6 +107,12 @@ test("a large picture opens fitted, and a step back to the fit follows the colum
   assert.equal(label.ariaPressed, "true");
   await person.click(image, { count: 2 });
   assert.deepEqual([label.textContent, image.offsetWidth], ["100%", 1600]);
+
+  area.scrollTo(300, 200);
+  file.mtimeMs = 2;
+  await (await previewColumn()).openPath(file.path);
+  await until(() => find(".agent-viewer") !== area && find(".agent-viewer").scrollTop === 200);
+  assert.deepEqual([find(".agent-viewer img").offsetWidth, find(".agent-viewer").scrollLeft], [1600, 300]);
 });
 
 test("a hostile Word file fetches nothing, stays inside its tab and has no link that leads away", async () => {
