@@ -10,7 +10,6 @@ import { toolPresentation, toolSaid } from "./tool-presentation.ts";
 
 /** More than any line has room for. */
 const PREVIEW_CHARS = 400;
-const SPOKEN_CHARS = 120;
 const REFUSED = "Not allowed";
 
 /** Every tool is drawn as a command is: what it was, and one line that opens in place. */
@@ -23,9 +22,6 @@ export function toolRow(message: ToolMessage, chat?: OpenedChat): HTMLElement {
       class: "agent-tool-head",
       role: "button",
       tabindex: 0,
-      "aria-label": [label, message.refused && REFUSED, preview.slice(0, SPOKEN_CHARS)]
-        .filter(Boolean)
-        .join(": "),
       // Selecting the command to copy it must not fold it.
       click: () => getSelection()?.toString() || toggle(),
       keydown: onKey,
