@@ -23,6 +23,16 @@ export function isReport(message: ChatMessage | null): boolean {
   return message?.role === "user" && (message.origin === "job" || message.origin === "agents");
 }
 
+/** What the user said themselves, and neither the app nor the clock in their place. */
+export function isOwnWords(message: ChatMessage | null): boolean {
+  return message?.role === "user" && !isReport(message) && message.origin !== "schedule";
+}
+
+/** The index of the first turn whose questions the user has not answered yet by saying something after them. */
+export function firstOpenTurn(turns: readonly Turn[]): number {
+  return turns.findLastIndex(({ user, items }) => [user, ...items].some(isOwnWords));
+}
+
 /** The message that opened the turn of the message at `index`. An index past the end stands for the last message. */
 export function turnOpener(messages: readonly ChatMessage[], index: number): UserMessage | null {
   for (let at = Math.min(index, messages.length - 1); at >= 0; at--) {

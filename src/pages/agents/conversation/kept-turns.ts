@@ -2,7 +2,8 @@
 
 import type { OpenedChat } from "../../../contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
-import type { Turn } from "../../../rules/chats/turns.ts";
+import { hasChoices } from "../../../rules/answers/agent-choices.ts";
+import { firstOpenTurn, type Turn } from "../../../rules/chats/turns.ts";
 import { TURN_ID_PREFIX } from "../model/frame.ts";
 import { relayedIn } from "../model/helper-notes.ts";
 import { running } from "../model/live/running.ts";
@@ -39,10 +40,13 @@ export function drawTurns(
 
   const later = newestOnly ? new Set(turns.slice(0, -1)) : putOff(turns, earlier, readAt);
 
-  return turns.map((turn) => {
+  const firstOpen = firstOpenTurn(turns);
+
+  return turns.map((turn, index) => {
     const newest = turn === turns.at(-1);
     const runs = newest && !idle && !turn.meta;
     const waiting = newest && idle && running.backgroundWaitByChat.has(chat.id);
+    const asks = !runs && index >= firstOpen && turn.items.some((item) => hasChoices(item.text ?? ""));
     const last = turn.items.at(-1);
     // What such a row offers goes as soon as anything follows it.
     const failed = endsInError(chat, last) || (last?.kind === "review" && canRunAgain(last, chat));
@@ -55,14 +59,22 @@ export function drawTurns(
       !kept?.due &&
       !kept?.running &&
       kept?.waiting === waiting &&
+      kept.asks === asks &&
       kept.failed === failed &&
       kept.relayed === relayed;
     if (asBefore && sameTurn(kept.turn, turn)) return kept;
 
     const host = kept?.host ?? h("div", { class: "agent-turn" });
     const rows = new KeptRows(kept?.rows);
-    const nodes = renderTurn(turn, { chat, rows, running: runs, waiting, live: runs ? live : undefined });
-    return { turn, running: runs, waiting, failed, relayed, host, nodes, rows };
+    const nodes = renderTurn(turn, {
+      chat,
+      rows,
+      running: runs,
+      waiting,
+      asks,
+      live: runs ? live : undefined,
+    });
+    return { turn, running: runs, waiting, asks, failed, relayed, host, nodes, rows };
   });
 }
 
@@ -89,6 +101,7 @@ function roomFor(turn: Turn): DrawnTurn {
     due: true,
     running: false,
     waiting: false,
+    asks: false,
     failed: false,
     host,
     nodes,

@@ -43,6 +43,8 @@ export interface DrawnTurn {
   turn: Turn;
   running: boolean;
   waiting: boolean;
+  /** It holds a question with options that the user can still answer. */
+  asks: boolean;
   /** It ends the chat with an error, which may offer to try again. */
   failed: boolean;
   /** What the main agent told its helpers in it. */

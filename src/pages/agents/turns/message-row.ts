@@ -19,6 +19,8 @@ export interface TurnDrawing {
   live?: LiveTurn;
   /** The agent goes on when the work it left running reports back, so a last note doesn't mean that it stopped. */
   waiting?: boolean;
+  /** The user can still answer what was asked on the way, so it is not folded with the work. */
+  asks?: boolean;
   plan?: TurnPlan;
 }
 

@@ -2,10 +2,11 @@
 
 import type { ChatMessage } from "../../../contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
+import { hasChoices } from "../../../rules/answers/agent-choices.ts";
 import { isLeakedBlock } from "../../../rules/chats/response-parts.ts";
 import { isAgentText, turnAnswer } from "../../../rules/chats/turn-answer.ts";
 import { turnInOrder, visibleTurnItems } from "../../../rules/chats/turn-order.ts";
-import type { Turn } from "../../../rules/chats/turns.ts";
+import { firstOpenTurn, type Turn } from "../../../rules/chats/turns.ts";
 import { relayedIn } from "../model/helper-notes.ts";
 import { ownState } from "../model/own-state.ts";
 import { changesCard } from "./changes/changes-card.ts";
@@ -35,8 +36,12 @@ export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
   const segments = turn.segments ?? [turn];
   // The agent went on from every segment but the last, so none of those has stopped.
   const continued = { chat: drawing.chat, rows: drawing.rows, waiting: true };
-  const rows = segments.flatMap((segment) =>
-    segmentRows(segment, segment === segments.at(-1) ? drawing : continued),
+  const firstOpen = firstOpenTurn(segments);
+  const rows = segments.flatMap((segment, index) =>
+    segmentRows(segment, {
+      ...(segment === segments.at(-1) ? drawing : continued),
+      asks: drawing.asks && index >= firstOpen,
+    }),
   );
   if (!turn.meta) return rows;
 
@@ -71,7 +76,7 @@ function segmentRows(turn: Turn, given: TurnDrawing): HTMLElement[] {
   }
   return stretches.flatMap((stretch) => [
     ...(stretch.opener ? [messageRow(stretch.opener, drawing)] : []),
-    ...stretchRows(stretch, turn, drawing, stretch === stretches.at(-1) && turn.meta !== null),
+    ...stretchRows(stretch, turn, drawing, stretch === stretches.at(-1)),
   ]);
 }
 
@@ -87,29 +92,34 @@ function stretchRows(
   { opener, parts }: Stretch,
   turn: Turn,
   drawing: TurnDrawing,
-  closesTurn: boolean,
+  isLast: boolean,
 ): HTMLElement[] {
   const { answer, work, shown } = turnAnswer(parts);
-  const unanswered = closesTurn && !answer.length;
-  const notes = unanswered ? work.filter(isAgentText) : [];
-  const lastNote = notes.findLast((note) => !isLeakedBlock(note));
+  const notes = isLast ? work.filter(isAgentText) : [];
+  const unanswered = turn.meta !== null && !answer.length;
+  const lastNote = unanswered ? notes.findLast((note) => !isLeakedBlock(note)) : undefined;
+  const isOffer = (note: ChatMessage) => drawing.asks && !isLeakedBlock(note) && hasChoices(note.text);
+  const standing = notes.filter((note) => note === lastNote || isOffer(note));
   const card = work.find((item) => item === drawing.plan?.message);
-  const folded = work.filter((item) => item !== lastNote && item !== card);
+  const folded = work.filter((item) => item !== card && !standing.some((note) => note === item));
   const hasActivity = folded.some((item) => !drawing.plan?.tools.has(item));
   const notice = (words: string) => (drawing.waiting ? [] : [h("p", { class: "agent-turn-notice" }, words)]);
   const shownRow = (message: ChatMessage) => {
     const row = messageRow(message, drawing);
     row.classList.remove("agent-note", "is-newest");
-    row.classList.toggle("agent-turn-answer", isAgentText(message));
+    row.classList.toggle(
+      "agent-turn-answer",
+      message === lastNote || answer.some((part) => part === message),
+    );
     return row;
   };
 
   return [
     ...(hasActivity ? [activityRow(folded, (opener ?? parts[0])!.id, turn, drawing)] : []),
     ...(card ? [messageRow(card, drawing)] : []),
-    ...(lastNote ? [shownRow(lastNote), ...notice(LAST_NOTE_NOTICE)] : []),
+    ...standing.flatMap((note) => [shownRow(note), ...(note === lastNote ? notice(LAST_NOTE_NOTICE) : [])]),
     ...shown.map(shownRow),
-    ...(notes.length && !lastNote ? notice(NO_ANSWER_NOTICE) : []),
+    ...(unanswered && notes.length && !lastNote ? notice(NO_ANSWER_NOTICE) : []),
   ];
 }
 

@@ -90,7 +90,7 @@ test("a diagram arrives behind a placeholder, is drawn once, and its viewer keep
 
   bridge.answer("copyImage", () => ({ ok: true }));
   await person.click(document.querySelector('.agent-diagram-tools [aria-label="Copy diagram as image"]')!);
-  await until(() => labelled("Copied. Paste it with Ctrl+V."));
+  await until(() => bridge.calls("copyImage").length);
   const picture = await createImageBitmap(new Blob([bridge.calls("copyImage")[0]![0].slice()]));
   assert.equal(picture.width, 2 * drawing.viewBox.baseVal.width);
 

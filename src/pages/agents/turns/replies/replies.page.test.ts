@@ -1,5 +1,5 @@
 import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
-import { chatRecord, closing, exchange, said, user } from "../../../../../test/pages/agents/records.ts";
+import { chatRecord, closing, exchange, said, tool, user } from "../../../../../test/pages/agents/records.ts";
 import { bridge, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import type { ChatMessage } from "../../../../contract/records/chat-message.ts";
@@ -46,6 +46,23 @@ test("a digit presses an option of the newest question only, and earlier options
   await atRest();
   all("button.agent-choice")[0]!.click();
   await until(() => sent().at(-1) === "Old");
+});
+
+test("options that the agent went on from stay in view until the user says something", async () => {
+  const chatId = await openWith([
+    user("Paint it"),
+    said(asking("Red", "Blue")),
+    tool("Edit", "wall.ts"),
+    said("Red it is."),
+    closing(),
+    ...[user("Check the wall", { origin: "schedule" }), said("Dry."), closing()],
+  ]);
+  const shown = () => texts(".agent-turn > .agent-msg-text");
+  assert.deepEqual([shown().length, all(".agent-choice-group.is-live").length], [3, 1]);
+  all("button.agent-choice")[1]!.click();
+  await until(() => bridge.turns.has(chatId));
+  bridge.turns.get(chatId)!.end("Repainted.");
+  await until(() => shown().join() === "Red it is.,Dry.,Repainted.");
 });
 
 test("an option pressed while the answer still arrives is queued once, and stays locked through a redraw", async () => {
@@ -95,6 +112,7 @@ test("a closing yes-or-no question is answered once, or put away for good", asyn
   const chatId = await openWith([
     ...exchange("One", "Shall I start?"),
     ...exchange("Two", "Ready. Shall I go ahead?"),
+    { ...said("Looks right."), kind: "review" } as ChatMessage,
   ]);
   assert.deepEqual(texts(".agent-ask button"), ["Yes, go ahead", "No"]);
   await person.click(all(".agent-ask button")[0]!, { count: 2 });

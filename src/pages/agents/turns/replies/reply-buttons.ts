@@ -4,10 +4,11 @@ import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { type ChoiceOption, parseChoices } from "../../../../rules/answers/agent-choices.ts";
 import { asksYesOrNo, replyToReview } from "../../../../rules/answers/quick-replies.ts";
-import { isReport } from "../../../../rules/chats/turns.ts";
+import { isOwnWords } from "../../../../rules/chats/turns.ts";
 import { productEvent } from "../../../shared/product-events.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { chatBodyOf } from "../../model/chats/selection.ts";
+import { TURN_ID_PREFIX } from "../../model/frame.ts";
 import { ownState } from "../../model/own-state.ts";
 import { focusedPane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
@@ -34,8 +35,8 @@ export function offerReplies(column: HTMLElement, chat: OpenedChat): void {
 export function offerChoices(root: HTMLElement, chat: OpenedChat): void {
   const boxes = [...root.getElementsByClassName("agent-choices")] as HTMLElement[];
   if (!boxes.length) return;
-  const question = chat.messages.findLast((message) => message.role === "user" && !isReport(message));
-  const questionRow = [...root.getElementsByClassName("agent-msg-user-row")].at(-1);
+  const question = chat.messages.findLast(isOwnWords);
+  const questionRow = question && root.querySelector(`#${CSS.escape(TURN_ID_PREFIX + question.id)}`);
   for (const box of boxes) {
     // What a helper was offered is no question to the user.
     if (
@@ -142,9 +143,12 @@ function bodyOf(option: ChoiceOption, box: HTMLElement, chatId: string): string 
 }
 
 function offerYesOrNo(column: HTMLElement, chat: OpenedChat): void {
-  const closing = chat.messages.at(-1);
+  // A review of the turn lands after it, and answers nothing.
+  const closing = chat.messages.findLast(({ kind }) => kind !== "review");
   const isOpen = closing?.kind === "meta" && !replies.dismissed.has(closing.id);
-  const turn = isOpen ? [...column.children].findLast((row) => row.matches(".agent-turn")) : undefined;
+  const turn = isOpen
+    ? [...column.children].findLast((row) => row.matches(".agent-turn:has(> .agent-turn-footer)"))
+    : undefined;
   const answer = [...(turn?.children ?? [])].findLast((row) => row.matches(".agent-turn-answer"));
   const shown = column.getElementsByClassName("agent-ask")[0];
   if (shown && shown.parentElement === answer) return;
