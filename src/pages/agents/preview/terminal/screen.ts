@@ -55,6 +55,18 @@ export class Screen {
   #held: TerminalChunk[] | null = [];
   #isReplaying = true;
   #isMuted = false;
+  /**
+   * While the emulator is out of sight it puts a new size off, and takes what then scrolls for the user's own scrolling.
+   * So it gets none before it is seen.
+   */
+  #isInSight = true;
+  #draw: (() => void) | null = null;
+  readonly #sight = new IntersectionObserver((changes) => {
+    this.#isInSight = changes.at(-1)!.isIntersecting;
+    if (!this.#isInSight) return;
+    this.#draw?.();
+    this.fit();
+  });
 
   constructor(id: string) {
     this.#id = id;
@@ -72,6 +84,12 @@ export class Screen {
    */
   async attach({ wasDrawnBefore }: { wasDrawnBefore: boolean }): Promise<void> {
     const replay = await answerOf(window.zpAgent.attachShell(this.#id));
+    this.#draw = () => this.#replay(replay, wasDrawnBefore);
+    if (this.#isInSight) this.#draw();
+  }
+
+  #replay(replay: Awaited<ReturnType<typeof window.zpAgent.attachShell>>, wasDrawnBefore: boolean): void {
+    this.#draw = null;
     if (replay.ok) this.#terminal.resize(replay.cols, replay.rows);
     else this.#terminal.write(`\r\n[tamsel] ${replay.error || "Terminal session not found"}`);
     const held = this.#held ?? [];
@@ -100,8 +118,12 @@ export class Screen {
   /** The emulator measures its letters as it opens, so it opens only where it can be seen. */
   fit(): void {
     if (this.element.offsetHeight === 0) return;
-    if (!this.#terminal.element) this.#terminal.open(this.element);
-    if (!this.#isReplaying) this.#fit.fit();
+    if (!this.#terminal.element) {
+      this.#terminal.open(this.element);
+      // What the emulator itself watches. It watched first, so it hears of a change first.
+      this.#sight.observe(this.element.querySelector(".xterm-screen")!);
+    }
+    if (!this.#isReplaying && this.#isInSight) this.#fit.fit();
   }
 
   focus(): void {
@@ -128,6 +150,7 @@ export class Screen {
   }
 
   dispose(): void {
+    this.#sight.disconnect();
     this.#terminal.dispose();
     this.element.remove();
   }

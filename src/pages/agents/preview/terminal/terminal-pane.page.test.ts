@@ -64,6 +64,26 @@ test("output that overtakes the replay waits for it, and every chunk is drawn on
   assert.deepEqual(bridge.calls("terminalDrawn").at(-1), ["s1", 3]);
 });
 
+test("a replay that comes while the pane is still out of sight leaves the view at its end", async () => {
+  await openWithShells();
+  const data = Array.from({ length: 100 }, (_, at) => `line ${at + 1}\r\n`).join("");
+  bridge.answer("attachShell", () => ({
+    ok: true,
+    status: "running",
+    cols: 80,
+    rows: 10,
+    chunks: [{ seq: 1, data }],
+  }));
+  const replay = bridge.hold("attachShell");
+  await openTerminal();
+  part("agentShellPane").style.translate = "200vw";
+  await settled();
+  replay();
+  await settled();
+  part("agentShellPane").style.translate = "";
+  await until(() => screenText()?.includes("line 100"));
+});
+
 test("keys are the shell's, Escape too, but for those that add and close a terminal", async () => {
   await openWithShells();
   await openPages("a");
