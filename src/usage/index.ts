@@ -61,7 +61,8 @@ export function createUsage(host: Host, { agents, shell }: UsageNeeds): Usage {
       mkdirSync(runsFolder, { recursive: true, mode: 0o700 });
       return { ok: true as const, ...(await read(installed, Boolean(fieldsOf(payload).force))) };
     } catch (error) {
-      return { ok: false as const, error: messageOf(error) };
+      host.log(`[usage] ${messageOf(error)}`);
+      return { ok: false as const, error: "Could not read the usage windows." };
     }
   }
 

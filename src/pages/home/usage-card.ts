@@ -34,9 +34,9 @@ export function createUsageCard(picked: () => UsageLogin | null) {
     const force = isStale;
     isBusy = true;
     isStale = false;
-    const answer = await window.zpAgent.usageWindows({ force }).catch((error: Error) => {
+    const answer = await window.zpAgent.usageWindows({ force }).catch(() => {
       isStale ||= force;
-      return { ok: false, error: error.message } as const;
+      return { ok: false, error: "" } as const;
     });
     isBusy = false;
     if (answer.ok) accounts = answer.accounts;

@@ -1,7 +1,9 @@
 /** How wide the column may be, and how large a picture or a document's page is drawn in it. */
 import type { Point, Size } from "../../contract/records/geometry.ts";
 
-const CHAT_WIDTH_MIN = 360;
+/** What the chat keeps, whatever stands beside it. */
+export const CHAT_WIDTH_MIN = 360;
+export const COLUMN_WIDTH_MIN = 360;
 const CHAT_SHARE = 0.2;
 const ZOOM_STEPS = [0.1, 0.25, 0.5, 0.75, 1, 1.5, 2, 3, 4, 6, 8];
 

@@ -9,7 +9,7 @@ import { delayPaintForKey } from "./streaming/live-streaming.ts";
 
 export const conversation: PanePart = {
   slot: "body",
-  build: () => [buildStage()],
+  build: (partsIn) => [buildStage(partsIn("over-chat"))],
   bind: (pane) => messageBox(pane).addEventListener("input", () => delayPaintForKey(viewOf(pane))),
   hears: {
     "turn-asked": async ({ chatId, userId }) => (await import("./show-turn.ts")).showTurn(chatId, userId),
@@ -22,7 +22,7 @@ export const conversation: PanePart = {
   },
 };
 
-function buildStage(): HTMLElement {
+function buildStage(over: HTMLElement[]): HTMLElement {
   const jump = "Jump to latest";
   return h(
     "div",
@@ -51,5 +51,6 @@ function buildStage(): HTMLElement {
       },
       iconElement("arrow-up"),
     ),
+    ...over,
   );
 }

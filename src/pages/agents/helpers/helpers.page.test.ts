@@ -5,6 +5,7 @@ import { assert, frame, person, picture, test, until } from "../../../../test/pa
 import type { HelperMessage } from "../../../contract/records/chat-message.ts";
 import type { HelperAgentView, MailboxMessage } from "../../../contract/records/chat-work.ts";
 import { ask, openWith } from "../conversation/conversation.fixture.ts";
+import { removeChat } from "../model/chats/chat-changes.ts";
 import { refreshTasks } from "../tasks/task-list.ts";
 import { helperGroupWords } from "../turns/rows/helper-row.ts";
 
@@ -160,4 +161,6 @@ test("a note that the main agent sent by itself stands under its turn, and opens
   await picture("relay-line");
   await person.click(all(".agent-relay button")[0]!);
   await until(() => texts(".agent-helper-view h2").join() === "Scout");
+  await removeChat(chatId);
+  await until(() => !all(".agent-helper-view")[0]?.checkVisibility());
 });

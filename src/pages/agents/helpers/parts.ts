@@ -24,7 +24,7 @@ export const helperView: ViewPart = {
       parts.view?.onMailbox(messageId);
       void refreshRelayLines(chatId);
     },
-    "places-deleted": ({ chatIds }) => parts.view?.forget(chatIds),
+    "chats-deleted": ({ chatIds }) => parts.view?.forget(chatIds),
   },
 };
 

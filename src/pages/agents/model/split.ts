@@ -7,14 +7,16 @@ import { loaded } from "./chats/loaded-chats.ts";
 import { openChat } from "./chats/open-chat.ts";
 import { setActiveChatId } from "./chats/selection.ts";
 import { tabMemory } from "./chats/tab-memory.ts";
+import { flashNote } from "./notes.ts";
 import { ownState } from "./own-state.ts";
-import { focusPane, notePaneCount } from "./pane-focus.ts";
+import { closePane, focusPane, notePaneCount } from "./pane-focus.ts";
 import { isSplit, type Pane, paneForChat, paneSlots } from "./panes.ts";
 import { state } from "./state.ts";
 import { texts } from "./stored-values.ts";
 
 export const SPLIT_MAX = 4;
 const PANES_KEY = "tamsel_agent_split_panes";
+const UNREADABLE = "That chat could not be opened.";
 
 const split = ownState(() => ({
   /** Until the stored panes are back, the one pane of the start must not be stored over them. */
@@ -40,6 +42,10 @@ export async function openInSplit(chatId: string, replacing?: Pane): Promise<voi
     }
   }
   await openChat(chatId);
+  const pane = paneForChat(chatId);
+  if (!pane || !isSplit() || loaded.chatById.has(chatId)) return;
+  closePane(pane);
+  flashNote(UNREADABLE, "error");
 }
 
 export function storePanes(): void {
@@ -49,7 +55,7 @@ export function storePanes(): void {
   if (text !== readStored(PANES_KEY)) writeStored(PANES_KEY, text);
 }
 
-/** Runs once the chats are listed. A chat that is gone, closed or unreadable gets no pane. */
+/** Runs once the chats are listed. A chat that is gone or closed gets no pane, and neither does one that can't be read. */
 export async function restorePanes(): Promise<void> {
   const stored = fieldsOf(readStoredJson(PANES_KEY));
   const wanted = [...new Set(texts(stored.chatIds))]
@@ -57,6 +63,7 @@ export async function restorePanes(): Promise<void> {
     .slice(0, SPLIT_MAX);
   await Promise.all(wanted.map((chatId) => loadChat(chatId)));
   const [first, ...others] = wanted.filter((chatId) => loaded.chatById.has(chatId));
+  if (others.length + 1 < wanted.length) flashNote(UNREADABLE, "error");
   split.isRestored = true;
   if (!first || others.length === 0 || isSplit()) return;
 

@@ -40,15 +40,20 @@ type PageEvent = {
   [Kind in keyof PageHappenings]: { chatId: string; kind: Kind } & PageHappenings[Kind];
 }[keyof PageHappenings];
 
-/** Projects or a row were deleted with these chats, and the view has already turned away from them. */
+/** Projects or a row were deleted, and the view has already turned away from them. */
 interface PlacesDeleted {
   kind: "places-deleted";
   /** Whether the place with this key is among them. */
   holds(placeKey: string): boolean;
+}
+
+/** By themselves, or with their places. */
+interface ChatsDeleted {
+  kind: "chats-deleted";
   chatIds: string[];
 }
 
-export type ViewEvent = ChatEvent | PageEvent | PlacesDeleted;
+export type ViewEvent = ChatEvent | PageEvent | PlacesDeleted | ChatsDeleted;
 
 export type Listeners = {
   [Kind in ViewEvent["kind"]]?: (event: Extract<ViewEvent, { kind: Kind }>) => void;

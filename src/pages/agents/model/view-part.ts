@@ -28,8 +28,8 @@ export interface ViewPart extends Part {
   draw?(): void;
 }
 
-/** A pane from top to bottom, and the two ends of the bar in its composer. */
-export type PaneSlot = "head" | "body" | "foot" | "composer-start" | "composer-end";
+/** A pane from top to bottom, what floats over its conversation, and the two ends of the bar in its composer. */
+export type PaneSlot = "head" | "body" | "foot" | "over-chat" | "composer-start" | "composer-end";
 
 /** A part that every pane has. It reads its chat from the pane, never from `state.activeChatId`. */
 export interface PanePart extends Part {

@@ -38,7 +38,7 @@ export const artifactsTab: ViewPart = {
     "artifacts-asked": ({ chatId, highlightId }) => void openArtifacts(chatId, highlightId),
     "answers-saved": ({ chatId, highlightId }) => refreshArtifacts(chatId, highlightId),
     "turn-end": ({ chatId }) => refreshArtifacts(chatId),
-    "places-deleted": ({ chatIds }) => forgetSeen((_, chatId) => chatIds.includes(chatId)),
+    "chats-deleted": ({ chatIds }) => forgetSeen((_, chatId) => chatIds.includes(chatId)),
   },
   follows: ["lists"],
   draw() {

@@ -18,6 +18,7 @@ interface Tool {
   label: string;
   spoken?: string;
   labelWithDot?: string;
+  analyticsId?: string;
   /** It is offered with no chat on screen too. */
   needsNoChat?: true;
   /** For a tool without a panel. */
@@ -34,6 +35,7 @@ const CHAT_TOOLS: Tool[] = [
     icon: "layers",
     label: "Artifacts",
     labelWithDot: "Artifacts: new or updated items",
+    analyticsId: "artifacts_open_panel",
     hasDot: hasUnseenArtifacts,
     run: (chatId) => announce({ kind: "artifacts-asked", chatId, highlightId: "" }),
   },
@@ -72,7 +74,7 @@ const AGENT_TOOLS: Tool[] = [
 const TOOLS = [...CHAT_TOOLS, ...AGENT_TOOLS];
 
 export const toolColumn: PanePart = {
-  slot: "body",
+  slot: "over-chat",
   build: () => [
     h(
       "div",
@@ -105,10 +107,14 @@ export const toolColumn: PanePart = {
   draw: renderChatTools,
 };
 
-function toolButton({ id, icon, label, spoken = label, panel }: Tool): HTMLElement {
+function toolButton({ id, icon, label, spoken = label, panel, analyticsId }: Tool): HTMLElement {
   const words = { "aria-label": spoken, "data-tip": label, "data-tip-side": "left" };
   const popup = panel && { "aria-haspopup": "dialog", "aria-expanded": "false" };
-  return h("button", { id, type: "button", class: "t-icon-btn", ...words, ...popup }, iconElement(icon));
+  return h(
+    "button",
+    { id, type: "button", class: "t-icon-btn", "data-analytics-id": analyticsId, ...words, ...popup },
+    iconElement(icon),
+  );
 }
 
 function renderChatTools(pane: Pane): void {

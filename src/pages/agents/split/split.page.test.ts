@@ -1,5 +1,5 @@
 import { assertAccessible } from "../../../../test/pages/accessibility.ts";
-import { bridge, reloadAgentsView } from "../../../../test/pages/agents/view.ts";
+import { bridge, reloadAgentsView, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test, until } from "../../../../test/pages/harness.ts";
 import { one } from "../../../design/page.fixture.ts";
 import { removeChat } from "../model/chats/chat-changes.ts";
@@ -101,6 +101,13 @@ test("a chat is never shown twice, and its pane goes with its tab or with the ch
   await panesBecome("Ac");
   await removeChat("a");
   assert.equal(panes(), "C");
+});
+
+test("a chat that can't be read gets no pane, and the user is told", async () => {
+  await openSplit("ab");
+  bridge.answer("chatOpen", () => ({ ok: false, error: "That chat is gone." }));
+  await openInSplit("c");
+  assert.deepEqual([panes(), toastText()], ["aB", "That chat could not be opened."]);
 });
 
 test("a dragged chat gets a pane of its own, and with four open takes the place of the one under it", async () => {

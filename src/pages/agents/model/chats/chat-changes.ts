@@ -7,6 +7,7 @@ import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { forgetQueue } from "../sending/queue.ts";
 import { type ChatRow, state } from "../state.ts";
+import { announce } from "../view-events.ts";
 import { refreshChats } from "./chat-list-loading.ts";
 import { forgetEdits } from "./draft-edits.ts";
 import { addressOf, findChat, patchChat } from "./listed-chats.ts";
@@ -40,7 +41,10 @@ export async function removeChat(chatId: string): Promise<void> {
   await refreshChats();
 
   if (!answer.ok && findChat(chatId)) flashNote(answer.error || "That chat could not be deleted.", "error");
-  else forgetChat(chatId);
+  else {
+    forgetChat(chatId);
+    announce({ kind: "chats-deleted", chatIds: [chatId] });
+  }
 }
 
 async function change<Fields extends Partial<ChatRow>>(

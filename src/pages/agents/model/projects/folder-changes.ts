@@ -96,6 +96,7 @@ async function forgetPlaces(deletedIds: string[], { holds, holdsChat, turnAway }
   } finally {
     redraw.all();
     redraw.now();
-    announce({ kind: "places-deleted", holds, chatIds: [...chatIds] });
+    announce({ kind: "places-deleted", holds });
+    announce({ kind: "chats-deleted", chatIds: [...chatIds] });
   }
 }

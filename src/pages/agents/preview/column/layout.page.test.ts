@@ -3,6 +3,7 @@ import { bridge } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import { h } from "../../../../design/elements.ts";
 import { previewColumn } from "../../model/preview/column.ts";
+import { NAV_WIDTH_KEY } from "../../sidebar/layout/dividers.ts";
 import {
   click,
   control,
@@ -36,6 +37,18 @@ test("the width follows the divider and its keys within its limits, and is store
   assert.deepEqual([width(), localStorage.getItem(PANEL_WIDTH_KEY)], [384, "384"]);
   await dragDividerTo(10);
   assert.equal(chatWidth(), 360);
+});
+
+test("the widest sidebar leaves the chat its room when the preview opens beside it", async () => {
+  await openShop({ stored: { [NAV_WIDTH_KEY]: "380" } }, 1110);
+  const navWidth = () => document.querySelector<HTMLElement>(".agent-nav-pane")!.offsetWidth;
+  assert.equal(navWidth(), 380);
+  await openPages("a");
+  assert.deepEqual([chatWidth(), width()], [360, 360]);
+  await person.drag(part("agentNavResizer"), { x: 700, y: 400 });
+  await settled();
+  assert.deepEqual([chatWidth(), width()], [360, 360]);
+  await click("Close preview");
 });
 
 test("an opener's share of the view holds only for a closed column, and until that closes", async () => {

@@ -1,5 +1,5 @@
 /** The column's width and the terminal's height, and the dividers that change them. */
-import { previewMaxWidth } from "../../../../rules/preview/sizes.ts";
+import { COLUMN_WIDTH_MIN, previewMaxWidth } from "../../../../rules/preview/sizes.ts";
 import { readStored, writeStored } from "../../../shared/page-store.ts";
 import { element } from "../../model/frame.ts";
 import { ownState } from "../../model/own-state.ts";
@@ -8,7 +8,6 @@ import { column } from "../column-state.ts";
 import { followDrag } from "./controls.ts";
 
 export const PANEL_WIDTH_KEY = "tamsel_agent_preview_width";
-const PANEL_MIN = 360;
 const DEFAULT_WIDTH = 560;
 const MIN_PANE_HEIGHT = 120;
 const DEFAULT_TERMINAL_HEIGHT = 260;
@@ -32,8 +31,8 @@ export const widthDivider: Divider = {
   id: "agentPreviewDivider",
   label: "Resize preview",
   orientation: "vertical",
-  least: PANEL_MIN,
-  most: () => previewMaxWidth(sharedRoom() - DIVIDER_PX, PANEL_MIN),
+  least: COLUMN_WIDTH_MIN,
+  most: () => previewMaxWidth(sharedRoom() - DIVIDER_PX, COLUMN_WIDTH_MIN),
   wanted: () =>
     column.openShare * element("agentWorkspace")!.offsetWidth ||
     chosen.width ||

@@ -134,7 +134,7 @@ test("each place has its own tabs and cookies; a pinned tab travels with those i
   await push("onPreviewOpenUrl", { url: "https://d.test/", opener: b });
   assert.deepEqual([strip(), lastShown().partition], ["b c [d.test]", shopCookies]);
 
-  announce({ kind: "places-deleted", holds: (key) => key === SHOP.id, chatIds: [] });
+  announce({ kind: "places-deleted", holds: (key) => key === SHOP.id });
   await settled();
   assert.deepEqual(closedPages(), [a]);
 });

@@ -156,7 +156,7 @@ test("each place has its own shells, open as it left them, until it is deleted",
   await openTerminal();
   assert.deepEqual([bridge.calls("createShell").length, bridge.calls("closeShell")], [2, []]);
 
-  announce({ kind: "places-deleted", holds: (key) => key === SHOP.id, chatIds: [] });
+  announce({ kind: "places-deleted", holds: (key) => key === SHOP.id });
   await settled();
   assert.deepEqual([tabs(), bridge.calls("closeShell")], ["[shell 1]", [["s1"]]]);
 });

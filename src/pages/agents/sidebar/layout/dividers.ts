@@ -1,5 +1,6 @@
 /** The sidebar's two dividers: its border with the chat, and the line between its lists. */
 
+import { CHAT_WIDTH_MIN, COLUMN_WIDTH_MIN } from "../../../../rules/preview/sizes.ts";
 import { readStored, writeStored } from "../../../shared/page-store.ts";
 import { holdFitting } from "../list/fit-names.ts";
 
@@ -8,8 +9,8 @@ export const PANE_SPLIT_KEY = "tamsel_agent_pane_split";
 
 const NAV_MIN = 176;
 const NAV_MAX = 380;
-/** What the chat keeps beside the sidebar. */
-const CHAT_MIN = 360;
+/** The lines on both sides of the chat. */
+const DIVIDERS_PX = 2;
 const PANE_TOP_MIN = 84;
 /** What the line and the Agents section keep below the projects. */
 const PANE_BOTTOM_MIN = 180;
@@ -110,8 +111,11 @@ function tellSize(divider: Divider): void {
   divider.handle.ariaValueMax = String(Math.max(size, divider.most()));
 }
 
+/** A preview beside the chat gives way first. The sheet holds the sidebar back too, for a preview that opens later. */
 function maxNavWidth(workspace: HTMLElement): number {
-  return workspace.offsetWidth < 1 ? NAV_MAX : Math.min(NAV_MAX, workspace.offsetWidth - CHAT_MIN);
+  const hasPreview = workspace.querySelector("#agentPreviewDivider:not([hidden])") !== null;
+  const others = CHAT_WIDTH_MIN + (hasPreview ? COLUMN_WIDTH_MIN + DIVIDERS_PX : 0);
+  return workspace.offsetWidth < 1 ? NAV_MAX : Math.min(NAV_MAX, workspace.offsetWidth - others);
 }
 
 function clamp({ least, most }: Divider, size: number): number {
