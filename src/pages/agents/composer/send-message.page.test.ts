@@ -3,6 +3,7 @@ import { assert, frame, person, test, until } from "../../../../test/pages/harne
 import type { ApprovalMessage, ApprovalRow } from "../../../contract/records/chat-message.ts";
 import { draftOf } from "../model/chats/message-box.ts";
 import { openChat } from "../model/chats/open-chat.ts";
+import { sendQuickReply } from "../model/sending/quick-reply.ts";
 import { reloadModelCatalog } from "../model/settings/model-catalog.ts";
 import { catalog } from "../model/settings/model-choices.ts";
 import {
@@ -123,16 +124,19 @@ test("the failure of a chat that nobody is watching is told", async () => {
   await becomes(toastText, "The agent crashed.");
 });
 
-test("a message sent while the turn only waits on a job ends the wait and goes as its own turn", async () => {
-  await openComposer();
-  const turn = bridge.begin("a");
-  bridge.tell("a", { kind: "job-wait", waiting: true });
-  bridge.answer("chatRelease", () => {
-    turn.end();
-    return { ok: true, released: true };
-  });
-  await startTurn("meanwhile");
-  assert.deepEqual([sent(), queue(), bridge.calls("chatJoin")], [["meanwhile"], [], []]);
+test("a message or a reply's button ends the turn that only waits on a job, and goes as its own turn", async () => {
+  for (const act of [() => send("meanwhile"), async () => void sendQuickReply("a", "meanwhile")]) {
+    await openComposer();
+    const turn = bridge.begin("a");
+    bridge.tell("a", { kind: "job-wait", waiting: true });
+    bridge.answer("chatRelease", () => {
+      turn.end();
+      return { ok: true, released: true };
+    });
+    await act();
+    await runningTurn("meanwhile");
+    assert.deepEqual([sent(), queue(), bridge.calls("chatJoin")], [["meanwhile"], [], []]);
+  }
 });
 
 test("commands change the composer and send nothing; a command with more words is a message", async () => {

@@ -1,23 +1,14 @@
 /** What becomes of the words in the box: the first message of a new chat, a queued message, or a turn of its own. */
 import type { ProjectSpace } from "../../../contract/records/project.ts";
-import { switches } from "../../shared/switches.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
-import { activeChatRecord, activeSpace, type ShownChat } from "../model/chats/selection.ts";
+import { activeChatRecord, activeSpace } from "../model/chats/selection.ts";
 import { NO_CHAT, refuseWithoutAgent } from "../model/chats/start-chat.ts";
 import { TamselConnectors } from "../model/connectors.ts";
 import { ownState } from "../model/own-state.ts";
 import { focusedPane } from "../model/panes.ts";
-import { askAside, canAskAside, isPlainQuestion } from "../model/sending/ask-aside.ts";
-import { canJoinLive, joinRunning } from "../model/sending/join-turn.ts";
-import { outbox } from "../model/sending/outbox.ts";
-import { enqueue, findQueued, nextQueued } from "../model/sending/queue.ts";
-import { runTurns } from "../model/sending/run-turns.ts";
-import { isAnswering, isJobWaiting, queueIsHeld } from "../model/sending/send-state.ts";
-import { steerTo } from "../model/sending/stop-answering.ts";
-import type { ComposerMessage } from "../model/sending/unsent.ts";
+import { sendTaken } from "../model/sending/send-taken.ts";
 import { catalog } from "../model/settings/model-choices.ts";
 import { state } from "../model/state.ts";
-import { announce } from "../model/view-events.ts";
 import { composerIsEmpty, takeComposer } from "./take-composer.ts";
 
 export const sends = ownState(() => ({
@@ -42,26 +33,6 @@ export async function sendMessage(): Promise<void> {
   if (message) await sendTaken(space, chat, message);
 }
 
-/** Sends a message to the chat on screen, or puts it in its queue. The box is left alone. */
-export async function sendTaken(
-  space: ProjectSpace,
-  chat: NonNullable<ShownChat>,
-  message: ComposerMessage,
-): Promise<void> {
-  const othersGoFirst = nextQueued(chat.id) && !queueIsHeld(chat.id);
-  if (!isAnswering(chat.id) && !othersGoFirst) return runTurns(space, chat, message);
-
-  // Queued before anything else is tried, so an attempt that fails or hangs leaves it there.
-  enqueue(chat.id, message);
-  announce({ kind: "message-placed", chatId: chat.id });
-  if (!isAnswering(chat.id)) return;
-  if (isJobWaiting(chat.id)) await sendPastJob(space, chat, message);
-  else if (canJoinLive(chat))
-    await (canAskAside(message) && isPlainQuestion(message) ? askAside : joinRunning)(space, chat, message);
-  else if (switches.agentSendNow) await steerTo(chat.id, message);
-  else if (canAskAside(message)) await askAside(space, chat, message);
-}
-
 async function chatToSendTo(space: ProjectSpace, pressedIn: string): Promise<string | undefined> {
   if (!catalog.choices.length) await catalog.request;
   const moved = state.activeSpaceId !== space.id || (state.activeChatId ?? NO_CHAT) !== pressedIn;
@@ -70,19 +41,4 @@ async function chatToSendTo(space: ProjectSpace, pressedIn: string): Promise<str
   // An account that was turned on a moment ago goes with the message.
   await TamselConnectors.settled();
   return chatId;
-}
-
-/** The job keeps running; only the turn that waits on it ends. */
-async function sendPastJob(
-  space: ProjectSpace,
-  chat: { id: string },
-  message: ComposerMessage,
-): Promise<void> {
-  outbox.jobSending.add(chat.id);
-  announce({ kind: "job-send", chatId: chat.id });
-  await window.zpAgent.chatRelease({ chatId: chat.id }).catch(() => {});
-  outbox.jobSending.delete(chat.id);
-  if (!findQueued(chat.id, message.id)) return;
-  if (isAnswering(chat.id)) announce({ kind: "steer-dropped", chatId: chat.id });
-  else await runTurns(space, chat, message);
 }

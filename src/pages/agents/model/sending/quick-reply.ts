@@ -7,8 +7,8 @@ import { announce } from "../view-events.ts";
 import { plainMessage } from "./composer-message.ts";
 import { canJoinLive, joinRunning } from "./join-turn.ts";
 import { enqueue } from "./queue.ts";
-import { runTurns } from "./run-turns.ts";
-import { isAnswering } from "./send-state.ts";
+import { isAnswering, isJobWaiting } from "./send-state.ts";
+import { sendTaken } from "./send-taken.ts";
 
 /**
  * Sends the words of a button, and leaves what is half typed in the composer alone. The chat shows `text` and the agent
@@ -22,7 +22,8 @@ export async function sendQuickReply(chatId: string, text: string, body = text):
   }
   void rememberPrompt(chatId, text);
   const message = { ...plainMessage(text, composerSettings()), body, suggested: true };
-  if (!isAnswering(chatId)) await runTurns(space, chat, message);
+  // A job that the turn waits on holds up no reply, as it holds up no typed message.
+  if (!isAnswering(chatId) || isJobWaiting(chatId)) await sendTaken(space, chat, message);
   else {
     enqueue(chatId, message);
     announce({ kind: "message-placed", chatId });
