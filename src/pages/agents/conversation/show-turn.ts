@@ -1,13 +1,11 @@
 /** Scrolls to the turn that something came from, reading as much of the older history as that takes. */
 import { reducedMotion } from "../../../design/motion.ts";
-import { loaded } from "../model/chats/loaded-chats.ts";
+import { loadBackTo } from "../model/chats/chat-loading.ts";
 import { flashNote } from "../model/notes.ts";
 import { paneForChat } from "../model/panes.ts";
-import { loadOlderMessages } from "./older-history.ts";
 import { viewOf } from "./pane-view.ts";
 import { setFollowing } from "./scrolling/scroll-position.ts";
 
-const MAX_PAGES = 80;
 const ROOM_ABOVE = 16;
 const FLASH_MS = 1800;
 
@@ -15,16 +13,8 @@ export async function showTurn(chatId: string, userId: string): Promise<void> {
   const pane = paneForChat(chatId);
   if (!pane) return;
   const view = viewOf(pane);
-  const chat = () => loaded.chatById.get(chatId);
-  for (
-    let pages = 0;
-    pages < MAX_PAGES && userId && !chat()?.messages.some(({ id }) => id === userId);
-    pages++
-  ) {
-    const before = chat()?.historyBefore;
-    await loadOlderMessages(pane);
-    if (chat()?.historyBefore === before) break;
-  }
+  const failure = await loadBackTo(chatId, userId);
+  if (failure) return flashNote(failure, "error");
   // What was read is drawn in the next frame, and has its height in the one after.
   for (let frames = 0; frames < 2; frames++) await new Promise(requestAnimationFrame);
   const host = view.turnDom.find(({ turn }) =>

@@ -13,6 +13,7 @@ import { shownName } from "../../../rules/chats/agent-chat-name.ts";
 import { formatDuration } from "../../../rules/chats/format-duration.ts";
 import { helperHistory, helperPeers } from "../../../rules/helpers/helper-history.ts";
 import { helperSupport } from "../../../rules/helpers/helper-support.ts";
+import { loadBackTo } from "../model/chats/chat-loading.ts";
 import { addressOf, findChat } from "../model/chats/listed-chats.ts";
 import { loaded } from "../model/chats/loaded-chats.ts";
 import { focusComposer } from "../model/chats/message-box.ts";
@@ -77,6 +78,8 @@ export function createHelperView() {
 
   async function open(chatId: string, messageId: string): Promise<void> {
     const column = await previewColumn();
+    // It may have been started in a turn that is not loaded.
+    await loadBackTo(chatId, messageId);
     const now: Shown = { chatId, messageId, log: NO_LOG, sent: [] };
     if (messageId !== shown?.messageId) {
       shown = now;

@@ -4,7 +4,7 @@ import { bridge, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test, until } from "../../../../test/pages/harness.ts";
 import type { HelperMessage } from "../../../contract/records/chat-message.ts";
 import type { HelperAgentView, MailboxMessage } from "../../../contract/records/chat-work.ts";
-import { ask, openWith } from "../conversation/conversation.fixture.ts";
+import { ask, exchanges, openWith } from "../conversation/conversation.fixture.ts";
 import { removeChat } from "../model/chats/chat-changes.ts";
 import { refreshTasks } from "../tasks/task-list.ts";
 import { helperGroupWords } from "../turns/rows/helper-row.ts";
@@ -140,6 +140,15 @@ test("helpers of a running turn have a row each, a list over the message box, an
   await picture("helper-view-light");
   setTheme("tamsel");
   turn.end("Done.");
+});
+
+test("a helper of a turn that is not loaded can be watched", async () => {
+  const scout = helper("Scout");
+  const chatId = await openWith([user("Go"), scout, closing(), ...exchanges(7)]);
+  await list(viewOf(scout, chatId));
+  await until(() => all(".agent-helper-line").length === 1);
+  await person.click(all(".agent-helper-line")[0]!);
+  await until(() => texts(".agent-helper-view h2").join() === "Scout");
 });
 
 test("a note that the main agent sent by itself stands under its turn, and opens the helper", async () => {

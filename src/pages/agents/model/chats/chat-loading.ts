@@ -9,6 +9,9 @@ import { loaded } from "./loaded-chats.ts";
 /** How many exchanges are read at a time. */
 export const PAGE_EXCHANGES = 5;
 
+/** How far back a single message is looked for. */
+const MOST_PAGES = 80;
+
 /**
  * Reads a chat's latest exchanges, and has it drawn wherever it shows by then. `live` is for a read that a turn caused,
  * which keeps on screen whatever did not change. A read that fails leaves what was held.
@@ -26,6 +29,39 @@ export async function loadChat(chatId: string | null, { live = false } = {}): Pr
   if (live) redraw.chatLive(chatId);
   else redraw.chat(chatId);
   redraw.composer();
+}
+
+/**
+ * Reads the exchanges before those held. Returns why it failed, or an empty text. The draw that follows keeps the
+ * reader's line where it is.
+ */
+export async function readOlderPage(chatId: string): Promise<string> {
+  const address = addressOf(chatId);
+  const body = loaded.chatById.get(chatId);
+  if (!address || !body?.historyBefore) return "";
+  const answer = await window.zpAgent
+    .chatOpen({ ...address, exchangeLimit: PAGE_EXCHANGES, beforeMessageId: body.historyBefore })
+    .catch(() => null);
+
+  // The chat was read again or rewound meanwhile, and what that removed must not come back.
+  if (loaded.chatById.get(chatId) !== body) return "";
+  if (!answer?.ok) return answer?.error || "Could not load earlier messages.";
+  const held = new Set(body.messages.map(({ id }) => id));
+  body.messages = [...answer.chat.messages.filter(({ id }) => !held.has(id)), ...body.messages];
+  body.historyBefore = answer.chat.historyBefore;
+  redraw.chatLive(chatId);
+  return "";
+}
+
+/** Reads page after page until the message is held, or none is left. Returns why that failed, or an empty text. */
+export async function loadBackTo(chatId: string, messageId: string): Promise<string> {
+  for (let pages = 0; messageId && pages < MOST_PAGES; pages++) {
+    const body = loaded.chatById.get(chatId);
+    if (!body?.historyBefore || body.messages.some(({ id }) => id === messageId)) break;
+    const failure = await readOlderPage(chatId);
+    if (failure) return failure;
+  }
+  return "";
 }
 
 async function readIntoCache(chatId: string, live: boolean): Promise<void> {
