@@ -9,7 +9,7 @@ export const TAB_KINDS: Record<string, TabKindRow> = {
     files: ["html"],
     load: async () => (await import("../preview/web/web-tab.ts")).createWebKind(),
   },
-  pdf: { icon: "file", files: ["pdf"], load: async () => (await plain()).pdfTab },
+  pdf: { icon: "file", files: ["pdf"], load: async () => (await import("../viewers/pdf.ts")).pdfTab },
   source: {
     icon: "file",
     files: ["code", "text"],

@@ -67,7 +67,9 @@ async function load(tab: PreviewTab, settings: OpenSettings, exists: boolean): P
   const asLines = exists ? settings.preferDiff && byName === "browser" : settings.status === "deleted";
   const type = asLines ? "source" : exists ? byName : "file";
   const kind = await loadKind(type);
-  Object.assign(tab, { type, missing: !exists, error: "", isOpening: false });
+  // A page that could not be shown is asked for anew.
+  const retry = tab.retry || Boolean(tab.error);
+  Object.assign(tab, { type, missing: !exists, retry, error: "", isOpening: false });
   kind.open?.(tab, settings);
   redrawPreview();
 }

@@ -4,16 +4,6 @@ import { here } from "../../../shared/platform-words.ts";
 import { failure } from "../../model/preview/controls.ts";
 import type { TabKind } from "../../model/preview/tabs.ts";
 
-export const pdfTab: TabKind = {
-  open(tab) {
-    tab.retry = tab.hasPage;
-  },
-  view: (tab) => ({
-    body: tab.error ? failure(tab, "PDF could not be loaded", tab.error) : "page",
-    meta: "PDF",
-  }),
-};
-
 export const fileWithoutViewer: TabKind = {
   view: (tab) => ({
     body: tab.missing

@@ -32,7 +32,12 @@ async function push(subscription: string, payload: object): Promise<void> {
   await settled();
 }
 
-function haveFiles(): void {
+function haveFiles(): { mtimeMs: number } {
+  const disk = { mtimeMs: 1 };
+  bridge.answer("previewReadFile", ({ path }) => ({
+    ...{ ok: true, path, name: path, kind: "pdf", missing: false, diff: "", size: 2048 },
+    mtimeMs: disk.mtimeMs,
+  }));
   bridge.answer("resolvePath", ({ cwd, path }) => {
     const full = path.startsWith("/") ? path : `${cwd}/${path}`;
     return path.includes("gone")
@@ -40,6 +45,7 @@ function haveFiles(): void {
       : { ok: true, path: full, isDirectory: path === "src" };
   });
   bridge.answer("revealInFinder", () => ({ ok: true }));
+  return disk;
 }
 
 test("closing picks the right-hand neighbour, the keys go on working, and closed pages come back newest first", async () => {
@@ -182,7 +188,7 @@ test("an agent's tab leaves a closed panel closed, can be taken over, and follow
 
 test("a file opens once in a place, as the kind that its name asks for, and apart from its tab in another", async () => {
   await openShop();
-  haveFiles();
+  const disk = haveFiles();
   const { openPath } = await previewColumn();
   assert.deepEqual([await openPath("gone.md"), toastText()], [null, "No file at gone.md"]);
   assert.deepEqual([await openPath("src"), bridge.calls("revealInFinder")], [null, [[`${SHOP.path}/src`]]]);
@@ -193,12 +199,15 @@ test("a file opens once in a place, as the kind that its name asks for, and apar
   await picture("preview-no-viewer");
   await assertAccessible("a file without a viewer");
 
-  await openPath("/a.pdf").then(settled);
-  const { id, ...request } = lastShown();
-  assert.deepEqual(
-    [strip(), request],
-    ["[a.pdf] b #1.html c.zip", { kind: "pdf", path: "/a.pdf", reload: true }],
-  );
+  for (const reload of [undefined, true]) {
+    await openPath("/a.pdf").then(settled);
+    const { id: _, ...request } = lastShown();
+    const expected = { kind: "pdf", path: "/a.pdf", ...(reload && { reload }) };
+    assert.deepEqual([strip(), request], ["[a.pdf] b #1.html c.zip", expected]);
+    disk.mtimeMs++;
+  }
+  assert.equal(part("agentPreviewMeta").textContent, "2 KB  |  PDF");
+  const { id } = lastShown();
   await goTo("blog");
   await openPath("/a.pdf").then(settled);
   assert.notEqual(lastShown().id, id);
