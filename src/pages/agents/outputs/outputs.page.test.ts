@@ -6,6 +6,7 @@ import type { ArtifactItem } from "../../../contract/records/outputs.ts";
 import { fromCodexChanges } from "../../../rules/chats/agent-edit-diff.ts";
 import { switches } from "../../shared/switches.ts";
 import { redraw } from "../model/redraw.ts";
+import { openInSplit } from "../model/split.ts";
 import { click, goTo, pickForTab, press, SHOP, strip } from "../preview/column.fixture.ts";
 import { find, openChangedShop, texts, turnFile } from "./outputs.fixture.ts";
 
@@ -152,6 +153,27 @@ test("Artifacts marks what is new, opens an answer in a tab and a folder in plac
   assert.equal(strip(), "Artifacts [Prices]");
   await click("Show in chat");
   await until(() => find(".agent-turn").getAnimations().length > 0);
+});
+
+test("a chat beside the focused one shows that it has made something new", async () => {
+  await openChangedShop([[turnFile("a.ts")]]);
+  const made: ArtifactItem = {
+    ...{ id: "folder:g", kind: "folder", group: "folders", icon: "folder", name: "gallery", type: "5 files" },
+    ...{ at: 1, path: "/gallery", where: "" },
+  };
+  const changed = new Set<string>();
+  bridge.answer("chatArtifacts", ({ chatId }) => ({
+    ok: true,
+    items: changed.has(chatId) ? [made] : [],
+    complete: true,
+    cwd: SHOP.path,
+  }));
+  await openInSplit("blog");
+  await until(() => bridge.calls("chatArtifacts").length === 2);
+  changed.add("shop");
+  bridge.tell("shop", { kind: "turn-end", ok: true });
+  await until(() => find("[data-pane-id=agentArtifactsBtn].has-dot"));
+  assert.ok(!find("#agentArtifactsBtn.has-dot"));
 });
 
 test("an answer that is saved while the Artifacts tab is open is marked there once", async () => {

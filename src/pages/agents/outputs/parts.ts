@@ -1,6 +1,7 @@
 /** The Changes and Artifacts tabs. Each shows the chat on screen, and its code is read when it is first needed. */
 import { switches } from "../../shared/switches.ts";
 import { ownState } from "../model/own-state.ts";
+import { visibleChatIds } from "../model/panes.ts";
 import { state } from "../model/state.ts";
 import type { ViewPart } from "../model/view-part.ts";
 import { forgetSeen } from "./artifacts/seen.ts";
@@ -12,7 +13,8 @@ const tabs = ownState(() => ({
   changes: undefined as ReturnType<typeof import("./changes-tab.ts").createChangesTab> | undefined,
   artifacts: undefined as ReturnType<typeof import("./artifacts/controller.ts").createArtifacts> | undefined,
   followedChatId: null as string | null,
-  checkTimer: 0,
+  /** The chats on screen, each with the check that waits to look for what is new in it. */
+  checks: new Map<string, number>(),
 }));
 
 export const changesTab: ViewPart = {
@@ -42,10 +44,12 @@ export const artifactsTab: ViewPart = {
   },
   follows: ["lists"],
   draw() {
-    const chatId = state.activeChatId;
-    if (chatId === tabs.followedChatId) return;
-    tabs.followedChatId = chatId;
-    if (chatId) refreshArtifacts(chatId);
+    const onScreen = visibleChatIds();
+    const moved = state.activeChatId !== tabs.followedChatId;
+    tabs.followedChatId = state.activeChatId;
+    for (const chatId of tabs.checks.keys()) if (!onScreen.includes(chatId)) stopCheck(chatId);
+    for (const chatId of onScreen)
+      if (!tabs.checks.has(chatId) || (moved && chatId === state.activeChatId)) refreshArtifacts(chatId);
   },
 };
 
@@ -56,15 +60,21 @@ async function artifacts() {
 }
 
 async function openArtifacts(chatId: string, highlightId: string): Promise<void> {
-  clearTimeout(tabs.checkTimer);
+  clearTimeout(tabs.checks.get(chatId));
   await (await artifacts()).open(chatId, highlightId);
 }
 
 /** A chat that is not on screen is looked at when it comes there. */
 function refreshArtifacts(chatId: string, highlightId = ""): void {
-  if (chatId !== state.activeChatId) return;
-  clearTimeout(tabs.checkTimer);
-  if (tabs.artifacts?.isOpen()) void tabs.artifacts.show(chatId, highlightId);
-  else
-    tabs.checkTimer = window.setTimeout(async () => (await artifacts()).checkUnseen(chatId), UNSEEN_CHECK_MS);
+  if (!visibleChatIds().includes(chatId)) return;
+  clearTimeout(tabs.checks.get(chatId));
+  const check = async () => (await artifacts()).checkUnseen(chatId);
+  const isInTab = chatId === state.activeChatId && tabs.artifacts?.isOpen();
+  if (isInTab) void tabs.artifacts!.show(chatId, highlightId);
+  tabs.checks.set(chatId, isInTab ? 0 : window.setTimeout(check, UNSEEN_CHECK_MS));
+}
+
+function stopCheck(chatId: string): void {
+  clearTimeout(tabs.checks.get(chatId));
+  tabs.checks.delete(chatId);
 }
