@@ -1,6 +1,5 @@
 /** The dialog that shows and edits the notes which all agents of the active project share. */
 import "./shared-memory.css";
-
 import type { BranchMemory, ProjectMemory } from "../../../contract/records/project.ts";
 import type { MemoryUpdates } from "../../../contract/zp-agent-chats.ts";
 import { dialog } from "../../../design/dialog.ts";

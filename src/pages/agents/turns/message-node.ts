@@ -7,11 +7,8 @@ import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../model/live/liv
 import { isBeingAnswered } from "./approval/approval-answer.ts";
 import { approvalNode } from "./approval/approval-node.ts";
 import { replyRiseIn } from "./entrances.ts";
-
 import { renderAnswer } from "./markdown/blocks.ts";
-
 import { planCard } from "./plan/plan-card.ts";
-
 import { canRunAgain } from "./review/ended-review.ts";
 import { reviewRow } from "./review/review-card.ts";
 import { closingLine } from "./rows/closing-line.ts";
