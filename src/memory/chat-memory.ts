@@ -5,6 +5,7 @@ import type { ChatAddress, ChatRecord } from "../contract/records/chat.ts";
 import type { MemoryRetrieval } from "../contract/records/chat-message.ts";
 import { memoryBranchOf } from "../projects/index.ts";
 import { cliOf } from "../rules/agents/agent-clis.ts";
+import { isUntitled } from "../rules/chats/agent-chat-name.ts";
 import { EXTRACT_TIMEOUT_MS, MemoryExtractor } from "./extract/extractor.ts";
 import type { ProjectMemories } from "./project-memory.ts";
 import { bulletsOf, entryDigest, memoryDelta, turnBlock } from "./recall/block.ts";
@@ -12,6 +13,7 @@ import { EMBED_MODEL_ID } from "./recall/embeddings.ts";
 import { pick } from "./recall/pick.ts";
 import { type Candidate, formatLine } from "./store/lesson.ts";
 import { activeEntries, recordUse } from "./store/lessons.ts";
+import { getBranchMemory, updateBranchMemory } from "./store/notes.ts";
 import { memoryOf } from "./store/place.ts";
 
 const RECENT_MESSAGES = 80;
@@ -98,6 +100,18 @@ export function createChatMemory(host: Host, agents: Agents, memories: ProjectMe
     if (ids.length > 0) await recordUse(await memoryOf(repoPath), ids, clock.now());
   }
 
+  /** The Shared memory dialog offers every branch that an agent has worked on. A plain folder's chats have none. */
+  async function noteAgent(chat: ChatRecord, branch: string, { repoPath }: ChatAddress): Promise<void> {
+    if (branch === chat.id) return;
+    const place = await memoryOf(repoPath);
+    const { updatedAt, agentName: known } = getBranchMemory(place, branch);
+    const agentName = isUntitled(chat.agentName) ? "" : chat.agentName;
+    if (updatedAt > 0 && (known || !agentName)) return;
+    await updateBranchMemory(place, branch, clock.now(), (stored) => ({
+      agentName: stored.agentName || agentName,
+    }));
+  }
+
   /** The turn's own rows go to the chat's extractor, which runs a pass only when enough has gathered. */
   async function learnFrom({ address, userRowId }: Turn, ended: ChatRecord): Promise<void> {
     const from = ended.messages.findLastIndex(({ id }) => id === userRowId);
@@ -144,6 +158,7 @@ export function createChatMemory(host: Host, agents: Agents, memories: ProjectMe
   return {
     recall,
     countUses,
+    noteAgent,
     learnFrom,
     chatCut({ chatId }: ChatAddress, { chat, dropped }: Cut): void {
       extractors.get(chatId)?.extractor.forget(turnsFrom({ ...chat, messages: dropped }));

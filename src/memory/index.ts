@@ -80,7 +80,9 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
           const ended = agents.chats.readChat(address);
           const memory = await service();
           if (result.ok && recalled) await memory.countUses(address, recalled.retrieval).catch(logFailure);
-          if (ended) await memory.learnFrom(turn, ended);
+          if (!ended) return;
+          await memory.noteAgent(ended, branch, address).catch(logFailure);
+          await memory.learnFrom(turn, ended);
         },
       };
     },

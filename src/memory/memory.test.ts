@@ -269,6 +269,21 @@ test("the user's rules stay in force as typed, however alike and however long un
   );
 });
 
+test("a branch is offered for notes once an agent has worked on it, and in a plain folder none is", async (t) => {
+  const app = open(t);
+  const { repoPath } = app;
+  const branches = async () =>
+    given(await app.zp.readMemory({ repoPath })).branches.map(({ branch, agentName }) => [branch, agentName]);
+  await app.say(await app.newChat({ branchSlug: "main", agentName: "Ada" }), "Hi");
+  assert.deepEqual(await branches(), []);
+  execFileSync("git", ["init", "--quiet", repoPath]);
+  await app.say(await app.newChat({ branchSlug: "main", agentName: "Untitled" }), "Hi");
+  await until(async () => (await branches()).length > 0);
+  await app.say(await app.newChat({ branchSlug: "main", agentName: "Ada" }), "Hi");
+  await until(async () => (await branches())[0]?.[1] === "Ada");
+  assert.deepEqual(await branches(), [["main", "Ada"]]);
+});
+
 test("other agents hear of a branch's goal until it is graduated", async (t) => {
   const app = open(t);
   const { repoPath } = app;
