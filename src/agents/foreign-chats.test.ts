@@ -82,7 +82,14 @@ test("folders outside a project count only where the user gave them to it", asyn
 test("whatever a chat's file or the index holds, the chat lists, runs, stops and is cut", async (t) => {
   const app = agentsFor(t);
   const chat = cloned(app.repoPath, "v1.0", {
-    ...{ notes: 5, notesAt: 1, rewound: 7, savedAnswers: {}, threadLogin: {}, contextChatIds: [7] },
+    ...{
+      notes: 5,
+      notesAt: 1,
+      rewound: 7,
+      savedAnswers: [null, { text: "No id" }],
+      threadLogin: {},
+      contextChatIds: [7],
+    },
     ...{ sessionId: "T", threads: { "codex|default": 7 }, sentContext: { "claude|default": { memory: 7 } } },
     messages: [{ id: "m-1", role: "user", kind: "text", text: "", attachments: 7 }],
   });
@@ -101,7 +108,10 @@ test("whatever a chat's file or the index holds, the chat lists, runs, stops and
   assert.equal((await until(() => app.engine.agents[1])).options.sessionId, "");
   given(await app.zp.chatStop(chat));
   await sending;
-  given(await app.zp.chatSavedAnswer({ ...chat, action: "save", id: "m-1", text: "Kept" }));
+  const { savedAnswers } = given(
+    await app.zp.chatSavedAnswer({ ...chat, action: "save", id: "m-1", text: "Kept" }),
+  );
+  assert.equal(savedAnswers.length, 1);
   given(await app.zp.chatRewind({ ...chat, messageId: "m-1" }));
 });
 

@@ -4,6 +4,7 @@ import type {
   ChatRecord,
   ChatTotals,
   NewChat,
+  SavedAnswer,
   SideAnswer,
   ToldContext,
 } from "../../contract/records/chat.ts";
@@ -100,6 +101,7 @@ export function revivedChat(stored: unknown): ChatRecord | null {
     ...withDefaults({ ...newChat({}, 0), ...Object.fromEntries(later) }, stored),
     ...worktreeFields(stored),
     ...("sentContext" in stored && { sentContext: toldContexts(fieldsOf(stored.sentContext)) }),
+    ...("savedAnswers" in stored && { savedAnswers: savedAnswersOf(stored.savedAnswers) }),
     ...("sideAnswers" in stored && { sideAnswers: recordsOf(stored.sideAnswers).map(sideAnswerOf) }),
     extraDirs: listOf(stored.extraDirs).map(textOf),
     contextChatIds: listOf(stored.contextChatIds).map(textOf),
@@ -126,6 +128,14 @@ export function attachmentsOf(list: unknown): Attachment[] {
   return recordsOf(list)
     .map(({ path, name }) => ({ path: textOf(path), name: textOf(name) }))
     .filter(({ path }) => path);
+}
+
+/** Without an id, none could be taken out again. */
+function savedAnswersOf(list: unknown): SavedAnswer[] {
+  const usual: SavedAnswer = { id: "", title: "", text: "", model: "", userId: "", at: 0, savedAt: 0 };
+  return recordsOf(list)
+    .map((saved) => withDefaults(usual, saved))
+    .filter(({ id }) => id);
 }
 
 function sideAnswerOf(stored: Fields): SideAnswer {

@@ -22,7 +22,7 @@ type Saved = Answer<{ savedAnswers: SavedAnswer[] }>;
 export function nextSavedAnswers(list: SavedAnswer[], change: SavedAnswerChange, now: number): Saved {
   const id = textOf(change.id).slice(0, MAX_NAME_CHARS);
   if (!id) return { ok: false, error: "That answer could not be found." };
-  const at = list.findIndex((saved) => saved?.id === id);
+  const at = list.findIndex((saved) => saved.id === id);
 
   switch (change.action) {
     case "save": {

@@ -86,13 +86,13 @@ export function chatSources({ messages, cwd, savedAnswers = [] }: ChatRecord, ho
       }
     }
   }
-  for (const answer of savedAnswers.filter((saved) => saved?.id && saved.text)) {
-    const { id, title, text, model, savedAt = 0, at = 0 } = answer;
+  for (const answer of savedAnswers.filter(({ text }) => text)) {
+    const { id, title, text, model, savedAt, at } = answer;
     inChat.push({
       ...({ id: `answer:${id}`, kind: "answer", group: "answers", icon: "answer" } as const),
-      name: textOf(title).slice(0, MAX_NAME_CHARS) || "Saved answer",
+      name: title.slice(0, MAX_NAME_CHARS) || "Saved answer",
       type: model ? `Saved answer, ${model}` : "Saved answer",
-      ...{ at: savedAt || at, savedAt, source: textOf(text), messageId: id, userId: answer.userId },
+      ...{ at: savedAt || at, savedAt, source: text, messageId: id, userId: answer.userId },
     });
   }
   return { written: written.filter(({ path }) => path), linked, inChat };
