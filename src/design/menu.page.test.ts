@@ -1,4 +1,4 @@
-import { assert, person } from "../../test/pages/harness.ts";
+import { assert, person, test, until } from "../../test/pages/harness.ts";
 import { h } from "./elements.ts";
 import { type MenuItem, type MenuOptions, menu } from "./menu.ts";
 import { add, buttonAt, one, restingBox, timedTest } from "./page.fixture.ts";
@@ -36,6 +36,15 @@ timedTest("a menu keeps to its anchor or point, and inside the window", () => {
       assert.equal(box[edge], wanted, `${placement} at ${x}, ${y}: ${edge}`);
     assert.equal(element.style.getPropertyValue("--origin"), origin);
   }
+});
+
+test("an open menu follows its window into a smaller size", async () => {
+  const element = menu.open({ anchor: buttonAt(300, 600), items, placement: "top-start" });
+  const { innerWidth: width, innerHeight: height } = window;
+  await person.resize(width, 400);
+  await until(() => element.getBoundingClientRect().bottom <= 400);
+  menu.close();
+  await person.resize(width, height);
 });
 
 timedTest("a choice menu lays its checked choice over the button, highlighted only for the keyboard", () => {

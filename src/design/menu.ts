@@ -93,8 +93,12 @@ function open(options: MenuOptions): HTMLElement {
   const { signal } = listening;
   const top = createLevel(options, { signal, close: () => layer.close(), onPick: options.onPick });
   const { element, controls } = top;
-  if (point) placeAtPoint(element, point);
-  else if (anchor) placeAtAnchor(element, anchor, placement);
+  const place = () => {
+    if (point) placeAtPoint(element, point);
+    else if (anchor) placeAtAnchor(element, anchor, placement);
+  };
+  place();
+  window.addEventListener("resize", place, { signal });
 
   const layer = claimLayer(top, options, listening);
   // A press on the anchor is left to the anchor's own click, which toggles.

@@ -91,7 +91,7 @@ function openChoices(event: MouseEvent, choices: (MenuAction & { picture: Node }
   const items = heading ? [{ header: "sentence", label: heading } as const, ...choices] : choices;
   const keyboard = event.detail === 0;
   const popup = menu.toggle(anchor, () =>
-    menu.open({ anchor, items, keyboard, className: "agent-choice-menu" }),
+    menu.open({ anchor, items, keyboard, placement: "top-start", className: "agent-choice-menu" }),
   );
   if (!popup) return;
   // The shared menu has one slot for a tick or an icon, and these rows have both.
