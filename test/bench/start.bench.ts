@@ -5,13 +5,9 @@ import { text } from "node:stream/consumers";
 import { build } from "esbuild";
 import { BUILD } from "../../scripts/build.ts";
 import { systemClock, within } from "../../src/base/clock.ts";
-import { hostOs } from "../../src/base/system.ts";
-import { startBrowser } from "../../src/platform/chromium/browser-process.ts";
-import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
-import { runScript } from "../../src/platform/chromium/own-page.ts";
 import { type Computer, withComputer } from "../app.ts";
 import { CONVERSATION, visitAgents } from "../journeys/visitor.ts";
-import { until } from "../until.ts";
+import { display, openBareWindow } from "./bare-window.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
 import type { Moments } from "./start-witness.ts";
 
@@ -21,7 +17,6 @@ const PATIENCE_MS = 30_000;
 
 type Round = Moments & { bare: number; empty: number };
 
-const display = process.env.TAMSEL_HEADLESS === "0";
 const now = () => performance.timeOrigin + performance.now();
 
 export function measure(): Promise<Figure[]> {
@@ -30,7 +25,10 @@ export function measure(): Promise<Figure[]> {
     const emptyApp = copyWithEmptyPage(computer);
     const rounds: Round[] = [];
     for (let round = 0; round <= ROUNDS; round++) {
-      const bare = await bareWindow(computer);
+      const begun = now();
+      const window = await openBareWindow(computer);
+      const bare = window.paintedAt - begun;
+      await window.close();
       const { clicked: empty } = await start(computer, witness, { EMPTY_APP: emptyApp });
       rounds.push({ bare, empty, ...(await start(computer, witness)) });
     }
@@ -95,25 +93,3 @@ async function start(computer: Computer, witness: string, env = {}): Promise<Mom
   const { clicked, filled }: Moments = JSON.parse(said[1]!);
   return { clicked: clicked - begun, filled: filled - begun };
 }
-
-/** The same browser with the same switches, opening straight on a page of one word, until that is painted. */
-async function bareWindow({ home }: Computer): Promise<number> {
-  const url = "data:text/html,<h1>Tamsel</h1>";
-  const program = findBrowser({ os: hostOs(), env: process.env })!;
-  const begun = now();
-  const { tools, ended } = startBrowser(
-    { program, profile: join(home, "bare-browser"), display, isRoot: process.getuid?.() === 0 },
-    { url, look: { tone: "dark", background: "#000000" } },
-  );
-  const targetId = await new Promise((resolve) => {
-    tools.browser.on("Target.targetCreated", ({ targetInfo }) => resolve(targetInfo.targetId));
-    void tools.browser.send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
-  });
-  const { sessionId } = await tools.browser.send("Target.attachToTarget", { targetId, flatten: true });
-  const painted = await until(() => runScript(tools.session(sessionId), PAINTED), "the bare window's paint");
-  await tools.browser.send("Browser.close").catch(() => {});
-  await ended;
-  return Number(painted) - begun;
-}
-
-const PAINTED = `performance.timeOrigin + performance.getEntriesByName("first-contentful-paint")[0].startTime`;
