@@ -151,7 +151,7 @@ test("a helper of a turn that is not loaded can be watched", async () => {
   await until(() => texts(".agent-helper-view h2").join() === "Scout");
 });
 
-test("a note that the main agent sent by itself stands under its turn, and opens the helper", async () => {
+test("a note that the main agent sent stands under its turn, and opens the helper until the chat is deleted", async () => {
   const answer = said("It is under way.");
   const chatId = await openWith([user("Go"), helper("Scout"), answer, closing()]);
   const line = {
