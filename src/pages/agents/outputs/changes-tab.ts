@@ -33,7 +33,7 @@ interface ShownChat {
   selected: string;
   /** The user has chosen a turn, so the tab no longer moves on to the newest. */
   pinned: boolean;
-  records: Map<string, { note: string; files: ChangedFile[] }>;
+  records: Map<string, { note: string; files: ChangedFile[]; failed: boolean }>;
 }
 
 export function createChangesTab() {
@@ -126,7 +126,8 @@ export function createChangesTab() {
     const scrolled = id === chat.selected ? body.scrollTop : 0;
     chat.selected = id;
     chat.pinned ||= byUser;
-    const unread = shownTurns().filter(({ metaId }) => !chat.records.has(metaId));
+    // One that failed is read again as soon as it is chosen again, or a new turn ends.
+    const unread = shownTurns().filter(({ metaId }) => chat.records.get(metaId)?.failed ?? true);
     if (unread.length > 0) draw(skeleton());
     for (const { metaId } of unread) chat.records.set(metaId, await readRecord(chat.address, metaId));
     if (chat !== shown || chat.selected !== id) return;
@@ -143,7 +144,11 @@ export function createChangesTab() {
     const { zpAgent } = window;
     const answer = await zpAgent.turnChangesRead({ ...address, metaId }).catch(() => null);
     if (!answer?.ok)
-      return { note: answer?.error || "The changes for this turn could not be read.", files: [] };
+      return {
+        note: answer?.error || "The changes for this turn could not be read.",
+        files: [],
+        failed: true,
+      };
     const files = codeFirst(answer.files).map((file) =>
       changedFile(file, {
         isSplit: () => look.mode === "split",
@@ -157,7 +162,7 @@ export function createChangesTab() {
       }),
     );
     const note = "This folder is not a Git repository, so only the edits the agent reported are shown.";
-    return { note: answer.source === "edits" ? note : "", files };
+    return { note: answer.source === "edits" ? note : "", files, failed: false };
   }
 
   function turnNodes({ metaId, number, prompt }: ChangedTurn): Node[] {

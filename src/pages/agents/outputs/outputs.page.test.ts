@@ -52,6 +52,13 @@ test("the Changes tab reveals lines while the file is unchanged, follows new tur
       ? { ok: true, from, lines: Array.from({ length: to - from + 1 }, (_, at) => `line(${from + at});`) }
       : { ok: false, moved: true },
   );
+  let error = "The chat is busy.";
+  bridge.answer("turnChangesRead", ({ metaId }) =>
+    error ? { ok: false, error } : { ok: true, source: "git", files: turns[Number(metaId.slice(5)) - 1]! },
+  );
+  await click("Open diff");
+  await until(() => texts(".agent-diff-list")[0] === error);
+  error = "";
   await click("Open diff");
   await until(() => texts(".agent-diff-gap").join() === "99 unchanged lines,7 unchanged lines");
   assert.match(texts(".agent-diff-body")[1]!, /^Large change: 201 lines/);
