@@ -7,8 +7,10 @@ import { find, texts } from "../outputs/outputs.fixture.ts";
 import { click, openShop, press, strip } from "../preview/column.fixture.ts";
 import { openFile } from "./viewers.fixture.ts";
 
-const isInSight = (node: Element) =>
-  node.getBoundingClientRect().top > 0 && node.getBoundingClientRect().bottom < innerHeight;
+function isInSight(node: Element): boolean {
+  const { top, bottom, right } = node.getBoundingClientRect();
+  return top > 0 && bottom < innerHeight && right <= innerWidth;
+}
 
 test("a file opens at the asked line however long it is, keeps its place, and a deleted one shows what it was", async () => {
   await openShop();
@@ -89,17 +91,18 @@ test("a long table draws only the rows in sight, and its cells and rows are edit
   assert.equal(strip(), "[cities.csv]");
 });
 
-test("a large picture opens fitted, and its next version is shown as closely as the last", async () => {
+test("a large picture opens fitted, its long path pushes no button away, and its next version keeps the zoom", async () => {
   await openShop();
   const svg =
     '<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="1000"><circle cx="800" cy="500" r="400" fill="teal"/></svg>';
-  const file = await openFile("plan.svg", { bytes: new TextEncoder().encode(svg) });
+  const file = await openFile(`${"long_".repeat(20)}plan.svg`, { bytes: new TextEncoder().encode(svg) });
   const [image, area, label] = [
     find(".agent-viewer img"),
     find(".agent-viewer"),
     find('[aria-label="Fit to panel"]'),
   ];
   await until(() => image.offsetWidth === area.clientWidth - 48);
+  assert.ok(isInSight(find("#agentPreviewOpenExternal")));
   await picture("image");
   await click("Zoom in");
   assert.deepEqual([label.ariaPressed, area.scrollLeft > 0], ["false", true]);
