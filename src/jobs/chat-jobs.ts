@@ -46,9 +46,9 @@ export function chatJobs(
       TAMSEL_JOB_PROCESS_SPACE: processSpace(),
     },
     addToIndex: ({ key }: Job) => registerBackground(indexDir, root, key),
-    /** The user's Stop, which leaves background tasks alone. Answers how many jobs were told to stop. */
-    cancelAll(): number {
-      const jobs = list().filter((job) => !job.background);
+    /** Leaves background tasks alone. Answers how many jobs were told to stop. */
+    cancelAll(isMeant: (job: Job) => boolean = () => true): number {
+      const jobs = list().filter((job) => !job.background && isMeant(job));
       markReported(jobs);
       return jobs.filter(isActive).map(({ key }) => cancelJob(root, key)).length;
     },

@@ -162,6 +162,27 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     assert.deepEqual(await pc.app().zp.chatRelease(pc.chat), { ok: false, released: false });
   });
 
+  test("a job ends with the exchange that started it, and goes on for a message that is sent again", async (t) => {
+    for (const isDeleted of [true, false]) {
+      const pc = await openChat(t);
+      pc.plays(pc.says("Shall I go on?", ["start", ...BUILD, WAITS]));
+      await pc.send();
+      const what = { ...pc.chat, messageId: onDisk(pc.chat).messages[0]!.id };
+      const { zp } = pc.app();
+      given(await (isDeleted ? zp.chatDeleteExchange(what) : zp.chatRewind(what)));
+      if (isDeleted) assert.equal((await ended(pc.root, "build")).status, "cancelled");
+      else {
+        const again = pc.send("Build it, please");
+        await pc.waits();
+        pc.letJobEnd();
+        given(await again);
+        assert.match(pc.prompts[1]!, /Jobs still running from before: build\./);
+      }
+      await pc.atRest();
+      assert.equal(pc.prompts.length, isDeleted ? 1 : 3);
+    }
+  });
+
   test("a question hands the chat back, and a failure is reported later with its last lines", async (t) => {
     const pc = await openChat(t);
     pc.plays(pc.says("Have you signed in?", ["start", ...BUILD, `${WAITS}; echo no such file; exit 2`]));

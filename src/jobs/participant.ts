@@ -2,6 +2,7 @@
 import { createHash } from "node:crypto";
 import {
   type Agents,
+  type Cut,
   isReadOnly,
   resumeLine,
   type Turn,
@@ -102,6 +103,14 @@ export function createJobParticipant(host: Host, { agents, watch, jobsOf, hasCom
     return { stopped: cancelling > 0, cancelling };
   }
 
+  /** A message that is sent again has an agent that is told of the jobs, and waits for them. After a deletion nobody is. */
+  function chatCut(address: ChatAddress, { dropped, isResent }: Cut): void {
+    if (isResent) return;
+    const [first, last] = [dropped[0]!.at, dropped.at(-1)!.at];
+    jobsOf(address).cancelAll(({ startedAt = 0 }) => startedAt >= first && startedAt <= last);
+    watch.watch(address);
+  }
+
   /** Answers once the chat takes a new message. */
   async function release(chatId: string): Promise<{ ok: boolean; released: boolean }> {
     if (!turns.get(chatId)?.release()) return { ok: false, released: false };
@@ -120,6 +129,7 @@ export function createJobParticipant(host: Host, { agents, watch, jobsOf, hasCom
     workOf: (chatId) => (watch.watching(chatId) ? "job" : undefined),
     processesOf: (address) => ({ jobs: runningJobs(address) }),
     stop,
+    chatCut,
     chatDeleted: stop,
   };
   return { participant, release };

@@ -21,6 +21,8 @@ export interface Cut {
   chat: ChatRecord;
   from: number;
   dropped: ChatMessage[];
+  /** The first of them is sent again at once, perhaps in other words. */
+  isResent?: true;
 }
 
 export function createMessageLog(files: ChatFiles, clock: Clock) {
@@ -73,7 +75,8 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     if (!chat || from < 0) return null;
     const entry = { at: clock.now(), messageId, messages: chat.messages.slice(from) };
     const rewound = [...(chat.rewound ?? []), entry].slice(-MAX_REWINDS);
-    return cut(address, chat, { from, count: entry.messages.length }, { rewound });
+    const made = cut(address, chat, { from, count: entry.messages.length }, { rewound });
+    return made && { ...made, isResent: true };
   }
 
   /** Takes out for good a message of the user's and the whole turn that is drawn under it, reports included. */
