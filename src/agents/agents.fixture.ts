@@ -92,9 +92,7 @@ export class ScriptedEngine implements ChatEngine {
   /** The chats whose CLI has begun a turn by itself. */
   readonly adoptable = new Set<string>();
   hasAdoptable = (_cli: string, _sessionId: string, chatId: string) => this.adoptable.has(chatId);
-  dropAdoptable(_cli: string, _sessionId: string, chatId: string): void {
-    this.adoptable.delete(chatId);
-  }
+  dropAdoptable = (_cli: string, _sessionId: string, chatId: string) => void this.adoptable.delete(chatId);
 
   stopSessions(ids: readonly string[]): number {
     this.released.push(...ids);

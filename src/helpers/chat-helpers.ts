@@ -189,9 +189,16 @@ export class ChatHelpers {
   /** To be called whenever the chat may have become free. */
   #reportWaiting(): void {
     const watch = this.#watch;
-    if (!watch || this.#parts.agents.isAnswering(this.address.chatId)) return;
+    const { agents } = this.#parts;
+    const chat = agents.chats.readChat(this.address);
+    if (!watch || !chat || agents.isAnswering(this.address.chatId)) return;
     const { reports } = watch.table;
-    if (this.#hasOwnTurn(watch)) void this.#adopt();
+    const thread = chat.sessionId;
+    // After a change of login or agent, the old thread's agent talks to nobody.
+    reports.takeOver(thread);
+    const isLeft = watch.sessionId !== "" && watch.sessionId !== thread;
+    if (isLeft && !watch.busy()) agents.dropAdoptable(watch.cli, watch.sessionId, this.address.chatId);
+    if (!isLeft && this.#hasOwnTurn(watch)) void this.#adopt();
     else if (reports.waitingFor("app").length > 0) void this.#askForReport(watch);
     else if (reports.waitingFor("cli").length > 0) this.#awaitClaim(watch);
   }

@@ -221,6 +221,30 @@ test("a report that its CLI begins before the running turn has ended follows tha
   );
 });
 
+test("a helper of a thread that the chat has left is reported by the present thread's agent", async (t) => {
+  for (const hasTalkedSince of [false, true]) {
+    const { app, chat, entry, print, scout } = await withPuppet(t);
+    const { engine } = app;
+    let ended = 0;
+    Object.assign(entry.process, { kill: () => ended++ });
+    app.agents.chats.updateChat(chat, { sessionId: hasTalkedSince ? "thread-2" : "" });
+    if (hasTalkedSince) {
+      const next = { process: { usable: true }, pendingLines: [], sessionId: "thread-2" };
+      engine.next.push((agent) => {
+        agent.options.agentWatch?.attach(next as unknown as KeptProcess);
+        return undefined;
+      });
+      given(await app.zp.chatSend({ ...chat, text: "And?" }));
+    }
+    print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
+    if (!hasTalkedSince) engine.adoptable.add(chat.chatId);
+    entry.watch!.wantsTurn(entry);
+    await until(() => /Background agent "Scout" finished\. Its final message:\nThree/.test(engine.last.prompt));
+    assert.notEqual(engine.last.sendOptions.adopt, true);
+    assert.deepEqual([engine.adoptable.size, ended], [0, hasTalkedSince ? 1 : 0]);
+  }
+});
+
 test("a result that its agent has heard within a turn is waited for only ten seconds more", async (t) => {
   const { app, clock, chat, print, scout } = await withPuppet(t);
   app.engine.next.push((agent) => {

@@ -67,7 +67,7 @@ export class ChatWatch implements AgentWatch {
     entry.watch = this;
     entry.tap = (record) => {
       try {
-        if (record) this.#read(record);
+        if (record) this.#read(record, entry);
         else this.#lose(entry);
       } catch (error) {
         this.#parts.reportError("helper-watch", error);
@@ -83,8 +83,10 @@ export class ChatWatch implements AgentWatch {
     return this.#follower.claims?.(record) ?? false;
   }
 
-  wantsTurn(): void {
-    this.#parts.onOwnTurn();
+  wantsTurn(entry: KeptProcess): void {
+    if (entry === this.#process) this.#parts.onOwnTurn();
+    // Its thread is no longer the chat's, so nobody would see that turn.
+    else if (this.#helpersIn(entry).length === 0) entry.process.kill();
   }
 
   /** A helper that the turn waited for can't go on without it. */
@@ -117,8 +119,9 @@ export class ChatWatch implements AgentWatch {
     return this.table.running.filter((helper) => this.#processOf(helper) === entry);
   }
 
-  #read(record: Fields): void {
+  #read(record: Fields, entry: KeptProcess): void {
     this.#parts.onRecord(record);
+    this.table.reports.process = entry;
     this.#noting(() => this.#follower.read(record));
   }
 

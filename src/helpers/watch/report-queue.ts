@@ -1,4 +1,5 @@
 /** The helpers that have ended and of which the user has not been told, and the words for that. */
+import type { KeptProcess } from "../../agents/index.ts";
 import { taskLabel } from "../../rules/helpers/task-label.ts";
 import type { End, HelperEnding, WatchedHelper } from "./watched-helper.ts";
 
@@ -8,6 +9,8 @@ export interface ReportItem
   extends Readonly<Pick<WatchedHelper, "taskId" | "name" | "answer" | "kind" | "startedAt">> {
   readonly status: HelperEnding;
   readonly reporter: Exclude<End["reporter"], "none">;
+  /** In which it ran. */
+  readonly process?: KeptProcess;
 }
 
 export interface Report {
@@ -23,6 +26,8 @@ export class ReportQueue {
   #waiting: ReportItem[] = [];
   #delivering: ReportItem[] = [];
   revision = 0;
+  /** Whose records are being read. */
+  process?: KeptProcess;
 
   /** Those that a turn is telling right now come first. */
   get all(): ReportItem[] {
@@ -34,8 +39,15 @@ export class ReportQueue {
   }
 
   add(item: ReportItem): void {
-    this.#waiting.push(item);
+    this.#waiting.push({ ...item, process: this.process });
     this.revision++;
+  }
+
+  /** What a CLI would tell in a thread that the chat has left, the app has to ask for in the present one. */
+  takeOver(presentThread: string): void {
+    this.#waiting = this.#waiting.map((item) =>
+      item.process && item.process.sessionId !== presentThread ? { ...item, reporter: "app" } : item,
+    );
   }
 
   /** They count as waited for until they are finished or put back. */
