@@ -239,7 +239,9 @@ test("a helper of a thread that the chat has left is reported by the present thr
     print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
     if (!hasTalkedSince) engine.adoptable.add(chat.chatId);
     entry.watch!.wantsTurn(entry);
-    await until(() => /Background agent "Scout" finished\. Its final message:\nThree/.test(engine.last.prompt));
+    await until(() =>
+      /Background agent "Scout" finished\. Its final message:\nThree/.test(engine.last.prompt),
+    );
     assert.notEqual(engine.last.sendOptions.adopt, true);
     assert.deepEqual([engine.adoptable.size, ended], [0, hasTalkedSince ? 1 : 0]);
   }

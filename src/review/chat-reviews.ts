@@ -207,7 +207,8 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const ending = endingFor(outcome);
     // It may hold megabytes of files.
     state.before = ending ? turn.before : null;
-    outcome.error = masked(address, outcome.error);
+    // Unless the user has stopped it, the signal says who did.
+    outcome.error = masked(address, typeof stop.reason === "string" ? stop.reason : outcome.error);
     const draft = ending ? endingRow(rounds, outcome, ending) : verdictRow(rounds, outcome, changeFrom(turn));
     addRow(address, { ...draft, changeFrom: changeFrom(turn) });
   }
@@ -319,9 +320,9 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     return current !== undefined;
   }
 
-  function stopAllOf(chatId: string): boolean {
+  function stopAllOf(chatId: string, why?: string): boolean {
     const stops = [...(reviewed.get(chatId)?.reviews.keys() ?? [])];
-    for (const stop of stops) stop.abort();
+    for (const stop of stops) stop.abort(why);
     return stops.length > 0;
   }
 
@@ -344,7 +345,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     },
     /** Resolves when they have saved how they ended. */
     async stopEvery(): Promise<void> {
-      for (const chatId of reviewed.keys()) stopAllOf(chatId);
+      for (const chatId of reviewed.keys()) stopAllOf(chatId, "Tamsel closed and stopped the review.");
       await Promise.all([...reviewed.values()].map(({ last }) => last));
     },
   };

@@ -243,6 +243,21 @@ test("Auto picks the model from the size of the change, and its square ends that
   assert.deepEqual([reviewRows()[1]!.ending, engine.agents.length], ["stopped", 5]);
 });
 
+test("a turn that asks the user something while its job goes on is reviewed, and one that failed is not", async (t) => {
+  const { chat, zp, engine, file, agents, reviewRows } = await reviewsFor(t);
+  for (const waitingForUser of [undefined, true] as const) {
+    engine.next.push(() => {
+      writeFileSync(file("a.txt"), `${waitingForUser}\n`);
+      return { ok: false, waitingForUser, error: "Not yet." };
+    }, judges("APPROVED"));
+    await zp.chatSend({ ...chat, text: "Go" });
+    await until(() => !agents.isWorking(chat.chatId));
+    await agents.flushChats();
+    assert.equal(reviewRows().length, waitingForUser ? 1 : 0);
+    engine.next.length = 0;
+  }
+});
+
 test("deleting the chat and quitting stop its reviewer", async (t) => {
   const { chat, zp, engine, file, reviews, reviewRows, agents, newChat } = await reviewsFor(t);
   const begin = async (address: typeof chat, content: string) => {
@@ -260,5 +275,9 @@ test("deleting the chat and quitting stop its reviewer", async (t) => {
   await begin(other, "two\n");
   await reviews.quitSteps!.stopWork!.reviews!();
   await agents.flushChats();
-  assert.equal(reviewRows(other)[0]!.ending, "stopped");
+  const { ending, text } = reviewRows(other)[0]!;
+  assert.deepEqual(
+    [ending, text.split("\n\n")[1]!.split(".")[0]],
+    ["stopped", "Tamsel closed and stopped the review"],
+  );
 });

@@ -30,9 +30,13 @@ export function describeReviewDecision(decision: ReviewDecision, reviewerName: s
   );
 }
 
+/** `error` says who has stopped it, if that wasn't the user's Stop. */
 export function reviewEndingText(ending: Ending, error: string, reviewerName: string): string {
   if (ending === "stopped")
-    return paragraphs("**Review** · stopped", "You stopped the review. The change is unreviewed.");
+    return paragraphs(
+      "**Review** · stopped",
+      `${error || "You stopped the review."} The change is unreviewed.`,
+    );
   if (ending === "timeout")
     return paragraphs(
       "**Review** · stopped after 30 minutes",

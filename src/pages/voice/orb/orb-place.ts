@@ -13,7 +13,7 @@ export interface OrbArea {
   top: number;
   /** The preview column beside it. Null when it is closed or covers the pane. */
   preview: { left: number; width: number } | null;
-  /** Message boxes inside the pane. */
+  /** Message boxes inside the pane, and what lies on them. */
   composers: Rect[];
 }
 

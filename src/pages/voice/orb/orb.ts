@@ -30,6 +30,9 @@ export interface OrbActions {
 
 export type Orb = ReturnType<typeof createOrb>;
 
+/** At rest the ball leaves these free. */
+const BOXES = ".agent-composer, .agent-helper-list";
+
 /** `place` is the Agents view's workspace, in which the chat's pane and the preview column stand. */
 export function createOrb(place: HTMLElement, read: () => OrbState, actions: OrbActions) {
   const pane = place.querySelector<HTMLElement>(".agent-middle")!;
@@ -131,7 +134,7 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
         isBeside && phase !== "key" && hasRoom(column.offsetWidth)
           ? { left: previewLeft, width: column.offsetWidth }
           : null,
-      composers: [...pane.querySelectorAll(".agent-composer")].map((box) => {
+      composers: [...pane.querySelectorAll(BOXES)].map((box) => {
         const { x, y, width, height } = box.getBoundingClientRect();
         return { x: x - origin.x, y: y - origin.y, width, height };
       }),
@@ -225,7 +228,7 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
     { capture: true },
   );
   const sizes = new ResizeObserver(putInPlace);
-  for (const element of [pane, ...pane.querySelectorAll(".agent-composer")]) sizes.observe(element);
+  for (const element of [pane, ...pane.querySelectorAll(BOXES)]) sizes.observe(element);
   pane.prepend(orb);
 
   return {

@@ -2,6 +2,8 @@
 import { h } from "../../../../design/elements.ts";
 import { iconElement, inlineIconElement } from "../../../../design/icons.ts";
 import { effortLabel } from "../../../../rules/agents/effort-levels.ts";
+import { folderGit } from "../../model/projects/folder-git.ts";
+import { workFolder } from "../../model/projects/place-on-screen.ts";
 import { activeRole, type RoleState, type Speed } from "../../model/settings/composer-settings.ts";
 import { shortModelLabel } from "../../model/settings/model-choices.ts";
 import { setReview, setSpeed } from "../../model/settings/settings-changes.ts";
@@ -10,6 +12,8 @@ import { listBox, listHead, listRow, moveFocus, neighbourRow } from "./model-men
 import type { ModelMenu } from "./model-menu-state.ts";
 
 const SPEED_NAMES: Record<Speed, string> = { standard: "Standard", fast: "Fast", ultrafast: "Ultrafast" };
+
+const NO_GIT = "This folder is not a Git repository, so changes in it are not reviewed.";
 
 const AUTO_WORDS = {
   agent: { level: "Each message", note: "Auto picks the model and effort for each message." },
@@ -49,7 +53,12 @@ export function mainFace(menu: ModelMenu): Node[] {
     ? h("p", { class: "agent-effort-note" }, AUTO_WORDS[role.role].note)
     : effortSlider(role, level);
   effort.classList.toggle("is-off", !role.on);
-  return [head, effort];
+  return isWithoutGit(role) ? [head, effort, h("p", { class: "agent-speed-note" }, NO_GIT)] : [head, effort];
+}
+
+/** A reviewer reads what Git says has changed, and there it says nothing. */
+export function isWithoutGit({ role, on }: RoleState): boolean {
+  return role === "reviewer" && on && folderGit.hasRepositories.get(workFolder()?.cwd ?? "") === false;
 }
 
 export function speedListFace(menu: ModelMenu): Node[] {

@@ -196,7 +196,8 @@ test("with nothing to pick the menu says why, and fills when another look finds 
 });
 
 test("the Reviewer tab offers another agent's model, and turning review off keeps the menu by a chip", async () => {
-  await openComposer();
+  const noGit = { ok: true, hasRepositories: false, canCreateWorktree: false } as const;
+  await openComposer({}, { prepare: () => bridge.answer("inspectWorktreeFolder", () => noGit) });
   await openFrom();
   await person.click(drawn(`${MENU} [data-value="reviewer"]`));
   assert.deepEqual(
@@ -205,6 +206,7 @@ test("the Reviewer tab offers another agent's model, and turning review off keep
   );
   await person.click(control("review"));
   await becomes(() => [onDisk().reviewerChoiceId, onDisk().reviewerEffort], ["codex:big", "high"]);
+  await until(() => drawn(MENU).textContent?.includes("This folder is not a Git repository"));
 
   await person.press("Escape");
   await openFrom("#agentReviewerBtn");

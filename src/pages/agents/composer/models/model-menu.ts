@@ -8,12 +8,14 @@ import { segmented } from "../../../../design/segmented.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { activeChatRecord } from "../../model/chats/selection.ts";
 import { focusedPane } from "../../model/panes.ts";
+import { inspectFolderGit } from "../../model/projects/folder-git.ts";
+import { workFolder } from "../../model/projects/place-on-screen.ts";
 import { activeRole } from "../../model/settings/composer-settings.ts";
 import { loginsFor } from "../../model/settings/logins.ts";
 import { listedChoices, type Role } from "../../model/settings/model-choices.ts";
 import { listedGroups, modelListFace } from "./model-list.ts";
 import { emptyMenuNote, whyMenuIsEmpty } from "./model-menu-empty.ts";
-import { mainFace, speedListFace } from "./model-menu-main.ts";
+import { isWithoutGit, mainFace, speedListFace } from "./model-menu-main.ts";
 import { type ModelMenu, type ModelMenuPlace, modelMenu } from "./model-menu-state.ts";
 import { redrawModelStatus, whyNoModels } from "./model-status.ts";
 
@@ -47,6 +49,7 @@ export function showModelMenu(
   popup.append(tabs, face);
 
   let drawnFrom = "";
+  let hasLookedAtFolder = false;
   const menu: ModelMenu = {
     ...{ ...START, ...start },
     show(place) {
@@ -69,7 +72,14 @@ export function showModelMenu(
     },
   };
 
+  async function lookAtFolder(): Promise<void> {
+    hasLookedAtFolder = true;
+    await inspectFolderGit(workFolder()?.cwd ?? "");
+    if (modelMenu.open === menu) menu.refresh();
+  }
+
   function draw(): void {
+    if (menu.tab === "reviewer" && !hasLookedAtFolder) void lookAtFolder();
     drawnFrom = shownFacts(menu.tab);
     const empty = listedChoices().length === 0;
     tabs.hidden = empty || menu.view !== "main";
@@ -100,7 +110,7 @@ function shownFacts(tab: Role): string {
   );
   const login = activeChatRecord()?.accountId;
   const emptiness = listedChoices().length === 0 && whyMenuIsEmpty();
-  return JSON.stringify([role, listed, loginsFor(role.choiceId), login, emptiness]);
+  return JSON.stringify([role, listed, loginsFor(role.choiceId), login, emptiness, isWithoutGit(role)]);
 }
 
 function placeModelMenu(popup: HTMLElement, chip: HTMLElement): void {

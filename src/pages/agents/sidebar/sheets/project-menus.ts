@@ -1,13 +1,12 @@
 /** The menus of a project and of a folder or worktree row. */
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { type MenuAction, type MenuItem, type MenuOptions, menu } from "../../../../design/menu.ts";
-import { answerOf } from "../../../shared/main-answers.ts";
 import { addProjectFolder } from "../../dialogs/add-folder.ts";
 import { chatsForSpace } from "../../model/chats/listed-chats.ts";
 import { openPlace, setActiveSpace } from "../../model/chats/open-chat.ts";
 import { flashNote } from "../../model/notes.ts";
 import { isDefaultSpace } from "../../model/projects/default-project.ts";
-import { folderGit } from "../../model/projects/folder-git.ts";
+import { folderGit, inspectFolderGit } from "../../model/projects/folder-git.ts";
 import { saveSpaces } from "../../model/projects/project-store.ts";
 import { childSpaces, findSpace, findWorktree, worktreesOf } from "../../model/projects/project-tree.ts";
 import { type Move, reorderSpace, reorderWorktree } from "../../model/projects/reorder.ts";
@@ -91,11 +90,9 @@ function newRowItems(space: ProjectSpace): MenuAction[] {
       ? worktree
       : { ...greyed(worktree, "This folder is not a Git repository."), kbd: "Needs Git" };
   }
-  const later = answerOf(window.zpAgent.inspectWorktreeFolder({ repoPath: space.path })).then((answer) => {
-    if (answer.ok) folderGit.hasRepositories.set(space.path, answer.hasRepositories);
-    else folderGit.hasRepositories.delete(space.path);
-    return answer.ok ? asKnown() : greyed(worktree, answer.error || "Could not check this folder.");
-  });
+  const later = inspectFolderGit(space.path).then((answer) =>
+    answer.ok ? asKnown() : greyed(worktree, answer.error || "Could not check this folder."),
+  );
   return [folder, { ...asKnown(), later }];
 }
 

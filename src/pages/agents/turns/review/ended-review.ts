@@ -46,10 +46,11 @@ export function canRunAgain(message: ReviewMessage, chat: OpenedChat): boolean {
 function lookOf(ending: Ending, name: string, { text, changeFrom }: ReviewMessage): Look {
   const reason = text.split("\n\n").slice(1).join(" ").trim();
   const unreviewed = `The change ${changeFrom ? `from ${changeFrom}` : "above"} was not reviewed.`;
+  const stoppedBy = /^(?!You )[^.]+\./.exec(reason)?.[0] ?? "You stopped it.";
   if (ending === "stopped")
     return {
       title: "Review stopped",
-      detail: `You stopped it. ${unreviewed}`,
+      detail: `${stoppedBy} ${unreviewed}`,
       icon: "stop",
     };
   if (ending === "timeout")
