@@ -292,6 +292,17 @@ for (const { sizes, tools, used, expected } of [
     assert.equal(app.engine.agents.length, 0);
   });
 
+test("a Claude that is signed out is named in the app's words, beside the app's own figures", async (t) => {
+  const app = await open(t);
+  await app.say("One");
+  const error = "Not logged in · Please run /login";
+  t.mock.method(app.agents, "readClaudeContext", async () => ({ ok: false, error }));
+  await app.say("/context");
+  const card = app.saved().messages.at(-1);
+  assert.ok(card?.kind === "context");
+  assert.equal(card.report.nativeError, "Claude Code is signed out. Sign in under Settings, Agents.");
+});
+
 test("of Claude's screen only the table of categories is read", () => {
   const screen = `## Context Usage\n**Model:** opus\n**Tokens:** 29.5k / 1m (3%)
 ### Estimated usage by category

@@ -15,6 +15,7 @@ import type { ContextReport } from "../contract/records/chat-message.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import type { FolderUser } from "../projects/index.ts";
 import { cliOf } from "../rules/agents/agent-clis.ts";
+import { looksSignedOut, signedOutNotice } from "../rules/agents/agent-signed-out.ts";
 import { noteOf } from "../rules/chats/handover-note.ts";
 import { numberOf, textOf } from "../rules/loose-json.ts";
 import { parseClaudeContextMarkdown } from "./claude-figures.ts";
@@ -95,10 +96,9 @@ export function createContext(host: Host, { agents }: { agents: Agents }): Conte
     const read = await agents.readClaudeContext(address.repoPath, chat, stopped);
     const native = read.ok ? parseClaudeContextMarkdown(read.markdown) : null;
     if (native) return { native };
-    return {
-      native,
-      nativeError: read.ok ? "Claude answered in a shape Tamsel could not read." : read.error,
-    };
+    if (read.ok) return { native, nativeError: "Claude answered in a shape Tamsel could not read." };
+    // Claude's own words for it name a command of its terminal.
+    return { native, nativeError: looksSignedOut(read.error) ? signedOutNotice("claude") : read.error };
   }
 
   function reportOf(chat: ChatRecord, figures: ClaudeFigures): ContextReport {
