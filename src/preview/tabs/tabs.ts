@@ -25,6 +25,7 @@ import {
   previewLoadTarget,
 } from "../../rules/preview/address.ts";
 import { captureKey, isAddressKey, isCloseTabKey, isReopenTabKey } from "../../rules/preview/keys.ts";
+import { loadFailure } from "../../rules/preview/load-failures.ts";
 import { screenPoint } from "../../rules/preview/window-bounds.ts";
 import { isPreviewPartition, LEGACY_PARTITION, type Place } from "../../rules/projects/agent-place.ts";
 import { type AgentPage, createAgentTabs, takesOver } from "./agent-tabs.ts";
@@ -205,7 +206,7 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
         report(tab());
         for (const follower of followersOf(tab())) follower.changed(tab().view);
       },
-      loadFailed: (description) => fail(tab(), description || "The page could not be loaded."),
+      loadFailed: (code) => fail(tab(), loadFailure(code, navigationState(tab()).url ?? "")),
       gone: (reason) => fail(tab(), `The preview process stopped (${reason}).`),
       closed() {
         const { id, opener } = tab();

@@ -8,6 +8,7 @@ import {
   popupWindowTitle,
   previewLoadTarget,
 } from "./address.ts";
+import { loadFailure } from "./load-failures.ts";
 
 test("what is typed becomes an address, a search or a refusal", () => {
   const notHtml = "Choose a local HTML page (.html, .htm or .xhtml).";
@@ -89,4 +90,15 @@ test("a document's link leads to a bookmark, the web or mail, and nowhere else",
   assert.equal(documentLinkTarget("mailto:a@b.test").type, "mail");
   for (const link of ["#", "b.html", "file:///a.html", "javascript:1"])
     assert.equal(documentLinkTarget(link).type, "none", link);
+});
+
+test("a load that failed is told in a sentence, and never in the browser's code", () => {
+  const cases = {
+    ERR_CONNECTION_REFUSED: "Nothing answers at localhost:5173. Is its server running?",
+    ERR_CONNECTION_TIMED_OUT: "localhost:5173 takes too long to answer.",
+    "HTTP ERROR 500": "localhost:5173 answered with an error (500).",
+    ERR_HTTP2_PING_FAILED: "The page could not be loaded.",
+  };
+  for (const [code, sentence] of Object.entries(cases))
+    assert.equal(loadFailure(code, "http://localhost:5173/a"), sentence);
 });
