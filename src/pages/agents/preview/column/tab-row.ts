@@ -2,6 +2,7 @@
 import { h, setText } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { ringElement } from "../../../../design/markup.ts";
+import { afterResize } from "../../../../design/motion.ts";
 import { describe, fillOnce } from "../../model/controls.ts";
 
 export interface RowTab {
@@ -34,6 +35,8 @@ export function createTabRow({ id, label, select, close }: TabRowOptions) {
     const next = { ArrowLeft: wrap?.previousElementSibling, ArrowRight: wrap?.nextElementSibling }[event.key];
     next?.querySelector("button")?.focus();
   });
+
+  afterResize(element, showActive);
 
   function buildTab(tabId: string) {
     const mark = h("span", { class: "agent-column-tab-mark" });
@@ -77,9 +80,13 @@ export function createTabRow({ id, label, select, close }: TabRowOptions) {
       describe(cross, `Close ${tab.label}`);
     }
     list.setAttribute("aria-owns", tabs.map((tab) => wraps.get(tab.id)!.button.id).join(" "));
-    if (activeId !== shownId)
-      wraps.get(activeId)?.wrap.scrollIntoView({ block: "nearest", inline: "nearest" });
+    if (activeId === shownId) return;
     shownId = activeId;
+    showActive();
+  }
+
+  function showActive(): void {
+    wraps.get(shownId)?.wrap.scrollIntoView({ block: "nearest", inline: "nearest" });
   }
 
   return { element, nodes: [list, element], draw, wrapOf: (tabId: string) => wraps.get(tabId)?.wrap };

@@ -119,7 +119,9 @@ function opening({ label }: PreviewTab): TabView {
 }
 
 function createFileTools() {
-  const path = h("span", { id: "agentPreviewPath" });
+  const words = h("bdi");
+  // A path that is too long loses its start, so that the file's name stays.
+  const path = h("span", { id: "agentPreviewPath", dir: "rtl" }, words);
   const extra = h("div", { class: "agent-preview-extra" });
   const buttons = [
     iconButton(
@@ -135,7 +137,7 @@ function createFileTools() {
   return {
     drawnFor(tab: PreviewTab, tools: Node | undefined): HTMLElement {
       path.dataset.tip = tab.path || tab.title || tab.label;
-      setText(path, path.dataset.tip);
+      setText(words, path.dataset.tip);
       holdOnly(extra, tools);
       for (const button of buttons) button.hidden = !tab.path;
       return element;
