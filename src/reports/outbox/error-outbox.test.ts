@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
@@ -135,6 +136,34 @@ test("the outbox keeps the newest fifty, and neither a damaged report nor a dump
   assert.equal(files().length, 49);
 });
 
+test("a full disk costs a report its dump or the report itself, leaves no pieces, and blocks no later one", async (t) => {
+  const disk = fullDisk(t, 256 * 1024);
+  if (!disk) return t.skip("It takes the right to mount a disk.");
+  const { outbox, state, uploaded, folder, files, clock } = open(t, join(disk.folder, "outbox"));
+  const dump = join(scratchFolder(t), "large.dmp");
+  writeFileSync(dump, Buffer.alloc(512 * 1024));
+  state.isUp = false;
+  outbox.capture(fault("with a dump"), dump);
+  await outbox.flush();
+  assert.deepEqual([files().length, files()[0]!.endsWith(".json")], [1, true]);
+
+  disk.fill();
+  const before = files();
+  for (let count = 0; count < 60; count++)
+    outbox.capture(fault(`fault ${String.fromCharCode(65 + count)}`), dump);
+  await outbox.flush();
+  assert.deepEqual(files(), before);
+
+  disk.empty();
+  state.isUp = true;
+  outbox.capture(fault("with room again"));
+  await clock.turn(60_000);
+  await outbox.flush();
+  assert.deepEqual(uploaded.map(({ message }) => message).sort(), ["with a dump", "with room again"]);
+  assert.deepEqual(readdirSync(folder), []);
+  await outbox.close();
+});
+
 test("each new crash of the app's own browser is one report, and none from before the user shared", async (t) => {
   const { outbox, clock, uploaded, folder, share } = open(t);
   const crashes = scratchFolder(t);
@@ -152,6 +181,21 @@ test("each new crash of the app's own browser is one report, and none from befor
     [{ recoveredAfterLaunch: true, executable: "chrome" }, 0],
   );
 });
+
+/** A real disk of that size; undefined where this user may not mount one. */
+function fullDisk(t: TestContext, bytes: number) {
+  // Before the folder goes, which is told to go next.
+  t.after(() => spawnSync("umount", [folder]));
+  const folder = scratchFolder(t);
+  if (spawnSync("mount", ["-t", "tmpfs", "-o", `size=${bytes}`, "tmpfs", folder]).status !== 0)
+    return undefined;
+  const filling = join(folder, "filling");
+  return {
+    folder,
+    fill: () => assert.throws(() => writeFileSync(filling, Buffer.alloc(bytes)), { code: "ENOSPC" }),
+    empty: () => rmSync(filling),
+  };
+}
 
 /** The least that is a sound dump: a header, one stream, one module and its name. */
 function minidump(program: string, seconds: number): Buffer {

@@ -180,9 +180,15 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
   async function keepDump(path: string, id: string): Promise<boolean> {
     const status = await stat(path).catch(() => null);
     if (!status?.isFile() || status.size < 1 || status.size > MOST_DUMP_BYTES) return false;
-    await copyFile(path, dumpOf(id));
-    await chmod(dumpOf(id), 0o600);
-    return true;
+    try {
+      await copyFile(path, dumpOf(id));
+      await chmod(dumpOf(id), 0o600);
+      return true;
+    } catch {
+      // A disk without room for the dump may still take the report.
+      await rm(dumpOf(id), { force: true });
+      return false;
+    }
   }
 
   /** Nothing, when the report was dropped while its write waited. */
