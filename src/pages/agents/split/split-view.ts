@@ -17,7 +17,7 @@ interface DropPlan {
   replacing?: Pane;
 }
 
-const laidOut = ownState(() => ({ count: 0, focused: null as Pane | null }));
+const laidOut = ownState(() => ({ count: 0, cols: 0, focused: null as Pane | null }));
 
 export const splitView: ViewPart = {
   start() {
@@ -28,7 +28,7 @@ export const splitView: ViewPart = {
   draw() {
     const now = { count: paneSlots.panes.length, focused: focusedPane() };
     if (now.count !== laidOut.count) layoutSplit();
-    if (isSplit() && now.focused !== laidOut.focused) revealPane(now.focused);
+    if (now.focused !== laidOut.focused) revealPane(now.focused);
     Object.assign(laidOut, now);
     storePanes();
   },
@@ -45,10 +45,14 @@ function layoutSplit(): void {
   classList.toggle("is-split", isSplit());
   style.setProperty("--split-cols", String(cols));
   for (const pane of panes) pane.root.style.gridColumn = pane === panes.at(-1) ? `span ${lastSpan}` : "";
+  // Where the preview takes half of the width, the pane that is worked in would end up below the edge.
+  if (cols !== laidOut.cols) revealPane(focusedPane());
+  laidOut.cols = cols;
 }
 
 /** Only the area scrolls, never the window around it. */
 function revealPane(pane: Pane): void {
+  if (!isSplit()) return;
   const { top, height } = boxOf(pane);
   const { scrollTop, clientHeight } = area();
   area().scrollTop = Math.min(top - GAP, Math.max(scrollTop, top + height + GAP - clientHeight));

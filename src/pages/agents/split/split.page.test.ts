@@ -139,4 +139,12 @@ test("panes, their focus and their drafts come back after a restart, without a c
   await person.resize(720, 700);
   await until(() => paneForChat("c")!.root.offsetLeft === paneForChat("a")!.root.offsetLeft);
   await picture("split-narrow");
+
+  await person.resize(1440, 700);
+  await person.click(box("d"));
+  await person.resize(720, 700);
+  const bottom = () => box("d").getBoundingClientRect().bottom;
+  await until(() => bottom() < innerHeight, "the pane in use stays in sight");
+  const tools = () => paneForChat("d")!.part("agentChatTools").getBoundingClientRect().bottom;
+  assert.ok(tools() <= one("#agentSplit .is-focused .agent-composer").getBoundingClientRect().top);
 });
