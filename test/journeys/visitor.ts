@@ -4,6 +4,7 @@ import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { ChatRecord } from "../../src/contract/records/chat.ts";
+import type { Point } from "../../src/contract/records/geometry.ts";
 import type { Page } from "../../src/platform/desktop.ts";
 import type { OpenApp } from "../app.ts";
 import { answerDialog } from "../dialogs.ts";
@@ -99,6 +100,36 @@ export async function makeProject(
   await visitor.readsAll("#agentCrumbProject", [name]);
   await visitor.readsAll(".agent-folder-row", []);
   return folder;
+}
+
+export const projectRow = (name: string) => `.agent-space-item:has([data-full="${name}"])`;
+
+export function middleOf({ page }: Visitor, selector: string): Promise<Point> {
+  return page.run(`(({ x, y, width, height }) => ({ x: x + width / 3, y: y + height / 2 }))(
+    document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect())`) as Promise<Point>;
+}
+
+/** From the menu of a row, which the mouse opens. */
+export async function pickFromMenu(visitor: Visitor, row: string, label: string): Promise<void> {
+  await visitor.readsAll(".t-scrim", []);
+  await visitor.click(await middleOf(visitor, row), { button: "right" });
+  await pickItem(visitor, label);
+}
+
+/** From the menu that opens, by keyboard, once the item can be picked. */
+export async function pickItem(visitor: Visitor, label: string): Promise<void> {
+  await visitor.reads(".t-menu__item:not([aria-disabled])", label);
+  while ((await visitor.texts(".t-menu__item.is-active"))[0] !== label) await visitor.press("ArrowDown");
+  await visitor.enter();
+}
+
+/** Of a project that has Git. It is the open place then. */
+export async function makeWorktree(visitor: Visitor, project: string, name: string): Promise<void> {
+  await pickFromMenu(visitor, projectRow(project), "New worktree...");
+  await visitor.sees("#agentWorktreeName:focus");
+  await visitor.sees("#agentWorktreeSave:enabled");
+  await visitor.type(`${name}\n`);
+  await visitor.reads("#agentCrumbBranchName", name);
 }
 
 /** Says yes on the page that the app has opened in the browser, to connect an account. */

@@ -5,27 +5,18 @@ import { test } from "node:test";
 import { openApp } from "../app.ts";
 import { git, repository } from "../git.ts";
 import { until } from "../until.ts";
-import { CONVERSATION, makeProject, newChat, type Visitor, visitAgents } from "./visitor.ts";
+import {
+  CONVERSATION,
+  makeProject,
+  makeWorktree,
+  middleOf,
+  newChat,
+  pickFromMenu,
+  projectRow,
+  visitAgents,
+} from "./visitor.ts";
 
 const LINUX = { skip: process.platform !== "linux" };
-const projectRow = (name: string) => `.agent-space-item:has([data-full="${name}"])`;
-
-function middleOf({ page }: Visitor, selector: string) {
-  return page.run(`(({ x, y, width, height }) => ({ x: x + width / 3, y: y + height / 2 }))(
-    document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect())`) as Promise<{
-    x: number;
-    y: number;
-  }>;
-}
-
-/** By keyboard, once the item can be picked. */
-async function pickFromMenu(visitor: Visitor, project: string, label: string): Promise<void> {
-  await visitor.readsAll(".t-scrim", []);
-  await visitor.click(await middleOf(visitor, projectRow(project)), { button: "right" });
-  await visitor.reads(".t-menu__item:not([aria-disabled])", label);
-  while ((await visitor.texts(".t-menu__item.is-active"))[0] !== label) await visitor.press("ArrowDown");
-  await visitor.enter();
-}
 
 test(
   "two agents work in two worktrees; then the project is moved, used again, and put in the Trash",
@@ -49,11 +40,7 @@ test(
     const shop = await makeProject(open, visitor, "shop");
 
     for (const name of ["left", "right"]) {
-      await pickFromMenu(visitor, "shop", "New worktree...");
-      await visitor.sees("#agentWorktreeName:focus");
-      await visitor.sees("#agentWorktreeSave:enabled");
-      await visitor.type(`${name}\n`);
-      await visitor.reads("#agentCrumbBranchName", name);
+      await makeWorktree(visitor, "shop", name);
       await newChat(visitor);
       await visitor.type(`Go ${name}\n`);
       await until(() => readFileSync(join(shop, ".worktrees", name, "notes.txt"), "utf8") === `${name}\n`);
@@ -85,7 +72,7 @@ test(
     await visitor.reads(CONVERSATION, join(clients, "shop", ".worktrees", "left"));
     await until(() => !chats.some(({ id }) => open.app.agents.isWorking(id)), "the turn is over");
 
-    await pickFromMenu(visitor, "shop", "Delete");
+    await pickFromMenu(visitor, projectRow("shop"), "Delete");
     await visitor.sees(".agent-delete-dialog .t-btn--primary:focus");
     await visitor.use("#agentDeleteFolder");
     await visitor.type("delete");
@@ -94,7 +81,7 @@ test(
     assert.deepEqual([existsSync(shop), readdirSync(clients)], [false, [".git"]]);
 
     rmSync(clients, { recursive: true });
-    await pickFromMenu(visitor, "clients", "Delete");
+    await pickFromMenu(visitor, projectRow("clients"), "Delete");
     // The dialog gives its own button the focus once it stands, and Enter would then cancel.
     await visitor.sees(".agent-delete-dialog .t-btn--primary:focus");
     await visitor.use(".agent-delete-dialog .t-btn--destructive");
