@@ -72,6 +72,7 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
     clock: host.clock,
     log: host.log,
     supportChanged,
+    isQuitting: host.quit.isQuitting,
   });
   const shortcut = createDictionaryShortcut({
     clock: host.clock,

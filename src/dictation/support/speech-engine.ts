@@ -21,7 +21,11 @@ export interface SpeechEngineParts {
   clock: Clock;
   log: Log;
   supportChanged(): void;
+  isQuitting(): boolean;
 }
+
+/** How often a silent engine is asked. */
+const MOST_TRIES = 4;
 
 export function createSpeechEngine(parts: SpeechEngineParts): SpeechEngine {
   const { app, env, clock, log } = parts;
@@ -32,10 +36,20 @@ export function createSpeechEngine(parts: SpeechEngineParts): SpeechEngine {
 
   const support = () => dictationSupport(machine, answer);
 
+  /** A busy computer can hold the answer up. Where nothing else tells of an engine, the user would be without it. */
+  async function ask(): Promise<ProbeResult> {
+    const isAllThereIs = !dictationSupport(machine, null).supported;
+    for (let tries = 1; ; tries++) {
+      const result = await probeSpeechEngine(findSpeechHelper(app, env), clock, env);
+      log(`[tamsel] apple speech probe ${describe(result)}`);
+      if (result.outcome !== "failed" || !isAllThereIs || tries === MOST_TRIES || parts.isQuitting())
+        return result;
+    }
+  }
+
   async function probe(): Promise<void> {
     if (!isWorthProbing(machine)) return;
-    const result = await probeSpeechEngine(findSpeechHelper(app, env), clock, env);
-    log(`[tamsel] apple speech probe ${describe(result)}`);
+    const result = await ask();
     const before = support().supported;
     answer = result;
     if (!isSettled || support().supported === before) return;

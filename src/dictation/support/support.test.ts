@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmodSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
@@ -73,33 +73,32 @@ test("the helper's answer is found among its other lines, also when it exits at 
   assert.equal((await probeSpeechEngine("/nowhere/helper", systemClock)).outcome, "missing");
 });
 
-test("a silent helper is given up and killed, and an answer after the launch is told only when it changes something", async (t) => {
+test("a silent helper is given up and killed, and asked again where only its answer tells of an engine", async (t) => {
   const clock = turnedClock();
   const lines: string[] = [];
   let changes = 0;
-  const note = join(scratchFolder(t), "pid");
-  const engineWith = (script: string) =>
-    createSpeechEngine({
-      app: { os: "linux", isPackaged: false, resourcesPath: "/nowhere/build" },
-      env: { ZP_APPLE_SPEECH_HELPER: helperThat(t, script) },
-      clock,
-      log: (line) => lines.push(line),
-      supportChanged: () => changes++,
-    });
-
-  const silent = engineWith(`trap '' TERM; echo $$ > ${note}; while read line; do :; done; sleep 60`);
-  silent.launchIsSettled();
-  const giveUp = silent.probe();
+  const note = join(scratchFolder(t), "was-asked");
+  const engine = createSpeechEngine({
+    app: { os: "linux", isPackaged: false, resourcesPath: "/nowhere/build" },
+    env: {
+      ZP_APPLE_SPEECH_HELPER: helperThat(
+        t,
+        `[ -e ${note} ] && echo '${READY}' && exit; touch ${note}; trap '' TERM; while read line; do :; done; sleep 60`,
+      ),
+    },
+    clock,
+    log: (line) => lines.push(line),
+    supportChanged: () => changes++,
+    isQuitting: () => false,
+  });
+  engine.launchIsSettled();
+  const probes = Promise.all([engine.probe(), engine.probe()]);
+  await until(() => existsSync(note));
+  assert.equal(engine.support().supported, false);
   await clock.turn(10_000);
-  await giveUp;
+  await probes;
   assert.match(lines[0]!, /failed: no answer within 10000 ms/);
-  assert.deepEqual([silent.support().supported, changes], [false, 0]);
+  assert.deepEqual([engine.support().supported, changes], [true, 1]);
+  // The first one would go on for a minute.
   await clock.turn(1500);
-
-  const late = engineWith(`echo '${READY}'`);
-  assert.equal(late.support().supported, false);
-  late.launchIsSettled();
-  await Promise.all([late.probe(), late.probe()]);
-  await until(() => changes === 1);
-  assert.equal(late.support().supported, true);
 });
