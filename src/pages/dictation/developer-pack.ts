@@ -4,7 +4,7 @@ import { h, setText } from "../../design/elements.ts";
 import { inlineResult } from "../../design/hud.ts";
 import { iconElement } from "../../design/icons.ts";
 import { fieldsOf, listOf, numberOf } from "../../rules/loose-json.ts";
-import { apiSend } from "../shared/backend-calls.ts";
+import { apiSend, getJSON } from "../shared/backend-calls.ts";
 import { countLabel } from "../shared/formats.ts";
 import { rowButton } from "../shared/settings-rows.ts";
 import { whyNot } from "./page-parts.ts";
@@ -14,7 +14,6 @@ const ABOUT = "Ready-made shortcuts for coding.";
 
 export interface DeveloperPackCard {
   element: HTMLElement;
-  setSize(total: number): void;
   /** Either button goes by the expansions that were last read. */
   showFor(expansions: readonly Expansion[]): void;
 }
@@ -26,6 +25,7 @@ export function createDeveloperPack(readAgain: () => Promise<void>): DeveloperPa
   const remove = rowButton("Remove pack", () =>
     run(remove, "DELETE", "Could not remove the developer pack", removedWords),
   );
+  let hasSize = false;
   add.hidden = true;
   remove.hidden = true;
 
@@ -46,6 +46,13 @@ export function createDeveloperPack(readAgain: () => Promise<void>): DeveloperPa
     button.disabled = false;
   }
 
+  /** Without an answer the line stays without the number. */
+  async function readSize(): Promise<void> {
+    const total = numberOf(fieldsOf(await getJSON(PATH).catch(() => null)).total);
+    hasSize = total > 0;
+    if (hasSize) setText(line, `${ABOUT} Adds ${total} expansions you can edit or delete like any other.`);
+  }
+
   return {
     element: h(
       "div",
@@ -61,14 +68,11 @@ export function createDeveloperPack(readAgain: () => Promise<void>): DeveloperPa
       add,
       remove,
     ),
-    setSize(total) {
-      if (total > 0)
-        setText(line, `${ABOUT} Adds ${total} expansions you can edit or delete like any other.`);
-    },
     showFor(expansions) {
       const hasPack = expansions.some(({ source }) => source?.startsWith("devpack"));
       add.hidden = hasPack;
       remove.hidden = !hasPack;
+      if (!hasSize) void readSize();
     },
   };
 }

@@ -3,55 +3,34 @@ import type { Expansion } from "../../contract/records/dictation-lists.ts";
 import { h } from "../../design/elements.ts";
 import { menu } from "../../design/menu.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
-import { apiSend, getJSON } from "../shared/backend-calls.ts";
+import { apiSend } from "../shared/backend-calls.ts";
 import { switchButton } from "../shared/settings-rows.ts";
 import { showToast } from "../shared/toast.ts";
 import { createDeveloperPack } from "./developer-pack.ts";
 import { lineField, openEntrySheet } from "./entry-sheet.ts";
 import {
-  confirmDeletion,
   type DictationList,
   emptyState,
-  filterRows,
-  flash,
   rowAction,
-  rowsOf,
   type ShowCount,
   searchText,
   whyNot,
 } from "./page-parts.ts";
+import { createWordList } from "./word-list.ts";
 
 export function createExpansions(showCount: ShowCount): DictationList {
-  const list = h("div", { class: "t-group dictation-rows" });
-  const empty = emptyState(
-    "No expansions yet",
-    "Save text you type often, like your email, an address or a sign-off, and say a short phrase to get it.",
-  );
-  const pack = createDeveloperPack(read);
-  const element = h("div", {}, pack.element, list, empty);
-  let rows: Expansion[] = [];
-  let hasRead = false;
-  let query = "";
-
-  /** A failure is no news: the backend may still be starting, and the next opening reads again. */
-  async function read(): Promise<void> {
-    const paths = ["/api/expansions", "/api/expansions/developer-pack"];
-    const answers = await Promise.all(paths.map(getJSON)).catch(() => null);
-    if (!answers) return;
-    hasRead = true;
-    pack.setSize(Number(fieldsOf(answers[1]).total));
-    rows = rowsOf<Expansion>(answers[0], { texts: ["trigger", "expanded_text", "source"] });
-    list.replaceChildren(...rows.map(expansionRow));
-    listChanged();
-  }
-
-  function listChanged(): void {
-    list.hidden = rows.length === 0;
-    empty.hidden = rows.length > 0;
-    pack.showFor(rows);
-    showCount("expansions", rows.length);
-    filterRows(list, query);
-  }
+  const pack = createDeveloperPack(() => phrases.read());
+  const phrases = createWordList<Expansion>({
+    tab: "expansions",
+    texts: ["trigger", "expanded_text", "source"],
+    rowElement: expansionRow,
+    empty: emptyState(
+      "No expansions yet",
+      "Save text you type often, like your email, an address or a sign-off, and say a short phrase to get it.",
+    ),
+    showCount,
+    changed: pack.showFor,
+  });
 
   function expansionRow(expansion: Expansion): HTMLElement {
     const { id, trigger, expanded_text } = expansion;
@@ -96,6 +75,13 @@ export function createExpansions(showCount: ShowCount): DictationList {
       draw();
     }
 
+    const remove = () =>
+      phrases.remove(id, {
+        title: `Delete “${trigger}”?`,
+        text: "Saying it will no longer type the saved text.",
+        notDeleted: "Could not delete expansion",
+      });
+
     function openMore({ currentTarget, detail }: MouseEvent): void {
       const anchor = currentTarget as HTMLElement;
       const items = [
@@ -105,7 +91,7 @@ export function createExpansions(showCount: ShowCount): DictationList {
           label: "Delete expansion…",
           icon: "trash" as const,
           danger: true,
-          act: () => remove(expansion, row),
+          act: remove,
         },
       ];
       menu.toggle(anchor, () =>
@@ -115,19 +101,6 @@ export function createExpansions(showCount: ShowCount): DictationList {
 
     draw();
     return row;
-  }
-
-  function remove({ id, trigger }: Expansion, row: HTMLElement): void {
-    confirmDeletion(`Delete “${trigger}”?`, "Saying it will no longer type the saved text.", async () => {
-      try {
-        await apiSend("DELETE", `/api/expansions/${id}`);
-        row.remove();
-        rows = rows.filter((one) => one.id !== id);
-        listChanged();
-      } catch (error) {
-        showToast(whyNot(error, "Could not delete expansion"), "error");
-      }
-    });
   }
 
   function openSheet(expansion?: Expansion): void {
@@ -152,24 +125,14 @@ export function createExpansions(showCount: ShowCount): DictationList {
       ],
       submit: expansion ? "Save changes" : "Add expansion",
       notSaved: "Could not save that expansion.",
-      async save([trigger, expanded_text]) {
-        const words = { trigger, expanded_text };
-        const saved = expansion
-          ? await apiSend("PUT", `/api/expansions/${expansion.id}`, words)
-          : await apiSend("POST", "/api/expansions", words);
-        await read();
-        flash(list.querySelector<HTMLElement>(`[data-id="${expansion?.id ?? Number(fieldsOf(saved).id)}"]`));
-      },
+      save: ([trigger, expanded_text]) => phrases.save(expansion?.id, { trigger, expanded_text }),
     });
   }
 
   return {
-    element,
-    open: () => hasRead || void read(),
-    search(next) {
-      query = next;
-      return filterRows(list, query);
-    },
+    element: h("div", {}, pack.element, ...phrases.elements),
+    open: phrases.open,
+    search: phrases.search,
     add: () => openSheet(),
   };
 }
