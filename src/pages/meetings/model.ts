@@ -43,6 +43,8 @@ export const meetings = createMeetingsModel();
 export function createMeetingsModel() {
   const state = {
     isLoaded: false,
+    /** The last reading of the list got no answer. */
+    hasFailed: false,
     rows: [] as MeetingRow[],
     /** The meeting that was asked for last. It may still be on its way. */
     selectedId: "",
@@ -99,10 +101,13 @@ export function createMeetingsModel() {
       answers = await Promise.all([getJSON("/api/meetings"), getJSON("/api/meetings/state")]);
     } catch (error) {
       showToast(`Meetings unavailable: ${reasonOf(error)}`, "error");
+      state.hasFailed = true;
+      tell("list");
       return;
     }
     // A later load knows better.
     if (load !== lastLoad) return;
+    state.hasFailed = false;
     const [list, recording] = [fieldsOf(answers[0]).meetings, fieldsOf(fieldsOf(answers[1]).recording)];
     state.rows = listOf(list) as MeetingRow[];
     // What an earlier page could not hand over any more. It may also have been typed on another account.

@@ -2,6 +2,7 @@ import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
 import { meeting, openMeetings } from "./meetings.fixture.ts";
 import { createMeetingsModel } from "./model.ts";
+import { createMeetings } from "./screen.ts";
 
 const find = <Kind extends HTMLElement = HTMLElement>(selector: string) =>
   document.querySelector<Kind>(selector)!;
@@ -124,6 +125,7 @@ test("a summary that is being edited waits for its own meeting when a recording 
   assert.equal(title().value, "a");
   await person.click(button("Save"));
   await until(() => seen(".meeting-lead")[0] === "New. Old.");
+  assert.equal(document.activeElement, button("Edit"));
   assert.equal(sent[0]![0], "PUT a/insights");
   assert.ok(seen(".meeting-byline")[0]!.includes("Edited by you."));
 });
@@ -157,14 +159,42 @@ test("a name that is being typed goes to its own meeting when a recording takes 
   assert.deepEqual(sent, [["POST a/speakers", { label: "S1", display_name: "Dana" }]]);
 });
 
-test("meetings that could not be read are there once the backend is", async () => {
+test("meetings that could not be read say so, and are there once the backend is", async () => {
   const { refuse, restartBackend } = await openMeetings(meeting("a"));
   refuse("GET /api/meetings", "Starting.");
-  const model = createMeetingsModel();
-  await model.load();
+  const place = document.createElement("div");
+  document.body.replaceChildren(place);
+  const dashboard = { appFeatures: null, railFoot: place, showView: async () => {}, setBadge() {} };
+  createMeetings(place, dashboard, createMeetingsModel()).show!({ tab: undefined, entered: true });
+  await until(() => seen(".t-empty__title")[0] === "Your meetings could not be read");
+  await picture("meetings-unread");
+  await assertAccessible("meetings that could not be read");
   refuse("GET /api/meetings", "");
   restartBackend();
-  await until(() => model.state.shown?.meeting.id === "a");
+  await shows("a");
+  assert.ok(!seen(".t-empty__title").includes("Your meetings could not be read"));
+});
+
+test("the newest words of a call stay in sight until the reader scrolls away from them", async () => {
+  const long = meeting("rec", { status: "recording" });
+  long.transcript = Array.from({ length: 60 }, (_, at) => ({
+    t_start_ms: at * 20_000,
+    track: "sys",
+    speaker: "S1",
+    text: `Line ${at}.`,
+  }));
+  const stage = await openMeetings(long);
+  stage.recording = { meeting_id: "rec", started_at: Date.now() };
+  await stage.model.load();
+  const column = find(".meeting-scroll");
+  const isInSight = () =>
+    find(".meeting-live").getBoundingClientRect().bottom < column.getBoundingClientRect().bottom;
+  stage.hear({ type: "meeting_partial", track: "sys", text: "and then" });
+  await until(isInSight, "the newest words are in sight");
+  column.scrollTop = 100;
+  await new Promise(requestAnimationFrame);
+  stage.hear({ type: "meeting_partial", track: "sys", text: "and then we" });
+  assert.equal(column.scrollTop, 100);
 });
 
 test("set-up asks for what is missing and ends by itself", async () => {

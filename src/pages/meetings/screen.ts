@@ -28,6 +28,9 @@ import { createTranscriptView } from "./transcript-view.ts";
 
 export const createScreen: CreateScreen = (place, dashboard) => createMeetings(place, dashboard, meetings);
 
+/** Closer to the end than this, the reader is following the call. */
+const NEAR_END_PX = 60;
+
 /** What the stage shows. Nothing is known before the settings have been read. */
 type Scene = "unknown" | "setup" | "first" | "library";
 
@@ -60,7 +63,9 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
   });
   const player = createPlayer({ turns: transcript.turns, movedTo: followPlaying, changed: drawDocks });
   const recorder = createRecorderDock(stopButton);
-  const summary = createSummaryView(model);
+  const summary = createSummaryView(model, (isEdited) => {
+    copySummary.hidden = isEdited;
+  });
   const notes = createNotesView(model);
   const head = createMeetingHead(model, {
     nameSpeakers: speakers.open,
@@ -104,6 +109,14 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
     { class: "meeting-scroll", tabindex: -1 },
     h("article", { class: "meeting" }, head.element, head.failure, body),
   );
+  const unread = h(
+    "div",
+    { class: "t-empty meetings-nothing", hidden: true },
+    iconElement("meetings", 24),
+    h("h2", { class: "t-empty__title" }, "Your meetings could not be read"),
+    h("p", { class: "t-empty__text" }, "They show here as soon as the speech engine answers."),
+    h("button", { type: "button", class: "t-btn", click: () => void model.load() }, "Try again"),
+  );
   const nothing = h(
     "div",
     { class: "t-empty meetings-nothing" },
@@ -121,6 +134,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
       bar,
       setup.element,
       first,
+      unread,
       nothing,
       column,
       h("div", { class: "meeting-docks" }, recorder.element, player.element),
@@ -145,6 +159,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
     pane.element.hidden = !isLibrary || isPaneHidden;
     setup.show(isSeen && scene === "setup");
     first.hidden = scene !== "first";
+    unread.hidden = state.isLoaded || !state.hasFailed;
     nothing.hidden = !isLibrary || shown !== null;
     column.hidden = shown === null;
     sidebar.hidden = !isLibrary;
@@ -204,7 +219,10 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
     const { shown } = state;
     const id = shown?.meeting.id ?? "";
     drawFrame();
-    if (id !== drawnMeeting) column.scrollTop = 0;
+    if (id !== drawnMeeting) {
+      column.scrollTop = 0;
+      isFollowing = true;
+    }
     drawnMeeting = id;
     if (shown) void player.setUp(shown);
     else player.stop();
@@ -245,6 +263,16 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
     const below = bottom - (view.bottom - margin - 80);
     if (above > 0) column.scrollTop -= above;
     else if (below > 0) column.scrollTop += below;
+  }
+
+  /** The newest words of a call stay in sight until the user scrolls away from them. */
+  let isFollowing = true;
+  column.addEventListener("scroll", () => {
+    isFollowing = column.scrollHeight - column.clientHeight - column.scrollTop < NEAR_END_PX;
+  });
+  function followCall(): void {
+    const isRecorded = state.recording !== null && state.recording.meetingId === state.shown?.meeting.id;
+    if (isRecorded && isFollowing && tabs.current() === "transcript") column.scrollTop = column.scrollHeight;
   }
 
   /** The user's own choice of a meeting, before which unsaved changes to a summary are asked about. */
@@ -339,6 +367,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
   model.on(["list", "setup"], drawFrame);
   model.on(["meeting"], drawMeeting);
   model.on(["recording"], drawRecording);
+  model.on(["meeting", "live"], followCall);
   model.onEvent((event) => event.type === "meeting_partial" && event.text && recorder.heard());
   followRecording(dashboard, model);
   document.addEventListener("keydown", (event) => {

@@ -28,7 +28,16 @@ export interface SummaryEditor {
   followMeeting(): void;
 }
 
-export function createSummaryEditor(model: MeetingsModel, redraw: () => void): SummaryEditor {
+export interface SummaryEditorParts {
+  redraw(): void;
+  /** The box has gone from under the user's hands. */
+  closed(): void;
+}
+
+export function createSummaryEditor(
+  model: MeetingsModel,
+  { redraw, closed }: SummaryEditorParts,
+): SummaryEditor {
   const { state } = model;
   const drafts = new Map<string, Draft>();
   let current: Draft | null = null;
@@ -95,8 +104,12 @@ export function createSummaryEditor(model: MeetingsModel, redraw: () => void): S
   function finish(draft: Draft): void {
     drafts.delete(draft.meetingId);
     if (current !== draft) return;
+    // Whoever is already somewhere else stays there.
+    const { activeElement } = document;
+    const hadFocus = [element, buttons].some((part) => part.contains(activeElement));
     show(null);
     redraw();
+    if (hadFocus || activeElement === document.body) closed();
   }
 
   async function close(): Promise<boolean> {

@@ -16,9 +16,13 @@ export interface SummaryView extends Pick<SummaryEditor, "edit" | "close" | "isO
   write(): Promise<void>;
 }
 
-export function createSummaryView(model: MeetingsModel): SummaryView {
+export function createSummaryView(
+  model: MeetingsModel,
+  /** The text is changed by hand, or no longer. */
+  edited: (isEdited: boolean) => void,
+): SummaryView {
   const { state } = model;
-  const editor = createSummaryEditor(model, draw);
+  const editor = createSummaryEditor(model, { redraw: draw, closed: () => editLink.focus() });
   const writeButton = h(
     "button",
     { type: "button", class: "t-btn t-btn--primary", click: write },
@@ -35,14 +39,14 @@ export function createSummaryView(model: MeetingsModel): SummaryView {
     emptyText,
     writeButton,
   );
-  const edited = h("span", {}, "Edited by you.");
+  const editedNote = h("span", {}, "Edited by you.");
   const again = linkButton("Write it again", write);
   const editLink = linkButton("Edit", () => editor.edit());
   const byline = h(
     "p",
     { class: "meeting-byline" },
     h("span", {}, "Summary by your agent from the transcript."),
-    edited,
+    editedNote,
     again,
     editLink,
   );
@@ -53,14 +57,15 @@ export function createSummaryView(model: MeetingsModel): SummaryView {
     const insights = shown?.insights ?? null;
     const isWriting = shown !== null && state.writing.has(shown.meeting.id);
     const isEditing = editor.isOpen();
+    edited(isEditing);
     empty.hidden = insights !== null || isEditing;
     byline.hidden = insights === null || isEditing;
     content.hidden = insights === null || isEditing;
     if (isEditing || !shown) return;
     drawEmpty(meetingPhase(shown.meeting), isWriting);
     const editedAt = numberOf(insights?.edited_at);
-    edited.hidden = editedAt === 0;
-    edited.dataset.tip = `You edited this summary on ${meetingDate(editedAt)}`;
+    editedNote.hidden = editedAt === 0;
+    editedNote.dataset.tip = `You edited this summary on ${meetingDate(editedAt)}`;
     setText(again, isWriting ? "Writing it again…" : "Write it again");
     again.disabled = isWriting;
     editLink.disabled = isWriting;

@@ -54,7 +54,7 @@ test("whatever is typed becomes the nearest summary", () => {
       ["Write · it|Ana Li", "ask · all of them over there|"],
       [],
     ],
-    ["## Plan\n- [X] do   it · Bo", "", [["Plan"]], ["do   it|Bo"], ["do it"]],
+    ["## Plan\n- [X] do   it · Bo", "", [["Plan"]], ["do it|Bo"], ["do it"]],
     ["## Action items\n - [ ]\n · Bo", "", [], ["· Bo|"], []],
   ];
   for (const [typed, ...wanted] of cases) assert.deepEqual(read(typed), wanted, typed);

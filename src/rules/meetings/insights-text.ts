@@ -68,9 +68,10 @@ export function insightsFromText(text: string): WrittenInsights {
     const { task, owner } = splitOwner(words);
     point = undefined;
     if (!task) return;
-    steps.push({ task, owner: owner || null });
-    const key = squashed(task);
-    if (box && box !== " " && !done.includes(key)) done.push(key);
+    // A tick is found by its task's text, so both are written alike.
+    const text = squashed(task);
+    steps.push({ task: text, owner: owner || null });
+    if (box && box !== " " && !done.includes(text)) done.push(text);
   }
 
   for (const line of plain(text)

@@ -95,6 +95,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
     box,
     h("div", { class: "t-composer__bar" }, hint, h("span", { class: "t-spacer" }), sendButton),
   );
+  const toAgents = smallIconButton("external", "Open in Agents", openInAgents);
   const element = h(
     "aside",
     { class: "meeting-ask", "aria-label": "Ask about this meeting", hidden: true, keydown: closeWithEscape },
@@ -104,7 +105,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
       iconElement("sparkle"),
       h("h2", {}, "Ask"),
       agent.button,
-      smallIconButton("external", "Open in Agents", openInAgents),
+      toAgents,
       smallIconButton("x", here("Close (⌘J)"), close),
     ),
     body,
@@ -146,6 +147,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
       current.isRunning || body.scrollHeight - body.scrollTop - body.clientHeight < NEAR_END_PX;
     const isAllowed = readStored(CONSENT_KEY) === "1";
     composer.hidden = !isAllowed;
+    toAgents.hidden = !current.chatId;
     drawSend();
     const kept = new KeptRows(rows);
     placeRows(
