@@ -129,6 +129,18 @@ test("a repository that came with its own settings and hooks starts no program, 
   assert.deepEqual(turn!.files.map(brief), ["modified unpacked/a.txt +1 -1", "modified unpacked/b.md +1 -1"]);
 });
 
+test("a repository that is too slow for a snapshot is still compared by git", async (t) => {
+  const { repoPath, newChat, send, changesOf } = outputsFor(t, { timesOut: true });
+  commit(repository(repoPath), { "a.txt": "a\n" });
+  const chat = await newChat();
+  await send(chat, (agent) => {
+    put(repoPath, { "a.txt": "b\n" });
+    reportEdit(agent, "a.txt");
+  });
+  const [turn] = await changesOf(chat);
+  assert.deepEqual([turn?.source, turn?.files.map(brief)], ["git", ["modified a.txt +1 -1"]]);
+});
+
 test("long and overlapping edits keep git's diff, and a file that another chat wrote too shows only the answer's own", async (t) => {
   const { repoPath, newChat, send, changesOf } = outputsFor(t);
   commit(repository(repoPath), { "twice.txt": "\ta\n", "shared.txt": numbers(20) });

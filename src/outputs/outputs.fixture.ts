@@ -2,17 +2,22 @@
 import type { TestContext } from "node:test";
 import { until } from "../../test/until.ts";
 import { agentsFor, given, type ScriptedAgent } from "../agents/agents.fixture.ts";
+import type { Clock } from "../base/clock.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import type { EditDiff } from "../contract/records/chat-message.ts";
 import { createOutputs } from "./index.ts";
 
-export function outputsFor(t: TestContext) {
+export function outputsFor(t: TestContext, { timesOut = false } = {}) {
   const opened = agentsFor(t);
   const { agents, projects, host, registry, engine, zp } = opened;
   Object.assign(opened.switches, { agentCodeChanges: true });
-  // Time stands still, so that a busy computer reaches none of the limits.
+  // Time stands still, so that a busy computer reaches none of the limits, or each of them at once.
   const began = Date.now();
-  const clock = { ...host.clock, now: () => began, after: () => () => {} };
+  const after: Clock["after"] = (_, run) => {
+    if (timesOut) queueMicrotask(run);
+    return () => {};
+  };
+  const clock = { ...host.clock, now: () => began, after };
   const outputs = createOutputs(
     { ...host, clock, home: opened.folder },
     { agents, projects, terminals: { folderOf: () => "" } },

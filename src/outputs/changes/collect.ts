@@ -44,7 +44,7 @@ export interface EndedTurn {
   mask(text: string): string;
 }
 
-/** Null for a folder that git can't read, or not in time. A slow repository outside it costs only its own snapshot. */
+/** Null for a folder that git is never asked about. A repository that is slow costs only its own snapshot. */
 export async function snapshotWithin(
   { git, clock, home }: Surroundings,
   given: string,
@@ -62,12 +62,9 @@ export async function snapshotWithin(
   const takeAll = (trees: RepoRoot[]) => Promise.all(trees.map(({ path }) => take(path)));
   // The folder's own repository is known at once, so git reads it while the search for nested ones runs.
   const own = Promise.all([take(repoRootOf(folder, home)), treesOf(folder, home).then(takeAll)]);
-  const [inTime] = await Promise.all([
-    within(clock, limitMs, own, null),
-    within(clock, limitMs, takeAll(outside), null),
-  ]);
+  await Promise.all([within(clock, limitMs, own, null), within(clock, limitMs, takeAll(outside), null)]);
   // A copy, because what arrives from now on may hold the agent's work already.
-  return inTime && { ...snapshot, repos: new Map(snapshot.repos) };
+  return { ...snapshot, repos: new Map(snapshot.repos) };
 }
 
 /** Null when the turn changed nothing of its own. `outside` are the repositories beside the folder that it worked in. */
@@ -100,7 +97,7 @@ export async function treesOf(folder: string, home: string): Promise<RepoRoot[]>
 
 async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdits) {
   const { before, toolRows, mask } = turn;
-  if (!before || ![...before.repos.values()].some(Boolean)) return null;
+  if (!before?.repos.size) return null;
   const folder = realPath(turn.folder);
 
   /** Null when git can't read it. */
