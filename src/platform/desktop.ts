@@ -73,8 +73,6 @@ export interface DesktopApp {
   quit(): void;
   /** Ends the app at once, asking nobody. */
   exit(code: number): void;
-  /** Starts the app again once it has ended. */
-  relaunchAfterExit(): void;
   readonly onBeforeQuit: Listen<[event: Cancelable]>;
   readonly onWillQuit: Listen<[event: Cancelable]>;
 
@@ -92,7 +90,6 @@ export interface DesktopApp {
   focus(options?: { steal?: boolean }): void;
   isActive(): boolean;
   setActivationPolicy(policy: "regular" | "accessory"): void;
-  setDockIcon(path: string): void;
   showInDock(): void;
   /** A value in the system's own store of app settings (macOS). */
   registerUserDefault(name: string, value: number): void;
@@ -172,12 +169,10 @@ export interface Windows {
 export interface AppWindow {
   readonly id: number;
 
-  /** Puts a page into the window, on top of the others; one already there comes to the top. Never reloads it. */
-  addView(page: Page, bounds?: Rect): void;
+  /** Lets a page fill the window, on top of the others; one already there comes to the top. Never reloads it. */
+  addView(page: Page): void;
   removeView(page: Page): void;
   views(): Page[];
-  /** Where a page lies in the window; null lets it fill the window, whatever its size. */
-  setViewBounds(page: Page, bounds: Rect | null): void;
   setViewBackground(page: Page, colour: string): void;
 
   show(): void;
@@ -270,9 +265,6 @@ export interface Page {
   setZoomLevel(level: number): void;
   readonly onZoomChange: Listen<[level: number]>;
 
-  /** Adds styles until the next load; the answer is what `removeCss` takes. */
-  insertCss(css: string): Promise<string>;
-  removeCss(key: string): Promise<void>;
   /** Runs a script in the page and returns its value. */
   run(script: string): Promise<unknown>;
 

@@ -1,5 +1,4 @@
 /** The app as one program among others: one copy at a time, in front or behind, and its end. */
-import { spawn } from "node:child_process";
 import { mkdirSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { dirname } from "node:path";
@@ -88,14 +87,6 @@ export function createApp(parts: AppParts): HostApp {
       if (!prevented(willQuit)) void end(0);
     },
     exit: (code) => void end(code),
-    relaunchAfterExit() {
-      process.once("exit", () => {
-        spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
-          detached: true,
-          stdio: "ignore",
-        }).unref();
-      });
-    },
     onBeforeQuit: beforeQuit.listen,
     onWillQuit: willQuit.listen,
 
@@ -131,9 +122,6 @@ export function createApp(parts: AppParts): HostApp {
     focus: () => parts.frontWindow()?.focus(),
     setActivationPolicy: (policy) => {
       records.activationPolicy = policy;
-    },
-    setDockIcon: (path) => {
-      records.dockIcon = path;
     },
     showInDock: () => {
       records.activationPolicy = "regular";

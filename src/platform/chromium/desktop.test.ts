@@ -268,15 +268,11 @@ test("a page sees files on disk only once they are allowed, and a link leads now
   assert.equal(await read("/..%2f..%2fetc/hostname"), 404);
 });
 
-test("zoom, added styles and the window's size reach the page", async () => {
+test("zoom and the window's size reach the page", async () => {
   const page = await openPage();
   page.setZoomLevel(2);
   await eventually(page, "devicePixelRatio.toFixed(2)", "1.44");
   page.setZoomLevel(0);
-  const key = await page.insertCss("textarea { height: 77px }");
-  await eventually(page, "document.querySelector('textarea').offsetHeight", 77);
-  await page.removeCss(key);
-  await eventually(page, "document.querySelector('textarea').offsetHeight", 40);
   desktop.windows.all()[0]!.setBounds({ width: 500, height: 300 });
   await eventually(page, "[innerWidth, innerHeight]", [500, 300]);
 });

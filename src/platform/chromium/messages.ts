@@ -1,5 +1,5 @@
 /** What the host and its scripts in the pages say to each other. Each side's handler covers every kind. */
-import type { KeyPattern, KeyPress, Look, Rect } from "../desktop.ts";
+import type { KeyPattern, KeyPress, Look } from "../desktop.ts";
 import type { DrawnDialog, FromDialog, ToDialog } from "./dialog-messages.ts";
 
 /** The one origin of all pages of the app. No server stands behind it: the host answers its requests itself. */
@@ -32,8 +32,7 @@ export type ToPage =
   | { kind: "failure"; call: number; message: string }
   | { kind: "push"; channel: string; payload: unknown }
   | { kind: "keys"; takes: readonly KeyPattern[]; reportAll: boolean }
-  | { kind: "paths"; batch: number; paths: string[] }
-  | { kind: "css"; key: string; css: string | null };
+  | { kind: "paths"; batch: number; paths: string[] };
 
 /** A page as its window draws it. */
 export interface DrawnView {
@@ -42,8 +41,6 @@ export interface DrawnView {
   /** Grows with every reload. A view whose page died shows nothing until it grows. */
   load: number;
   visible: boolean;
-  /** Null fills the window. */
-  bounds: Rect | null;
   background: string;
   zoom: number;
 }

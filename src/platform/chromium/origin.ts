@@ -20,7 +20,7 @@ const windowHtml = (
   background: string,
 ) => `<!doctype html><html><head><meta charset="utf-8"><title>Tamsel</title>
 <meta name="theme-color" content="${background}"><link rel="icon" href="/icon.svg">
-<style>html,body{margin:0;height:100%;overflow:hidden;user-select:none}body{background:${background}}iframe{position:absolute;border:0}</style>
+<style>html,body{margin:0;height:100%;overflow:hidden;user-select:none}body{background:${background}}iframe{position:absolute;inset:0;width:100%;height:100%;border:0}</style>
 </head><body></body></html>`;
 
 const LARGEST_PART = 4 * 1024 * 1024;

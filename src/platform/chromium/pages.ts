@@ -96,7 +96,6 @@ export class AppPage implements Page {
   #focused = false;
   #ignoresMenu = false;
   #watchers = new Set<{ takes: readonly KeyPattern[]; listener(press: KeyPress): void }>();
-  #lastStyle = 0;
   #unacknowledged = 0;
   #acknowledgedAny = false;
   #responseTimer: NodeJS.Timeout | null = null;
@@ -255,16 +254,6 @@ export class AppPage implements Page {
     this.#zoom = Math.min(9, Math.max(-8, level));
     this.#host.redraw(this);
     this.#signals.zoom.emit(this.#zoom);
-  }
-
-  async insertCss(css: string): Promise<string> {
-    const key = String(++this.#lastStyle);
-    this.#post({ kind: "css", key, css });
-    return key;
-  }
-
-  async removeCss(key: string): Promise<void> {
-    this.#post({ kind: "css", key, css: null });
   }
 
   async run(expression: string): Promise<unknown> {

@@ -37,7 +37,6 @@ export interface Records {
   /** How many requests keep the computer awake now. */
   keptAwake: number;
   activationPolicy: "regular" | "accessory";
-  dockIcon: string;
   userDefaults: Record<string, number>;
   opensAtLogin: boolean;
   hidden: boolean;
@@ -57,7 +56,6 @@ export function createRecords(): Records {
     sounds: [],
     keptAwake: 0,
     activationPolicy: "regular",
-    dockIcon: "",
     userDefaults: {},
     opensAtLogin: false,
     hidden: false,

@@ -97,7 +97,7 @@ export class HostWindow implements AppWindow {
   #destroyed = false;
   #parent: AppWindow | null = null;
   /** From the bottom up; a page taken out stays here hidden, so that it can come back as it was. */
-  #views: { page: AppPage; shown: boolean; bounds: Rect | null; background: string }[] = [];
+  #views: { page: AppPage; shown: boolean; background: string }[] = [];
   #opening: Promise<void> | null = null;
   #opened: OpenWindow | null = null;
 
@@ -123,12 +123,11 @@ export class HostWindow implements AppWindow {
 
   // ------------------------------------------------------------------------------------------------------- views
 
-  addView(page: Page, bounds: Rect | null = null): void {
+  addView(page: Page): void {
     this.#host.adopt(this, page as AppPage);
     const known = this.#views.find((view) => view.page === page);
-    const view = known ?? { page: page as AppPage, shown: true, bounds, background: "transparent" };
+    const view = known ?? { page: page as AppPage, shown: true, background: "transparent" };
     view.shown = true;
-    if (bounds) view.bounds = bounds;
     this.#views = [...this.#views.filter((other) => other !== view), view];
     this.open();
     void this.#opening
@@ -155,12 +154,6 @@ export class HostWindow implements AppWindow {
   }
 
   views = (): Page[] => this.#views.filter((view) => view.shown).map((view) => view.page);
-
-  setViewBounds(page: Page, bounds: Rect | null): void {
-    const view = this.#views.find((other) => other.page === page);
-    if (view) view.bounds = bounds;
-    this.draw();
-  }
 
   setViewBackground(page: Page, colour: string): void {
     const view = this.#views.find((other) => other.page === page);
@@ -207,12 +200,11 @@ export class HostWindow implements AppWindow {
       look: this.#host.look(),
       views: this.#views
         .filter(({ page }) => page.isReady())
-        .map(({ page, shown, bounds, background }) => ({
+        .map(({ page, shown, background }) => ({
           id: page.id,
           url: page.url,
           load: page.load,
           visible: shown,
-          bounds,
           background,
           zoom: 1.2 ** page.zoomLevel(),
         })),

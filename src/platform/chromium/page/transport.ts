@@ -24,7 +24,6 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
 
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
-  const sheets = new Map<string, CSSStyleSheet>();
   /** The beginning of a long message whose end is still on its way. */
   const pieces: string[] = [];
   let lastCall = 0;
@@ -84,9 +83,6 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
       case "paths":
         files.settle(message.batch, message.paths);
         break;
-      case "css":
-        changeStyles(sheets, message.key, message.css);
-        break;
     }
   }
 
@@ -112,15 +108,4 @@ function guarded(run: () => void): void {
   } catch (error) {
     reportError(error);
   }
-}
-
-function changeStyles(sheets: Map<string, CSSStyleSheet>, key: string, css: string | null): void {
-  const old = sheets.get(key);
-  document.adoptedStyleSheets = document.adoptedStyleSheets.filter((sheet) => sheet !== old);
-  sheets.delete(key);
-  if (css === null) return;
-  const sheet = new CSSStyleSheet();
-  sheet.replaceSync(css);
-  sheets.set(key, sheet);
-  document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
 }

@@ -16,7 +16,6 @@ interface Frame {
   layer: number;
   visible: boolean;
   /** Covers the whole window. */
-  fills: boolean;
 }
 
 export function start(post: (message: FromWindow) => void): { receive(message: ToWindow): void } {
@@ -41,15 +40,11 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
   window.addEventListener("resize", () => post({ kind: "resize" }));
   suppressBrowserDefaults(window, textMenu);
 
-  /** The keyboard belongs to the page on top, unless another that a user still sees has it. */
+  /** The keyboard belongs to the page on top, since it covers all others. */
   function focusTop(): void {
-    const shown = [...frames.values()]
-      .filter((frame) => frame.visible)
-      .sort((one, other) => other.layer - one.layer);
-    const covering = shown.findIndex((frame) => frame.fills);
-    const seen = covering < 0 ? shown : shown.slice(0, covering + 1);
-    if (seen.some((frame) => frame.element === document.activeElement)) return;
-    seen[0]?.element.focus({ preventScroll: true });
+    const shown = [...frames.values()].filter((frame) => frame.visible);
+    const top = shown.sort((one, other) => other.layer - one.layer)[0]?.element;
+    if (top !== document.activeElement) top?.focus({ preventScroll: true });
   }
 
   /** A moment later, when the keyboard has arrived where it goes. */
@@ -74,24 +69,19 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
       if (document.activeElement === element) element.contentWindow?.focus();
       dialogs.reclaimKeyboard();
     });
-    const frame: Frame = { element, load: 0, layer: 0, visible: false, fills: false };
+    const frame: Frame = { element, load: 0, layer: 0, visible: false };
     frames.set(view.id, frame);
     return frame;
   }
 
   function drawView(view: DrawnView, layer: number): void {
     const frame = frameOf(view);
-    Object.assign(frame, { layer, visible: view.visible, fills: view.bounds === null });
+    Object.assign(frame, { layer, visible: view.visible });
     const { style } = frame.element;
     style.zIndex = String(layer);
     style.visibility = view.visible ? "visible" : "hidden";
     style.background = view.background;
     style.zoom = String(view.zoom);
-    const { bounds, zoom } = view;
-    style.left = `${(bounds?.x ?? 0) / zoom}px`;
-    style.top = `${(bounds?.y ?? 0) / zoom}px`;
-    style.width = bounds ? `${bounds.width / zoom}px` : "100%";
-    style.height = bounds ? `${bounds.height / zoom}px` : "100%";
     if (frame.load === view.load) return;
     if (frame.element.isConnected) frame.element.contentWindow!.location.replace(view.url);
     else {
