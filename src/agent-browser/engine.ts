@@ -64,8 +64,6 @@ const ONLY_PLANS =
 const TAKEN_OVER =
   "The user has taken over this tab. Reading it still works; changing it is refused until they hand it back or send a new message.";
 
-export type BrowserEngine = ReturnType<typeof createBrowserEngine>;
-
 export function createBrowserEngine({ script, checkAddress, openTab, show, mayAct }: EngineNeeds) {
   const tabs = new Map<string, ChatTab>();
   /** How often the user has stopped each chat. */

@@ -4,7 +4,7 @@ import { type Fields, isFields, listOf, recordsOf, textOf } from "../rules/loose
 import { ACTIONS, type Action, OBSERVATIONS, type Observation, ruleOf } from "./actions.ts";
 import { quoted } from "./outline/clip.ts";
 
-export const MAX_STEPS = 30;
+const MAX_STEPS = 30;
 
 /** Its other fields are whatever the agent has sent. */
 export type Step = Fields & { readonly action: Action };

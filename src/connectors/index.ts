@@ -19,10 +19,6 @@ import type { UpcomingMeetings } from "./calendar.ts";
 import { connectorsParticipant } from "./participant.ts";
 import type { ConnectorRuntime, ConnectorsNeeds } from "./runtime.ts";
 
-export type { AccountState, SelectedAccount } from "./accounts.ts";
-export type { UpcomingMeetings } from "./calendar.ts";
-export type { ConnectorGrant } from "./runtime.ts";
-
 /** A tool's result may hold a whole mailbox page. */
 const LONGEST_REQUEST = 1_048_576;
 const ANSWER_MS = 130_000;

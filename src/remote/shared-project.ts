@@ -38,7 +38,7 @@ export function sharedProject(sent: unknown): SharedProject {
   };
 }
 
-export const WHOLE_PROJECT = "all";
+const WHOLE_PROJECT = "all";
 
 export function placesOf({ id, name, worktrees }: SharedProject): PhonePlace[] {
   const whole = { id: WHOLE_PROJECT, name: "All agents" };

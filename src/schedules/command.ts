@@ -134,7 +134,7 @@ function weekdayOf(word: string): number {
   return start.length < 3 ? -1 : DAY_NAMES.findIndex((day) => day.toLowerCase().startsWith(start));
 }
 
-export function describe(row: Schedule): DescribedSchedule {
+function describe(row: Schedule): DescribedSchedule {
   const { id, name, when, nextAt, enabled, awaitingOk, target, connectorConnectionIds: apps } = row;
   const moment = (at: number | null) =>
     at === null

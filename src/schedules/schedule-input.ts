@@ -8,7 +8,7 @@ import { type Fields, fieldsOf, isFields, listOf, textOf } from "../rules/loose-
 import { PlainError } from "../rules/plain-error.ts";
 import { FREQUENCIES, instantAt, isTime, isWeekday, isZone, nextRun } from "../rules/schedules/rule-times.ts";
 
-export const MINUTE_MS = 60_000;
+const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 const GRACE_MS = MINUTE_MS;
 const MAX_AHEAD_MS = 366 * DAY_MS;
@@ -68,7 +68,7 @@ export function clean(text: unknown, maxChars: number): string {
   return textOf(text).replaceAll(/\s+/g, " ").trim().slice(0, maxChars);
 }
 
-export function whenOf(input: Fields, now: number): ScheduleTime {
+function whenOf(input: Fields, now: number): ScheduleTime {
   const frequency = textOf(input.frequency);
   if (frequency !== "once" && !FREQUENCIES.includes(frequency))
     throw new PlainError("Choose when it runs: once, every day, weekdays or weekly.");

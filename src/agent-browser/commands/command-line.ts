@@ -46,7 +46,7 @@ const COMMANDS: Record<string, Build> = {
   screenshot: () => ({ steps: [], observe: "screenshot" }),
 };
 
-export const USAGE = `usage: tamsel-browser <command> [arguments]
+const USAGE = `usage: tamsel-browser <command> [arguments]
 Drives this chat's own tab in the Tamsel preview panel, which the user can watch.
 Faster: send several steps in one call with run (see the end), not one command each.
 

@@ -111,10 +111,6 @@ test("a requested effort becomes a level that the model has", () => {
   ];
   for (const [choiceId, wanted, rung] of cases)
     assert.equal(models.effortFor(choiceId, wanted), rung, `${choiceId} ${wanted}`);
-  assert.deepEqual(
-    ["codex:any", "codex:gpt-5.5", "cursor:x-ultra"].map((id) => models.isTopEffort(id, "ultra")),
-    [true, false, false],
-  );
 
   models.effortLevelsFor("kimi:k3").pop();
   assert.deepEqual(models.effortLevelsFor("kimi:k3"), ["low", "high", "max"]);
@@ -188,5 +184,4 @@ test("a run is fast only when asked and offered, and Codex is always told its ti
   ];
   for (const [id, fast, ultrafast, words] of cases)
     assert.equal(models.fastArgs(id, fast, ultrafast).join(" "), words);
-  assert.deepEqual(models.fastFor("codex:gpt-5.5"), { supported: true, note: "1.5x" });
 });

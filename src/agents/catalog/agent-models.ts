@@ -33,14 +33,11 @@ export interface AgentModels extends ModelLists {
 
   /** Lowest first; empty for a model without an effort setting. */
   effortLevelsFor(choiceId: string): EffortLevel[];
-  defaultEffortFor(choiceId: string): EffortLevel | "";
   /** The effort level that a run really uses for a stored or requested one. */
   effortFor(choiceId: string, wanted?: string): EffortLevel | "";
-  isTopEffort(choiceId: string, effort: string): boolean;
   /** The one slug that runs this agy model at this effort. */
   agySlugFor(model: string, effort?: string): string;
 
-  fastFor(choiceId: string): { supported: boolean; note: string };
   /** The command-line words for a run's speed. */
   fastArgs(choiceId: string, fast: boolean, ultrafast?: boolean): string[];
   codexServiceTier(choiceId: string, fast: boolean, ultrafast?: boolean): ServiceTier;
@@ -97,19 +94,13 @@ export function createAgentModels({ clock = systemClock }: { clock?: Clock } = {
     },
 
     effortLevelsFor: (choiceId) => findLadder(choiceId)?.effortLevels ?? [],
-    defaultEffortFor: (choiceId) => (findLadder(choiceId) ?? UNKNOWN_LADDER).defaultEffort,
     effortFor(choiceId, wanted = "") {
       const { effortLevels, defaultEffort } = findLadder(choiceId) ?? UNKNOWN_LADDER;
       const level = wanted.trim().toLowerCase();
       return level ? nearestEffort(level, effortLevels) : defaultEffort;
     },
-    isTopEffort: (choiceId, effort) => effort !== "" && effort === findLadder(choiceId)?.topEffort,
     agySlugFor: (model, effort = "") => agySlugAmong(lists.liveAgySlugs(model), model, effort),
 
-    fastFor(choiceId) {
-      const choice = findChoice(choiceId);
-      return choice?.fast ? { supported: true, note: choice.fastNote ?? "" } : { supported: false, note: "" };
-    },
     fastArgs: (choiceId, fast, ultrafast = false) => speedArgs(findChoice(choiceId), { fast, ultrafast }),
     codexServiceTier: (choiceId, fast, ultrafast = false) =>
       serviceTierOf(findChoice(choiceId), { fast, ultrafast }),

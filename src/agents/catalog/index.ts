@@ -4,7 +4,6 @@ export {
   buildReviewerArgv,
   GROK_ENV,
   leanClaudeArgs,
-  tomlEscape,
 } from "./agent-command-lines.ts";
 export { modelFor } from "./agent-cursor-effort.ts";
 export { type AgentModels, createAgentModels } from "./agent-models.ts";
@@ -18,11 +17,10 @@ export {
   reviewerPrompt,
   supportsAuto,
 } from "./auto-model.ts";
-export { CHEAP_MODEL, type ModelRow } from "./built-in-models.ts";
+export { CHEAP_MODEL } from "./built-in-models.ts";
 export { CLAUDE_LIST_QUESTION } from "./claude/claude-answers.ts";
 export { createClaudeCheck } from "./claude/claude-check.ts";
 export { createAdminListSync } from "./lists/admin-list.ts";
 export { fileCache } from "./lists/list-rules.ts";
 export { createLiveLists } from "./lists/live-lists.ts";
-export { type ModelParts, registerModelOperations } from "./model-operations.ts";
-export type { Offer } from "./offer-tables.ts";
+export { registerModelOperations } from "./model-operations.ts";

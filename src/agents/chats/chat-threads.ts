@@ -7,7 +7,7 @@ import { cliOf } from "../../rules/agents/agent-clis.ts";
 import { settingsWith } from "./chat-settings.ts";
 import type { ChatFiles, ChatStoreOptions } from "./disk/chat-files.ts";
 
-export function threadKey(choiceId: string, loginId: string): string {
+function threadKey(choiceId: string, loginId: string): string {
   return `${cliOf(choiceId)}|${loginId}`;
 }
 

@@ -1,10 +1,6 @@
 export type {
   AgentEvent,
-  ApprovalOutcome,
-  ApprovalRequest,
   EventOf,
-  ProductTool,
-  Resumable,
   TurnResult,
 } from "./agent-events.ts";
 export type { HeadlessAgent, SendOptions } from "./agent-headless.ts";
@@ -20,5 +16,4 @@ export { createMemoryPressureMonitor } from "./processes/memory-pressure.ts";
 export { createOwnershipStore, type Ownership } from "./processes/ownership.ts";
 export type { AgentWatch, WarmEntry as KeptProcess } from "./processes/warm-entry.ts";
 export { productTools } from "./product-tools.ts";
-export type { StartAhead } from "./turn/kept-runner.ts";
-export type { ImageBlock, JoinAnswer, JoinRequest, UnjoinAnswer } from "./turn/turn.ts";
+export type { ImageBlock, JoinRequest } from "./turn/turn.ts";

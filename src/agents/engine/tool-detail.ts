@@ -75,7 +75,7 @@ export function shortenPath(given: unknown, { cwd = "", home = homedir() }: Fold
 }
 
 /** The agent's own description of a call, unless it only repeats what the row says anyway. */
-export function cleanSummary(given: unknown, value: string, location = value): string {
+function cleanSummary(given: unknown, value: string, location = value): string {
   if (typeof given !== "string") return "";
   const summary = given.trim();
   const said = summary.toLowerCase();

@@ -52,11 +52,9 @@ test("the Path is the app's, then the registry's, then the install folders that 
   const expected = raw`C:\A;C:\B;C:\Users\jo\bin;%UNSET%\x;C:\Windows;C:\Users\jo\AppData\Roaming\npm;D:\nvm`;
 
   assert.equal(await shell.warmLoginPath(), expected);
-  assert.deepEqual(shell.withLoginPath({ path: raw`E:\own`, A: "b" }), {
-    A: "b",
-    PATH: raw`E:\own;${expected}`,
-  });
-  assert.deepEqual(Object.keys(shell.runEnv()), ["UserProfile", "nvm_symlink", "PATH"]);
+  const variables = shell.runEnv({ path: raw`E:\own` });
+  assert.deepEqual(Object.keys(variables), ["UserProfile", "nvm_symlink", "PATH"]);
+  assert.equal(variables.PATH, raw`E:\own;${expected}`);
 });
 
 test("a program starts without a shell, however it was installed", () => {

@@ -30,8 +30,6 @@ export interface AgentShell extends LoginPath {
   launchFor(name: string, args: readonly string[], own?: Environment): Answer<Launch>;
   /** The app's variables less its secrets and an outer agent's markers, the run's own over them, and the user's PATH. */
   runEnv(own?: Environment): Variables;
-  /** A copy with the user's PATH behind its own. */
-  withLoginPath(env: Environment): Variables;
   mergePath(first: string, second: string): string;
   /** Empty when there is no such program. These two look on the user's PATH unless given another. */
   resolveExecutable(name: string, pathValue?: string): string;
@@ -89,7 +87,6 @@ export function createAgentShell({
     launcherFor,
     shellCommandFor,
     mergePath: rules.mergePath,
-    withLoginPath: (variables) => withPath(variables, pathFor(variables)),
     resolveExecutable: (name, pathValue = userPath.loginPath()) => rules.resolveExecutable(name, pathValue),
 
     launchFor(name, args, own = {}) {

@@ -1,7 +1,6 @@
-export { type AgentShell, type AgentShellOptions, createAgentShell, type Launch } from "./agent-shell.ts";
+export { type AgentShell, createAgentShell, type Launch } from "./agent-shell.ts";
 export { gitBashOf } from "./agent-shell-windows.ts";
 export { checkCursorHelp, preserveAliasLine, verifyLauncher } from "./cursor-command.ts";
-export type { Launcher } from "./launch-rules.ts";
 export { quoteLine, shellQuote } from "./posix-line.ts";
 export { stripInheritedAgentSession, type Variables } from "./session-markers.ts";
 export { envValue } from "./windows-path.ts";

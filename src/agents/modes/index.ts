@@ -1,6 +1,5 @@
 export {
   DEFAULT_MODE,
-  findMode,
   isReadOnly,
   type ModePaths,
   menuModes,

@@ -11,8 +11,6 @@ export interface Microphone {
   stop(): void;
 }
 
-export type Recorder = ReturnType<typeof createRecorder>;
-
 const MAX_KEPT_BYTES = 20 * BYTES_PER_SECOND;
 
 export function createRecorder(microphone: Microphone, clock: Pick<Clock, "now">) {

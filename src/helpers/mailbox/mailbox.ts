@@ -14,8 +14,6 @@ import { createMailboxStore } from "./mailbox-store.ts";
 import { createMailboxWorker } from "./mailbox-worker.ts";
 import { RelayReceipts } from "./relay-receipts.ts";
 
-export type Mailbox = ReturnType<typeof createMailbox>;
-
 export function createMailbox(
   host: Host,
   { agents, helpersOf }: { agents: Agents; helpersOf(chatId: string): ChatHelpers | undefined },

@@ -50,7 +50,7 @@ export interface Job extends Partial<Omit<JobRecord, "key" | "status">>, Pick<Jo
 }
 
 export const JOB_TIMEOUT_MS = 24 * 60 * 60_000;
-export const ACTIVE: ReadonlySet<JobStatus> = new Set(["starting", "running", "verifying"]);
+const ACTIVE: ReadonlySet<JobStatus> = new Set(["starting", "running", "verifying"]);
 /** After these the agent may mend the cause and run the job again under another key. */
 export const RETRYABLE: ReadonlySet<JobStatus> = new Set(["failed", "verification_failed", "stalled"]);
 

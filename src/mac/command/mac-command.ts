@@ -6,7 +6,7 @@ import { askAsChat, sentenceFor } from "../../base/socket-client.ts";
 import { fieldsOf, textOf } from "../../rules/loose-json.ts";
 import { CALL_LIMIT_MS, MAX_REPLY_CHARS } from "./limits.ts";
 
-export const USAGE = `usage: tamsel-mac <command> [arguments]
+const USAGE = `usage: tamsel-mac <command> [arguments]
 Reads and uses the user's Mac: other apps, their text and their controls.
 Use it when the task needs what is on screen or another app, not for work your
 own tools already do. Work in small steps: read, do one thing, then read again.

@@ -77,8 +77,6 @@ interface ChatState {
 
 const refusal = (text: string): MacReply => ({ ok: false, text });
 
-export type WrenMacWorker = ReturnType<typeof createWrenMacWorker>;
-
 export function createWrenMacWorker(parts: WorkerParts) {
   const { clock, control, capture, mayAct, saveDir, writeFile } = parts;
   const chats = new Map<string, ChatState>();

@@ -25,8 +25,6 @@ interface Entry {
   sending?: Promise<boolean>;
 }
 
-export type Unsaved = ReturnType<typeof createUnsaved>;
-
 export function createUnsaved({ storeKey, send, changed, failed }: UnsavedParts) {
   const entries = new Map<string, Entry>();
   /** The last text that the backend took, and when. */

@@ -11,8 +11,6 @@ interface Option {
   label: string;
 }
 
-export type SettingsDialog = ReturnType<typeof createSettingsDialog>;
-
 /** `submit` gets the place only where the user had a choice. */
 export function createSettingsDialog(
   submit: (asked: { creating: boolean; settings: PhoneSettings; place?: string }) => void,
@@ -81,7 +79,6 @@ export function createSettingsDialog(
 
   return {
     element,
-    isCreating: () => creating,
     open(now: PhoneState, { isNew }: { isNew: boolean }): void {
       state = now;
       creating = isNew;

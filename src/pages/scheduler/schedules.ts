@@ -70,7 +70,7 @@ export async function act(payload: SchedulerCall, control: HTMLElement | null): 
   return answer.ok;
 }
 
-export function flash(sentence: string, control: HTMLElement | null): void {
+function flash(sentence: string, control: HTMLElement | null): void {
   const place = control?.closest(NOTE_PLACES) ?? document.querySelector("#schedulerBody") ?? document.body;
   place.querySelector(":scope > .scheduler-note")?.remove();
   const note = h(

@@ -6,7 +6,7 @@ import type { ControlEnd } from "../../contract/records/voice.ts";
 import type { Match, Named } from "../../rules/voice/find-named.ts";
 import type { Caption, Heard } from "../../rules/voice/heard-speech.ts";
 
-export type { Caption, Match, Named };
+export type { Caption };
 
 export interface TalkTools {
   /** Null until the Agents view is ready. */

@@ -45,8 +45,6 @@ interface Group {
   name: string;
 }
 
-export type Groups = ReturnType<typeof createGroups>;
-
 export function createGroups({ stateFile, clock }: { stateFile: string; clock: Clock }) {
   const running = new Map<number, Group>();
   /** Also those that were asked to end and have not been killed yet. */

@@ -42,8 +42,6 @@ interface TabActions {
   report(tab: Tab): void;
 }
 
-export type AgentTabs = ReturnType<typeof createAgentTabs>;
-
 export function createAgentTabs(
   { clock, pages, mainWindow }: Host,
   tabs: ReadonlyMap<string, Tab>,

@@ -9,8 +9,6 @@ export type Watched = { id: string } & Size;
 
 const LONGEST_SIDE = 8192;
 
-export type Viewers = ReturnType<typeof createViewers>;
-
 export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>) {
   const watches = new WeakMap<Page, Watched | null>();
 

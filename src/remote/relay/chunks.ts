@@ -2,7 +2,7 @@
 import { randomBytes } from "node:crypto";
 import { type Fields, isFields, parseJson, textOf } from "../../rules/loose-json.ts";
 
-export const CHUNK_CHARS = 10_000;
+const CHUNK_CHARS = 10_000;
 const MOST_PIECES = 64;
 const MOST_PARTIAL = 50;
 const LONGEST_PIECE = 32_768;

@@ -59,7 +59,7 @@ export function read(storage?: TextStore): ModelPrefs {
   }
 }
 
-export function write(storage: TextStore | undefined, prefs: unknown): ModelPrefs {
+function write(storage: TextStore | undefined, prefs: unknown): ModelPrefs {
   const clean = normalize(prefs);
   try {
     storage?.setItem(MODEL_PREFS_KEY, JSON.stringify(clean));

@@ -24,7 +24,7 @@ interface LevelWords {
   unavailable?: string;
 }
 
-export const AGENTS: Readonly<Record<AgentCli, LevelWords>> = {
+const AGENTS: Readonly<Record<AgentCli, LevelWords>> = {
   claude: {
     name: "Claude",
     ask: "Asks before every edit, command and web request",

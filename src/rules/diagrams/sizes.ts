@@ -34,7 +34,7 @@ export function measure(text: string, size: number): number {
 }
 
 /** A word that is wider than `width` stands alone on its line. */
-export function wrap(text: string, width: number, size: number): string[] {
+function wrap(text: string, width: number, size: number): string[] {
   const lines: string[] = [];
   for (const word of text.match(/\S+/g) ?? []) {
     const joined = `${lines.at(-1)} ${word}`;

@@ -1,7 +1,7 @@
 /** The app's themes, and how see-through a theme's window is. */
 import type { AppTheme, Tone } from "../../contract/records/app.ts";
 
-export type { AppTheme, Tone };
+export type { AppTheme };
 
 export interface AgentTheme {
   readonly id: AppTheme;

@@ -5,8 +5,6 @@ import type { MeetingDetail } from "../../../src/contract/records/meetings.ts";
 import { fieldsOf, recordsOf, textOf } from "../../../src/rules/loose-json.ts";
 import { transcriptText } from "../../../src/rules/meetings/transcript.ts";
 
-export type AgentRuns = ReturnType<typeof createAgentRuns>;
-
 const NOTES_FORM = `Answer with plain text alone, in this form:
 Title: <a name for the meeting, six words at most>
 

@@ -6,8 +6,6 @@ import { createStoreRoutes } from "./routes.ts";
 import { createSwitches } from "./switches.ts";
 import { createWordLists } from "./word-lists.ts";
 
-export type { ChangedBy } from "./history.ts";
-
 export type DictationStore = ReturnType<typeof createDictationStore>;
 
 /** Throws when there is a file that can't be read. */

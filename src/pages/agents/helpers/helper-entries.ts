@@ -125,7 +125,7 @@ function stepRow(step: HelperStep, next: HelperStep | undefined, isNow: boolean,
   );
 }
 
-export function stepText({ tool, detail }: HelperStep): string {
+function stepText({ tool, detail }: HelperStep): string {
   const verb = STEPS[tool]?.verb;
   if (verb) return detail ? `${verb} ${detail}` : agentToolPhrase(tool);
   return [agentToolPhrase(tool), detail].filter(Boolean).join(" ");

@@ -62,8 +62,6 @@ export interface ThreadParts {
   changed(meetingId: string): void;
 }
 
-export type Threads = ReturnType<typeof createThreads>;
-
 export function createThreads({ home, pickChoice, changed }: ThreadParts) {
   const threads = new Map<string, Thread>();
 

@@ -28,8 +28,6 @@ export interface OrbActions {
   saveKey(key: string): Promise<string>;
 }
 
-export type Orb = ReturnType<typeof createOrb>;
-
 /** At rest the ball leaves these free. */
 const BOXES = ".agent-composer, .agent-helper-list";
 

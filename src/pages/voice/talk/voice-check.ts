@@ -6,7 +6,7 @@ import type { Microphone, MicTap } from "./devices.ts";
 /** The service's clock and the tap's differ by a few hundred ms, and the tap cuts off what is quiet. */
 const MARGIN_MS = 300;
 const MAX_TURNS = 50;
-export const NOT_CHECKED = "Wren can't check voices now, and answers anyone it hears.";
+const NOT_CHECKED = "Wren can't check voices now, and answers anyone it hears.";
 
 export interface Verdict {
   answer: boolean;
