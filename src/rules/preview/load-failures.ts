@@ -15,6 +15,7 @@ const REASONS: [code: RegExp, tell: Tell][] = [
   [/^ERR_SSL/, (site) => `${site} has no secure connection. Try its address with http:// in front.`],
   [/^ERR_CERT/, (site) => `The certificate of ${site} can't be trusted, so the page was not opened.`],
   [/^ERR_TOO_MANY_REDIRECTS/, (site) => `${site} sends its visitors in a circle.`],
+  [/^ERR_UNSAFE_PORT/, (site) => `Browsers open no page at ${site}: that port belongs to another service.`],
   [/^ERR_FILE_NOT_FOUND/, () => "That local page no longer exists or cannot be read."],
   [/^HTTP ERROR \d+/, (site, code) => `${site} answered with an error (${code.slice(-3)}).`],
 ];

@@ -38,7 +38,8 @@ export const slidesTab = tellingFailure(
 
 function slidesView({ tab, file }: OpenFile, answer: SlidesPdfAnswer): TabView {
   if (answer.ok) {
-    Object.assign(tab, { retry: tab.hasPage && tab.pdfPath !== answer.pdfPath, pdfPath: answer.pdfPath });
+    if (tab.hasPage && tab.pdfPath !== answer.pdfPath) tab.retry = true;
+    tab.pdfPath = answer.pdfPath;
     return { body: "page", meta: metaLine(sizeLabel(file.size), "SLIDES") };
   }
   const body = failure(tab, FAILURE_TITLES[answer.code] ?? NOT_SHOWN, answer.error);

@@ -213,6 +213,22 @@ test("a file opens once in a place, as the kind that its name asks for, and apar
   assert.notEqual(lastShown().id, id);
 });
 
+test("a PDF whose page can't be shown says so, and is loaded anew when it is opened again", async () => {
+  await openShop();
+  haveFiles();
+  const { openPath } = await previewColumn();
+  bridge.answer("previewShowNative", () => ({ ok: false, error: "That PDF is not a file." }));
+  await openPath("/a.pdf");
+  await until(() => part("agentPreviewDom").textContent.includes("PDF could not be loaded"));
+  bridge.answer("previewShowNative", () => ({ ok: true }));
+  await openPath("/a.pdf").then(settled);
+  const { id: _, ...request } = lastShown();
+  assert.deepEqual(
+    [isSeen("agentPreviewNative"), request],
+    [true, { kind: "pdf", path: "/a.pdf", reload: true }],
+  );
+});
+
 test("text that is selected in a tab is copied", async () => {
   await openShop({ switches: { agentSelectionCopy: true } });
   const node = h("p", {}, h("span", {}, "invoice"));
