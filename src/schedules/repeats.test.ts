@@ -46,6 +46,20 @@ function open(t: TestContext) {
   };
 }
 
+test("a repeat that ran while the clock was years ahead runs at its next time all the same", async (t) => {
+  const { file, save, restart } = open(t);
+  await save("one");
+  const ahead = readFileSync(file, "utf8").replace(
+    `"nextAt":${MONDAY_9}`,
+    `"nextAt":${MONDAY_9 + 900 * DAY}`,
+  );
+  writeFileSync(file, ahead);
+  const later = restart();
+  assert.equal(later.list(CHAT)[0]?.nextAt, MONDAY_9 + 900 * DAY);
+  await later.tick();
+  assert.equal(later.list(CHAT)[0]?.nextAt, MONDAY_9);
+});
+
 test("a missed time is caught up once, or passed over, as the repeat says", async (t) => {
   const { clock, engine, save, sent } = open(t);
   await save("one");

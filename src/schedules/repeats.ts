@@ -11,7 +11,7 @@ import type { UserMessage } from "../contract/records/chat-message.ts";
 import type { Repeat, RepeatRule } from "../contract/records/chat-work.ts";
 import { type Fields, fieldsOf, isFields, listOf, textOf } from "../rules/loose-json.ts";
 import { PlainError } from "../rules/plain-error.ts";
-import { nextRun, repeatOptions } from "../rules/schedules/rule-times.ts";
+import { isPutOff, nextRun, repeatOptions } from "../rules/schedules/rule-times.ts";
 import { keepTrying } from "./keep-trying.ts";
 import { type OwnedRow, openRowsFile } from "./rows-file.ts";
 
@@ -199,6 +199,8 @@ export function createAgentRepeats(hooks: RepeatHooks) {
   async function tick(): Promise<void> {
     const ownerId = hooks.ownerId();
     if (isClosed || !ownerId) return;
+    for (const { id } of file.rows().filter(({ nextAt }) => isPutOff(nextAt, clock.now())))
+      changeRow(id, (row) => void Object.assign(row, { nextAt: nextRun(row, clock.now()) }));
     for (const row of file.rows()) {
       if (isClosed || inFlight.size >= MAX_IN_FLIGHT) return;
       if (row.ownerId !== ownerId || !isDue(row) || inFlight.has(row.id)) continue;

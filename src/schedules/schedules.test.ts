@@ -36,6 +36,19 @@ function numbers(seed: number) {
   };
 }
 
+test("a schedule that ran while the clock was years ahead runs at its next time all the same", (t) => {
+  const { pc, engine } = open(t);
+  engine.create(DAILY);
+  writeFileSync(
+    pc.file,
+    readFileSync(pc.file, "utf8").replace(`"nextAt":${MONDAY_9}`, `"nextAt":${MONDAY_9 + 900 * DAY}`),
+  );
+  const later = pc.start();
+  assert.equal(later.list()[0]?.nextAt, MONDAY_9 + 900 * DAY);
+  later.tick();
+  assert.equal(later.list()[0]?.nextAt, MONDAY_9);
+});
+
 test("through a year of sleeps, restarts and kills, no run is sent twice and none is caught up twice", async (t) => {
   const clock = turnedClock(MONDAY_9 - HOUR);
   const pc = computer(scratchFolder(t), clock);

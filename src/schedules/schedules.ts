@@ -10,7 +10,7 @@ import type { Schedule, ScheduleInput, ScheduleRun } from "../contract/zp-schedu
 import { computerWord } from "../rules/computer-word.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../rules/loose-json.ts";
 import { PlainError } from "../rules/plain-error.ts";
-import { FREQUENCIES, isTime, isWeekday, isZone } from "../rules/schedules/rule-times.ts";
+import { FREQUENCIES, isPutOff, isTime, isWeekday, isZone } from "../rules/schedules/rule-times.ts";
 import { keepTrying } from "./keep-trying.ts";
 import { type OwnedRow, openRowsFile } from "./rows-file.ts";
 import { checkedInput, clean, nameFrom, nextAtOf } from "./schedule-input.ts";
@@ -189,6 +189,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
   /** Starts what is due. A row that fails is reported, and the next one has its turn. */
   function tick(): void {
     if (isClosed || !hooks.ownerId()) return;
+    bringBack();
     for (const row of ownRows()) {
       if (inFlight.size >= MAX_IN_FLIGHT) return;
       if (!isDue(row) || inFlight.has(row.id)) continue;
@@ -198,6 +199,15 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
         report("schedule", error);
       }
     }
+  }
+
+  function bringBack(): void {
+    const now = clock.now();
+    const changed = file.changeEach(
+      ({ when, nextAt }) => when.frequency !== "once" && nextAt !== null && isPutOff(nextAt, now),
+      (row) => ({ ...row, nextAt: nextAtOf(row.when, now) }),
+    );
+    if (changed) hooks.changed();
   }
 
   const isDue = ({ enabled, awaitingOk, nextAt }: ScheduleRow) =>

@@ -38,6 +38,9 @@ export function repeatOptions(input: Fields): RepeatRule {
   return { frequency, time, timezone, missed, weekday } as RepeatRule;
 }
 
+/** No rule waits so long: the time was worked out while the computer's clock was far ahead. */
+export const isPutOff = (nextAt: number, now: number): boolean => nextAt - now > (DAYS_AHEAD + 1) * DAY_MS;
+
 export const isTime = (time: unknown): time is string =>
   typeof time === "string" && /^(?:[01]\d|2[0-3]):[0-5]\d$/.test(time);
 
