@@ -53,7 +53,7 @@ export function mainFace(menu: ModelMenu): Node[] {
     ? h("p", { class: "agent-effort-note" }, AUTO_WORDS[role.role].note)
     : effortSlider(role, level);
   effort.classList.toggle("is-off", !role.on);
-  return isWithoutGit(role) ? [head, effort, h("p", { class: "agent-speed-note" }, NO_GIT)] : [head, effort];
+  return isWithoutGit(role) ? [head, effort, h("p", { class: "agent-git-note" }, NO_GIT)] : [head, effort];
 }
 
 /** A reviewer reads what Git says has changed, and there it says nothing. */
