@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
@@ -173,11 +173,12 @@ test("transcriptions are listed and shown, and an id that begins another one is 
     assert.match((await run("show", pattern)).text, /^No transcription found/);
 });
 
-test("a sound file goes through the backend program, whose failure is told", async (t) => {
+test("a sound file goes through the backend program; a failure is told, and silence counts as one", async (t) => {
   const folder = scratchFolder(t);
   const toolsDir = join(folder, "agent-tools");
   const engine = join(folder, "backend", "zenpod-backend");
-  const env = { PATH: process.env.PATH, TAMSEL_TRANSCRIBE_DB: "/db" };
+  const counts = join(folder, "counts");
+  const env = { PATH: process.env.PATH, TAMSEL_TRANSCRIBE_DB: "/db", TAMSEL_ANALYTICS_SPOOL: counts };
   const run = (...args: string[]) => runTranscribeCommand(args, { env, cwd: folder, toolsDir });
   writeFileSync(join(folder, "list"), "");
   assert.deepEqual(await run("help", "me"), { ok: false, text: "Audio file not found: help" });
@@ -194,6 +195,12 @@ test("a sound file goes through the backend program, whose failure is told", asy
     ok: false,
     text: "Transcription failed: the engine ended with code 3",
   });
+  writeFileSync(engine, "#!/bin/sh\n");
+  assert.deepEqual(await run("transcribe", "list"), { ok: true, text: "" });
+  const counted = readdirSync(counts).map(
+    (name) => JSON.parse(readFileSync(join(counts, name), "utf8")).type,
+  );
+  assert.equal(counted.filter((type) => type === "file_transcription_failed").length, 2);
 });
 
 test("what the backend program transcribes is found again in its database", async (t) => {

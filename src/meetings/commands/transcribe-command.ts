@@ -160,20 +160,15 @@ function transcribe(typed: string, database: string, place: TranscribePlace): st
   const duration_ms = Date.now() - startedAt;
   if (status === 0 && !error) {
     const words = stdout.match(/\S+/g)?.length ?? 0;
-    countFromTool(place.env, "file_transcription_completed", { ...counted, duration_ms, words });
+    // Silence, or a file that the engine can make nothing of.
+    const event = words > 0 ? "file_transcription_completed" : "file_transcription_failed";
+    countFromTool(place.env, event, { ...counted, duration_ms, words });
     return stdout.trim();
   }
   countFromTool(
     place.env,
     signal === "SIGINT" ? "file_transcription_cancelled" : "file_transcription_failed",
-    {
-      ...{
-        ...counted,
-        duration_ms,
-        stage: "transcription",
-        error_code: error ? errorCode(error) : "provider",
-      },
-    },
+    { ...counted, duration_ms, stage: "transcription", error_code: error ? errorCode(error) : "provider" },
   );
   const end = signal ? `was ended by ${signal}` : `ended with code ${status}`;
   throw new Refusal(`Transcription failed: ${error?.message ?? `the engine ${end}`}`);
