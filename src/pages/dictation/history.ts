@@ -1,12 +1,12 @@
 /** The latest dictations, by the day they were made. */
 import { h, setText } from "../../design/elements.ts";
 import { dayKey } from "../../rules/usage/usage-keys.ts";
-import { getJSON } from "../shared/backend-calls.ts";
 import { dictationKeyName } from "../shared/dictation-key.ts";
 import { dictationStats } from "../shared/dictation-stats.ts";
 import { fmtDay } from "../shared/formats.ts";
 import { type HistoryEntry, historyRow, readHistory } from "./history-row.ts";
 import { createHistoryTotals } from "./history-totals.ts";
+import { createListReader } from "./list-reader.ts";
 import { type DictationList, emptyState, filterRows, flash } from "./page-parts.ts";
 
 const MAX_ENTRIES = 50;
@@ -14,17 +14,13 @@ const MAX_ENTRIES = 50;
 export function createHistory(): DictationList {
   const list = h("div", { class: "dictation-history" });
   const empty = emptyState("Nothing dictated yet", "");
-  const element = h("div", {}, createHistoryTotals(dictationStats), list, empty);
   let entries: HistoryEntry[] = [];
   let query = "";
 
-  /** After a failure the list stays as it was. */
-  async function read(): Promise<void> {
-    const answer = await getJSON(`/api/history?limit=${MAX_ENTRIES}`).catch(() => null);
-    if (answer === null) return;
+  const { note, read } = createListReader(`/api/history?limit=${MAX_ENTRIES}`, (answer) => {
     entries = readHistory(answer).slice(0, MAX_ENTRIES);
     draw();
-  }
+  });
 
   function draw(): void {
     const groups: HTMLElement[] = [];
@@ -57,7 +53,6 @@ export function createHistory(): DictationList {
   }
 
   window.zpBackend.onEvent((event) => {
-    if (event.type === "backend_ready") void read();
     if (event.type !== "dictation") return;
     entries = [...readHistory([event]), ...entries].slice(0, MAX_ENTRIES);
     draw();
@@ -65,7 +60,7 @@ export function createHistory(): DictationList {
   });
 
   return {
-    element,
+    element: h("div", {}, createHistoryTotals(dictationStats), list, empty, note),
     open() {
       void read();
       void nameKey();

@@ -32,7 +32,7 @@ const spoken = (
 });
 
 /** The backend's lists, which the page may change. `refuse` fails every request but the reads. */
-async function open(tab: string) {
+async function open(tab: string, changes = {}) {
   const world = {
     refuse: "",
     transcribe: (_path: string): unknown => ({ status: 501 }),
@@ -58,6 +58,7 @@ async function open(tab: string) {
       { id: 1, trigger: "my address", expanded_text: "12 Main Street\nLondon", enabled: 1, source: "manual" },
     ] as Expansion[],
   };
+  Object.assign(world, changes);
   const sent: string[] = [];
   const request = (method: string, path: string, body?: Record<string, unknown>) => {
     const [, list, id] = path.split(/\/api\/|\/|\?/).filter((part, index) => index === 0 || part);
@@ -82,7 +83,7 @@ async function open(tab: string) {
     prepare: () => bridge.answer("request" as never, request as never),
   });
   await frame.showView(tab as never);
-  return { frame, world, sent };
+  return { world, sent };
 }
 
 test("History groups the dictations by day, opens each to its words, and takes new ones at the top", async () => {
@@ -108,19 +109,18 @@ test("History groups the dictations by day, opens each to its words, and takes n
   assert.equal(texts("summary")[0], "11:39 amNewest1 word, 2.5 s");
 });
 
-test("a list that can't be read is not called empty", async () => {
-  const { frame, world } = await open("dictionary");
+test("a list that can't be read is not called empty, and comes by itself once it can", async () => {
+  const { world } = await open("expansions", { expansions: undefined });
   const notes = () =>
     [...document.querySelectorAll<HTMLElement>(".t-empty")].filter((note) => note.checkVisibility());
-  const { history } = world;
-  Object.assign(world, { history: undefined });
-  await frame.showView("history" as never);
-  bridge.push("onEvent", { type: "backend_offline" });
-  assert.deepEqual(notes(), []);
+  await until(() => notes().length === 1);
+  assert.match(notes()[0]!.textContent, /could not be read/);
+  await assertAccessible("a list that could not be read");
 
-  Object.assign(world, { history: history.slice(0, 0) });
+  world.expansions = [];
   bridge.push("onEvent", { type: "backend_ready" });
-  await until(() => notes()[0]?.textContent.includes("Nothing dictated yet"));
+  await until(() => notes()[0]?.textContent.includes("No expansions yet"));
+  assert.equal(notes().length, 1);
 });
 
 test("a search hides what doesn't match, and stays with its tab", async () => {

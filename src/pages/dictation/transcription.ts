@@ -5,11 +5,12 @@ import { iconElement } from "../../design/icons.ts";
 import { spinnerElement } from "../../design/markup.ts";
 import { menu } from "../../design/menu.ts";
 import { fieldsOf, listOf, recordsOf } from "../../rules/loose-json.ts";
-import { apiSend, getJSON } from "../shared/backend-calls.ts";
+import { apiSend } from "../shared/backend-calls.ts";
 import { countLabel, relTime } from "../shared/formats.ts";
 import { here } from "../shared/platform-words.ts";
 import { productEvent } from "../shared/product-events.ts";
 import { showToast } from "../shared/toast.ts";
+import { createListReader } from "./list-reader.ts";
 import {
   confirmDeletion,
   type DictationList,
@@ -63,22 +64,19 @@ export function createTranscription(showCount: ShowCount): DictationList {
   const list = h("div", { class: "dictation-rows" });
   const group = h("div", { class: "t-group" }, progress, list);
   const empty = emptyState("No transcriptions yet", "Drop an audio file above, or use Transcribe audio.");
-  const element = h("div", {}, dropZone, group, empty);
   let query = "";
   /** One batch after another, since they share the line that tells how far they are. */
   let lastBatch: Promise<void> = Promise.resolve();
 
-  /** After a failure the list stays as it was. */
-  async function read(): Promise<void> {
-    const answer = await getJSON("/api/transcriptions").catch(() => null);
-    if (answer === null) return;
+  const { note, hasRead, read } = createListReader("/api/transcriptions", (answer) => {
     const rows = recordsOf(Array.isArray(answer) ? answer : listOf(fieldsOf(answer).transcriptions));
     list.replaceChildren(...(rows as unknown as Transcription[]).map(transcriptionRow));
     empty.hidden = rows.length > 0;
     showGroup();
     showCount("transcribe", rows.length);
     filterRows(list, query);
-  }
+  });
+  const element = h("div", {}, dropZone, group, empty, note);
 
   function showGroup(): void {
     group.hidden = progress.hidden && list.childElementCount === 0;
@@ -189,7 +187,7 @@ export function createTranscription(showCount: ShowCount): DictationList {
     }
     progress.hidden = true;
     showGroup();
-    empty.hidden = list.childElementCount > 0;
+    empty.hidden = !hasRead() || list.childElementCount > 0;
     // There is one toast, and good news must not take the place of a failure that nobody has read yet.
     if (done > 0 && !hasLastFailed)
       showToast(

@@ -1,8 +1,9 @@
 /** A list of the user's own words, which the backend keeps. It is read once, and again after each change. */
 import { h } from "../../design/elements.ts";
 import { fieldsOf } from "../../rules/loose-json.ts";
-import { apiSend, getJSON } from "../shared/backend-calls.ts";
+import { apiSend } from "../shared/backend-calls.ts";
 import { showToast } from "../shared/toast.ts";
+import { createListReader } from "./list-reader.ts";
 import { confirmDeletion, filterRows, flash, rowsOf, type ShowCount, whyNot } from "./page-parts.ts";
 
 export interface WordListParts<Row> {
@@ -28,20 +29,15 @@ export function createWordList<Row extends { id: number }>(parts: WordListParts<
   const path = `/api/${tab}`;
   const list = h("div", { class: "t-group dictation-rows", hidden: true });
   let rows: Row[] = [];
-  let hasRead = false;
   let query = "";
 
   const elementOf = (id: number) => list.querySelector<HTMLElement>(`[data-id="${id}"]`);
 
-  /** A failure is no news: the backend may still be starting, and the next opening reads again. */
-  async function read(): Promise<void> {
-    const answer = await getJSON(path).catch(() => null);
-    if (answer === null) return;
-    hasRead = true;
+  const { note, hasRead, read } = createListReader(path, (answer) => {
     rows = rowsOf<Row>(answer, { texts });
     list.replaceChildren(...rows.map(rowElement));
     rowsChanged();
-  }
+  });
 
   function rowsChanged(): void {
     list.hidden = rows.length === 0;
@@ -52,10 +48,10 @@ export function createWordList<Row extends { id: number }>(parts: WordListParts<
   }
 
   return {
-    elements: [list, empty],
+    elements: [list, empty, note],
     read,
-    hasRead: () => hasRead,
-    open: () => hasRead || void read(),
+    hasRead,
+    open: () => hasRead() || void read(),
     search(next: string): number {
       query = next;
       return filterRows(list, query);
