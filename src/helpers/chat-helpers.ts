@@ -52,16 +52,21 @@ export class ChatHelpers {
     const follow = cli && FOLLOWERS[cli];
     if (!follow || this.#watch?.busy()) return undefined;
     const { agents, clock, reportError, onRecord } = this.#parts;
-    this.#watch = new ChatWatch(cli, follow, {
+    const watch: ChatWatch = new ChatWatch(cli, follow, {
       ...{ clock, reportError, userStops: agents.userStops },
       onRecord: (record) => {
         onRecord(this, record);
         this.#followRows(record);
       },
       onChange: () => this.#changed(),
-      onOwnTurn: () => this.#reportWaiting(),
+      onOwnTurn: () => {
+        if (watch === this.#watch) this.#reportWaiting();
+        // The chat has gone on to another agent, and nobody would see that turn.
+        else agents.dropAdoptable(cli, watch.sessionId, this.address.chatId);
+      },
     });
-    return this.#watch;
+    this.#watch = watch;
+    return watch;
   }
 
   get watch(): ChatWatch | undefined {

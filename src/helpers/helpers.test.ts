@@ -8,7 +8,7 @@ import { openStage } from "../../stand-ins/stage.ts";
 import { turnedClock } from "../../test/clock.ts";
 import { isRunning } from "../../test/processes.ts";
 import { until } from "../../test/until.ts";
-import { agentsFor, given, onDisk, rowsOf, type Script } from "../agents/agents.fixture.ts";
+import { agentsFor, CODEX, given, onDisk, rowsOf, type Script } from "../agents/agents.fixture.ts";
 import type { KeptProcess } from "../agents/index.ts";
 import type { HelperMessage } from "../contract/records/chat-message.ts";
 import type { Fields } from "../rules/loose-json.ts";
@@ -70,6 +70,24 @@ test("a background subagent outlives its turn, is listed, and is reported once",
     stage.calls("claude").filter(({ input }) => input.some((line) => line.includes("Delegate"))).length,
     1,
   );
+});
+
+test("a subagent whose chat has gone on to another agent is reported by that one", async (t) => {
+  const claude = { replies: { Delegate: [SCOUT, { say: "It is under way." }] } };
+  const { app, stage, chat, send, rows, atRest } = await withClaude(t, claude);
+  stage.play({ claude, codex: { replies: { "Three files": [{ say: "The scout found three." }] } } });
+  await send("Delegate");
+  given(await app.zp.chatSetModels({ ...chat, coderChoiceId: CODEX }));
+  stage.release("found");
+  await until(() => rows().length > 6);
+  await atRest();
+  assert.deepEqual(rows().slice(4), [
+    'user: Background agent "Scout" finished',
+    "text: The scout found three.",
+    "meta",
+  ]);
+  // It had begun to report to nobody.
+  await until(() => !stage.pids("claude").some(isRunning));
 });
 
 test("a subagent can be stopped, and its row says so", async (t) => {
@@ -221,30 +239,23 @@ test("a report that its CLI begins before the running turn has ended follows tha
   );
 });
 
-test("a helper of a thread that the chat has left is reported by the present thread's agent", async (t) => {
-  for (const hasTalkedSince of [false, true]) {
-    const { app, chat, entry, print, scout } = await withPuppet(t);
-    const { engine } = app;
-    let ended = 0;
-    Object.assign(entry.process, { kill: () => ended++ });
-    app.agents.chats.updateChat(chat, { sessionId: hasTalkedSince ? "thread-2" : "" });
-    if (hasTalkedSince) {
-      const next = { process: { usable: true }, pendingLines: [], sessionId: "thread-2" };
-      engine.next.push((agent) => {
-        agent.options.agentWatch?.attach(next as unknown as KeptProcess);
-        return undefined;
-      });
-      given(await app.zp.chatSend({ ...chat, text: "And?" }));
-    }
-    print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
-    if (!hasTalkedSince) engine.adoptable.add(chat.chatId);
-    entry.watch!.wantsTurn(entry);
-    await until(() =>
-      /Background agent "Scout" finished\. Its final message:\nThree/.test(engine.last.prompt),
-    );
-    assert.notEqual(engine.last.sendOptions.adopt, true);
-    assert.deepEqual([engine.adoptable.size, ended], [0, hasTalkedSince ? 1 : 0]);
-  }
+test("a helper of an earlier thread is reported by the agent of the present one", async (t) => {
+  const { app, chat, entry, print, scout } = await withPuppet(t);
+  const { engine } = app;
+  let ended = 0;
+  Object.assign(entry.process, { kill: () => ended++ });
+  // As after a change of login.
+  app.agents.chats.updateChat(chat, { sessionId: "thread-2" });
+  const next = { process: { usable: true }, pendingLines: [], sessionId: "thread-2" };
+  engine.next.push((agent) => {
+    agent.options.agentWatch?.attach(next as unknown as KeptProcess);
+    return undefined;
+  });
+  given(await app.zp.chatSend({ ...chat, text: "And?" }));
+  print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
+  entry.watch!.wantsTurn(entry);
+  await until(() => /Background agent "Scout" finished\. Its final message:\nThree/.test(engine.last.prompt));
+  assert.deepEqual([engine.last.sendOptions.adopt ?? false, ended], [false, 1]);
 });
 
 test("a result that its agent has heard within a turn is waited for only ten seconds more", async (t) => {
