@@ -55,14 +55,9 @@ export const createScreen: CreateScreen = (place) => {
         "header",
         {},
         h(
-          "div",
-          {},
-          h("h2", { class: "t-page-title" }, "Connectors"),
-          h(
-            "p",
-            { class: "t-page-sub" },
-            "Let your agents use your other apps. An agent reaches an account only in the chats where you turn it on, under the message box.",
-          ),
+          "p",
+          { class: "t-page-sub" },
+          "Let your agents use your other apps. An agent reaches an account only in the chats where you turn it on, under the message box.",
         ),
         addServer,
       ),
@@ -118,7 +113,7 @@ export const createScreen: CreateScreen = (place) => {
 };
 
 function section(title: string, ...content: HTMLElement[]): HTMLElement {
-  return h("section", {}, h("h3", {}, title), ...content);
+  return h("section", {}, h("h2", {}, title), ...content);
 }
 
 function note(text: string): HTMLElement {
