@@ -2,7 +2,7 @@
 import "./orb.css";
 import { h, setText } from "../../../design/elements.ts";
 import { menu } from "../../../design/menu.ts";
-import { KEY_EXAMPLE, looksLikeKey } from "../../../rules/voice/voice-choices.ts";
+import { createKeyForm } from "../key-form.ts";
 import type { Phase, TalkFlags } from "../talk/flags.ts";
 import { followPointer } from "./orb-drag.ts";
 import { hasRoom, type OrbArea, type OrbPosition, restingPosition, spotOf } from "./orb-place.ts";
@@ -36,22 +36,12 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
   const pane = place.querySelector<HTMLElement>(".agent-middle")!;
   const text = h("span", { id: "agentVoiceText", "aria-hidden": "true" });
   const say = h("span", { id: "agentVoiceSay", role: "status" });
-  const keyField = h("input", {
+  const keyForm = createKeyForm({
     id: "agentVoiceKey",
-    class: "t-field",
-    type: "password",
-    "aria-label": "OpenAI API key",
-    placeholder: KEY_EXAMPLE,
-    autocomplete: "off",
-    spellcheck: "false",
-    input: checkKey,
+    label: "Save and start",
+    save: actions.saveKey,
+    refused: (why) => draw(why),
   });
-  const saveButton = h(
-    "button",
-    { id: "agentVoiceKeySave", type: "submit", class: "t-btn t-btn--sm t-btn--primary", disabled: true },
-    "Save and start",
-  );
-  const keyForm = h("form", { id: "agentVoiceKeyForm", hidden: true, submit: saveKey }, keyField, saveButton);
   const retry = button("agentVoiceRetry", "Try again", actions.start);
   const buttons = h(
     "div",
@@ -67,7 +57,7 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
   const orb = h(
     "div",
     { id: "agentVoiceOrb", role: "group", "aria-label": "Wren", hidden: true },
-    h("div", { class: "agent-voice-pill" }, text, keyForm, buttons),
+    h("div", { class: "agent-voice-pill" }, text, keyForm.element, buttons),
     ball,
     say,
   );
@@ -88,7 +78,7 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
     const isOpen = needsUser || (phase === "live" && (note !== "" || isLookShown));
     Object.assign(orb.dataset, { phase, activity: activityOf(phase, flags) });
     orb.toggleAttribute("data-open", isOpen);
-    keyForm.hidden = phase !== "key";
+    keyForm.element.hidden = phase !== "key";
     buttons.hidden = !needsUser;
     retry.hidden = phase !== "error";
 
@@ -99,7 +89,7 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
     ball.ariaLabel = `Wren: ${words}`;
     if (isOpen) delete ball.dataset.tip;
     else ball.dataset.tip = words;
-    if (phase === "key" && shownPhase !== "key") keyField.focus();
+    if (phase === "key" && shownPhase !== "key") keyForm.focus();
     shownPhase = phase;
     putInPlace();
   }
@@ -181,25 +171,6 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
     const placement =
       `${edge === "bottom" ? "top" : "bottom"}-${side === "right" ? "end" : "start"}` as const;
     menu.toggle(ball, () => menu.open({ anchor: ball, items, placement, keyboard }));
-  }
-
-  function checkKey(): void {
-    saveButton.disabled = !looksLikeKey(keyField.value);
-    keyField.removeAttribute("aria-invalid");
-  }
-
-  async function saveKey(event: Event): Promise<void> {
-    event.preventDefault();
-    saveButton.disabled = true;
-    const refusal = await actions.saveKey(keyField.value);
-    if (refusal) {
-      draw(refusal);
-      keyField.ariaInvalid = "true";
-      saveButton.disabled = false;
-      return keyField.focus();
-    }
-    keyField.value = "";
-    keyField.removeAttribute("aria-invalid");
   }
 
   followPointer(orb, ball, {

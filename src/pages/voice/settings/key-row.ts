@@ -1,12 +1,11 @@
 /** The row of the OpenAI key. The page never gets a saved key back, only its ending. */
-import { busy } from "../../../design/busy.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { h, setText } from "../../../design/elements.ts";
 import { hud } from "../../../design/hud.ts";
-import { KEY_EXAMPLE, looksLikeKey } from "../../../rules/voice/voice-choices.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { here } from "../../shared/platform-words.ts";
 import { row, rowButton } from "../../shared/settings-rows.ts";
+import { createKeyForm } from "../key-form.ts";
 import { hintOf, type SettingsModel } from "./settings-model.ts";
 
 export function createKeyRow(model: SettingsModel) {
@@ -19,30 +18,16 @@ export function createKeyRow(model: SettingsModel) {
     replace,
     rowButton("Remove", askRemove),
   );
-  const field = h("input", {
+  const form = createKeyForm({
     id: "voiceSetKey",
-    class: "t-field",
-    type: "password",
-    "aria-label": "OpenAI API key",
-    placeholder: KEY_EXAMPLE,
-    autocomplete: "off",
-    spellcheck: "false",
-    input: checkKey,
+    label: "Save key",
+    save: saveKey,
+    refused: (why) => hint.flash(why, { error: true }),
   });
-  const save = h(
-    "button",
-    { id: "voiceSetKeySave", type: "submit", class: "t-btn t-btn--sm t-btn--primary", disabled: true },
-    "Save key",
-  );
   const cancel = rowButton("Cancel", closeForm);
-  const form = h(
-    "form",
-    { id: "voiceSetKeyForm", class: "voice-key-form", hidden: true, submit: saveKey },
-    field,
-    save,
-    cancel,
-  );
-  const element = row({ title: "Key", words: "openai api secret" }, saved, form);
+  form.element.classList.add("voice-key-form");
+  form.element.append(cancel);
+  const element = row({ title: "Key", words: "openai api secret" }, saved, form.element);
   const hint = hintOf(element, () =>
     here(
       hasKey()
@@ -58,7 +43,7 @@ export function createKeyRow(model: SettingsModel) {
     if (!hasKey()) isReplacing = false;
     const isFormShown = !hasKey() || isReplacing;
     saved.hidden = isFormShown;
-    form.hidden = !isFormShown;
+    form.element.hidden = !isFormShown;
     cancel.hidden = !isReplacing;
     setText(ending, `Ends in ${model.status?.keyEnding}`);
     hint.draw();
@@ -67,39 +52,25 @@ export function createKeyRow(model: SettingsModel) {
   function open(): void {
     isReplacing = hasKey();
     draw();
-    field.focus();
-  }
-
-  function checkKey(): void {
-    save.disabled = !looksLikeKey(field.value);
-    field.removeAttribute("aria-invalid");
-  }
-
-  function emptyForm(): void {
-    field.value = "";
-    checkKey();
-    isReplacing = false;
-    hint.clear();
+    form.focus();
   }
 
   function closeForm(): void {
-    emptyForm();
+    form.clear();
+    isReplacing = false;
+    hint.clear();
     draw();
     replace.focus();
   }
 
-  async function saveKey(event: Event): Promise<void> {
-    event.preventDefault();
-    const answer = await busy(save, () => answerOf(window.zpVoice.setKey(field.value)));
-    if (!answer) return;
-    if (!answer.ok) {
-      field.ariaInvalid = "true";
-      hint.flash(answer.error || "Could not save the key. Try again.", { error: true });
-      return field.focus();
-    }
-    emptyForm();
+  async function saveKey(key: string): Promise<string> {
+    const answer = await answerOf(window.zpVoice.setKey(key));
+    if (!answer.ok) return answer.error || "Could not save the key. Try again.";
+    isReplacing = false;
+    hint.clear();
     await model.refresh();
     hud("Key saved", { icon: "key" });
+    return "";
   }
 
   function askRemove(): void {
