@@ -77,10 +77,9 @@ test("opening it shares the open project alone, and a phone that asks is let in 
   await assertAccessible("a project that is shared");
 
   main.status.pending = [{ browserId: "b1", name: "Ada's iPhone" }];
-  await until(() => button("Allow"));
+  await until(() => document.activeElement === button("Allow"), "the focus on Allow");
   await picture("remote-asked");
   await assertAccessible("a phone that asks");
-  button("Allow")!.focus();
   await person.press("Enter");
   await until(() => main.asked.length === 1);
   assert.deepEqual(main.asked, [["approve", "b1", true, "Ada's iPhone"]]);

@@ -19,6 +19,7 @@ import { errorOf, stateLine } from "./status-words.ts";
 
 const POLL_MS = 2000;
 const UNREACHABLE = "Could not reach remote access. Try again.";
+const NOT_STARTED = "The app could not start remote access. Try again.";
 
 export interface RemoteDialogParts {
   /** The project that a start shares. */
@@ -92,8 +93,10 @@ export function openRemoteDialog({ project, changed }: RemoteDialogParts): void 
       return false;
     }
     isAsking = true;
-    draw({ ...before, state: "starting", error: "", projectName: chosen.name });
-    await read(() => zpRemote.start(chosen));
+    const starting = { ...before, error: "", projectName: chosen.name };
+    draw({ ...starting, state: "starting" });
+    const failed = (): RemotePairing => ({ ...starting, state: "error", error: NOT_STARTED });
+    await read(() => zpRemote.start(chosen).catch(failed));
     isAsking = false;
     return false;
   }
@@ -120,6 +123,7 @@ export function openRemoteDialog({ project, changed }: RemoteDialogParts): void 
     setText(line.lastElementChild, text);
     setText(error, errorOf(status));
 
+    const wereAsking = cards.dataset.showing;
     fillOnce(cards, JSON.stringify(isOn && pending), () => (isOn ? phoneCards(pending, decide) : []));
     const isReachable = isOn && isRelay && status.connected;
     const hasPhones = approved.length > 0 || pending.length > 0 || status.clients > 0;
@@ -140,6 +144,10 @@ export function openRemoteDialog({ project, changed }: RemoteDialogParts): void 
     start.hidden = state !== "off";
     retry.hidden = state !== "error";
     done.classList.toggle("t-btn--primary", start.hidden && retry.hidden && !(isOn && pending.length > 0));
+    // Return lets the phone in, unless the user has gone to another button meanwhile.
+    const { activeElement } = document;
+    const isFree = activeElement === document.body || activeElement === api.el || activeElement === done;
+    if (cards.dataset.showing !== wereAsking && isFree) mainAction(api)?.focus({ preventScroll: true });
   }
 
   function decide(button: HTMLElement, { browserId, name }: RemoteStatus["pending"][number], allow: boolean) {
@@ -185,6 +193,7 @@ function localSteps(hasLink: boolean, minutes: number): Node[] {
 }
 
 function noteFor({ state, mode }: RemoteStatus): string {
+  if (state === "starting" && mode === "relay") return "Setting up the link through the Tamsel relay";
   if (state === "off") return here("Your phone cannot see or control the agents on this Mac.");
   if (state !== "on" || mode === "local") return "";
   return "Only browsers you allow can see your agents. Stop sharing to cut every one of them off.";
