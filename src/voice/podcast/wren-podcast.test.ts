@@ -37,13 +37,14 @@ const WATCH = `<title>(3) All about tea - YouTube</title>
   captions.innerHTML = isOn ? '<span class="caption-visual-line">tea comes from China</span>' : "";
 }, 50)</script>`;
 
-async function openPodcast(t: TestContext) {
+async function openPodcast(t: TestContext, { looksTooEarly = 0 } = {}) {
+  let looks = 0;
   const site = await serveSite({ "/results": RESULTS, "/watch": WATCH, "/other": "Nothing" });
   const pages = openPages();
   const { view } = pages.open("podcast", { touched() {}, control: () => false } as never);
   const podcast = createWrenPodcast({
     clock: systemClock,
-    tab: async (id) => (id === "tab" ? view : null),
+    tab: async (id) => (id === "tab" && looks++ >= looksTooEarly ? view : null),
     script: scriptFrom("voice/podcast/page/video-page.ts"),
     site: site.url(""),
   });
@@ -63,7 +64,7 @@ async function openPodcast(t: TestContext) {
 }
 
 test("a podcast is found, played past its ad, heard and steered", async (t) => {
-  const { ask, view, base } = await openPodcast(t);
+  const { ask, view, base } = await openPodcast(t, { looksTooEarly: 2 });
   await view.load(searchAddress(" all  about tea", base));
   const found = await ask({ action: "search", topic: "all about tea" });
   assert.ok(found.ok);

@@ -18,6 +18,7 @@ import { isVideoId, podcastWords, watchedVideo, YOUTUBE } from "../../rules/voic
 
 const LOOK_MS = 250;
 const CALL_MS = 5000;
+const OPEN_MS = 10_000;
 const SEARCH_MS = 20_000;
 /** A page without any video shows that it has none, but not at once. */
 const NOTHING_FOUND_MS = 4000;
@@ -108,7 +109,8 @@ export function createWrenPodcast({ clock, tab, script, site = YOUTUBE }: WrenPo
     };
     const late = Symbol("late");
     const answer = await within<unknown, typeof late>(clock, CALL_MS, work(), late);
-    if (answer === late) throw new PlainError(NO_ANSWER);
+    // A page that gives way to the next one may leave a question unanswered.
+    if (answer === late) throw new Error(NO_ANSWER);
     return answer;
   }
 
@@ -129,6 +131,9 @@ export function createWrenPodcast({ clock, tab, script, site = YOUTUBE }: WrenPo
     }
   }
 
+  /** The dashboard names a new tab as soon as it has made it, which is before the tab has a page. */
+  const untilOpen = (id: string) => waitFor(OPEN_MS, async () => (await tab(id)) ?? undefined);
+
   async function stateOf(id: string): Promise<PageState> {
     const { view } = await hold(id);
     if (!watchedVideo(view.state().url, site))
@@ -144,6 +149,7 @@ export function createWrenPodcast({ clock, tab, script, site = YOUTUBE }: WrenPo
   async function search(id: string, topic: string) {
     const words = podcastWords(topic);
     if (!words) throw new PlainError("No topic given.");
+    await untilOpen(id);
     const startedAt = clock.now();
     const picks = await waitFor(SEARCH_MS, async () => {
       const found = (await call(id, "results", words)) as PodcastPick[] | null | undefined;
@@ -160,6 +166,7 @@ export function createWrenPodcast({ clock, tab, script, site = YOUTUBE }: WrenPo
 
   async function watch(id: string, videoId: string) {
     if (!isVideoId(videoId)) throw new PlainError("That is not a YouTube video.");
+    await untilOpen(id);
     const loaded = await waitFor(LOAD_MS, async () => {
       const state = (await call(id, "state")) as PageState | null | undefined;
       return state?.videoId === videoId ? state : undefined;
