@@ -43,7 +43,7 @@ export function createCommands(connection: Connection, events: CommandEvents) {
     save();
   }
 
-  /** Fails only where the connection or the session has. */
+  /** Fails only where the connection or the session has. Two may run at once, and the first to know the end tells it. */
   async function check(command: Pending): Promise<void> {
     const { requestId } = command.request;
     try {
@@ -51,6 +51,7 @@ export function createCommands(connection: Connection, events: CommandEvents) {
       command.acknowledged = true;
       save();
       const { state, result } = await connection.ask<PhoneRequestState>(`/api/request?id=${requestId}`);
+      if (!pending.has(requestId)) return;
       if (!command.cleared) events.taken(command);
       command.cleared = true;
       if (state === "done") drop(command);
@@ -59,6 +60,7 @@ export function createCommands(connection: Connection, events: CommandEvents) {
     } catch (error) {
       const { status, message } = error as RequestFailed;
       if (!status || status === 401) throw error;
+      if (!pending.has(requestId)) return;
       drop(command);
       if (command.acknowledged && status === 404) events.lost(command);
       else events.refused(command, message);
