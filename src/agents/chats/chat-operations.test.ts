@@ -45,6 +45,13 @@ test("stars, pins, read marks and saved answers last, and move no chat in its li
   assert.equal((await app.list())[0]?.agentName, "n".repeat(80));
 });
 
+test("notes that were answered as saved are on the disk", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  await app.zp.chatSetNotes({ ...chat, notes: "Ship on Friday" });
+  assert.equal(given(await openAgents(app.folder).zp.chatNotes(chat)).notes, "Ship on Friday");
+});
+
 test("after a rewind no thread remembers what the chat no longer holds", async (t) => {
   const app = agentsFor(t);
   const chat = await app.newChat();

@@ -81,11 +81,14 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     return chat ? { ok: true, notes: chat.notes ?? "", max: AGENT_MAX_CHARS } : CHAT_GONE;
   });
 
-  registry.handle(members.chatSetNotes, (_, payload) => {
+  registry.handle(members.chatSetNotes, async (_, payload) => {
     const chat = chats.readChat(addressOf(payload));
     if (!chat) return { ok: false, error: "That chat is gone, so the notes were not saved." };
     const notes = cleanNotes(textOf(payload.notes));
     if (notes !== (chat.notes ?? "")) quietly(payload, { notes, notesAt: clock.now() });
+    // The window says "Saved" at this answer, and a killed app must keep that word.
+    const failure = await chats.flushChat(addressOf(payload));
+    if (failure) return { ok: false, error: whyNotSaved(failure) };
     return { ok: true, hasNotes: notes.trim() !== "" };
   });
 
