@@ -1,7 +1,18 @@
 /** State files are written whole or not at all, and one that can't be read is never written over. */
-import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { chmod, mkdir, rename, rm, writeFile } from "node:fs/promises";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
+
+const LONGEST_WRITE_MS = 60_000;
 
 export interface WriteOptions {
   /** For accounts, keys and personal history: only their owner may read the file and the folders made for it. */
@@ -43,6 +54,18 @@ export async function writeWholeAside(file: string, content: string | Uint8Array
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
+  }
+}
+
+/**
+ * Removes what a killed app was just writing in this folder. Nobody reads such a file again, and it may hold what the
+ * user has deleted since.
+ */
+export function removeCutWrites(folder: string, now = Date.now()): void {
+  for (const name of readdirSync(folder).filter((name) => /\.\d+\.tmp$/.test(name))) {
+    const file = join(folder, name);
+    // Another program of the app's may be writing at this moment.
+    if (now - statSync(file).mtimeMs > LONGEST_WRITE_MS) rmSync(file, { force: true });
   }
 }
 

@@ -1,11 +1,12 @@
 /** The choices of the Settings screen that belong to no other domain. */
 import type { Domain } from "../../base/domain.ts";
 import type { Host } from "../../base/host.ts";
+import { removeCutWrites } from "../../base/whole-file.ts";
 import { registerLoginItem } from "./login-item.ts";
 import { preparePermissionIdentityReview } from "./permission-review.ts";
 import { registerSettingsSwitches } from "./settings-switches.ts";
 
-export function createSettings({ desktop: { app }, flags, settings }: Host): Domain {
+export function createSettings({ dataDir, desktop: { app }, flags, settings }: Host): Domain {
   return {
     operations(registry) {
       registerSettingsSwitches(registry, settings);
@@ -15,6 +16,7 @@ export function createSettings({ desktop: { app }, flags, settings }: Host): Dom
       prepare: {
         "permission review": () => preparePermissionIdentityReview(app, settings, flags),
       },
+      afterWindow: { "cut writes": () => removeCutWrites(dataDir) },
     },
   };
 }
