@@ -8,7 +8,7 @@ import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
 import type { ErrorReport } from "../../base/error-reports.ts";
 import { importCrashDumps } from "./crash-dumps.ts";
-import { createErrorOutbox, type StoredReport } from "./error-outbox.ts";
+import { createErrorOutbox, IMPORTS_NAME, type StoredReport } from "./error-outbox.ts";
 
 const fault = (message: string, stack = message): ErrorReport => ({
   ...{ source: "test", severity: "error", name: "Error", message, stack },
@@ -42,7 +42,12 @@ function open(t: TestContext, folder = join(scratchFolder(t), "outbox")) {
         uploaded.push(report);
       },
     });
-  const files = () => (existsSync(folder) ? readdirSync(folder).sort() : []);
+  const files = () =>
+    existsSync(folder)
+      ? readdirSync(folder)
+          .filter((name) => name !== IMPORTS_NAME)
+          .sort()
+      : [];
   async function share(isShared: boolean) {
     state.isShared = isShared;
     await outbox.sharingChanged(isShared);
@@ -180,6 +185,18 @@ test("each new crash of the app's own browser is one report, and none from befor
     [report?.details, others.length],
     [{ recoveredAfterLaunch: true, executable: "chrome" }, 0],
   );
+});
+
+test("a crash from before the user shared stays here, also when the disk was full at that moment", async (t) => {
+  const disk = fullDisk(t, 64 * 1024);
+  if (!disk) return t.skip("It takes the right to mount a disk.");
+  const { outbox, clock, folder, share } = open(t, join(disk.folder, "outbox"));
+  const crashes = scratchFolder(t);
+  writeFileSync(join(crashes, "old.dmp"), minidump("/opt/browser/chrome", Math.floor(clock.now() / 1000)));
+  await share(false);
+  disk.fill();
+  await share(true);
+  assert.equal(await importCrashDumps(crashes, folder, outbox), 0);
 });
 
 /** A real disk of that size; undefined where this user may not mount one. */

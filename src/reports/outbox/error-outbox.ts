@@ -326,21 +326,21 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
       breadcrumbs = [...breadcrumbs, crumb].slice(-MOST_BREADCRUMBS);
     },
     async sharingChanged(isNowShared) {
-      const imports = join(folder, IMPORTS_NAME);
-      if (isNowShared) {
-        // What crashed before the user said yes stays here.
+      // What crashed before the user said yes stays here, also when a full disk doesn't take the moment of the yes.
+      const notBefore = isNowShared ? clock.now() : Number.MAX_SAFE_INTEGER;
+      if (!isNowShared) {
+        uploading?.abort();
+        breadcrumbs = [];
+        entries.clear();
         await inTurn(async () => {
-          const known = fieldsOf(parseJson(await readFile(imports, "utf8").catch(() => "")));
-          await writeWholeAside(imports, JSON.stringify({ ...known, notBefore: clock.now() }));
+          for (const name of await readdir(folder))
+            if (name !== IMPORTS_NAME) await rm(join(folder, name), { force: true });
         });
-        return;
       }
-      uploading?.abort();
-      breadcrumbs = [];
-      entries.clear();
       await inTurn(async () => {
-        for (const name of await readdir(folder))
-          if (name !== IMPORTS_NAME) await rm(join(folder, name), { force: true });
+        const imports = join(folder, IMPORTS_NAME);
+        const known = fieldsOf(parseJson(await readFile(imports, "utf8").catch(() => "")));
+        await writeWholeAside(imports, JSON.stringify({ ...known, notBefore }));
       });
     },
     settled: () => work,
