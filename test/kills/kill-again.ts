@@ -1,0 +1,109 @@
+/** Kills the whole app at random moments of its use, and compares what the next start holds with what was promised. */
+import { execFileSync } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { delimiter, dirname, join } from "node:path";
+import { createInterface } from "node:readline";
+import { BACKEND_PROGRAM } from "../../stand-ins/backend/scenario.ts";
+import type { Computer } from "../app.ts";
+import { seededRandom } from "../random.ts";
+import { until } from "../until.ts";
+import type { Holdings, Word } from "./life.ts";
+
+/** Some die while they start. */
+const EARLY_SHARE = 0.2;
+const LONGEST_START_MS = 4000;
+const LONGEST_LIFE_MS = 12_000;
+
+const WORK = [
+  { shell: "tamsel-plan set One Two Three > /dev/null && echo Planned." },
+  { tool: "Read", input: { file_path: "notes.txt" } },
+  {
+    shell: `k=job-$(date +%s%N); tamsel-job start --key $k --verify true --command 'sleep 0.2' > /dev/null && echo Started $k.`,
+  },
+];
+
+export interface Toll {
+  kills: number;
+  /** How many things the window had shown as saved. */
+  promised: number;
+  /** Each with what it should be and what it was. What was sent or told twice is here too. */
+  lost: string[];
+  /** Files that a start could not read and set aside, and lines of the log that tell of a fault. */
+  faults: string[];
+}
+
+export async function killAgainAndAgain(computer: Computer, kills: number, seed: number): Promise<Toll> {
+  const random = seededRandom(seed);
+  const programs = join(computer.home, "programs");
+  mkdirSync(programs, { recursive: true });
+  // The user's browser takes every address, and the user answers there by hand.
+  writeFileSync(join(programs, "xdg-open"), "#!/bin/sh\n", { mode: 0o755 });
+  const PATH = [programs, computer.stage.env.PATH].join(delimiter);
+  computer.stage.play({ claude: { replies: { "Plan it and begin": WORK } } });
+  /** The values that each thing may have. One that was never shown as saved may also be missing. */
+  const allowed = new Map<string, Set<string | undefined>>();
+  const lost: string[] = [];
+  let promised = 0;
+
+  function compare(holds: Holdings): void {
+    lost.push(...Object.keys(holds).filter((name) => name.startsWith("twice: ")));
+    for (const [name, values] of allowed) {
+      const value = name.startsWith("chat ") && holds[name] ? "here" : holds[name] || undefined;
+      if (!values.has(value)) lost.push(`${name}: ${[...values].join(" or ")}, but was ${value}`);
+      allowed.set(name, new Set([value]));
+    }
+  }
+
+  function hear(word: Word): void {
+    if ("failed" in word) throw new Error(word.failed);
+    if ("holds" in word) compare(word.holds);
+    if ("tries" in word) {
+      const [name, value] = word.tries;
+      allowed.set(name, (allowed.get(name) ?? new Set([undefined])).add(value));
+    }
+    if ("saved" in word) {
+      const [name, value] = word.saved;
+      allowed.set(name, new Set([value]));
+      promised += 1;
+    }
+  }
+
+  /** Without a kill it ends when the window has told what it holds. */
+  async function live(number: number, killed: boolean): Promise<void> {
+    const diesEarly = killed && random.next() < EARLY_SHARE;
+    const lifeMs = random.below(diesEarly ? LONGEST_START_MS : LONGEST_LIFE_MS);
+    const app = computer.spawn({ PATH, TAMSEL_LIFE: String(number) }, join(import.meta.dirname, "life.ts"));
+    const ended = once(app, "exit");
+    const end = () => app.kill("SIGKILL");
+    if (diesEarly) setTimeout(end, lifeMs);
+    for await (const line of createInterface({ input: app.stdout! })) {
+      // The app has lines of its own.
+      if (!line.startsWith("{")) continue;
+      const word: Word = JSON.parse(line);
+      hear(word);
+      if ("holds" in word && !diesEarly) setTimeout(end, killed ? lifeMs : 0);
+    }
+    await ended;
+    await until(() => processesOf(computer).length === 0, "the end of all that it had started");
+  }
+
+  for (let kill = 0; kill < kills; kill++) await live(seed * 1000 + kill, true);
+  await live(0, false);
+
+  const files = readdirSync(computer.home, { recursive: true }).map(String);
+  const aside = files.filter((file) => file.includes(".damaged-"));
+  const complaints = computer.log().match(/.*\[(?:error|fatal|pages)\].*/g) ?? [];
+  return { kills, promised, lost, faults: [...aside, ...complaints] };
+}
+
+/** What the app has started and still runs, each with its arguments. */
+function processesOf({ home, stage }: Computer): string[] {
+  const programs = new Set(["claude", BACKEND_PROGRAM].flatMap((name) => stage.pids(name).map(String)));
+  return execFileSync("ps", ["-Ao", "pid=,stat=,args="], { encoding: "utf8", maxBuffer: 1e8 })
+    .split("\n")
+    .filter((line) => {
+      const [pid = "", state = ""] = line.trim().split(/\s+/);
+      return !state.startsWith("Z") && (programs.has(pid) || line.includes(dirname(home)));
+    });
+}

@@ -1,0 +1,192 @@
+/**
+ * Runs in the place of the app's entry: one life of the app, whose user works on until somebody kills it. Each line that
+ * it prints is a `Word` to `kill-again.ts`.
+ */
+import { writeSync } from "node:fs";
+import { join } from "node:path";
+import { listJobs } from "../../src/jobs/records/job-folder.ts";
+import {
+  allowAccount,
+  CONVERSATION,
+  makeProject,
+  newChat,
+  openChatId,
+  pickItem,
+  visit,
+} from "../journeys/visitor.ts";
+import { savePicture } from "../pages/runner.ts";
+import { seededRandom } from "../random.ts";
+import { thisApp } from "./this-app.ts";
+
+/** What the app holds, by name. */
+export type Holdings = Record<string, string>;
+
+export type Word =
+  /** The window is open, and answered this. */
+  | { holds: Holdings }
+  /** From now on the thing may have this value. */
+  | { tries: [name: string, value: string] }
+  /** The window has shown it as saved. */
+  | { saved: [name: string, value: string] }
+  | { failed: string };
+
+const HERE = "here";
+const ACCOUNT = "ada@mail.example";
+const APPROVAL = '[role=switch][aria-label="Approval levels"]';
+
+/** All that the window can be asked for, also the messages that still wait in the page's own store. */
+const READ_ALL = `(async () => {
+  const held = {};
+  const rows = new Set();
+  const hold = (name, value = "${HERE}") => { held[name] = String(value); };
+  for (const text of Object.values(localStorage))
+    for (const [words] of text.matchAll(/Tell me \\w+/g)) hold("sent " + words);
+  const projects = JSON.parse(localStorage.getItem("tamsel_agent_spaces") ?? "[]").filter(({ path }) => path);
+  for (const { path: repoPath } of projects) {
+    hold("project " + repoPath);
+    const { rules = [] } = (await zpAgent.readMemory({ repoPath })).global ?? {};
+    for (const rule of rules) hold("lesson " + rule);
+    for (const { id: chatId } of (await zpAgent.chatList({ repoPath })).chats ?? []) {
+      hold("chat " + chatId, repoPath);
+      hold("notes " + chatId, (await zpAgent.chatNotes({ repoPath, chatId })).notes);
+      for (const { kind, role, text } of (await zpAgent.chatOpen({ repoPath, chatId })).chat?.messages ?? []) {
+        if (kind === "plan") hold("plan " + chatId);
+        if (kind !== "text") continue;
+        const words = (role === "user" ? "sent " : "said ") + text;
+        if (/^sent Tell me|^said Job /.test(words) && rows.has(words)) hold("twice: " + words);
+        rows.add(words);
+        hold(words);
+      }
+    }
+  }
+  for (const { name } of (await zpScheduler.call({ op: "list" })).schedules ?? []) hold("schedule " + name);
+  for (const { identity } of (await zpConnectors.request("state")).connections ?? [])
+    hold("account " + identity.displayName);
+  hold("approval levels", await zpDash.getAgentApprovalPicker());
+  return held;
+})()`;
+
+const say = (word: Word) => writeSync(1, `${JSON.stringify(word)}\n`);
+try {
+  await live(Number(process.env.TAMSEL_LIFE));
+} catch (error) {
+  const page = await thisApp.dashboard();
+  await savePicture(page, `kills-${process.env.TAMSEL_LIFE}`);
+  say({ failed: `${(error as Error).stack} ${(error as Error).cause ?? ""}` });
+}
+
+async function live(number: number): Promise<void> {
+  const { pick } = seededRandom(number);
+  let things = 0;
+  const unique = () => `N${number}x${++things}`;
+  const visitor = await visit(await thisApp.dashboard());
+  const { page } = visitor;
+  /** An empty project has a button in the place of the message box. */
+  async function goToAgents(): Promise<void> {
+    await visitor.use(".rail [data-view=agents]");
+    await visitor.sees("#agentComposer:not([hidden]), .agent-cta");
+  }
+  await goToAgents();
+  const holds = (await page.run(READ_ALL)) as Holdings;
+  for (const [name, repoPath] of Object.entries(holds).filter(([name]) => name.startsWith("chat ")))
+    for (const { key } of listJobs(join(repoPath, ".tamsel", "jobs", name.slice(5))))
+      holds[`job ${key}`] = HERE;
+  say({ holds });
+
+  async function saving(name: string, value: string, save: () => Promise<unknown>): Promise<void> {
+    say({ tries: [name, value] });
+    await save();
+    say({ saved: [name, value] });
+  }
+
+  const deeds = {
+    project() {
+      const name = unique();
+      return saving(`project ${join(process.env.HOME!, "code", name)}`, HERE, () =>
+        makeProject(thisApp, visitor, name),
+      );
+    },
+    async talk() {
+      const words = `Tell me ${unique()}`;
+      await saving(`sent ${words}`, HERE, async () => {
+        await visitor.fill(words);
+        await visitor.reads(".agent-question", words);
+      });
+      await saving(`said You said: ${words}`, HERE, () => visitor.sees(".agent-turn-footer"));
+    },
+    async work() {
+      const chatId = await openChatId(visitor);
+      await visitor.fill("Plan it and begin");
+      await saving(`plan ${chatId}`, HERE, async () => {
+        await visitor.reads(CONVERSATION, "Started job-");
+        const [, key] = /Started (job-\d+)/.exec(String(await visitor.texts(CONVERSATION)))!;
+        say({ saved: [`job ${key}`, HERE] });
+        // Steps are promised at the turn's end, and may follow their words by two seconds.
+        await visitor.sees(".agent-turn-footer");
+      });
+    },
+    async notes() {
+      const chatId = await openChatId(visitor);
+      await visitor.use("#agentNotesBtn");
+      await visitor.sees("#agentNotesPop textarea:focus");
+      const words = unique();
+      await saving(`notes ${chatId}`, words, async () => {
+        await visitor.type(words);
+        await visitor.readsAll("#agentNotesStatus", ["Saved"]);
+      });
+    },
+    async lesson() {
+      await visitor.use("#agentMemoryBtn");
+      await visitor.use(".agent-memory-field[data-key=rules]");
+      const rule = unique();
+      await saving(`lesson ${rule}`, HERE, async () => {
+        await visitor.type(`${rule}\n`);
+        await visitor.use("#agentMemorySave");
+        await visitor.reads("#toast", "Shared memory saved.");
+      });
+      await visitor.use("#agentMemoryClose");
+    },
+    async schedule() {
+      await visitor.use(".rail [data-view=scheduler]");
+      await visitor.use("#schedulerBody [data-action=new]");
+      await visitor.sees(".schedule-sheet textarea:focus");
+      const name = unique();
+      await visitor.type(name);
+      await visitor.use("[data-analytics-id=scheduler_project_menu]");
+      await pickItem(visitor, "DefaultFor chats outside a project");
+      await saving(`schedule ${name}`, HERE, async () => {
+        await visitor.use("[data-analytics-id=scheduler_sheet_create]:enabled");
+        await visitor.reads(".scheduler-name", name);
+      });
+    },
+    async setting() {
+      await thisApp.app.router.openDashboard("settings");
+      await visitor.use('[aria-controls="settings-agents"]');
+      await visitor.sees(APPROVAL);
+      const isOn = await page.run(`document.querySelector('${APPROVAL}').ariaChecked === "true"`);
+      await saving("approval levels", String(!isOn), async () => {
+        await visitor.use(APPROVAL);
+        await visitor.sees(`${APPROVAL}[aria-checked="${!isOn}"]`);
+      });
+    },
+    async account() {
+      if (holds[`account ${ACCOUNT}`]) return;
+      holds[`account ${ACCOUNT}`] = HERE;
+      await visitor.use(".rail [data-view=connectors]");
+      await visitor.use('[aria-label="Connect Mail (stand-in)"]');
+      await visitor.reads(".connectors-waiting", "Sign in to Mail");
+      await saving(`account ${ACCOUNT}`, HERE, async () => {
+        await allowAccount(thisApp);
+        await visitor.reads("#view-connectors section:first-of-type .settings-row", ACCOUNT);
+      });
+    },
+  };
+
+  if (!Object.keys(holds).some((name) => name.startsWith("project "))) await deeds.project();
+  for (;;) {
+    await goToAgents();
+    const chatId = await newChat(visitor);
+    say({ saved: [`chat ${chatId}`, HERE] });
+    await deeds[pick(Object.keys(deeds) as (keyof typeof deeds)[])]();
+  }
+}
