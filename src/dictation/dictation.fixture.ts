@@ -95,6 +95,10 @@ export async function openDictation(
           world.clickNotification = clicked;
         },
       },
+      shortcuts: {
+        register: async (keys) => did.push(`take ${keys}`) > 0,
+        unregister: (keys) => void did.push(`leave ${keys}`),
+      },
       clipboard: {
         async writeText(text) {
           if (text === "refused") throw new Error("The clipboard is taken.");

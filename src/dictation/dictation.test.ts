@@ -1,5 +1,9 @@
 import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
+import { scratchFolder } from "../../test/folders.ts";
+import { until } from "../../test/until.ts";
 import { pallmoor } from "../contract/pallmoor.ts";
 import type { BackendResult } from "../contract/records/backend.ts";
 import { zpBackend } from "../contract/zp-backend.ts";
@@ -218,6 +222,18 @@ test("Windows has a switch and lists of its own, and asks no backend program", a
   const { answer, isChosen } = dictation.windows!;
   assert.deepEqual([isChosen(), (await answer("GET", "/api/dictionary", null))?.data], [false, []]);
   assert.deepEqual(did, []);
+});
+
+test("a speech engine that answers late still brings the Dictionary's shortcut", async (t) => {
+  const helper = join(scratchFolder(t), "helper");
+  const able = { type: "ready", available: true, macos_ok: true, locale_supported: true };
+  writeFileSync(helper, `#!/bin/sh\necho '${JSON.stringify(able)}'\n`, { mode: 0o755 });
+  const { dictation, did } = await openDictation(t, { env: { ZP_APPLE_SPEECH_HELPER: helper } });
+  const { prepare, serve } = dictation.startSteps!;
+  for (const step of Object.values(serve!)) await step();
+  assert.deepEqual(did, []);
+  await prepare!["support probe"]!();
+  await until(() => did.includes("take Control+Option+D"));
 });
 
 test("the words that are corrected for everybody reach each fresh backend, and then once a day", async (t) => {

@@ -128,7 +128,10 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
     pages.push(zpDash.members.onAppFeaturesChanged, features());
   }
 
+  /** The engine has answered only after the start, which went by the computer alone. */
   function supportChanged(): void {
+    if (engine.support().supported) void shortcut.resume();
+    else shortcut.unregister();
     chosenChanged();
     backend.restartBackend("Updating dictation...", "dictation-support-changed");
   }
