@@ -48,6 +48,6 @@ export function registerDictationKeyOperations(
       CAPTURE_MS,
     );
     if (result.status === 200) return { ok: true };
-    return { ok: false, error: textOf(fieldsOf(result.data).detail) || result.error || NOT_READY };
+    return { ok: false, error: textOf(fieldsOf(result.data).detail) || NOT_READY };
   });
 }

@@ -52,7 +52,7 @@ test("recording starts for the call on the card, once", async () => {
 test("a recording that can't start leaves the card up and says why", async () => {
   const cases: [answer: BackendResult, error: string][] = [
     [{ status: 409, data: { detail: "Already recording." } }, "Already recording."],
-    [{ status: 0, error: "backend not available" }, "backend not available"],
+    [{ status: 0, error: "backend not available" }, "Could not start recording."],
     [{ status: 500, data: null }, "Could not start recording."],
   ];
   for (const [answer, error] of cases) {

@@ -34,7 +34,7 @@ export function registerMeetingPromptOperations(registry: PageRegistry, prompt: 
     const result = await prompt.backendRequest("POST", "/api/meetings/recordings/start", recording, 15_000);
     if (result.status < 200 || result.status > 299) {
       const detail = (result.data as BackendRefusal | undefined)?.detail;
-      return { ok: false, error: detail || result.error || "Could not start recording." };
+      return { ok: false, error: detail || "Could not start recording." };
     }
     prompt.hide();
     return { ok: true };

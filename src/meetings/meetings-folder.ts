@@ -1,7 +1,7 @@
 /** The project in which chats about a meeting run. It lies in Documents, where what an agent writes is easy to find. */
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { messageOf, type PageRegistry } from "../base/page-registry.ts";
+import { type PageRegistry, reasonOf } from "../base/page-registry.ts";
 import { codeOf } from "../base/whole-file.ts";
 import { zpDash } from "../contract/zp-dash.ts";
 
@@ -22,7 +22,7 @@ export function registerMeetingsFolder(registry: PageRegistry, home: string): vo
       });
       return { ok: true, path };
     } catch (error) {
-      return { ok: false, error: `Could not create the Meetings folder: ${messageOf(error)}` };
+      return { ok: false, error: `Could not create the Meetings folder: ${reasonOf(error)}` };
     }
   });
 }

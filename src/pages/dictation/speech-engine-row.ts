@@ -60,7 +60,7 @@ export function speechEngineRow(isOn: () => boolean): { element: HTMLElement; sh
       state = { ...state, checking: false };
       const otherwise =
         method === "POST" ? "Couldn't switch. Try again." : "Could not reach the speech engine. Try again.";
-      problem = textOf(fieldsOf(answer?.data).detail) || answer?.error || otherwise;
+      problem = textOf(fieldsOf(answer?.data).detail) || otherwise;
     }
   }
 
