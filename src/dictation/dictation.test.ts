@@ -231,7 +231,7 @@ test("a speech engine that answers late still brings the Dictionary's shortcut",
   const { dictation, did } = await openDictation(t, { env: { ZP_APPLE_SPEECH_HELPER: helper } });
   const { prepare, serve } = dictation.startSteps!;
   for (const step of Object.values(serve!)) await step();
-  assert.deepEqual(did, []);
+  assert.equal(did.length, 0);
   await prepare!["support probe"]!();
   await until(() => did.includes("take Control+Option+D"));
 });
