@@ -241,6 +241,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     window,
     hidePopover: (): void => tray.hidePopover(),
     endSession: analytics.analytics.endSession,
+    sendReports: reports.sendReports,
   });
   const deletion = createDeletion(host, {
     cloud,

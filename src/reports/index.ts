@@ -27,6 +27,8 @@ export interface ReportsNeeds {
 export interface Reports extends Domain {
   /** Takes every fault of the app that is filed anywhere. */
   readonly reporter: ErrorReporter;
+  /** Sends what is due, as once somebody is signed in: the service takes reports from nobody else. */
+  sendReports(): Promise<void>;
 }
 
 export function createReports(host: Host, { cloud, surroundings }: ReportsNeeds): Reports {
@@ -88,6 +90,7 @@ export function createReports(host: Host, { cloud, surroundings }: ReportsNeeds)
 
   return {
     reporter: outbox,
+    sendReports: outbox.flush,
     operations(registry) {
       registerPageReports(registry, errors);
     },

@@ -25,6 +25,7 @@ export interface AccountChangeParts {
   hidePopover(): void;
   analytics: Analytics;
   endSession(reason: "signout"): void;
+  sendReports(): Promise<void>;
   errors: { reportError: ReportError };
 }
 
@@ -47,6 +48,7 @@ export function afterSignIn(parts: AccountChangeParts, signIn: SignInMethod, rea
       { name: "count", run: () => parts.analytics.track("signin_completed", signIn) },
       { name: "gate", holds: true, run: () => gate.enforceAuthGate({ userAsked: true, reason }) },
       { name: "usage sync", run: gate.syncAndGate },
+      { name: "waiting reports", run: parts.sendReports },
       { name: "window", run: () => signIn.method === "google" && presentAfterGoogleSignIn(parts) },
     ],
     parts.errors.reportError,

@@ -31,6 +31,8 @@ export interface GateNeeds {
   hidePopover(): void;
   /** Of use, as analytics counts it. */
   endSession(reason: "signout"): void;
+  /** Those of errors. */
+  sendReports(): Promise<void>;
 }
 
 export interface Gate
@@ -53,6 +55,7 @@ export function createGate(
     window,
     hidePopover,
     endSession,
+    sendReports,
   }: GateNeeds,
 ): Gate {
   const { account, analytics, clock, desktop, env, errors, flags } = host;
@@ -72,6 +75,7 @@ export function createGate(
     errors,
     hidePopover,
     endSession,
+    sendReports,
   };
 
   desktop.app.onSecondInstance(() =>

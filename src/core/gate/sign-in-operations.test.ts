@@ -37,6 +37,7 @@ async function openOperations(t: TestContext) {
     analytics: { track: (name, props) => note(`${name} ${props?.mode}`) },
     hidePopover: () => note("close popover"),
     endSession() {},
+    sendReports: async () => note("reports"),
     errors: { reportError: (source) => note(`failed ${source}`) },
   };
   const from = (page: "onboarding" | "dashboard") =>
@@ -56,7 +57,7 @@ test("a step that fails after the tokens are stored is reported, and the user is
   assert.ok(steps.includes("failed sign-in: backend"));
   assert.deepEqual(
     steps.filter((step) => !step.startsWith("failed")),
-    ["caches", "close dashboard", "signin_completed login", "gate auth-login-email", "sync"],
+    ["caches", "close dashboard", "signin_completed login", "gate auth-login-email", "sync", "reports"],
   );
 });
 

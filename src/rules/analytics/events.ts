@@ -109,7 +109,7 @@ const EVENTS_OF = {
     terminal_session_summary: "active_ms checkpoint_index",
   },
   projects: {
-    project_created: "project_count uses_worktree",
+    project_created: "operation project_count uses_worktree",
     project_changed: "operation project_count uses_worktree",
     project_opened: "",
     project_environment_changed: "operation secret",

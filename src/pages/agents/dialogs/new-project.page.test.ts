@@ -2,6 +2,7 @@ import { project } from "../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
 import { dialog } from "../../../design/dialog.ts";
+import { cleanProperties } from "../../../rules/analytics/values.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { activeSpace } from "../model/chats/selection.ts";
 import { endWelcome } from "../model/chats/welcome-state.ts";
@@ -36,6 +37,8 @@ test("one folder makes a project of its name, which is opened, stored and given 
   assert.equal(dialog.isOpen(), false);
   assert.equal(activeSpace()?.path, "/work/blog");
   assert.match(localStorage.getItem("tamsel_agent_spaces")!, /\/work\/blog/);
+  const [event, props] = bridge.calls("track").find(([event]) => event === "project_created")!;
+  assert.deepEqual(cleanProperties(event, props), props);
 });
 
 test("after the dialog the keys go into a message, whose first chat is made in the new project", async () => {
