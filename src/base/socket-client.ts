@@ -1,7 +1,8 @@
 /** How an agent's command asks the app. It is bundled into every such command, so keep its imports few. */
 import { connect } from "node:net";
+import { parseJson } from "../rules/loose-json.ts";
 import { systemClock, within } from "./clock.ts";
-import { parseLine, readLine } from "./socket-line.ts";
+import { readLine } from "./socket-line.ts";
 
 export interface CallLimits {
   timeoutMs: number;
@@ -30,7 +31,7 @@ export async function askApp(path: string, request: object, limits: CallLimits):
     return { ok: false, problem: "unreachable", code: read.error.code ?? read.error.message };
   if (read.state === "too-large") return { ok: false, problem: "too-large" };
   if (read.state === "ended") return { ok: false, problem: "no-answer" };
-  const answer = parseLine(read.text);
+  const answer = parseJson(read.text);
   return answer === undefined ? { ok: false, problem: "not-json" } : { ok: true, answer };
 }
 

@@ -23,12 +23,3 @@ export function readLine(socket: Socket, maxChars: number): Promise<SocketLine> 
     socket.on("close", () => resolve({ state: "broken", error: new Error("The connection was closed.") }));
   });
 }
-
-/** Undefined for a text that is not JSON. */
-export function parseLine(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

@@ -2,11 +2,12 @@
 import { once } from "node:events";
 import { chmodSync, rmSync } from "node:fs";
 import { createServer, type Server, type Socket } from "node:net";
+import { parseJson } from "../rules/loose-json.ts";
 import { within } from "./clock.ts";
 import type { Services } from "./host.ts";
 import { createLocalSocketPath } from "./local-socket-path.ts";
 import { messageOf } from "./page-registry.ts";
-import { parseLine, readLine } from "./socket-line.ts";
+import { readLine } from "./socket-line.ts";
 
 /** How long a command may take to send its request, and again to take its answer. */
 const PEER_MS = 30_000;
@@ -105,7 +106,7 @@ export function createSocketServer(
     if (!read) return refusal("silent");
     if (read.state === "broken") return "";
     if (read.state === "too-large") return refusal("too-large");
-    const request = parseLine(read.text);
+    const request = parseJson(read.text);
     if (request === undefined) return refusal("not-json");
     const answered = Promise.resolve(options.answer(request)).then(lineOf);
     return (await within(clock, options.maxAnswerMs, answered, null)) ?? refusal("too-slow");

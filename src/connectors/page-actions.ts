@@ -1,4 +1,5 @@
 /** What the Connectors screen and the chat's panel ask for. Everything that a page sends is checked here. */
+
 import type { Analytics } from "../base/analytics.ts";
 import { type Clock, within } from "../base/clock.ts";
 import type { Log } from "../base/reporting.ts";
@@ -12,6 +13,7 @@ import type {
 } from "../contract/zp-connectors.ts";
 import type { ProductEvent } from "../rules/analytics/events.ts";
 import { type Fields, fieldsOf, listOf, textOf } from "../rules/loose-json.ts";
+import { oneLine } from "../rules/one-line.ts";
 import { PlainError } from "../rules/plain-error.ts";
 import { type Accounts, asShown, isServer } from "./accounts.ts";
 import type { AppStatuses } from "./app-statuses.ts";
@@ -161,7 +163,7 @@ export function createPageActions(parts: PageActionsParts) {
       return { tools: toolSwitches(accounts.update(row, { settings: { offTools: known } })) };
     },
     async rename({ connectionId, label }) {
-      const short = textOf(label).replaceAll(/\s+/g, " ").trim().slice(0, LONGEST_LABEL);
+      const short = oneLine(textOf(label)).slice(0, LONGEST_LABEL);
       return { connection: asShown(accounts.update(accounts.given(connectionId), { label: short })) };
     },
     disconnect,

@@ -1,7 +1,9 @@
 /** The dictionary that comes with macOS. No other system has one that can be asked. */
+
 import type { RunProgram } from "../base/run-program.ts";
 import type { DictionarySense } from "../contract/records/english.ts";
 import type { Os } from "../platform/desktop.ts";
+import { oneLine } from "../rules/one-line.ts";
 import { sentence } from "./lookups.ts";
 import { clean } from "./words-store.ts";
 
@@ -56,7 +58,7 @@ const TYPES =
  * brackets, then numbered senses with parts after a bullet, each with its examples after a colon.
  */
 export function senseIn(entry: string): DictionarySense | null {
-  const [head = "", spoken, ...rest] = entry.replaceAll(/\s+/g, " ").trim().replace(SECTIONS, "").split("|");
+  const [head = "", spoken, ...rest] = oneLine(entry).replace(SECTIONS, "").split("|");
   const [word = ""] = head.split(" ");
   const text = rest.join("|");
   const type = TYPES.exec(text);

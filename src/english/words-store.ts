@@ -1,9 +1,11 @@
 /** The words that the user has looked up, by video, and the switch. Every change is written at once. */
+
 import type { Clock } from "../base/clock.ts";
 import type { ReportError } from "../base/reporting.ts";
 import { codeOf, readJsonFile, setAside, writeWhole } from "../base/whole-file.ts";
 import type { DictionarySense, EnglishSettings, WordEntry, WordGroup } from "../contract/records/english.ts";
 import { type Fields, fieldsOf, isFields, numberOf, textOf } from "../rules/loose-json.ts";
+import { oneLine } from "../rules/one-line.ts";
 import { wordKey } from "../rules/videos/words.ts";
 
 const VERSION = 2;
@@ -138,7 +140,7 @@ export function openWordsStore({ file, clock, report }: WordsStoreParts): WordsS
 
 /** One line without needless space. */
 export function clean(value: unknown, maxChars: number): string {
-  return textOf(value).replaceAll(/\s+/g, " ").trim().slice(0, maxChars);
+  return oneLine(textOf(value)).slice(0, maxChars);
 }
 
 /** Empty for what names no video. */

@@ -1,6 +1,8 @@
 /** A chat's plan and the rules of its steps. Each change answers a new plan. */
+
 import type { PlanView, StepStatus } from "../contract/records/chat-message.ts";
 import { shortened } from "../rules/chats/answer-lines.ts";
+import { oneLine } from "../rules/one-line.ts";
 
 export const SCHEMA_VERSION = 1;
 /** Under three steps there is nothing to follow, and over twelve the card is no longer read at a glance. */
@@ -175,7 +177,7 @@ function withStep(plan: ChatPlan, changed: PlanStep, now: number): ChatPlan {
 }
 
 function cleanText(text: string, limit: number): string {
-  return shortened(text.replace(/\s+/g, " ").trim(), limit);
+  return shortened(oneLine(text), limit);
 }
 
 function sameTitle(one: string, other: string): boolean {

@@ -1,5 +1,7 @@
 /** What becomes of a reviewed change: it may proceed, goes back for fixes, or is handed to the user. */
+
 import type { ReviewIssue, ReviewMessage } from "../contract/records/chat-message.ts";
+import { oneLine } from "../rules/one-line.ts";
 import { parseReviewVerdict, type ReviewVerdict } from "./verdict.ts";
 
 /** Of one change. A changed one gets as many again, so a chat as a whole has no limit. */
@@ -128,10 +130,6 @@ export function fingerprintIssue(found: ReviewIssue): string {
 /** The note is not counted in the limit. */
 export function clip(text: string, limit: number, note: string): string {
   return text.length > limit ? `${text.slice(0, limit)}\n${note}` : text;
-}
-
-export function oneLine(text: string): string {
-  return text.replaceAll(/\s+/g, " ").trim();
 }
 
 function evidenceOf({ issue, title }: ReviewIssue): string {

@@ -2,8 +2,9 @@
 import type { ChatRecord } from "../contract/records/chat.ts";
 import type { ChangedRepository } from "../outputs/index.ts";
 import { isReport, opensTurn } from "../rules/chats/turns.ts";
+import { oneLine } from "../rules/one-line.ts";
 import type { InstructionText } from "../skills/index.ts";
-import { clip, oneLine } from "./judge.ts";
+import { clip } from "./judge.ts";
 
 const MAX_REPO_DIFF_CHARS = 60_000;
 const MAX_TOTAL_DIFF_CHARS = 160_000;

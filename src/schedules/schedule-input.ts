@@ -1,10 +1,12 @@
 /** Checks what a person or an agent wants scheduled. What is wrong with it is thrown as a sentence for them. */
+
 import { isAbsolute } from "node:path";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import type { Schedule, ScheduleTemplate, ScheduleTime } from "../contract/zp-scheduler.ts";
 import { normalizeLevel } from "../rules/approvals/agent-approvals.ts";
 import { computerWord } from "../rules/computer-word.ts";
 import { type Fields, fieldsOf, isFields, listOf, textOf } from "../rules/loose-json.ts";
+import { oneLine } from "../rules/one-line.ts";
 import { PlainError } from "../rules/plain-error.ts";
 import { FREQUENCIES, instantAt, isTime, isWeekday, isZone, nextRun } from "../rules/schedules/rule-times.ts";
 
@@ -65,7 +67,7 @@ export function checkedInput(input: Fields, surroundings: InputSurroundings): Sc
 
 /** White space of any kind becomes one space. */
 export function clean(text: unknown, maxChars: number): string {
-  return textOf(text).replaceAll(/\s+/g, " ").trim().slice(0, maxChars);
+  return oneLine(textOf(text)).slice(0, maxChars);
 }
 
 function whenOf(input: Fields, now: number): ScheduleTime {

@@ -1,4 +1,5 @@
 /** Which of the user's messages show how they reply to an answer. */
+
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { chatsDir } from "../agents/index.ts";
@@ -12,6 +13,7 @@ import {
   recordsOf,
   textOf,
 } from "../rules/loose-json.ts";
+import { oneLine } from "../rules/one-line.ts";
 import { cleanSuggestion } from "./suggestion-text.ts";
 
 const ANSWER_CHARS = 600;
@@ -36,7 +38,7 @@ export function pairOf(answer: string, message: Fields, repo: string): ReplyPair
 }
 
 export function answerEnd(answer: string): string {
-  return answer.replaceAll(/\s+/g, " ").trim().slice(-ANSWER_CHARS);
+  return oneLine(answer).slice(-ANSWER_CHARS);
 }
 
 /** One file at a time. A chat that can't be read is passed over. */

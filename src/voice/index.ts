@@ -16,14 +16,12 @@ import type { Notifications } from "../notifications/index.ts";
 import type { Page, Sender } from "../platform/desktop.ts";
 import type { Preview } from "../preview/index.ts";
 import { PlainError } from "../rules/plain-error.ts";
+import { NOT_TURNED_ON } from "../rules/voice/not-turned-on.ts";
 import type { VoiceAgent } from "./agent.ts";
 import { openKeyStore } from "./key.ts";
-import { NOT_TURNED_ON } from "./not-turned-on.ts";
 import { openAiUrl } from "./openai.ts";
 import { openVoiceSettings } from "./settings.ts";
 import { voiceStatus } from "./status.ts";
-
-export { NOT_TURNED_ON };
 
 export interface VoiceNeeds {
   preview: Pick<Preview, "webTab">;

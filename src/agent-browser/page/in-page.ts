@@ -2,6 +2,8 @@
  * What the browser tool asks of a page, run inside it. The host puts the whole script before each call, so nothing here
  * lasts from one call to the next, and a page can't have changed it.
  */
+import { oneLine } from "../../rules/one-line.ts";
+
 const MOST_NEAR = 3;
 const LONGEST_NEAR = 80;
 const SHORTEST_WORD = 4;
@@ -129,7 +131,7 @@ function isSeen(element: Element): boolean {
 }
 
 function plain(text: string | null | undefined): string {
-  return (text ?? "").replaceAll(/\s+/g, " ").trim().toLowerCase();
+  return oneLine(text ?? "").toLowerCase();
 }
 
 /** As it is drawn, so without what is hidden. */
@@ -139,7 +141,7 @@ function drawnText(element: Element | null | undefined): string {
 }
 
 function textIn(element: Element | null | undefined): string {
-  return drawnText(element).replaceAll(/\s+/g, " ").trim();
+  return oneLine(drawnText(element));
 }
 
 /** Never what a password field holds. */

@@ -1,6 +1,8 @@
 /** Cursor lists one model for each effort: `gpt-5.6-sol-medium-fast` is the medium one of `gpt-5.6-sol-fast`. */
+
 import type { ModelChoice } from "../../contract/records/agents.ts";
 import { type EffortLevel, effortRank, isEffortLevel } from "../../rules/agents/effort-levels.ts";
+import { oneLine } from "../../rules/one-line.ts";
 import type { ModelRow } from "./built-in-models.ts";
 import { bareChoice } from "./choice-builders.ts";
 
@@ -17,9 +19,7 @@ export function cursorChoices(rows: readonly ModelRow[]): ModelChoice[] {
     return {
       ...row,
       ...bare,
-      selectedLabel: own
-        ? bare.label.replaceAll(EFFORT_WORDS, "").replaceAll(/\s+/g, " ").trim()
-        : bare.label,
+      selectedLabel: own ? oneLine(bare.label.replaceAll(EFFORT_WORDS, "")) : bare.label,
       effortLevels: [...new Set(family.map(({ effort }) => effort))].sort(
         (a, b) => effortRank(a) - effortRank(b),
       ),

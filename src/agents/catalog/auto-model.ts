@@ -3,12 +3,14 @@
  * model, but a chat never stores that id. It keeps the model picked last and a flag, so all that reads it finds one
  * that runs.
  */
+
 import type { ListedModel, ModelChoice } from "../../contract/records/agents.ts";
 import type { ComposerSettings } from "../../contract/records/chat.ts";
 import { type AgentCli, cliOf } from "../../rules/agents/agent-clis.ts";
 import { isAutoId } from "../../rules/agents/agent-model-prefs.ts";
 import type { EffortLevel } from "../../rules/agents/effort-levels.ts";
 import { fieldsOf, parseJson, textOf } from "../../rules/loose-json.ts";
+import { oneLine } from "../../rules/one-line.ts";
 import { bareChoice } from "./choice-builders.ts";
 
 export interface AutoCandidate {
@@ -134,7 +136,7 @@ export function candidatesFor(
   const all = choices.map(({ id, label, description = "", effortLevels, defaultEffort }) => ({
     id,
     label,
-    description: oneLine(description, 120),
+    description: oneLine(description).slice(0, 120),
     levels: effortLevels.filter((level) => !SKIPPED_LEVELS.includes(level)),
     defaultLevel: defaultEffort,
   }));
@@ -218,15 +220,11 @@ export function readDecision(reply: string, candidates: readonly AutoCandidate[]
   return {
     choiceId: pick.id,
     effort: effort ?? pick.levels.at(-1) ?? "",
-    reason: oneLine(textOf(said.reason), 80),
+    reason: oneLine(textOf(said.reason)).slice(0, 80),
   };
 }
 
 function tagged(tag: string, text: string, limit: number): string {
   const whole = text.trim();
   return `<${tag}>\n${whole.length > limit ? `${whole.slice(0, limit)}\n[cut short]` : whole}\n</${tag}>`;
-}
-
-function oneLine(text: string, limit: number): string {
-  return text.replaceAll(/\s+/g, " ").trim().slice(0, limit);
 }

@@ -1,4 +1,5 @@
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
+import { oneLine } from "../../rules/one-line.ts";
 
 const MAX_TITLE_CHARS = 60;
 
@@ -14,8 +15,4 @@ export function titleFrom(message: ChatMessage | undefined): string {
   const attached = message.attachments?.map(({ name }) => name).join(", ");
   const fileName = text.startsWith("/") ? text.split("\n", 1)[0]?.split("/").at(-1) : "";
   return (words || attached || fileName || oneLine(text)).slice(0, MAX_TITLE_CHARS);
-}
-
-export function oneLine(text: string): string {
-  return text.replaceAll(/\s+/g, " ").trim();
 }

@@ -2,7 +2,7 @@
 import type { ChatRecord } from "../../contract/records/chat.ts";
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
 import { writtenPaths } from "../../rules/chats/edited-paths.ts";
-import { oneLine } from "./chat-titles.ts";
+import { oneLine } from "../../rules/one-line.ts";
 import { clipped } from "./chat-transcripts.ts";
 
 const MAX_TURN_CHARS = 4000;

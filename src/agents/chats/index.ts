@@ -8,7 +8,7 @@ export { registerChatOperations } from "./chat-operations.ts";
 export { renderedChat } from "./chat-pages.ts";
 export { attachmentsOf } from "./chat-record.ts";
 export { withoutThread } from "./chat-threads.ts";
-export { oneLine, titleFrom } from "./chat-titles.ts";
+export { titleFrom } from "./chat-titles.ts";
 export { briefChat, exportChat, handoverTranscript } from "./chat-transcripts.ts";
 export { stepText, turnsFrom, type WorkStep } from "./chat-work-record.ts";
 export { summarise } from "./disk/chat-index-row.ts";

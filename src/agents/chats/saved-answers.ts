@@ -10,7 +10,7 @@ import {
   withoutMarks,
 } from "../../rules/chats/answer-lines.ts";
 import { numberOf, textOf } from "../../rules/loose-json.ts";
-import { oneLine } from "./chat-titles.ts";
+import { oneLine } from "../../rules/one-line.ts";
 
 const MAX_SAVED_TEXT = 400_000;
 const MAX_NAME_CHARS = 120;

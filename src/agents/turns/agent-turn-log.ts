@@ -3,7 +3,7 @@
  * settings, counts and the CLI's own error words, which the caller has masked, and never anything of the conversation.
  */
 import type { TurnModel } from "../../contract/records/chat-message.ts";
-import { oneLine } from "../chats/index.ts";
+import { oneLine } from "../../rules/one-line.ts";
 import type { EventOf, TurnResult } from "../engine/index.ts";
 
 /** A CLI that prints a stack trace must not fill the log. */

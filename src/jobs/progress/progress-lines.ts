@@ -1,5 +1,7 @@
 /** How a job's output becomes one line that says how far it has got. */
+
 import { stripVTControlCharacters } from "node:util";
+import { oneLine } from "../../rules/one-line.ts";
 
 const MAX_LINE_CHARS = 160;
 const PROMPT_TAIL_CHARS = 4096;
@@ -35,7 +37,7 @@ export function readsAsProgress(line: string): boolean {
 }
 
 export function clipped(text: string, limit = MAX_LINE_CHARS): string {
-  const line = text.replace(/\s+/g, " ").trim();
+  const line = oneLine(text);
   return line.length > limit ? `${line.slice(0, limit - 1).trimEnd()}…` : line;
 }
 

@@ -1,5 +1,7 @@
 /** A recorded meeting as an agent reads it. */
+
 import { type Fields, fieldsOf, isFields, listOf, parseJson, textOf } from "../../rules/loose-json.ts";
+import { oneLine } from "../../rules/one-line.ts";
 
 const SHOWN_LINES = 300;
 
@@ -37,12 +39,12 @@ export interface Transcript {
   speakers: ReadonlyMap<string, string>;
 }
 
-export function oneLine(text: unknown): string {
-  return textOf(text).replaceAll(/\s+/g, " ").trim();
+export function lineOf(text: unknown): string {
+  return oneLine(textOf(text));
 }
 
 export const titleOf = ({ title }: Pick<MeetingFacts, "title">): string =>
-  oneLine(title) || "Untitled meeting";
+  lineOf(title) || "Untitled meeting";
 export const shortId = ({ id }: Pick<MeetingFacts, "id">): string => id.slice(0, 8);
 
 export function dateOf({ started_at }: Pick<MeetingFacts, "started_at">): string {
@@ -54,7 +56,7 @@ export function dateOf({ started_at }: Pick<MeetingFacts, "started_at">): string
     hour: "numeric",
     minute: "2-digit",
   } as const;
-  return oneLine(new Date(started_at).toLocaleString("en-US", form));
+  return lineOf(new Date(started_at).toLocaleString("en-US", form));
 }
 
 /** "Sep 9, 2026, 1:30 PM · 1 h 5 min · 3 speakers · ready" */
@@ -64,7 +66,7 @@ export function factsLine(meeting: MeetingFacts): string {
     dateOf(meeting),
     durationOf(meeting),
     far_speakers > 0 ? `${far_speakers + 1} speakers` : "",
-    oneLine(status) || "unknown",
+    lineOf(status) || "unknown",
   ]
     .filter(Boolean)
     .join(" · ");
@@ -91,7 +93,7 @@ export function meetingText(
           }`,
           "",
         ]),
-    ...(oneLine(meeting.user_notes) ? ["## Your notes", textOf(meeting.user_notes).trim(), ""] : []),
+    ...(lineOf(meeting.user_notes) ? ["## Your notes", textOf(meeting.user_notes).trim(), ""] : []),
     ...(transcript ? transcriptLines(meeting.id, transcript, full) : []),
   ];
   return text.join("\n").trimEnd();
@@ -101,7 +103,7 @@ export function meetingText(
 export function transcriptLine(line: LineColumns, speakers: ReadonlyMap<string, string>): string {
   const label = textOf(line.speaker).trim();
   const speaker = line.track === "mic" ? "You" : (speakers.get(label) ?? (label || "Other participant"));
-  return `[${timeStamp(line.t_start_ms)}] ${speaker}: ${oneLine(line.translation) || oneLine(line.text)}`;
+  return `[${timeStamp(line.t_start_ms)}] ${speaker}: ${lineOf(line.translation) || lineOf(line.text)}`;
 }
 
 function transcriptLines(id: string, { lines, speakers }: Transcript, full: boolean): string[] {
@@ -123,15 +125,15 @@ function notesLines(notes: NotesColumns): string[] {
   const done = new Set(listIn(notes.done_json).filter((text) => typeof text === "string"));
   const actions = listIn(notes.next_steps_json).flatMap((step) => {
     const { task, owner } = typeof step === "string" ? { task: step, owner: "" } : fieldsOf(step);
-    const words = oneLine(task);
+    const words = lineOf(task);
     if (!words) return [];
-    return `- [${done.has(words) ? "x" : " "}] ${words}${oneLine(owner) ? ` · ${oneLine(owner)}` : ""}`;
+    return `- [${done.has(words) ? "x" : " "}] ${words}${lineOf(owner) ? ` · ${lineOf(owner)}` : ""}`;
   });
   const sections = listIn(notes.sections_json)
     .filter(isFields)
-    .map(({ title, bullets }) => ({ title: oneLine(title), points: pointLines(listOf(bullets)) }))
+    .map(({ title, bullets }) => ({ title: lineOf(title), points: pointLines(listOf(bullets)) }))
     .filter(({ title, points }) => title || points.length > 0);
-  const summary = oneLine(notes.summary);
+  const summary = lineOf(notes.summary);
   const part = (heading: string, lines: string[]) =>
     lines.length > 0 ? [`## ${heading}`, ...lines, ""] : [];
 
@@ -148,9 +150,9 @@ function notesLines(notes: NotesColumns): string[] {
 function pointLines(points: readonly unknown[], depth = 0): string[] {
   if (depth > 20) return [];
   return points.flatMap((point) => {
-    if (typeof point === "string") return `${"  ".repeat(depth)}- ${oneLine(point)}`;
+    if (typeof point === "string") return `${"  ".repeat(depth)}- ${lineOf(point)}`;
     const { text, children }: Fields = fieldsOf(point);
-    const words = oneLine(text);
+    const words = lineOf(text);
     return words ? [`${"  ".repeat(depth)}- ${words}`, ...pointLines(listOf(children), depth + 1)] : [];
   });
 }
@@ -166,7 +168,7 @@ function warningOf({ status, error }: MeetingFacts): string {
     case "processing":
       return "Warning: this meeting is still being processed. The transcript may be incomplete and there are no insights yet.";
     case "failed":
-      return `Warning: this recording failed${oneLine(error) ? ` (${oneLine(error)})` : ""}. Whatever was captured follows.`;
+      return `Warning: this recording failed${lineOf(error) ? ` (${lineOf(error)})` : ""}. Whatever was captured follows.`;
     default:
       return "";
   }

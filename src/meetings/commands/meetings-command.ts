@@ -7,10 +7,10 @@ import {
   dateOf,
   factsLine,
   type LineColumns,
+  lineOf,
   type MeetingFacts,
   meetingText,
   type NotesColumns,
-  oneLine,
   shortId,
   titleOf,
   transcriptLine,
@@ -101,7 +101,7 @@ function list(query: Query, args: Arguments): string {
     ...meetings.flatMap((meeting, index) => [
       `${index + 1}. ${titleOf(meeting)} · id ${shortId(meeting)}`,
       `   ${factsLine(meeting)}`,
-      ...(oneLine(meeting.summary) ? [`   ${oneLine(meeting.summary)}`] : []),
+      ...(lineOf(meeting.summary) ? [`   ${lineOf(meeting.summary)}`] : []),
     ]),
     "",
     'Read one with "tamsel-meetings show <id> --notes" (notes only) or "tamsel-meetings show <id>" (notes and transcript).',
@@ -154,7 +154,7 @@ function resolve(query: Query, words: string[]): MeetingFacts {
 }
 
 function search(query: Query, args: Arguments): string {
-  const words = oneLine(args.words.join(" "));
+  const words = lineOf(args.words.join(" "));
   if (!words)
     throw new Refusal(
       'search needs the words to look for, for example: tamsel-meetings search "error codes".',
@@ -209,7 +209,7 @@ function speakersOf(query: Query, meetingId: string): Map<string, string> {
   );
   return new Map(
     rows
-      .map(({ label, display_name }) => [(label ?? "").trim(), oneLine(display_name)] as const)
+      .map(({ label, display_name }) => [(label ?? "").trim(), lineOf(display_name)] as const)
       .filter(([label, name]) => label && name),
   );
 }

@@ -8,8 +8,8 @@ import type { Environment } from "../../base/system.ts";
 import { countFromTool } from "../../base/tool-analytics.ts";
 import { errorCode, fileType, sizeBucket } from "../../rules/analytics/values.ts";
 import { numberOf } from "../../rules/loose-json.ts";
+import { oneLine } from "../../rules/one-line.ts";
 import { type Arguments, limitOf, type Printed, printed, Refusal, readArguments } from "./arguments.ts";
-import { oneLine } from "./meeting-text.ts";
 import { beginningWith, readDatabase } from "./read-database.ts";
 
 const LIST_LIMIT = 20;
@@ -211,6 +211,6 @@ function lengthOf({ duration_sec }: Transcription): string {
 }
 
 function previewOf({ text }: Transcription): string {
-  const line = oneLine(text);
+  const line = oneLine(text ?? "");
   return line.length > LONGEST_PREVIEW ? `${line.slice(0, LONGEST_PREVIEW - 3)}...` : line || "(empty)";
 }

@@ -1,5 +1,7 @@
 /** Reads a model's answer and files its lessons. Whatever is malformed or unproven is dropped, never repaired. */
+
 import { type Fields, fieldsOf, listOf, parseJson, recordsOf, textOf } from "../../rules/loose-json.ts";
+import { oneLine } from "../../rules/one-line.ts";
 import { type Lesson, normalizeEntry } from "../store/lesson.ts";
 import { addEntry, confirmEntry, disproveEntry, supersedeEntry } from "../store/lessons.ts";
 import type { Source } from "../store/lessons-table.ts";
@@ -76,5 +78,5 @@ function isQuoted(proof: string, session: string): boolean {
 }
 
 function squashed(text: string): string {
-  return text.toLowerCase().replaceAll(/[‘’]/g, "'").replaceAll(/[“”]/g, '"').replaceAll(/\s+/g, " ").trim();
+  return oneLine(text.toLowerCase().replaceAll(/[‘’]/g, "'").replaceAll(/[“”]/g, '"'));
 }

@@ -3,7 +3,7 @@ import { quoteLine } from "../../agents/index.ts";
 import { writeWhole } from "../../base/whole-file.ts";
 import { labelOf } from "../store/lesson.ts";
 import { fileIn, type MemoryPlace } from "../store/place.ts";
-import { lines, oneLine, paragraphs } from "../store/texts.ts";
+import { lines, paragraphs, shortLine } from "../store/texts.ts";
 import { ACTIVE_CAP } from "../store/upkeep.ts";
 import { DROP_REASONS, type MemoryReviewReport, oldLabel, VALUES } from "./review.ts";
 
@@ -48,7 +48,7 @@ function renderReport(report: MemoryReviewReport, applyLine: string): string {
         value,
         keptAs(value).map(
           ({ ref, entry, oldText }) =>
-            `- **${ref}** (${oldLabel(ref)}) became a ${labelOf(entry)}: ${entry.text}\n  - Old: ${oneLine(oldText, 400)}`,
+            `- **${ref}** (${oldLabel(ref)}) became a ${labelOf(entry)}: ${entry.text}\n  - Old: ${shortLine(oldText, 400)}`,
         ),
       ),
     ),
@@ -60,12 +60,12 @@ function renderReport(report: MemoryReviewReport, applyLine: string): string {
           .filter((item) => item.reason === reason)
           .map(
             ({ ref, duplicateOf, oldText }) =>
-              `- **${ref}**${duplicateOf && ` (same as ${duplicateOf})`}: ${oneLine(oldText, 300)}`,
+              `- **${ref}**${duplicateOf && ` (same as ${duplicateOf})`}: ${shortLine(oldText, 300)}`,
           ),
       ),
     ),
     unsure.length > 0 && "## Not decided",
-    lines(...unsure.map(({ ref, oldText }) => `- **${ref}**: ${oneLine(oldText, 300)}`)),
+    lines(...unsure.map(({ ref, oldText }) => `- **${ref}**: ${shortLine(oldText, 300)}`)),
   );
 }
 

@@ -7,7 +7,7 @@ import { jsonIn } from "../extract/answer.ts";
 import { type OldEntry, readLegacyEntries } from "../store/legacy.ts";
 import { type Lesson, normalizeEntry, textHash } from "../store/lesson.ts";
 import type { MemoryPlace } from "../store/place.ts";
-import { lines, oneLine, paragraphs } from "../store/texts.ts";
+import { lines, paragraphs, shortLine } from "../store/texts.ts";
 
 export const REVIEW_MODEL = "claude:haiku";
 /** Fifteen entries are answered well within the run's time limit. */
@@ -153,7 +153,7 @@ function reviewPrompt(batch: OldEntry[], projectName: string, rules: string): st
     `Keep only what would make a future agent act differently. Be strict: most entries should go. Rewrite a kept entry as one plain sentence under 300 characters, with its kind. Keep exact names, paths, commands and numbers, put the entry's own reason in "why" and the paths it names in "files", and add nothing that it does not say. Rate its "value": high (an agent without it would likely break something or lose an hour), medium (it saves real time) or low (only good to know).`,
     lines(
       "Entries:",
-      ...batch.map(({ ref, text }) => `[${ref}] (${oldLabel(ref)}) ${oneLine(text, MAX_OLD_CHARS)}`),
+      ...batch.map(({ ref, text }) => `[${ref}] (${oldLabel(ref)}) ${shortLine(text, MAX_OLD_CHARS)}`),
     ),
     `Answer with JSON and nothing else:
 {"verdicts": [{"ref": "R1", "verdict": "keep|drop", "reason": "keep, or a drop reason", "kind": "decision|correction|trap|deadend", "text": "the rewritten note, when kept", "value": "high|medium|low", "why": "", "files": [], "duplicate_of": ""}]}

@@ -1,7 +1,7 @@
 /** A lesson: one sentence that the next agent must not have to learn again, with its proof. */
 import { createHash } from "node:crypto";
 import { fieldsOf, textOf } from "../../rules/loose-json.ts";
-import { counted, lines, oneLine, uniqueList, utcDate } from "./texts.ts";
+import { counted, lines, shortLine, uniqueList, utcDate } from "./texts.ts";
 
 const KIND_LABEL = {
   decision: "decision",
@@ -67,16 +67,16 @@ export function normalizeKind(raw: unknown): Kind | undefined {
 export function normalizeEntry(raw: unknown): Lesson | null {
   const fields = fieldsOf(raw);
   const kind = normalizeKind(fields.kind || fields.category);
-  const text = oneLine(fields.text || fields.content, 400);
+  const text = shortLine(fields.text || fields.content, 400);
   if (!kind || text.length < MIN_TEXT) return null;
   return {
     kind,
     text,
-    why: oneLine(fields.why, 400),
-    proof: oneLine(fields.proof, 600),
-    guard: oneLine(fields.guard, 300),
+    why: shortLine(fields.why, 400),
+    proof: shortLine(fields.proof, 600),
+    guard: shortLine(fields.guard, 300),
     files: uniqueList(fields.files, 20),
-    area: oneLine(fields.area, 40).toLowerCase(),
+    area: shortLine(fields.area, 40).toLowerCase(),
   };
 }
 
@@ -89,7 +89,7 @@ export function formatLine(entry: Candidate, maxChars = 320): string {
   const { id, status, text, guard } = entry;
   const doubt = status === "needs_check" ? ", needs a check" : "";
   const tag = status === "legacy" ? `old, unchecked ${id}` : `${labelOf(entry)} ${id}${doubt}`;
-  return oneLine(`• [${tag}] ${text}${guard && ` Guard: ${guard}`}`, maxChars);
+  return shortLine(`• [${tag}] ${text}${guard && ` Guard: ${guard}`}`, maxChars);
 }
 
 export function formatFull(entry: MemoryEntry): string {
@@ -114,7 +114,7 @@ export function formatFull(entry: MemoryEntry): string {
 }
 
 export function embeddingText({ text, why, area }: Lesson): string {
-  return oneLine(`${text} ${why} ${area}`, 1200);
+  return shortLine(`${text} ${why} ${area}`, 1200);
 }
 
 export function textHash(text: string): string {

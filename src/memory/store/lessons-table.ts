@@ -4,7 +4,7 @@ import type { SQLInputValue } from "node:sqlite";
 import { parseJson } from "../../rules/loose-json.ts";
 import { type Database, databaseOf } from "./database.ts";
 import type { Candidate, Lesson, MemoryEntry, Status } from "./lesson.ts";
-import { oneLine, uniqueList } from "./texts.ts";
+import { shortLine, uniqueList } from "./texts.ts";
 
 const MAX_NOTE = 300;
 const SHORT_ID_TRIES = 20;
@@ -98,7 +98,7 @@ export function confirmRow(db: Database, id: string, now: number): boolean {
 
 export function setRowStatus(db: Database, id: string, status: Status, note: string, now: number): boolean {
   const update = db.prepare("UPDATE entries SET status = ?, status_note = ?, updated_at = ? WHERE id = ?");
-  return update.run(status, oneLine(note, MAX_NOTE), now, id).changes > 0;
+  return update.run(status, shortLine(note, MAX_NOTE), now, id).changes > 0;
 }
 
 export function hasMeta(db: Database, key: string): boolean {

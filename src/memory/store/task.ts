@@ -1,6 +1,6 @@
 /** A task: a piece of work that an agent got done, as the task log keeps and shows it. */
 import { fieldsOf, textOf } from "../../rules/loose-json.ts";
-import { cut, lines, oneLine, paragraphs, uniqueList } from "./texts.ts";
+import { cut, lines, paragraphs, shortLine, uniqueList } from "./texts.ts";
 
 const STATUSES = ["done", "partial", "abandoned"] as const;
 const MAX_DETAILS = 8000;
@@ -34,8 +34,8 @@ export interface TaskRecord extends Task, TaskSource {
 /** Null for one that is not worth a row. */
 export function normalizeTask(raw: unknown): Task | null {
   const fields = fieldsOf(raw);
-  const title = oneLine(fields.title, 160);
-  const summary = oneLine(fields.summary, 400);
+  const title = shortLine(fields.title, 160);
+  const summary = shortLine(fields.summary, 400);
   const details = cut(textOf(fields.details).replaceAll("\r\n", "\n").trim(), MAX_DETAILS);
   if (title.length < 4 || !(summary || details)) return null;
   const status = STATUSES.find((word) => word === textOf(fields.status).trim().toLowerCase()) ?? "done";
@@ -62,7 +62,7 @@ export function formatTaskLine(
 ): string {
   const [lead, tail] = [`${localDate(updatedAt)} [${status}] `, ` (${id})`];
   const room = Math.max(40, maxChars - lead.length - tail.length);
-  return lead + oneLine(summary ? `${title}: ${summary}` : title, room) + tail;
+  return lead + shortLine(summary ? `${title}: ${summary}` : title, room) + tail;
 }
 
 export function formatTaskFull(task: TaskRecord): string {

@@ -1,12 +1,14 @@
 /** How the texts of lessons and tasks are held to their limits. */
+
 import { listOf, textOf } from "../../rules/loose-json.ts";
+import { oneLine } from "../../rules/one-line.ts";
 
 export function cut(text: string, max: number): string {
   return text.length > max ? `${text.slice(0, max - 1).trimEnd()}…` : text;
 }
 
-export function oneLine(value: unknown, max: number): string {
-  return cut(textOf(value).replaceAll(/\s+/g, " ").trim(), max);
+export function shortLine(value: unknown, max: number): string {
+  return cut(oneLine(textOf(value)), max);
 }
 
 export function uniqueList(value: unknown, max = Number.POSITIVE_INFINITY): string[] {

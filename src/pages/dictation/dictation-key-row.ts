@@ -6,7 +6,7 @@ import { showToast } from "../shared/toast.ts";
 
 const FN: DictationKey = { keycode: 63, code: "Fn", label: "Fn" };
 const CAPTURE_MS = 15_000;
-const HOLD = "Hold this key to dictate, then release it to insert your text. Click it to change.";
+export const HOLD = "Hold this key to dictate, then release it to insert your text. Click it to change.";
 
 const STATES = {
   idle: { label: "", hint: HOLD },

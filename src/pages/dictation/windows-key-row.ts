@@ -4,10 +4,10 @@ import { inlineResult } from "../../design/hud.ts";
 import { answerOf } from "../shared/main-answers.ts";
 import { resultLine, row, rowButton, setDescription } from "../shared/settings-rows.ts";
 import { showToast } from "../shared/toast.ts";
+import { HOLD } from "./dictation-key-row.ts";
 
 const DEFAULT = { shortcut: "Right Ctrl", key: { code: "ControlRight", mods: [] } as WindowsDictationKey };
 const CAPTURE_MS = 15_000;
-const HOLD = "Hold this key to dictate, then release it to insert your text. Click it to change.";
 const PRESS =
   "Press the key you want, like Right Ctrl or F9, or a combination like Ctrl+Alt+Space. Esc cancels.";
 

@@ -1,4 +1,5 @@
 /** The rules behind a long chat's rail of turns, and the question that stays at its top. */
+import { oneLine } from "../one-line.ts";
 import type { Turn } from "./turns.ts";
 
 const PUSH_GAP = 12;
@@ -70,6 +71,6 @@ export function pinnedQuestion(questions: Questions): { index: number; offset: n
 }
 
 export function questionLabel(text: string, files: number): string {
-  const words = text.replaceAll(/\s+/g, " ").trim().slice(0, GLIMPSE_CHARS);
+  const words = oneLine(text).slice(0, GLIMPSE_CHARS);
   return words || (files > 0 ? `${files} attached ${files === 1 ? "file" : "files"}` : "");
 }

@@ -1,3 +1,5 @@
+import { oneLine } from "../one-line.ts";
+
 const LABEL_CHARS = 60;
 
 /** Empty for a name that is not worth saying: a longer one is a whole command line. */
@@ -8,6 +10,6 @@ export function taskLabel(name: string): string {
 
 /** For a helper that is known only by what it was asked. */
 export function shortName(askedTo: string): string {
-  const name = askedTo.replaceAll(/\s+/g, " ").trim();
+  const name = oneLine(askedTo);
   return name.length > LABEL_CHARS ? `${name.slice(0, LABEL_CHARS - 3)}...` : name || "helper";
 }

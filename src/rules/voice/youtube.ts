@@ -1,4 +1,5 @@
 /** Where podcasts are looked for and played. The page opens these addresses, and the main process reads only them. */
+import { oneLine } from "../one-line.ts";
 import { parseUrl } from "../url.ts";
 
 export const YOUTUBE = "https://www.youtube.com";
@@ -8,7 +9,7 @@ const ONLY_VIDEOS = "EgIQAQ==";
 
 /** What is searched for, as it stands in the address. */
 export function podcastWords(topic: string): string {
-  return topic.replace(/\s+/g, " ").trim().slice(0, MOST_WORDS_CHARS);
+  return oneLine(topic).slice(0, MOST_WORDS_CHARS);
 }
 
 export function searchAddress(topic: string, site = YOUTUBE): string {

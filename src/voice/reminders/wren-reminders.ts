@@ -7,6 +7,7 @@ import type { ReportError } from "../../base/reporting.ts";
 import type { ReminderAnswers, ReminderCall } from "../../contract/records/voice.ts";
 import type { Notifications } from "../../notifications/index.ts";
 import { numberOf, recordsOf, textOf } from "../../rules/loose-json.ts";
+import { oneLine } from "../../rules/one-line.ts";
 import { PlainError } from "../../rules/plain-error.ts";
 import { bestLinesAbout, topicWords } from "../../rules/voice/topic.ts";
 import { clockTime } from "../clock-time.ts";
@@ -106,7 +107,7 @@ export function createWrenReminders(parts: RemindersParts): WrenReminders {
 
   const actions: { [Action in keyof ReminderAnswers]: (asked: ReminderCall) => ReminderAnswers[Action] } = {
     add(asked) {
-      const text = textOf(asked.text).replaceAll(/\s+/g, " ").trim().slice(0, TEXT_CHARS);
+      const text = oneLine(textOf(asked.text)).slice(0, TEXT_CHARS);
       if (!text) throw new PlainError("Ask the user what to remind them of.");
       const now = clock.now();
       const dueAt = timeOf(asked, now);

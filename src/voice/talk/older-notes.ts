@@ -1,9 +1,11 @@
 /** What Wren was asked to remember before its memory moved into the notes of its own chat, which takes them over. */
+
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import type { ReportError } from "../../base/reporting.ts";
 import type { VoiceMemoryNote } from "../../contract/records/voice.ts";
 import { recordsOf, textOf } from "../../rules/loose-json.ts";
+import { oneLine } from "../../rules/one-line.ts";
 import { PlainError } from "../../rules/plain-error.ts";
 import { openStateFile } from "../state-file.ts";
 
@@ -30,7 +32,7 @@ export function openOlderNotes(folder: string, report: ReportError): OlderNotes 
   return {
     read,
     add(text, now) {
-      const note = textOf(text).replaceAll(/\s+/g, " ").trim().slice(0, NOTE_CHARS);
+      const note = oneLine(textOf(text)).slice(0, NOTE_CHARS);
       if (!note) throw new PlainError("Nothing to remember.");
       const notes = [...read(), { at: new Date(now).toISOString(), text: note }].slice(-MAX_NOTES);
       file.write({ notes });

@@ -1,7 +1,9 @@
 /** The two things that Claude Code is asked about models: which it has, and whether it runs a certain one. */
+
 import type { RunResult } from "../../../base/run-program.ts";
 import type { EffortLevel } from "../../../rules/agents/effort-levels.ts";
 import { fieldsOf, isFields, listOf, numberOf, parseJson, textOf } from "../../../rules/loose-json.ts";
+import { oneLine } from "../../../rules/one-line.ts";
 import { FULL_LADDERS } from "../effort-ladders.ts";
 import { isLabel, isModelId, MAX_ROWS } from "../lists/list-rules.ts";
 
@@ -97,5 +99,5 @@ function recordsIn(output: string) {
 }
 
 function lastWords(text: string): string {
-  return text.replaceAll(/\s+/g, " ").trim().slice(-300);
+  return oneLine(text).slice(-300);
 }

@@ -2,9 +2,11 @@
  * What Wren hands on to a chat: a picture of the screen, a question for the web, a job on the Mac or in the user's apps.
  * The chat is marked, and when it finishes, Wren is told what to say of it.
  */
+
 import type { Refusal } from "../../../contract/answers.ts";
 import type { LookPicture } from "../../../contract/records/voice.ts";
 import { inQuotedLines, inQuotes } from "../../../rules/voice/in-quotes.ts";
+import { NOT_TURNED_ON } from "../../../rules/voice/not-turned-on.ts";
 import type { VoiceHost } from "../../agents/voice-host/index.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import type { FinishedChat, TalkContext } from "../talk-tools.ts";
@@ -41,7 +43,6 @@ export const SAY_ON_IT_LATER = "On it, after the job before this one.";
 const NOT_READY = "The Agents view is not ready.";
 const NOT_SENT = "Could not send it to the chat.";
 const NOT_HANDED = "Could not hand the job over.";
-const NOT_TURNED_ON = "Wren is not turned on for this account.";
 
 /** How a finished hand-off is told, by what was handed on. */
 const FINISHED: Record<Exclude<Kind, "mac">, { what: string; tell: string }> = {

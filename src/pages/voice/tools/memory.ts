@@ -1,5 +1,7 @@
 /** What Wren remembers: dated lines in the notes of its own chat, where the user can read and change them. */
+
 import { NOTES_STORE_MAX_CHARS } from "../../../rules/chats/notes-limit.ts";
+import { oneLine } from "../../../rules/one-line.ts";
 import { bestLinesAbout, linesAbout } from "../../../rules/voice/topic.ts";
 import type { VoiceHost } from "../../agents/voice-host/index.ts";
 import { cut, refuse } from "./tool-call.ts";
@@ -98,5 +100,5 @@ function datedLine(text: string, at = ""): string {
   const today = new Date();
   const parts = [today.getFullYear(), today.getMonth() + 1, today.getDate()];
   const day = at.slice(0, 10) || parts.map((part) => String(part).padStart(2, "0")).join("-");
-  return `- ${day}: ${text.replace(/\s+/g, " ").trim().slice(0, NOTE_CHARS)}`;
+  return `- ${day}: ${oneLine(text).slice(0, NOTE_CHARS)}`;
 }

@@ -2,7 +2,9 @@
  * Works the app's settings as a person does: it finds a control by the words beside it and clicks it, and the page's own
  * code saves. So an option that a page gets later works too.
  */
+
 import type { Refusal } from "../../../contract/answers.ts";
+import { oneLine } from "../../../rules/one-line.ts";
 import { findChat } from "../../../rules/voice/find-named.ts";
 import { showScreen } from "../../agents/model/other-screens.ts";
 import { offeredBy } from "../../shared/settings-rows.ts";
@@ -308,7 +310,7 @@ function cleanText(element: Element | null | undefined): string {
   if (!element) return "";
   const copy = element.cloneNode(true) as Element;
   for (const extra of copy.querySelectorAll("[aria-hidden=true], .t-badge, svg")) extra.remove();
-  return copy.textContent.replace(/\s+/g, " ").trim();
+  return oneLine(copy.textContent);
 }
 
 function flash(control: HTMLElement): void {

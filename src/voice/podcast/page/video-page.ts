@@ -1,5 +1,7 @@
 /** Runs inside a YouTube page, in a world of its own. It reads and works what the user sees, and asks YouTube for nothing. */
+
 import type { PodcastPick, PodcastState } from "../../../contract/records/voice.ts";
+import { oneLine } from "../../../rules/one-line.ts";
 import { createLineLog } from "../../../rules/videos/caption-lines.ts";
 import { CHANNEL, RESULTS, SELECTORS, SKIP_AD, videoTitle } from "../../../rules/videos/video-page.ts";
 
@@ -28,7 +30,7 @@ const video = () =>
   (player()?.querySelector("video") ?? one<HTMLVideoElement>(SELECTORS.video)) as HTMLVideoElement | null;
 const isAd = () => player()?.classList.contains(SELECTORS.adShowing) === true;
 const textOf = (element: Element | null | undefined, most: number) =>
-  (element?.textContent ?? "").replaceAll(/\s+/g, " ").trim().slice(0, most);
+  oneLine(element?.textContent ?? "").slice(0, most);
 
 /** Null on a page without a video. */
 export function state(): (PodcastState & { skip: boolean }) | null {

@@ -1,5 +1,7 @@
 /** The user's workspaces and which of them is current. They live in the page's store: no project's folder knows them. */
+
 import type { Answer, Done } from "../../../../contract/answers.ts";
+import { oneLine } from "../../../../rules/one-line.ts";
 import { textsByKey } from "../stored-values.ts";
 import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";
 
@@ -174,7 +176,7 @@ function nameFor(owner: string): string {
 }
 
 function checkName(typed: string, others: Workspace[]): Answer<{ name: string }> {
-  const name = typed.replace(/\s+/g, " ").trim();
+  const name = oneLine(typed);
   if (!name) return { ok: false, error: "Give the workspace a name." };
   if (name.length > NAME_MAX) return { ok: false, error: `Use ${NAME_MAX} characters or fewer.` };
   const taken = others.some((other) => other.name.toLowerCase() === name.toLowerCase());

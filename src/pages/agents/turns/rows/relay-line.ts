@@ -1,3 +1,4 @@
+import { oneLine } from "../../../../rules/one-line.ts";
 import "./relay-line.css";
 import type { RelayLine } from "../../../../contract/records/chat-work.ts";
 import { h } from "../../../../design/elements.ts";
@@ -12,7 +13,7 @@ const WHY_UNSURE =
 export function relayLine(line: RelayLine, chatId: string): HTMLElement {
   const { helperMessageId: messageId, state, textKnown } = line;
   const name = line.helperName.trim() || "a helper";
-  const text = line.text.replaceAll(/\s+/g, " ").trim() || WORDS_UNKNOWN;
+  const text = oneLine(line.text) || WORDS_UNKNOWN;
   const delivered = state === "delivered";
   const open = () => announce({ kind: "helper-asked", chatId, messageId });
   return h(
