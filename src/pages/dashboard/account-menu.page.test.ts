@@ -1,4 +1,5 @@
 import "./dashboard.css";
+import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, test, until } from "../../../test/pages/harness.ts";
 import { h } from "../../design/elements.ts";
 import { add, one } from "../../design/page.fixture.ts";
@@ -39,6 +40,7 @@ test("the keys go round the items, and Escape closes the menu without reaching t
   }
   assert.deepEqual(visited, ["Settings", "Log out", "Settings", "Help", "Settings"]);
   assert.equal(one("kbd").textContent, "Ctrl+,");
+  await assertAccessible("the account menu, with the focus on an item that has a key");
 
   let heard = 0;
   document.addEventListener("keydown", ({ key }) => key === "Escape" && heard++);
