@@ -165,7 +165,7 @@ export function agyPrintTimeout(timeoutMs = 0): string {
 }
 
 /** For the inside of a TOML string in double quotes. */
-export function tomlEscape(text: string): string {
+function tomlEscape(text: string): string {
   return text.replaceAll(
     /[\\"\p{Cc}]/gu,
     (character) => TOML_ESCAPES[character] ?? `\\u${character.charCodeAt(0).toString(16).padStart(4, "0")}`,

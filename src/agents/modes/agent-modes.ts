@@ -59,7 +59,7 @@ export function resolveModeId(id: unknown): string {
   return findMode(id)?.id ?? "";
 }
 
-export function findMode(id: unknown): Mode | null {
+function findMode(id: unknown): Mode | null {
   const asked = String(id).trim().toLowerCase();
   const current = LEGACY_MODES[asked] ?? asked;
   return MODES.find((mode) => mode.id === current) ?? null;

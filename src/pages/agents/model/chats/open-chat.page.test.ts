@@ -11,12 +11,11 @@ import {
   rowButton,
 } from "../../sidebar/sidebar.fixture.ts";
 import { placeKeyOfTask, placeOnScreen, workFolder } from "../projects/place-on-screen.ts";
-import { reorderTab } from "../projects/reorder.ts";
 import { readLastModels, saveLastModels } from "../settings/last-models.ts";
 import { state } from "../state.ts";
 import { loaded } from "./loaded-chats.ts";
 import { openChat } from "./open-chat.ts";
-import { tabsForSpace } from "./tab-memory.ts";
+import { saveTabOrder, tabsForSpace } from "./tab-memory.ts";
 
 const scene = () => ({
   projects: [project("shop", { workspaces: [row("api"), row("docs")] }), project("blog")],
@@ -100,7 +99,7 @@ test("a strip runs from old to new, forks after their source, and a dragged orde
       .map(({ id }) => id)
       .join("");
   assert.equal(strip(), "ACDBXY");
-  reorderTab({ dragId: "B", targetId: "A", before: true });
+  saveTabOrder(["B", "A", "C", "D", "X", "Y"]);
   bridge.chats.set("E", { repoPath: "/work/shop", ...chat("E", 1, from("A")) });
   await reloadAgentsView();
   assert.equal(strip(), "BACDXYE");

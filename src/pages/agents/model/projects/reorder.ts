@@ -1,6 +1,5 @@
-/** Moving a project, a row or a tab to just before or just after another. */
+/** Moving a project or a row to just before or just after another. */
 
-import { saveTabOrder, tabsForSpace } from "../chats/tab-memory.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { saveSpaces } from "./project-store.ts";
@@ -27,11 +26,6 @@ export function reorderWorktree(spaceId: string, move: Move): void {
   space.workspaces = order;
   saveSpaces();
   redraw.lists();
-}
-
-export function reorderTab(move: Move): void {
-  const order = reordered(tabsForSpace(state.activeSpaceId), move);
-  if (order) saveTabOrder(order.map((chat) => chat.id));
 }
 
 /** Null when one of the two is not in the list, or the move changes nothing. */
