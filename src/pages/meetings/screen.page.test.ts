@@ -130,6 +130,19 @@ test("a summary that is being edited waits for its own meeting when a recording 
   assert.ok(seen(".meeting-byline")[0]!.includes("Edited by you."));
 });
 
+test("a deleted meeting takes the link to its chat along, though nobody has opened the panel", async () => {
+  const { model } = await openMeetings(meeting("a"), meeting("b"));
+  await shows("a");
+  localStorage.setItem("tamsel_meeting_ask_chats", '{"a":{"chatId":"1"},"b":{"chatId":"2"}}');
+  await person.click(button("More"));
+  await person.click(document.querySelector(".t-menu [role=menuitem]:last-of-type")!);
+  await until(() => seen("[role=alertdialog] button").includes("Delete"));
+  await person.click(button("Delete"));
+  await shows("b");
+  await until(() => localStorage.getItem("tamsel_meeting_ask_chats") === '{"b":{"chatId":"2"}}');
+  assert.equal(model.state.rows.length, 1);
+});
+
 test("a guessed name is confirmed by Return, and Escape leaves a name alone", async () => {
   const guessed = meeting("a");
   guessed.participants = [{ label: "S1", display_name: "Dana", source: "inferred", evidence: "It's Dana." }];

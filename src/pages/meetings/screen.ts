@@ -55,7 +55,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
 
   const setup = createSetupPage(model);
   const first = firstPage(recordNow);
-  const pane = createListPane({ model, recordButton, choose, deleted: (id) => ask?.forget(id) });
+  const pane = createListPane({ model, recordButton, choose, deleted: forgetChat });
   const speakers = createSpeakersDialog(model);
   const transcript = createTranscriptView(model, {
     playFrom: (ms) => player.playFrom(ms),
@@ -193,6 +193,12 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
     }
     if (ask.isOpen()) ask.close();
     else ask.open();
+  }
+
+  /** Of a meeting that was deleted, also while nobody has opened the panel yet. */
+  async function forgetChat(id: string): Promise<void> {
+    if (ask) ask.forget(id);
+    else (await import("./ask/threads.ts")).storeLink(id, undefined);
   }
 
   function drawAsk(): void {

@@ -62,6 +62,11 @@ export interface ThreadParts {
   changed(meetingId: string): void;
 }
 
+/** Which chat a meeting has. Without a link the next question begins another. */
+export function storeLink(meetingId: string, link: { chatId: string; repoPath: string } | undefined): void {
+  changeStoredFields(CHATS_KEY, (stored) => ({ ...stored, [meetingId]: link }));
+}
+
 export function createThreads({ home, pickChoice, changed }: ThreadParts) {
   const threads = new Map<string, Thread>();
 
@@ -81,10 +86,6 @@ export function createThreads({ home, pickChoice, changed }: ThreadParts) {
     };
     threads.set(meetingId, thread);
     return thread;
-  }
-
-  function storeLink(meetingId: string, link: { chatId: string; repoPath: string } | undefined): void {
-    changeStoredFields(CHATS_KEY, (stored) => ({ ...stored, [meetingId]: link }));
   }
 
   function forgetChat(meetingId: string, thread: Thread): void {
