@@ -48,6 +48,25 @@ timedTest(
   },
 );
 
+timedTest(
+  "the first focus goes where the dialog wants it, and not away from where the user has put it",
+  async (turn) => {
+    const open = () =>
+      dialog.open({
+        title: "Properties",
+        body: '<input id="about"><button id="close">Close</button>',
+        firstFocus: () => one("#close"),
+      });
+    open();
+    await turn(1000);
+    assert.equal(focused(), "close");
+    open();
+    one("#about").focus();
+    await turn(1000);
+    assert.equal(focused(), "about");
+  },
+);
+
 timedTest("Tab goes round inside the dialog, past what is hidden", async () => {
   buttonAt(0, 0).focus();
   openSheet();

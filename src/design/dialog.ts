@@ -33,6 +33,8 @@ export interface DialogOptions {
   /** A click beside it closes it, where it would otherwise only nudge it. */
   dismissible?: boolean;
   onOpen?: (api: DialogApi) => unknown;
+  /** What has the focus at first, in place of the first field or the safe button. */
+  firstFocus?: () => HTMLElement;
   /** Runs once, however it was closed. */
   onClose?: () => unknown;
   container?: HTMLElement;
@@ -85,7 +87,7 @@ function open(options: DialogOptions): DialogApi {
   settle(scrim);
   requestAnimationFrame(() => scrim.classList.toggle("is-on", !signal.aborted));
   const hasFocus = () => el.contains(document.activeElement);
-  setTimeout(() => signal.aborted || hasFocus() || focusFirst(api, keyButtons), FIRST_FOCUS_MS);
+  setTimeout(() => signal.aborted || hasFocus() || focusFirst(api, keyButtons, options), FIRST_FOCUS_MS);
   options.onOpen?.(api);
   return api;
 }
@@ -158,9 +160,10 @@ function cycleFocus(event: KeyboardEvent, el: HTMLElement): void {
   stops.at(next)?.focus();
 }
 
-function focusFirst({ el, buttons }: DialogApi, keyButtons: KeyButtons): void {
+function focusFirst({ el, buttons }: DialogApi, keyButtons: KeyButtons, { firstFocus }: DialogOptions): void {
   const field = focusStops(el).find((stop) => stop.matches("input, textarea"));
-  const first = field ?? [keyButtons.default, ...buttons].find((button) => button && !button.disabled);
+  const first =
+    firstFocus?.() ?? field ?? [keyButtons.default, ...buttons].find((button) => button && !button.disabled);
   first?.focus({ preventScroll: true });
 }
 

@@ -12,7 +12,7 @@ import { forgetProjects, forgetRow } from "../../model/projects/folder-changes.t
 import { kindOfRow } from "../../model/projects/project-rows.ts";
 import { descendantSpaces, foldersOf, worktreesOf } from "../../model/projects/project-tree.ts";
 import { state } from "../../model/state.ts";
-import { checkbox, errorLine, focusOnceOpen, noteLine, setButtonLabel } from "./sheet-parts.ts";
+import { checkbox, errorLine, noteLine, setButtonLabel } from "./sheet-parts.ts";
 
 const CONFIRM_WORD = "delete";
 
@@ -80,7 +80,6 @@ export function openProjectDelete(space: ProjectSpace, row: WorktreeRow | null):
   opened.el.ariaDescribedByElements = [warning, help];
   trash.element.ariaDescribedByElements = [help];
   paint();
-  focusOnceOpen(() => (trash.isOn() ? field : cancel));
 
   function paint({ isRunning = false } = {}): void {
     const isTicked = trash.isOn();

@@ -14,7 +14,7 @@ import {
 } from "../../model/projects/project-icons.ts";
 import { drawSpaceTile, spaceTile } from "../projects/project-tile.ts";
 import { createImageTab } from "./icon-image-tab.ts";
-import { errorLine, focusOnceOpen, noteLine, smallButton } from "./sheet-parts.ts";
+import { errorLine, noteLine, smallButton } from "./sheet-parts.ts";
 
 const SUGGESTED = "🚀 🧠 🎙️ 🛠️ 📦 🧪 🌐 🔒 📊 💬 🤖 ⚡ 🎨 📱 🗂️ 🧾 🛰️ 🔥 🌱 🐍 🦀 ☕ 📝 ⭐".split(" ");
 
@@ -70,6 +70,7 @@ export function openSpaceIconSheet(space: ProjectSpace, onClose: () => void): vo
       { label: "Cancel", cancel: true, act: leave },
       { label: "Save", primary: true, default: true, act: save },
     ],
+    firstFocus: () => tabs[kinds.value!].control,
   });
   const saveButton = opened.buttons[1]!;
   takeDroppedFiles(opened.el, (file) => {
@@ -77,7 +78,6 @@ export function openSpaceIconSheet(space: ProjectSpace, onClose: () => void): vo
     void tabs.image.useFile(file);
   });
   showTab();
-  focusOnceOpen(() => tabs[kinds.value!].control);
 
   function showTab(): void {
     for (const [kind, { element }] of Object.entries(tabs)) element.hidden = kind !== kinds.value;

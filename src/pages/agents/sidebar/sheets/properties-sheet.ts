@@ -18,7 +18,7 @@ import { workspaceOf } from "../../model/projects/shown-projects.ts";
 import { state } from "../../model/state.ts";
 import { drawSpaceTile, spaceTile } from "../projects/project-tile.ts";
 import { openSpaceIconSheet } from "./icon-sheet.ts";
-import { closeButton, errorLine, focusOnceOpen, smallButton } from "./sheet-parts.ts";
+import { closeButton, errorLine, smallButton } from "./sheet-parts.ts";
 import { usageBlock } from "./usage-block.ts";
 
 const SAVE_AFTER_MS = 400;
@@ -62,6 +62,8 @@ export function openProjectProperties(space: ProjectSpace, row: WorktreeRow | nu
     title: name,
     text: whereText(space, row),
     body: h("div", { class: "agent-sheet-form" }, description, facts, usageBlock(space, chats, kind)),
+    // In the description, a key that was meant for something else would change it.
+    firstFocus: () => close,
   });
 
   const close = closeButton(`Close ${kind} properties`, opened.close);
@@ -84,8 +86,6 @@ export function openProjectProperties(space: ProjectSpace, row: WorktreeRow | nu
         ),
     close,
   );
-  // In the description, a key that was meant for something else would change it.
-  focusOnceOpen(() => close);
 }
 
 /** It saves as it is typed. Every way out of the sheet takes the focus from it, and that saves at once. */

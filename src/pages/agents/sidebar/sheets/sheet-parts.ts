@@ -49,8 +49,3 @@ export function closeButton(label: string, click: () => unknown): HTMLButtonElem
 export function setButtonLabel(button: HTMLElement, label: string): void {
   button.querySelector(".t-btn__label")!.textContent = label;
 }
-
-/** A dialog puts the focus into its first field a moment after it has opened. This comes after that. */
-export function focusOnceOpen(control: () => HTMLElement): void {
-  setTimeout(() => control().focus(), 40);
-}
