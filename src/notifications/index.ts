@@ -22,7 +22,7 @@ export type { AgentNotice, NoticeOptions } from "./cards/notice-cards.ts";
 
 export interface NotificationsNeeds {
   agents: Pick<Agents, "chats">;
-  backend: SwitchBackend & Pick<Backend, "backendRequest" | "onEvent" | "status">;
+  backend: SwitchBackend & Pick<Backend, "backendRequest" | "onEvent">;
 }
 
 export interface Notifications extends Domain, Nudges, Pick<ChatNotices, "participant" | "notifyAgentChat"> {

@@ -123,7 +123,7 @@ export async function openNotifications(
     }),
     onNotificationSwitches: heard.listen,
     onEvent: signals.event.listen,
-    status: { onChange: signals.status.listen },
+    status: { current: () => "ready", onChange: signals.status.listen },
   };
   const notifications = createNotifications(host, { backend, agents: {} } as NotificationsNeeds);
   notifications.operations!(registry);

@@ -63,6 +63,17 @@ test("a choice that the backend missed is sent when it is ready, in a later run 
   assert.equal(world.switches.enabled, true);
 });
 
+test("switches that a busy backend didn't tell in time are read again, so that agents still call the user back", async (t) => {
+  const { world, becomeReady, clock, nudge, shown } = await openNotifications(t, { isBackendUp: false });
+  await becomeReady();
+  await nudge();
+  assert.equal(shown().length, 0);
+  world.isBackendUp = true;
+  await clock.turn(5000);
+  await nudge();
+  assert.equal(shown().length, 1);
+});
+
 test("the bell keeps one unseen entry for each alert, and its fifty newest", async (t) => {
   const { nudge, bell, ask, folder } = await openNotifications(t);
   const entries = async () =>
