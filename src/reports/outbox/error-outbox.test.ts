@@ -125,15 +125,12 @@ test("the outbox keeps the newest fifty, and neither a damaged report nor a dump
     outbox.capture(fault(`fault ${String.fromCharCode(65 + count)}`));
     await clock.turn(10);
   }
-  await outbox.settled();
+  await outbox.close();
   assert.equal(files().length, 50);
   const [oldest] = files()
     .map((name) => JSON.parse(readFileSync(join(folder, name), "utf8")).report.message)
     .sort();
   assert.equal(oldest, "fault F");
-  // A report that is being tried would be written once more, under the next run's eyes.
-  await outbox.flush();
-  await outbox.close();
 
   writeFileSync(join(folder, files()[0]!), "{");
   writeFileSync(join(folder, "0b0e7f0c-0000-4000-8000-000000000000.dmp"), "memory");

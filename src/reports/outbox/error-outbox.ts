@@ -74,7 +74,8 @@ export interface ErrorOutbox extends ErrorReporter {
   sharingChanged(isShared: boolean): Promise<void>;
   /** Resolves when all that was captured is on the disk. */
   settled(): Promise<unknown>;
-  close(): Promise<unknown>;
+  /** Resolves when nothing here touches the disk any more. */
+  close(): Promise<void>;
 }
 
 export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
@@ -299,8 +300,15 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
     // The user may have said no while the file was read.
     if (!isShared()) return;
     uploading = new AbortController();
+    const { signal } = uploading;
+    // It may be in a step that can't be ended, such as a sign-in's renewal, and a quit doesn't wait for that.
+    const aborted = new Promise<never>((_, reject) => {
+      signal.addEventListener("abort", () => reject(signal.reason));
+    });
+    // Closing came while the file was read. The report is written again, with the repeats that were just counted in.
+    if (isClosed) uploading.abort();
     try {
-      await parts.upload(report, report.hasMinidump ? dumpOf(id) : null, uploading.signal);
+      await Promise.race([aborted, parts.upload(report, report.hasMinidump ? dumpOf(id) : null, signal)]);
       await inTurn(() => remove(id));
     } catch {
       entry.attempts = Math.min(entry.attempts + 1, 20);
@@ -344,11 +352,13 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
       });
     },
     settled: () => work,
-    close() {
+    async close() {
       isClosed = true;
       cancelFlush?.();
       uploading?.abort();
-      return inTurn(saveRepeats);
+      // A report whose sending this ends is written once more, with its next time.
+      await flushing;
+      await inTurn(saveRepeats);
     },
   };
 
