@@ -96,6 +96,12 @@ export async function openOwnDisplay() {
     });
   }
 
+  const windowOf = (width: number, height: number) =>
+    until(
+      async () => (await windows()).find((window) => window.width === width && window.height === height),
+      `a window of ${width} by ${height}`,
+    );
+
   return {
     env,
     bus,
@@ -104,11 +110,13 @@ export async function openOwnDisplay() {
     xdotool,
     windows,
     /** Waits for a window of that size. */
-    windowOf: (width: number, height: number) =>
-      until(
-        async () => (await windows()).find((window) => window.width === width && window.height === height),
-        `a window of ${width} by ${height}`,
-      ),
+    windowOf,
+    /** Waits for a notice's card. Under the pointer it stays, however slow the computer is. */
+    async noticeCard(): Promise<Rect> {
+      const card = await windowOf(372, 98);
+      await xdotool("mousemove", card.x + 200, card.y + 46);
+      return card;
+    },
     click: (x: number, y: number) => xdotool("mousemove", Math.round(x), Math.round(y), "click", 1),
 
     /** Another program, which has the keyboard and keeps every key that it gets. */

@@ -187,7 +187,7 @@ test("a newcomer's first day leads from the account to the phone, and all of it 
   await pickItem(visitor, "Run now");
   const editor = await display.openEditor();
   stage.release("away");
-  const card = await display.windowOf(372, 98);
+  const card = await display.noticeCard();
   await display.picture("day-08-notice");
   assert.ok(await editor.hasKeyboard());
   await display.click(card.x + 200, card.y + 46);

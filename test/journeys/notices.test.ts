@@ -46,9 +46,7 @@ test("a card comes over another program without taking a key, and the tray bring
   await newChat(visitor);
   const cardPage = await visit(await pageOf(open, "agent-notice"));
   computer.stage.release("away");
-  const card = await display.windowOf(372, 98);
-  // Under the pointer it stays, however slow the computer is.
-  await display.xdotool("mousemove", card.x + 200, card.y + 46);
+  const card = await display.noticeCard();
   goesOn = false;
   await typing;
   await display.picture("card-over-another-program");

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
 import { savePicture } from "../pages/runner.ts";
+import { until } from "../until.ts";
 import { makeProject, newChat, QUESTIONS, visitAgents } from "./visitor.ts";
 
 const ANSWER = `The rates are in rates.bin, and gone.ts is no more. See https://example.com/rates.
@@ -39,7 +40,8 @@ test("an answer draws its chart and diagram and opens its file; an option is sen
   );
 
   await visitor.use('[aria-label="Copy diagram as image"]');
-  await visitor.sees('[aria-label^="Copied. Paste it"]');
+  const copied = `navigator.clipboard.read().then(([item]) => item.types.includes("image/png"))`;
+  await until(() => visitor.page.run(copied), "the picture is on the clipboard");
   await visitor.page.run(
     `document.querySelector(".agent-md-link").dispatchEvent(new MouseEvent("contextmenu"))`,
   );

@@ -42,7 +42,7 @@ test("a schedule runs with the window closed and calls the user back, and one th
   await visitor.press("Enter");
   await visitor.reads("[data-analytics-id=scheduler_project_menu]", "shop");
   await visitor.use("[data-value=daily]");
-  await visitor.use("[data-analytics-id=scheduler_sheet_create]");
+  await visitor.use("[data-analytics-id=scheduler_sheet_create]:enabled");
   await visitor.reads(".scheduler-name", "Check the logs");
 
   open.app.mainWindow.window()!.close();

@@ -47,7 +47,8 @@ test("what is chosen in Settings by keyboard holds after a restart, and under As
   open.computer.stage.play({ claude: { turns: [[{ run: "rm -r build" }, { say: "Cleaned." }]] } });
   const { visitor } = await inNewChat(open);
   await visitor.sees(":root[data-agent-theme=light]");
-  await visitor.use("#agentApprovalBtn");
+  await visitor.use("#agentApprovalBtn:not([hidden])");
+  await visitor.sees("[role=menu]");
   await visitor.press("Home");
   await visitor.enter();
   await visitor.sees("#agentApprovalBtn[data-level=ask]");

@@ -35,7 +35,7 @@ async function pick(button: string, item: string): Promise<void> {
 }
 
 test("defaults and hidden models are stored, the default always shows, and the focus outlasts each drawing", async () => {
-  const frame = await open();
+  await open();
   await assertAccessible("models");
   await picture("settings-models");
   const opus = () => control("Show Opus 5 (1M) in the model picker");
@@ -65,10 +65,25 @@ test("defaults and hidden models are stored, the default always shows, and the f
     [seen('[data-cli="codex"] button').length, readPrefs().defaults.codex?.choiceId],
     [1, "codex:retired"],
   );
+});
 
-  await frame.showView("settings", "general");
-  await frame.showView("settings", "models");
-  assert.equal(bridge.calls("listModels").length, 1);
+test("the lists are read when the section opens, at most once a minute", async () => {
+  const { now } = Date;
+  let time = now();
+  Date.now = () => time;
+  try {
+    const frame = await open();
+    const readsAfterReturn = async () => {
+      await frame.showView("settings", "general");
+      await frame.showView("settings", "models");
+      return bridge.calls("listModels").length;
+    };
+    assert.equal(await readsAfterReturn(), 1);
+    time += 60_000;
+    assert.equal(await readsAfterReturn(), 2);
+  } finally {
+    Date.now = now;
+  }
 });
 
 test("a Refresh tells what changed, and Refresh all names who did not answer", async () => {
