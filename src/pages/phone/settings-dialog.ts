@@ -2,6 +2,7 @@
 import type { PhoneSettings, PhoneState } from "../../contract/records/remote.ts";
 import { h } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
+import { CLI_FACTS, isAgentCli } from "../../rules/agents/agent-clis.ts";
 import { effortLabel } from "../../rules/agents/effort-levels.ts";
 
 const NO_MODELS = "Install and sign in to an agent CLI on your Mac, then enable remote access again.";
@@ -9,6 +10,8 @@ const NO_MODELS = "Install and sign in to an agent CLI on your Mac, then enable 
 interface Option {
   id: string;
   label: string;
+  /** Models stand under their agent's name, since several agents have one called Auto. */
+  cli?: string;
 }
 
 /** `submit` gets the place only where the user had a choice. */
@@ -119,6 +122,14 @@ function field(label: string, control: HTMLElement): HTMLElement {
 
 /** A value that the list lacks leaves its first entry chosen. */
 export function fill(list: HTMLSelectElement, options: readonly Option[], wanted = ""): void {
-  list.replaceChildren(...options.map(({ id, label }) => h("option", { value: id }, label)));
+  const clis = [...new Set(options.map(({ cli }) => cli))];
+  list.replaceChildren(
+    ...clis.flatMap((cli) => {
+      const entries = options
+        .filter((option) => option.cli === cli)
+        .map(({ id, label }) => h("option", { value: id }, label));
+      return isAgentCli(cli) ? [h("optgroup", { label: CLI_FACTS[cli].label }, ...entries)] : entries;
+    }),
+  );
   if (options.some(({ id }) => id === wanted)) list.value = wanted;
 }
