@@ -1,23 +1,7 @@
 /** The half of the backend's stand-in that reads and uses other apps: a single window, with what a scenario puts in it. */
 import { type Fields, textOf } from "../../src/rules/loose-json.ts";
 import type { Half, Program } from "./half.ts";
-
-export interface PlayedWindow {
-  app: string;
-  title: string;
-  /** In the order of the screen. A field takes what is typed after a press on it. */
-  items: PlayedItem[];
-  /** The text that is selected in it. */
-  selected?: string;
-  /** The app may not use others yet. */
-  needsAccess?: boolean;
-}
-
-export interface PlayedItem {
-  kind: "button" | "field" | "text";
-  name: string;
-  value?: string;
-}
+import type { PlayedItem, PlayedWindow } from "./played-window.ts";
 
 type Answer = Fields & { ok: boolean };
 

@@ -2,9 +2,9 @@
 import { readFileSync, watch } from "node:fs";
 import { dirname } from "node:path";
 import type { BackendEvent, BackendResult } from "../../src/contract/records/backend.ts";
-import type { PlayedWindow } from "./mac.ts";
 import type { PlayedCall } from "./meetings/played-call.ts";
 import type { PlayedDictation } from "./played-dictation.ts";
+import type { PlayedWindow } from "./played-window.ts";
 
 export const BACKEND_PROGRAM = "zenpod-backend";
 
