@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { mkdirSync } from "node:fs";
 import { before, type TestContext, test } from "node:test";
 import { BUILD } from "../../scripts/build.ts";
-import type { PlayedItem } from "../../stand-ins/backend/mac.ts";
+import type { PlayedItem } from "../../stand-ins/backend/played-window.ts";
 import { openStage } from "../../stand-ins/stage.ts";
 import { provideBuild } from "../../test/build.ts";
 import { scratchFolder } from "../../test/folders.ts";
