@@ -15,6 +15,8 @@ export interface CloudStage extends CloudService {
   /** Oldest first. */
   calls(path: string): Call[];
   everyCall(): readonly Call[];
+  /** It runs in the process of whoever made it, whose memory the calls would fill over hours. */
+  forgetCalls(): void;
   lastCode(email: string): string | undefined;
   /** From now on the path answers this and does nothing. Without a reply it is served again. */
   answer(path: string, reply?: Reply): void;
@@ -45,6 +47,7 @@ export async function stageCloud(clock?: Clock): Promise<CloudStage> {
     ...service,
     isOnline: true,
     everyCall: () => calls,
+    forgetCalls: () => void calls.splice(0),
     calls: (path) => calls.filter((call) => call.path === path),
     lastCode: (email) => codes.get(email),
     answer: (path, reply) => replies.set(path, reply),

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
@@ -50,6 +50,13 @@ function setUp(t: TestContext) {
         return changes.find((state) => state.status === status);
       }, status),
   };
+}
+
+/** How many of them this process has started that still run. */
+function guards(): number {
+  const rows = execFileSync("ps", ["-Ao", "ppid=,args="], { encoding: "utf8" }).split("\n");
+  return rows.filter((row) => row.trim().startsWith(`${process.pid} `) && row.includes("const groups"))
+    .length;
 }
 
 const childIn = (folder: string) => until(() => Number(readFileSync(join(folder, "child"), "utf8")));
@@ -112,15 +119,16 @@ test("a server that can't start, dies or stays silent says why", async (t) => {
   assert.equal(servers.count(), 0);
 });
 
-test("a stop ends the whole group, by force after three seconds, and is no error", async (t) => {
+test("a stop ends the whole group, by force after three seconds, and its guard, and is no error", async (t) => {
   const { servers, project, changes, clock, stateFile } = setUp(t);
+  const before = guards();
   const folder = project("app", STUBBORN);
   await servers.start(folder, "launch:web");
   const child = await childIn(folder);
   servers.stop(folder, "launch:web");
-  assert.deepEqual([isRunning(child), existsSync(stateFile)], [true, false]);
+  assert.deepEqual([isRunning(child), existsSync(stateFile), guards()], [true, false, before + 1]);
   await clock.turn(3000);
-  await until(() => !isRunning(child));
+  await until(() => !isRunning(child) && guards() === before);
   assert.deepEqual(
     changes.map(({ status, error }) => status + error),
     ["starting", "stopped"],
@@ -146,7 +154,7 @@ test("a server stops with its folder, and not with a folder whose name begins al
 test("the guard ends the servers of an app that is killed", async (t) => {
   const { home, stateFile } = setUp(t);
   const script = `
-    import { spawn } from "node:child_process";
+    import { execFileSync, spawn } from "node:child_process";
     import { createGroups } from ${JSON.stringify(import.meta.resolve("./groups.ts"))};
     const { pid } = spawn(process.execPath, ["-e", ${JSON.stringify(STUBBORN)}], { detached: true, stdio: "ignore" });
     createGroups({ stateFile: ${JSON.stringify(stateFile)} }).add(pid, { folder: "", name: "" });`;

@@ -82,6 +82,10 @@ export function createGroups({ stateFile, clock }: { stateFile: string; clock: C
       cancel();
       signal(pgid, "SIGKILL");
       if (guarded.delete(pgid)) guard?.stdin?.write(`remove ${pgid}\n`);
+      if (guarded.size > 0) return;
+      // With nothing left to guard it goes too: it is as large as any process of its kind.
+      guard?.stdin?.end();
+      guard = null;
     });
   }
 
