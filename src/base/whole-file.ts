@@ -65,7 +65,8 @@ export function removeCutWrites(folder: string, now = Date.now()): void {
   for (const name of readdirSync(folder).filter((name) => /\.\d+\.tmp$/.test(name))) {
     const file = join(folder, name);
     // Another program of the app's may be writing at this moment.
-    if (now - statSync(file).mtimeMs > LONGEST_WRITE_MS) rmSync(file, { force: true });
+    const written = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? now;
+    if (now - written > LONGEST_WRITE_MS) rmSync(file, { force: true });
   }
 }
 

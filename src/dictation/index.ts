@@ -130,8 +130,7 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
 
   /** The engine has answered only after the start, which went by the computer alone. */
   function supportChanged(): void {
-    if (engine.support().supported) void shortcut.resume();
-    else shortcut.unregister();
+    if (!takeShortcut()) shortcut.unregister();
     chosenChanged();
     backend.restartBackend("Updating dictation...", "dictation-support-changed");
   }

@@ -191,8 +191,9 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     // A message may be no more than a picture.
     const request = turn.exchange.request || (await memory.branchGoal(address.repoPath, branch));
     const exchange = { ...turn.exchange, request };
+    const hadSnapshot = [...(turn.before?.repos.values() ?? [])].some(Boolean);
     const prompt = buildReviewPrompt({
-      ...{ change, exchange, actorName, folder, isWhole: turn.before === null },
+      ...{ change, exchange, actorName, folder, isWhole: !hadSnapshot },
       memory: await memory.reviewContext({
         ...{ repoPath: address.repoPath, branch, request },
         files: change.files.map(({ path }) => path),

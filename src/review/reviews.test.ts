@@ -6,6 +6,7 @@ import { git } from "../../test/git.ts";
 import { until } from "../../test/until.ts";
 import { given, onDisk, rowsOf, untilStopped } from "../agents/agents.fixture.ts";
 import type { TurnParticipant } from "../agents/index.ts";
+import { type Clock, systemClock } from "../base/clock.ts";
 import { CRASH, judges, reviewsFor } from "./reviews.fixture.ts";
 
 test("the reviewer is given the turn's own change, can do nothing, and its findings wait for the user", async (t) => {
@@ -42,6 +43,15 @@ test("the reviewer is given the turn's own change, can do nothing, and its findi
   const told = events.filter((event) => event.kind === "review-progress");
   assert.deepEqual([told[0]!.done, told.at(-1)!.done], [undefined, true]);
   assert.equal(told[0]!.anchorId, onDisk(chat).messages.findLast(({ kind }) => kind === "meta")!.id);
+});
+
+test("the reviewer is told that earlier work is left out, but not when the project was too slow to be read beforehand", async (t) => {
+  for (const isSlow of [false, true]) {
+    const after: Clock["after"] = (ms, run) => systemClock.after(isSlow && ms === 30_000 ? 0 : ms, run);
+    const { turn, engine } = await reviewsFor(t, { clock: { ...systemClock, after } });
+    await turn("one\n", judges("APPROVED"));
+    assert.match(engine.last.prompt, isSlow ? /^Diff:$/m : /^Diff \(.*earlier uncommitted work is left out/m);
+  }
 });
 
 test("a fix is judged by what was found before, and may then proceed", async (t) => {

@@ -9,6 +9,7 @@ import { countFromTool } from "../../base/tool-analytics.ts";
 import { projectDir } from "../../projects/index.ts";
 import type { ProductEvent } from "../../rules/analytics/events.ts";
 import { fieldsOf, textOf } from "../../rules/loose-json.ts";
+import { oneLine } from "../../rules/one-line.ts";
 import { redactor } from "../../rules/redactor.ts";
 import { search } from "../recall/pick.ts";
 import { formatFull, formatLine, normalizeEntry, SEARCHABLE } from "../store/lesson.ts";
@@ -112,10 +113,7 @@ export async function runMemoryCommand(
   cwd: string,
 ): Promise<{ ok: boolean; text: string }> {
   const secrets = (env.TAMSEL_MASKED_VARIABLES ?? "").split(",").map((name) => env[name] ?? "");
-  const [first = "", ...args] = redactor([
-    ...secrets,
-    ...secrets.map((secret) => secret.trim().replaceAll(/\s+/g, " ")),
-  ]).deep(argv);
+  const [first = "", ...args] = redactor([...secrets, ...secrets.map(oneLine)]).deep(argv);
   const verb = first
     .trim()
     .toLowerCase()

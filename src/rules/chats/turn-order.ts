@@ -1,4 +1,5 @@
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
+import { oneLine } from "../one-line.ts";
 
 const GENERIC_EXIT = /^The agent exited with code \d+\.$/;
 
@@ -41,5 +42,5 @@ function timeOf(item: ChatMessage): number {
 }
 
 function wording({ text }: ChatMessage): string {
-  return (text ?? "").trim().replace(/\s+/g, " ");
+  return oneLine(text ?? "");
 }

@@ -12,6 +12,7 @@ import { runProgram } from "../../base/run-program.ts";
 import type { Answer } from "../../contract/answers.ts";
 import { CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { type Fields, fieldsOf, jsonAfterBanner, parseJson, textOf } from "../../rules/loose-json.ts";
+import { oneLine } from "../../rules/one-line.ts";
 
 const RUN_TIMEOUT_MS = 30_000;
 const GROK_BILLING_TIMEOUT_MS = 20_000;
@@ -51,7 +52,7 @@ export async function runCliUsage(parts: RunParts, cli: "claude" | "agy", login:
 
   const record = jsonAfterBanner(stdout);
   if (record) return { ok: true, record };
-  parts.log(`[usage] ${cli}: ${(stderr.trim() || stdout.trim()).slice(-KEPT_STDERR_CHARS)}`);
+  parts.log(`[usage] ${cli}: ${(oneLine(stderr) || oneLine(stdout)).slice(-KEPT_STDERR_CHARS)}`);
   return failure(`${CLI_FACTS[cli].label} gave no usage report. Check that it is signed in.`);
 }
 
@@ -105,7 +106,7 @@ export function runGrokBilling(parts: RunParts, login: Variables): Promise<Repor
   if (child.pid === undefined) return promise;
   parts.onStart(child);
   signal.addEventListener("abort", kill);
-  child.on("close", () => ended(stderr.trim()));
+  child.on("close", () => ended(oneLine(stderr)));
   child.stdin.on("error", () => {});
   child.stderr.setEncoding("utf8").on("data", (text: string) => {
     stderr = (stderr + text).slice(-KEPT_STDERR_CHARS);

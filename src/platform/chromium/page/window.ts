@@ -15,7 +15,6 @@ interface Frame {
   load: number;
   layer: number;
   visible: boolean;
-  /** Covers the whole window. */
 }
 
 export function start(post: (message: FromWindow) => void): { receive(message: ToWindow): void } {

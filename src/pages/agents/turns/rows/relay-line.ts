@@ -1,8 +1,8 @@
-import { oneLine } from "../../../../rules/one-line.ts";
 import "./relay-line.css";
 import type { RelayLine } from "../../../../contract/records/chat-work.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
+import { oneLine } from "../../../../rules/one-line.ts";
 import { announce } from "../../model/view-events.ts";
 
 const WORDS_UNKNOWN = "a note (this agent does not show the words it sent)";

@@ -1,12 +1,13 @@
 import type { ThinkingMessage } from "../../../../contract/records/chat-message.ts";
 import { h } from "../../../../design/elements.ts";
+import { oneLine } from "../../../../rules/one-line.ts";
 import { fold } from "../folds.ts";
 import { lightenText } from "../heavy-text.ts";
 
 const SUMMARY_CHARS = 120;
 
 export function thinkingRow({ id, text }: ThinkingMessage, chatId: string): HTMLElement {
-  const summary = text.trim().replace(/\s+/g, " ").slice(0, SUMMARY_CHARS);
+  const summary = oneLine(text).slice(0, SUMMARY_CHARS);
   return fold({
     key: `${chatId}:thought:${id}`,
     className: "agent-msg-thinking",
