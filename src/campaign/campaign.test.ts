@@ -44,7 +44,7 @@ async function open(t: TestContext, isReleased?: boolean) {
   await campaign.startSteps?.serve?.campaign?.();
   changed.emit("ready");
   await until(() => told.length > 0);
-  return { cloud, service, clock, dataDir, told };
+  return { cloud, service, clock, dataDir, told, becomeReady: () => changed.emit("ready") };
 }
 
 test("as released, the service is never asked and the backend program hears that there is no campaign", async (t) => {
@@ -57,7 +57,7 @@ test("as released, the service is never asked and the backend program hears that
 });
 
 test("with a campaign, a bundle of the signed-in account arrives whole and is gone here", async (t) => {
-  const { cloud, service, clock, dataDir } = await open(t, true);
+  const { cloud, service, clock, dataDir, told, becomeReady } = await open(t, true);
   const enabledUntil = new Date(clock.now() + 3_600_000).toISOString();
   service.answer("/me/diagnostics/config", {
     status: 200,
@@ -79,7 +79,10 @@ test("with a campaign, a bundle of the signed-in account arrives whole and is go
     },
   });
   service.answer(`/me/diagnostics/${ID}/complete`, { status: 200, body: { ok: true } });
-  await clock.turn(60_000);
+  becomeReady();
+  await until(() => told.length === 2);
+  await clock.turn(1000);
+  await until(() => service.calls("/me/diagnostics/init").length > 0, "the first look finds the bundle");
   await until(async () => {
     await clock.turn(1000);
     return readdirSync(folder).length === 0;

@@ -58,12 +58,17 @@ export function createCampaign(host: Host, needs: CampaignNeeds): Domain {
   });
 
   /** Bundles lie in their account's folder, and another's are never sent with this one's token. */
-  function poll(): Promise<unknown> {
+  const followAccount = () =>
     uploader.setFolder(accountDiagnosticsOutbox(host.dataDir, account.currentUser()));
+
+  function poll(): Promise<unknown> {
+    followAccount();
     return uploader.tick();
   }
 
   async function apply(campaign: Fields): Promise<void> {
+    // First, since a change of account ends its campaign.
+    followAccount();
     uploader.setCampaign(campaign);
     await backend.backendRequest("POST", "/api/diagnostics/config", backendConfig(campaign), 2000);
   }
