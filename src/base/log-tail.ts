@@ -1,4 +1,17 @@
 import { open } from "node:fs/promises";
+import { join } from "node:path";
+import type { Host } from "./host.ts";
+
+/**
+ * Where to look for logs, in this order, until there are some. An installed app may have replaced an earlier product,
+ * and a run from the source that found no folder for its own logs still has those of the runs before it.
+ */
+export function logFolders({ logDir, home, desktop }: Pick<Host, "logDir" | "home" | "desktop">): string[] {
+  const { isPackaged } = desktop.app;
+  if (logDir && !isPackaged) return [logDir];
+  const older = join(home, "Library", "Logs", isPackaged ? "ZenPod" : "Tamsel Dev");
+  return logDir ? [logDir, older] : [older];
+}
 
 /** The last whole lines of a file. Empty when there is none that can be read. */
 export async function readTail(path: string, mostBytes: number): Promise<string> {

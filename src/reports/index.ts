@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Domain } from "../base/domain.ts";
 import type { ErrorReporter } from "../base/error-reports.ts";
 import type { Host } from "../base/host.ts";
+import { logFolders } from "../base/log-tail.ts";
 import type { Cloud } from "../cloud/index.ts";
 import type { Fields } from "../rules/loose-json.ts";
 import { createDiagnostics } from "./diagnostics/index.ts";
@@ -40,7 +41,7 @@ export function createReports(host: Host, { cloud, surroundings }: ReportsNeeds)
     folder,
     clock,
     places: { home: host.home, app: app.resourcesPath },
-    logDir: host.logDir,
+    logFolders: logFolders(host),
     isShared() {
       isShared ??= settings.isOn("shareCrashReports");
       return isShared;

@@ -2,6 +2,7 @@
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
 import type { Host } from "../base/host.ts";
+import { logFolders } from "../base/log-tail.ts";
 import { messageOf } from "../base/page-registry.ts";
 import { statusOf } from "../cloud/index.ts";
 import type { CloudAnswer } from "../contract/records/app.ts";
@@ -37,7 +38,7 @@ export async function sendLogs(host: Host, cloud: SupportCloud): Promise<Sent> {
     void host.errors.reportError(`support.send-logs.${step}`, error, {}, "warning");
 
   const bundle = await buildLogBundle({
-    logDir: host.logDir,
+    logFolders: logFolders(host),
     places: { home: host.home, app: app.resourcesPath },
     facts,
   }).catch(failed("build"));

@@ -20,7 +20,7 @@ const image = (size: number, type = "image/PNG") => ({
 async function open(t: TestContext) {
   const opened = await openCloud(t);
   const home = scratchFolder(t);
-  const app = { version: "1.2.3", osVersion: () => "", shellVersion: () => "140" };
+  const app = { version: "1.2.3", osVersion: () => "", shellVersion: () => "140", isPackaged: true };
   await opened.signIn(ADA);
   return { ...opened, home, host: hostIn(home, { logDir: join(home, "logs"), desktop: { app } }) };
 }
@@ -87,6 +87,8 @@ test("only an image on the cloud's own storage is given to the page", async (t) 
 test("the logs go scrubbed, oldest first, without a cut line and without what a link leads to", async (t) => {
   const { host, cloud, home } = await open(t);
   assert.deepEqual(await sendLogs(host, cloud), { ok: false, error: "No log files found on this Mac." });
+  writeWhole(join(home, "Library/Logs/ZenPod/backend.log"), "from the earlier product");
+  assert.partialDeepStrictEqual(await sendLogs(host, cloud), { ok: true, files: 1 });
   const log = (name: string, text: string) => writeWhole(join(host.logDir, name), text);
   log("backend.log", `opened ${home}/shop\n`);
   log("backend.log.1", `transcript: ${"my words ".repeat(120_000)}\nolder\n`);

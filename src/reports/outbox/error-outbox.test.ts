@@ -27,7 +27,7 @@ function open(t: TestContext, folder = join(scratchFolder(t), "outbox")) {
       folder,
       clock,
       places: { home: "/home/ada" },
-      logDir: "",
+      logFolders: [],
       isShared: () => state.isShared,
       context: () => ({ appVersion: "1.0.0" }),
       count() {

@@ -41,8 +41,8 @@ export interface ErrorOutboxParts {
   folder: string;
   clock: Clock;
   places: Places;
-  /** Empty when no folder takes logs. */
-  logDir: string;
+  /** A log is read in the first one that has it. */
+  logFolders: readonly string[];
   /** Asked at every step, so it must answer from memory. */
   isShared(): boolean;
   /** The state of the app, for a new report. */
@@ -171,10 +171,13 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
   }
 
   async function readBoth(): Promise<Fields> {
-    const tail = async (name: string) =>
-      parts.logDir
-        ? sanitizeLog(await readTail(join(parts.logDir, name), MOST_LOG_BYTES), places).slice(-MOST_LOG_CHARS)
-        : "";
+    async function tail(name: string): Promise<string> {
+      for (const logFolder of parts.logFolders) {
+        const text = await readTail(join(logFolder, name), MOST_LOG_BYTES);
+        if (text) return sanitizeLog(text, places).slice(-MOST_LOG_CHARS);
+      }
+      return "";
+    }
     return { backend: await tail("backend.log"), timing: await tail("timing.log") };
   }
 
