@@ -49,19 +49,22 @@ function install(cli: RealCli): void {
   process.exit(1);
 }
 
-/** The checkout and the cache are mounted in a new folder, because they may lie where only root can look. */
+/**
+ * The command's /tmp is a new one, with the checkout and the cache in it. They may lie where only root can look, and the
+ * CLIs keep folders under /tmp that a later run as somebody else may not enter.
+ */
 function isolated(command: string[], stdio: "pipe" | "inherit") {
   const place = mkdtempSync(join(tmpdir(), "tamsel-real-"));
-  const mounts = ["checkout", "clis", "tmp"].map((name) => join(place, name));
-  chmodSync(place, 0o755);
-  for (const folder of mounts) mkdirSync(folder);
-
   const prepare = `set -e
     ip link set lo up
+    mount -t tmpfs tmpfs "$PWD"
+    cd "$PWD"
+    mkdir checkout clis
     mount --bind -o ro "$1" checkout
     mount --bind -o ro "$2" clis
-    mount -t tmpfs tmpfs tmp
-    cd checkout
+    cd /
+    mount --no-mtab --move "$OLDPWD" /tmp
+    cd /tmp/checkout
     shift 2
     exec "$@"`;
   const asUser = isRoot
@@ -71,14 +74,14 @@ function isolated(command: string[], stdio: "pipe" | "inherit") {
   if (!isRoot) namespaces.push("--map-root-user");
   const env = {
     PATH: "/usr/sbin:/usr/bin:/sbin:/bin",
-    HOME: join(place, "tmp"),
-    TMPDIR: join(place, "tmp"),
-    TAMSEL_REAL_CLIS: join(place, "clis"),
+    HOME: "/tmp",
+    TMPDIR: "/tmp",
+    TAMSEL_REAL_CLIS: "/tmp/clis",
     TAMSEL_REAL_TRAFFIC: process.env.TAMSEL_REAL_TRAFFIC,
   };
   const words = [...namespaces, "sh", "-c", prepare, "sh", root, cache, ...asUser, ...command];
   const outcome = spawnSync("unshare", words, { cwd: place, env, stdio, encoding: "utf8" });
-  // These folders are removed only when empty, so that nothing can be deleted through a mount.
-  for (const folder of [...mounts, place]) rmdirSync(folder);
+  // Removed only when empty, so that nothing can be deleted through a mount.
+  rmdirSync(place);
   return outcome;
 }

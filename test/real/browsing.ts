@@ -35,7 +35,8 @@ export const fillsInForm =
       site.close();
       await close();
     }
-    assert.deepEqual(site.asked, ["/form", "/sent"]);
+    // What the browser answered comes first, because it says why a step failed.
     const heard = conversationOf(pc.model.received("Fill in the form").at(-1));
     assert.match(heard, /click .*: ok .*Page: .* at \S+\/sent\?name=Ada.*heading \\?"Thank you/s);
+    assert.deepEqual(site.asked, ["/form", "/sent"]);
   };

@@ -111,8 +111,8 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
 }
 
 /**
- * Returns the folder of a script that starts the CLI. With TAMSEL_REAL_TRAFFIC=<a folder that anybody may write to>
- * it keeps there what each process was told and what it printed, from which a stand-in is taught.
+ * Returns the folder of a script that starts the CLI. With TAMSEL_REAL_TRAFFIC=<a folder that anybody may write to,
+ * not under /tmp> it keeps there what each process was told and what it printed, from which a stand-in is taught.
  */
 function provideProgram(cli: RealCli, home: string, { asRoot }: Setting, caseName: string): string {
   const { TAMSEL_REAL_CLIS: clis = "", TAMSEL_REAL_TRAFFIC: traffic } = process.env;
