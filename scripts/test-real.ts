@@ -67,8 +67,9 @@ function isolated(command: string[], stdio: "pipe" | "inherit") {
     cd /tmp/checkout
     shift 2
     exec "$@"`;
+  // To change the user undoes `--kill-child`, so it is said again.
   const asUser = isRoot
-    ? ["setpriv", `--reuid=${NOBODY}`, `--regid=${NOBODY}`, "--clear-groups"]
+    ? ["setpriv", `--reuid=${NOBODY}`, `--regid=${NOBODY}`, "--clear-groups", "--pdeathsig=KILL"]
     : ["unshare", `--map-user=${NOBODY}`, `--map-group=${NOBODY}`];
   const namespaces = ["--net", "--pid", "--fork", "--mount-proc", "--kill-child"];
   if (!isRoot) namespaces.push("--map-root-user");

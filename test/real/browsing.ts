@@ -35,8 +35,8 @@ export const fillsInForm =
       site.close();
       await close();
     }
-    // What the browser answered comes first, because it says why a step failed.
-    const heard = conversationOf(pc.model.received("Fill in the form").at(-1));
+    // Its end is what the browser answered, which says why a step failed.
+    const heard = conversationOf(pc.model.received("Fill in the form").at(-1)).slice(-2000);
     assert.match(heard, /click .*: ok .*Page: .* at \S+\/sent\?name=Ada.*heading \\?"Thank you/s);
     assert.deepEqual(site.asked, ["/form", "/sent"]);
   };
