@@ -371,7 +371,8 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     });
     given(await pc.send("Delegate"));
     await until(() => pc.file("begun") !== null);
-    given(await pc.app().zp.stopBackgroundAgent(pc.helpers().list()[0]!.id));
+    // The app may hear a moment later that the subagent has begun, and until then it asks to try again.
+    await until(async () => (await pc.app().zp.stopBackgroundAgent(pc.helpers().list()[0]!.id)).ok);
     const row = () => pc.saved().messages.find((message) => message.kind === "agent");
     await until(() => row()?.done);
     assert.deepEqual([row()?.failed, pc.helpers().list()[0]?.status], ["stopped", "stopped"]);
