@@ -29,11 +29,15 @@ export const schedule = (id: string, more: Partial<Schedule> = {}): Schedule => 
   ...more,
 });
 
-export const run = (status: ScheduleRun["status"], more: Partial<ScheduleRun> = {}): ScheduleRun => ({
-  ...{ runId: `${status}-${Math.random()}`, status, chatId: "chat-1", manual: false, seen: true },
-  ...{ dueAt: Date.now() - 2 * HOUR, at: Date.now() - 2 * HOUR, finishedAt: Date.now() - 2 * HOUR + 125_000 },
-  ...more,
-});
+/** Ran two hours ago, or at midnight when that was yesterday. */
+export const run = (status: ScheduleRun["status"], more: Partial<ScheduleRun> = {}): ScheduleRun => {
+  const at = Math.max(Date.now() - 2 * HOUR, new Date().setHours(0, 0, 0, 0));
+  return {
+    ...{ runId: `${status}-${Math.random()}`, status, chatId: "chat-1", manual: false, seen: true },
+    ...{ dueAt: at, at, finishedAt: at + 125_000 },
+    ...more,
+  };
+};
 
 /** What the main process would do with each call, as far as the page can tell. */
 export function keepSchedules(schedules: Schedule[]) {
