@@ -1,5 +1,6 @@
 /** What the bundler lacks for pages that load parts of their code on first use. */
-import { basename, dirname, resolve } from "node:path";
+import { existsSync } from "node:fs";
+import { basename, dirname, join, resolve } from "node:path";
 import { type BuildFailure, build, type OnLoadResult, type Plugin } from "esbuild";
 
 const SHEET_ASSETS = [".gif", ".png", ".svg", ".ttf", ".woff", ".woff2"];
@@ -48,11 +49,13 @@ async function sheetAsScript(path: string): Promise<OnLoadResult> {
 /**
  * Keeps a page's start at one large request. The bundler makes a chunk for each set of importers, so every lazy part
  * would cut the code of the start into more pieces. Here each lazy part imports all of `start`, which leaves one set,
- * and the HTML asks for that chunk at once.
+ * and the HTML asks for that chunk at once. Where the page has a `behind.ts`, the same holds for that one.
  *
- * Two things follow: `start` must not await an `import()` at its top level, and a lazy file has no default export.
+ * Two things follow: neither awaits an `import()` at its top level, and a lazy file has no default export.
  */
 export function startInOneChunk(start: string): Plugin {
+  const behind = join(dirname(start), "behind.ts");
+  const early = existsSync(behind) ? [start, behind] : [start];
   return {
     name: "start-in-one-chunk",
     setup(task) {
@@ -62,7 +65,10 @@ export function startInOneChunk(start: string): Plugin {
         kind === "dynamic-import" ? { path: resolve(resolveDir, path), namespace: "lazy" } : undefined,
       );
       task.onLoad({ filter: /./, namespace: "lazy" }, ({ path }) => ({
-        contents: `import ${JSON.stringify(start)}; export * from ${JSON.stringify(path)};`,
+        contents: [
+          ...early.map((file) => `import ${JSON.stringify(file)};`),
+          `export * from ${JSON.stringify(path)};`,
+        ].join(""),
         resolveDir: dirname(path),
       }));
       task.onEnd(({ metafile, outputFiles = [] }) => {

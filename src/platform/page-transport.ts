@@ -21,5 +21,12 @@ export interface PageTransport {
   pathOfFile(file: unknown): string;
 }
 
+/**
+ * Pushes wait until the page has loaded. Where `<html data-listens-later>` says that some of its listeners come after
+ * that, they wait for this event of the page's window.
+ */
+export const LISTENING_EVENT = "tamsel:listening";
+export const LISTENS_LATER = "listensLater";
+
 /** A bridge script is a module that exports this function as `install`. */
 export type InstallBridge = (transport: PageTransport) => void;

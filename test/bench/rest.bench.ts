@@ -1,10 +1,10 @@
 /** What the app holds and does while nobody uses it, against a browser window with one word in it. */
 import { existsSync } from "node:fs";
 import { setTimeout } from "node:timers/promises";
-import { type Computer, withComputer } from "../app.ts";
-import { CONVERSATION, visitAgents } from "../journeys/visitor.ts";
+import { withComputer } from "../app.ts";
 import { openBareWindow } from "./bare-window.ts";
 import type { Figure } from "./figures.ts";
+import { leaveAChat } from "./leave-a-chat.ts";
 import { memoryOf, processorShareOf } from "./processor-time.ts";
 
 const MEMORY_LIMIT = 2;
@@ -38,14 +38,6 @@ export async function measure(): Promise<Figure[]> {
       },
     ];
   });
-}
-
-async function leaveAChat(computer: Computer): Promise<void> {
-  const open = await computer.open();
-  const visitor = await visitAgents(open);
-  await visitor.fill("Hello");
-  await visitor.sees(`${CONVERSATION} .agent-turn-footer`);
-  await open.quit();
 }
 
 /** The backend program is not the app's own, and here a stand-in plays it. */

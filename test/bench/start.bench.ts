@@ -6,13 +6,14 @@ import { build } from "esbuild";
 import { BUILD } from "../../scripts/build.ts";
 import { systemClock, within } from "../../src/base/clock.ts";
 import { type Computer, withComputer } from "../app.ts";
-import { CONVERSATION, visitAgents } from "../journeys/visitor.ts";
 import { display, openBareWindow } from "./bare-window.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
+import { leaveAChat } from "./leave-a-chat.ts";
 import type { Moments } from "./start-witness.ts";
 
 const ROUNDS = 9;
-const LIMIT = 1.25;
+/** Against an empty page in the dashboard's place, and against a bare browser window. */
+const [PAGE_LIMIT, LIMIT] = [1.25, 1.85];
 const PATIENCE_MS = 30_000;
 
 type Round = Moments & { bare: number; empty: number };
@@ -21,7 +22,8 @@ const now = () => performance.timeOrigin + performance.now();
 
 export function measure(): Promise<Figure[]> {
   return withComputer(async (computer) => {
-    const witness = await prepare(computer);
+    await leaveAChat(computer);
+    const witness = await bundleWitness(computer);
     const emptyApp = copyWithEmptyPage(computer);
     const rounds: Round[] = [];
     for (let round = 0; round <= ROUNDS; round++) {
@@ -43,8 +45,8 @@ export function measure(): Promise<Figure[]> {
       {
         what: "start to a painted dashboard that takes a click",
         measured: ms(usual(({ clicked }) => clicked)),
-        against: `${times("clicked", "empty", "an empty page in its place")}, at most ${LIMIT}; ${againstBare("clicked")}`,
-        holds: ratio("clicked", "empty") <= LIMIT,
+        against: `${times("clicked", "empty", "an empty page in its place")}, at most ${PAGE_LIMIT}; ${againstBare("clicked")}, at most ${LIMIT}`,
+        holds: ratio("clicked", "empty") <= PAGE_LIMIT && ratio("clicked", "bare") <= LIMIT,
       },
       {
         what: "start to the Agents view with its lists and last chat",
@@ -72,13 +74,8 @@ function copyWithEmptyPage({ home }: Computer): string {
   return join(folder, "main.js");
 }
 
-/** Leaves a chat to come back to. The witness is bundled, since Node is slow to read its first TypeScript. */
-async function prepare(computer: Computer): Promise<string> {
-  const open = await computer.open();
-  const visitor = await visitAgents(open);
-  await visitor.fill("Hello");
-  await visitor.sees(`${CONVERSATION} .agent-turn-footer`);
-  await open.quit();
+/** Bundled, since Node is slow to read its first TypeScript. */
+async function bundleWitness(computer: Computer): Promise<string> {
   const outfile = join(computer.home, "witness.mjs");
   await build({ entryPoints: [join(import.meta.dirname, "start-witness.ts")], outfile });
   return outfile;

@@ -2,12 +2,13 @@
 import type { CreateScreen } from "../shared/screen.ts";
 import { bindAgentsView } from "./agent-dashboard.ts";
 import { showScreensWith } from "./model/other-screens.ts";
-import { state } from "./model/state.ts";
 import { buildAgentsView } from "./shell/assembly.ts";
+import { tamselAgentsHome } from "./shell/home-hook.ts";
+import { agentsViewIsThere } from "./when-there.ts";
 
-export { AGENTS_HOME_EVENT, type HomeChatRow, tamselAgentsHome } from "./shell/home-hook.ts";
+export { tamselAgentsHome } from "./shell/home-hook.ts";
 
-export const createAgentsScreen: CreateScreen = (place, dashboard) => {
+export const createScreen: CreateScreen = (place, dashboard) => {
   place.append(buildAgentsView());
   showScreensWith((name, tab) => dashboard.showView(name, tab));
   const fill = bindAgentsView({
@@ -15,10 +16,6 @@ export const createAgentsScreen: CreateScreen = (place, dashboard) => {
     setBusy: (busy) => dashboard.setBadge("agents", busy ? "Agents running" : ""),
   });
   void fill();
+  agentsViewIsThere(tamselAgentsHome);
   return {};
 };
-
-/** The user's first workspace is called after them. */
-export function setOwnerName(name: string): void {
-  state.workspaces.setOwnerName(name);
-}

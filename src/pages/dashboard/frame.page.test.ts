@@ -15,7 +15,12 @@ function open(rows: Partial<Screens> = {}) {
   document.body.className = "";
   bridge.reset();
   const today = { title: "Home", icon: "home" } as const;
-  return createFrame({ ...SCREENS, today, agents: { ...SCREENS.agents, atStart: () => ({}) }, ...rows });
+  return createFrame({
+    ...SCREENS,
+    today,
+    agents: { ...SCREENS.agents, load: async () => ({ createScreen: () => ({}) }) },
+    ...rows,
+  });
 }
 
 const shownScreens = () =>
@@ -127,6 +132,25 @@ test("a screen is loaded and made once, and then hears of each switch with its t
   frame.applyAppFeatures(ALL_ON);
   await frame.showView("dictation");
   assert.deepEqual(told, ["again expansions", "hide", "features", "enter undefined"]);
+});
+
+test("a screen that is asked for while the Agents view is still read waits for it", async () => {
+  const told: string[] = [];
+  const agents = Promise.withResolvers<void>();
+  const row = (name: string, code = Promise.resolve()) => ({
+    title: name,
+    load: async () => {
+      await code;
+      told.push(name);
+      return { createScreen: () => ({}) };
+    },
+  });
+  const frame = open({ agents: row("agents", agents.promise), workspaces: row("workspaces") });
+  const shown = frame.showView("workspaces");
+  assert.deepEqual([told, shownScreens()], [[], ["view-workspaces"]]);
+  agents.resolve();
+  await Promise.all([shown, frame.loadAgents()]);
+  assert.deepEqual([told, shownScreens()], [["agents", "workspaces"], ["view-workspaces"]]);
 });
 
 test("a screen that is left before its code arrives is not shown, and so starts nothing", async () => {

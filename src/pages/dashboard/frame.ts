@@ -16,6 +16,8 @@ const SCREEN_KEY = "tamsel-view";
 export interface Frame extends Dashboard {
   /** Goes back to where the page was before it loaded again. */
   restoreView(): void;
+  /** Gets the Agents view ready, whichever screen is shown. Every screen but Home builds on it. */
+  loadAgents(): Promise<void>;
   applyAppFeatures(sent: unknown): void;
 }
 
@@ -37,9 +39,11 @@ export function createFrame(screens: Screens): Frame {
     setBadge: rail.setBadge,
     showView,
     restoreView,
+    loadAgents,
     applyAppFeatures,
   };
-  const slots = new Map(rows.map(([name, row]) => [name, createScreenSlot(name, row, frame)]));
+  const before = (name: ScreenName) => (name === "agents" ? async () => {} : loadAgents);
+  const slots = new Map(rows.map(([name, row]) => [name, createScreenSlot(name, row, frame, before(name))]));
   const sections = [...slots.values()].map((slot) => slot.element);
   body.append(
     h("header", { class: "title-bar" }, title),
@@ -50,6 +54,10 @@ export function createFrame(screens: Screens): Frame {
   for (const slot of slots.values()) slot.start();
   void show("today");
   return frame;
+
+  function loadAgents(): Promise<void> {
+    return slots.get("agents")!.load();
+  }
 
   /** A name that is neither a screen's nor a tab's is ignored. */
   async function showView(name: string, tab?: string): Promise<void> {

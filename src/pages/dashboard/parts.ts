@@ -1,13 +1,15 @@
 /** What runs in the dashboard whichever screen is shown. */
-import { setOwnerName } from "../agents/screen.ts";
+import { agentsHome } from "../agents/when-there.ts";
 import { followQuickAdd } from "../dictation/quick-add.ts";
 import { followMeetings } from "../meetings/follow-events.ts";
 import { afterStart } from "../shared/after-start.ts";
+import { followMicrophone } from "../shared/microphone.ts";
 import { onMac } from "../shared/platform-words.ts";
 import { productEvent } from "../shared/product-events.ts";
 import type { Dashboard } from "../shared/screen.ts";
 import { followSwitches } from "../shared/switches.ts";
 import { followTextSizes } from "../shared/text-sizes.ts";
+import { followWindowGlass } from "../shared/window-glass.ts";
 import { showUpdateCue } from "../updates/cue.ts";
 import { followWren } from "../voice/follow-wren.ts";
 import { initProfile } from "./account-menu.ts";
@@ -21,7 +23,7 @@ export type DashboardPart = (dashboard: Dashboard) => unknown;
 export const DASHBOARD_PARTS: DashboardPart[] = [
   followSwitches,
   followTextSizes,
-  () => onMac() && import("../shared/window-glass.ts").then(({ followWindowGlass }) => followWindowGlass()),
+  () => onMac() && followWindowGlass(),
   followQuickAdd,
   showUpdateCue,
   () =>
@@ -29,13 +31,14 @@ export const DASHBOARD_PARTS: DashboardPart[] = [
       productEvent("whats_new_viewed", { entry_point: "dashboard" });
       void import("../updates/whats-new.ts").then(({ showWhatsNew }) => showWhatsNew(notes));
     }),
-  ({ railFoot, showView }) => initProfile({ place: railFoot, showView, setOwnerName }),
+  ({ railFoot, showView }) => {
+    const setOwnerName = (name: string) => void agentsHome.then((agents) => agents.setOwnerName(name));
+    return initProfile({ place: railFoot, showView, setOwnerName });
+  },
   watchBackend,
   followMeetings,
   followWren,
-  () =>
-    window.zpDash.platform === "win32" &&
-    import("../shared/microphone.ts").then(({ followMicrophone }) => followMicrophone()),
+  () => window.zpDash.platform === "win32" && followMicrophone(),
   (dashboard) =>
     afterStart()
       .then(() => import("../scheduler/schedules.ts"))

@@ -15,12 +15,20 @@ export interface ScreenSlot {
   element: HTMLElement;
   /** Makes a screen that needs no loading. The element must be in the page by then. */
   start(): void;
+  /** Reads and makes the screen, unless that has begun. */
+  load(): Promise<void>;
   show(tab: string | undefined): Promise<void>;
   hide(): void;
   featuresChanged(): void;
 }
 
-export function createScreenSlot(name: ScreenName, row: ScreenRow, dashboard: Dashboard): ScreenSlot {
+/** `before` is done when the screen may load. */
+export function createScreenSlot(
+  name: ScreenName,
+  row: ScreenRow,
+  dashboard: Dashboard,
+  before: () => Promise<void>,
+): ScreenSlot {
   const element = h("section", {
     id: `view-${name}`,
     class: "screen",
@@ -57,8 +65,17 @@ export function createScreenSlot(name: ScreenName, row: ScreenRow, dashboard: Da
     guarded(() => screen?.show?.(request));
   }
 
+  async function load(): Promise<void> {
+    if (screen || !row.load) return;
+    loading ??= before()
+      .then(row.load)
+      .then(({ createScreen }) => create(createScreen), showFailure);
+    await loading;
+  }
+
   return {
     element,
+    load,
     start() {
       if (row.atStart) create(row.atStart);
     },
@@ -66,10 +83,7 @@ export function createScreenSlot(name: ScreenName, row: ScreenRow, dashboard: Da
       element.hidden = false;
       // When the screen is asked for twice while it loads, a request without a tab keeps the tab of the earlier one.
       waiting = { tab: tab ?? waiting?.tab };
-      if (!screen && row.load) {
-        loading ??= row.load().then(({ createScreen }) => create(createScreen), showFailure);
-        await loading;
-      }
+      await load();
       tellOfSwitch();
     },
     hide() {

@@ -1,7 +1,7 @@
 /** The dashboard's screens. A screen's code lives in its domain's folder, and joins by its row here. */
 import type { AppFeatures, DictationTab } from "../../contract/records/app.ts";
 import type { IconName } from "../../design/icons.ts";
-import { createAgentsScreen } from "../agents/screen.ts";
+import { createScreen as createHome } from "../home/screen.ts";
 import type { CreateScreen, ScreenName } from "../shared/screen.ts";
 
 /** Each row has either `load` or `atStart`. */
@@ -15,7 +15,7 @@ export interface ScreenRow {
   icon?: IconName;
   /** Fetches the screen's code when it is first shown. */
   load?(): Promise<{ createScreen: CreateScreen }>;
-  /** In place of `load`, for a screen that must hear the first pushes. Its code slows every start. */
+  /** In place of `load`, for the screen that a window opens on. Its code slows every start. */
   atStart?: CreateScreen;
   /** Tabs that `showView` takes in place of the screen's name. A page that loads again returns to them. */
   tabs?: readonly string[];
@@ -29,12 +29,12 @@ export type Screens = Record<ScreenName, ScreenRow>;
 
 /** In the order of the rail. */
 export const SCREENS: Screens = {
-  today: { title: "Home", icon: "home", load: () => import("../home/screen.ts") },
+  today: { title: "Home", icon: "home", atStart: createHome },
   agents: {
     title: "Agents",
     namesItself: true,
     icon: "agents",
-    atStart: createAgentsScreen,
+    load: () => import("./behind.ts"),
     exposes: () => "agents",
   },
   scheduler: { title: "Scheduler", icon: "clock", load: () => import("../scheduler/screen.ts") },

@@ -1,5 +1,7 @@
 /** The dashboard page's entry. */
 import { installDesign } from "../../design/ui.ts";
+import { LISTENING_EVENT } from "../../platform/page-transport.ts";
+import { afterFirstPaint } from "../shared/after-start.ts";
 import { guarded } from "../shared/guarded.ts";
 import { migrateLocalStore } from "../shared/local-store-migration.ts";
 import { refillPageStore } from "../shared/page-store.ts";
@@ -21,3 +23,6 @@ zpDash.getAppFeatures().then(frame.applyAppFeatures, () => {});
 
 for (const start of DASHBOARD_PARTS) guarded(() => start(frame));
 frame.restoreView();
+void afterFirstPaint()
+  .then(frame.loadAgents)
+  .then(() => window.dispatchEvent(new Event(LISTENING_EVENT)));

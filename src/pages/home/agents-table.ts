@@ -2,7 +2,7 @@
 import { agentMarkElement } from "../../design/agent-marks.ts";
 import { h } from "../../design/elements.ts";
 import type { ChatDotState } from "../../rules/chats/agent-chat-status.ts";
-import type { HomeChatRow } from "../agents/screen.ts";
+import type { HomeChatRow } from "../agents/when-there.ts";
 import { fmtInt } from "../shared/formats.ts";
 import { cliName, dotted, fmtElapsed, fmtTokens } from "./formats.ts";
 import { cutText, figureCard, oBar } from "./pieces.ts";

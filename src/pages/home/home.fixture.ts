@@ -5,7 +5,7 @@ import { frame as nextFrame } from "../../../test/pages/harness.ts";
 import type { AgentUsageSummary, LoginUsage, UsagePeriod } from "../../contract/records/usage.ts";
 import { installDesign } from "../../design/ui.ts";
 import { dayKey } from "../../rules/usage/usage-keys.ts";
-import { AGENTS_HOME_EVENT, type HomeChatRow } from "../agents/screen.ts";
+import { AGENTS_HOME_EVENT, type HomeChatRow } from "../agents/when-there.ts";
 import { createFrame } from "../dashboard/frame.ts";
 import { SCREENS } from "../dashboard/screens.ts";
 import { createDictationStats } from "../shared/dictation-stats.ts";
@@ -31,15 +31,15 @@ export async function openHome(prepare = () => {}, { keepStore = false } = {}) {
   const opened: string[] = [];
   const routes: Record<string, unknown> = {};
   const stats = createDictationStats(async (path) => routes[path.includes("daily") ? "daily" : "summary"]);
-  const agents = {
+  const agentsHome = Promise.resolve({
     hasReported: () => rows !== null,
     snapshot: () => [...(rows ?? [])],
     projectFolders: () => ["/home/ada/shop"],
     openChat: async (id: string) => void opened.push(id),
-  };
+  });
   const createScreen: CreateScreen = (place, dashboard) =>
-    createHome(place, dashboard, { agents, stats, started: Promise.resolve() });
-  const today = { ...SCREENS.today, load: async () => ({ createScreen }) };
+    createHome(place, dashboard, { agentsHome, stats, started: Promise.resolve() });
+  const today = { ...SCREENS.today, atStart: createScreen };
   const frame = createFrame({ ...SCREENS, today, agents: { title: "Agents" } });
   leave = () => void frame.showView("agents");
   await nextFrame();

@@ -38,10 +38,12 @@ export function createInsightBlocks() {
   const durations = block("Turn length", "How long each answer takes will show here.");
   const all = [activity, streak, hours, models, projects, durations].map(({ element }) => element);
   for (const wide of [activity, durations]) wide.element.classList.add("is-wide");
-  const element = h("section", { class: "home-insights", "aria-label": "Insights" }, ...all);
+  // Before the first read, an empty chart would claim that nothing was used.
+  const element = h("section", { class: "home-insights", "aria-label": "Insights", hidden: true }, ...all);
 
   /** `whose` names the picked account. */
   function draw(insights: Insights, { whose, grow }: { whose: string; grow: boolean }): void {
+    element.hidden = false;
     drawActivity(activity, insights.daily.slice(-insights.chartDays), whose);
     if (grow) growBars(activity.element);
     drawStreak(streak, insights.daily);

@@ -2,7 +2,7 @@
 import "./home.css";
 import { h, setText } from "../../design/elements.ts";
 import { segmented } from "../../design/segmented.ts";
-import { AGENTS_HOME_EVENT, tamselAgentsHome } from "../agents/screen.ts";
+import { AGENTS_HOME_EVENT, type AgentsHome, agentsHome } from "../agents/when-there.ts";
 import { afterStart } from "../shared/after-start.ts";
 import { type DictationStats, dictationStats } from "../shared/dictation-stats.ts";
 import { readStored, writeStored } from "../shared/page-store.ts";
@@ -24,17 +24,18 @@ const HOME_RANGES: { value: HomeRange; label: string; heading: string }[] = [
 ];
 
 export interface HomeSources {
-  agents: Pick<typeof tamselAgentsHome, "hasReported" | "snapshot" | "projectFolders" | "openChat">;
+  agentsHome: Promise<Omit<AgentsHome, "setOwnerName">>;
   stats: DictationStats;
   /** Reading the usage windows starts the CLIs, so it waits for this. */
   started: Promise<void>;
 }
 
 export const createScreen: CreateScreen = (place, dashboard) =>
-  createHome(place, dashboard, { agents: tamselAgentsHome, stats: dictationStats, started: afterStart() });
+  createHome(place, dashboard, { agentsHome, stats: dictationStats, started: afterStart() });
 
 export function createHome(place: HTMLElement, dashboard: Dashboard, sources: HomeSources): Screen {
-  const { agents, stats, started } = sources;
+  const { stats, started } = sources;
+  let agents: Awaited<HomeSources["agentsHome"]> | null = null;
   const rangeNamed = (value: string | null) =>
     HOME_RANGES.find((one) => one.value === value) ?? HOME_RANGES[0]!;
   let range = rangeNamed(readStored(HOME_RANGE_KEY)).value;
@@ -44,15 +45,15 @@ export function createHome(place: HTMLElement, dashboard: Dashboard, sources: Ho
   const isSeen = () => isShown && !document.hidden;
 
   const table = createAgentsTable({
-    rows: () => (agents.hasReported() ? agents.snapshot() : null),
+    rows: () => (agents?.hasReported() ? agents.snapshot() : null),
     openAgents: () => dashboard.showView("agents"),
     openChat(chatId) {
       void dashboard.showView("agents");
-      void agents.openChat(chatId);
+      void agents?.openChat(chatId);
     },
   });
   const figures = createAgentFigures({
-    projectFolders: agents.projectFolders,
+    projectFolders: () => agents?.projectFolders() ?? [],
     range: () => range,
     onAccountChosen: () => usage.draw(),
   });
@@ -97,7 +98,8 @@ export function createHome(place: HTMLElement, dashboard: Dashboard, sources: Ho
   }
 
   function readFigures(): void {
-    void figures.refresh();
+    // Without the projects' folders there is nothing to read yet.
+    if (agents) void figures.refresh();
     void started.then(() => void (isSeen() && usage.refresh()));
   }
 
@@ -118,6 +120,11 @@ export function createHome(place: HTMLElement, dashboard: Dashboard, sources: Ho
     if (kind !== "turn-end") return;
     usage.markStale();
     if (isSeen()) readFigures();
+  });
+
+  void sources.agentsHome.then((found) => {
+    agents = found;
+    followSight();
   });
 
   return {

@@ -1,4 +1,5 @@
 /** Brings Wren's orb into the page once its start is over, and for nobody whose account hasn't got it. */
+import { agentsHome } from "../agents/when-there.ts";
 import { afterStart } from "../shared/after-start.ts";
 
 export async function followWren(): Promise<void> {
@@ -14,7 +15,7 @@ export async function followWren(): Promise<void> {
     await openWren(place);
   }
 
-  await afterStart();
+  await Promise.all([afterStart(), agentsHome]);
   zpDash.onAppFeaturesChanged(() => void openWhenOn());
   await openWhenOn();
 }

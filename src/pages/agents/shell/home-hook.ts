@@ -1,8 +1,7 @@
 /** What the page's other screens may know and ask of the Agents view. They take its rows, and read no chat themselves. */
 import { isAgentCli } from "../../../rules/agents/agent-clis.ts";
-import { type ChatKind, chatCategory } from "../../../rules/chats/agent-chat-category.ts";
+import { chatCategory } from "../../../rules/chats/agent-chat-category.ts";
 import { shownName } from "../../../rules/chats/agent-chat-name.ts";
-import type { ChatDotState } from "../../../rules/chats/agent-chat-status.ts";
 import { folderName, pathBase } from "../../../rules/projects/folder-path.ts";
 import { agentStartedAt, chatStatus } from "../model/chats/chat-activity.ts";
 import { refreshChats, viewHasStarted } from "../model/chats/chat-list-loading.ts";
@@ -16,37 +15,14 @@ import { loginsOf, refreshLogins } from "../model/settings/logins.ts";
 import { catalog } from "../model/settings/model-choices.ts";
 import { state } from "../model/state.ts";
 import { renderMarkdown } from "../turns/markdown/blocks.ts";
-
-/** Fires on the window, at most once a frame, when the rows of `snapshot` may have changed. */
-export const AGENTS_HOME_EVENT = "tamsel:agents-home";
-
-/** What is not known is empty, or 0. */
-export interface HomeChatRow {
-  id: string;
-  title: string;
-  cli: string;
-  model: string;
-  /** The login that the chat is pinned to. */
-  accountLabel: string;
-  project: string;
-  branch: string;
-  state: ChatDotState;
-  kind: ChatKind;
-  question: string;
-  lastLine: string;
-  activity: string;
-  startedAt: number;
-  lastAt: number;
-  contextTokens: number;
-  contextWindow: number;
-}
+import { AGENTS_HOME_EVENT, type HomeChatRow } from "../when-there.ts";
 
 export const tamselAgentsHome = {
-  /** Until it is true, an empty snapshot doesn't mean that there are no chats. */
   hasReported: viewHasStarted,
   snapshot,
   projectFolders: () => state.spaces.map(({ path }) => path).filter(Boolean),
   openChat: setActiveChat,
+  setOwnerName: (name: string) => state.workspaces.setOwnerName(name),
   refreshLogins,
   ensureSpace,
   renderMarkdown,

@@ -1,7 +1,12 @@
 /** The page's end of the bridge. It runs before any script of the page and keeps its way to the host to itself. */
 import { readPlainData, writePlainData } from "../../../rules/plain-data.ts";
 import type { Os } from "../../desktop.ts";
-import type { InstallBridge, PageTransport } from "../../page-transport.ts";
+import {
+  type InstallBridge,
+  LISTENING_EVENT,
+  LISTENS_LATER,
+  type PageTransport,
+} from "../../page-transport.ts";
 import { BINDING, type FromPage, HANDSHAKE, type ToPage } from "../messages.ts";
 import { base64 } from "./base64.ts";
 import { suppressBrowserDefaults } from "./browser-defaults.ts";
@@ -38,7 +43,11 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   const files = holdFileEvents(window, (batch, count) => post({ kind: "files", batch, count }));
   window.addEventListener("focus", () => post({ kind: "focus", on: true }));
   window.addEventListener("blur", () => post({ kind: "focus", on: false }));
-  window.addEventListener("load", () => post({ kind: "loaded" }));
+  window.addEventListener("load", () => {
+    post({ kind: "loaded" });
+    if (!(LISTENS_LATER in document.documentElement.dataset)) post({ kind: "listening" });
+  });
+  window.addEventListener(LISTENING_EVENT, () => post({ kind: "listening" }));
   suppressBrowserDefaults(window, textMenu);
 
   const transport: PageTransport = {
