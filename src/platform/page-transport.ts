@@ -23,7 +23,7 @@ export interface PageTransport {
 
 /**
  * Pushes wait until the page has loaded. Where `<html data-listens-later>` says that some of its listeners come after
- * that, they wait for this event of the page's window.
+ * that, these get what they missed, until this event of the page's window.
  */
 export const LISTENING_EVENT = "tamsel:listening";
 export const LISTENS_LATER = "listensLater";

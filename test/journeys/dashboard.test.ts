@@ -120,7 +120,8 @@ test("a screen's code and styles are loaded when it is first opened, and not bef
         settings: texts.join().includes("settings_section_viewed"),
         styles: rules.some((rule) => rule.selectorText === ".settings-panel"),
       };
-    })()`);
+    })()`) as Promise<Record<string, boolean>>;
+  await until(async () => (await loaded()).agents, "the Agents view's code");
   assert.deepEqual(await loaded(), { agents: true, settings: false, styles: false });
 
   await (await personAt(page)).press(`${process.platform === "darwin" ? "Meta" : "Control"}+,`);

@@ -93,30 +93,30 @@ test("calls, answers, failures and pushes cross the bridge with their bytes", as
   await eventually(page, "app.heard", [{ at: 1 }, { at: 2 }]);
 });
 
-test("a page whose listeners come after its load misses no push, and none after it has loaded again", async () => {
+test("a listener that comes after the page's load gets what it missed, until all are said to be there", async () => {
   writeFileSync(join(folder, "later.html"), HTML.replace("<meta", "<html data-listens-later><meta"));
-  const listen = `app.listen(); dispatchEvent(new Event("tamsel:listening"))`;
-  const bridgeScript = BRIDGE.replace('host.on("news"', 'const on = () => host.on("news"').replace(
-    "heard: kept,",
-    "heard: kept, listen: () => on(),",
-  );
+  const bridgeScript = `var bridge = { install(host) {
+    const listen = () => {
+      const heard = [];
+      host.on("news", (payload) => heard.push(payload));
+      return heard;
+    };
+    host.expose("app", { first: listen(), listen });
+  } }`;
   const page = desktop.windows.createPage({ kind: "dashboard", file: "later.html", bridgeScript });
   const ready = loaded(page);
   desktop.windows.create({ width: 800, height: 600 }).addView(page);
   page.send("news", 1);
   await ready;
   page.send("news", 2);
-  assert.deepEqual(await page.run("app.heard"), []);
-  await page.run(listen);
+  await eventually(page, "app.first", [1, 2]);
+  await page.run("void (window.late = app.listen())");
   page.send("news", 3);
-  await eventually(page, "app.heard", [1, 2, 3]);
+  await eventually(page, "[app.first.join(), late.join()]", ["1,2,3", "1,2,3"]);
 
-  const again = loaded(page);
-  page.reload();
+  await page.run(`void (dispatchEvent(new Event("tamsel:listening")), (window.last = app.listen()))`);
   page.send("news", 4);
-  await again;
-  await page.run(listen);
-  await eventually(page, "app.heard", [4]);
+  await eventually(page, "last", [4]);
 });
 
 test("long messages arrive whole and in turn, wherever in a character they are cut", async () => {

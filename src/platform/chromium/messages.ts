@@ -22,8 +22,6 @@ export type FromPage =
   | { kind: "request"; call: number; name: string; values: unknown[] }
   | { kind: "notice"; name: string; values: unknown[] }
   | { kind: "loaded" }
-  /** The page has all its listeners, so pushes may come. */
-  | { kind: "listening" }
   | { kind: "focus"; on: boolean }
   | { kind: "key"; press: KeyPress }
   | { kind: "files"; batch: number; count: number }

@@ -92,7 +92,6 @@ export class AppPage implements Page {
   #pieces: string[] = [];
   #state: "waiting" | "loading" | "loaded" | "crashed" | "destroyed" = "waiting";
   #queue: ToPage[] = [];
-  #listens = false;
   #zoom = 0;
   #focused = false;
   #ignoresMenu = false;
@@ -154,7 +153,6 @@ export class AppPage implements Page {
     this.#context = context;
     this.#endpoint = endpoint;
     this.#state = "loading";
-    this.#listens = false;
     this.#signals.loadStart.emit();
     this.#sendKeys();
   }
@@ -200,12 +198,7 @@ export class AppPage implements Page {
         this.#host.receiver().notice(sender, message.name, message.values);
         break;
       case "loaded":
-        this.#state = "loaded";
-        this.#signals.loaded.emit();
-        break;
-      case "listening":
-        this.#listens = true;
-        for (const push of this.#queue.splice(0)) this.#post(push);
+        this.#becomeLoaded();
         break;
       case "focus":
         this.#focused = message.on;
@@ -286,7 +279,7 @@ export class AppPage implements Page {
   send(channel: string, payload: unknown): void {
     if (this.#state === "destroyed") return;
     const push: ToPage = { kind: "push", channel, payload };
-    if (this.#listens) this.#post(push);
+    if (this.#state === "loaded") this.#post(push);
     else this.#queue.push(push);
   }
 
@@ -308,11 +301,16 @@ script.start(${facts}, bridge.install);
   }
 
   #forgetDocument(): void {
-    this.#listens = false;
     this.#pieces = [];
     this.#context = null;
     this.#endpoint = "";
     this.#focused = false;
+  }
+
+  #becomeLoaded(): void {
+    this.#state = "loaded";
+    this.#signals.loaded.emit();
+    for (const message of this.#queue.splice(0)) this.#post(message);
   }
 
   async #answer(call: number, ask: () => Promise<unknown>): Promise<void> {

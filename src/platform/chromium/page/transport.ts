@@ -32,6 +32,8 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   /** The beginning of a long message whose end is still on its way. */
   const pieces: string[] = [];
   let lastCall = 0;
+  /** The pushes since the page has loaded, for listeners that are still to come. Null once all are there. */
+  let early: { channel: string; payload: unknown }[] | null = [];
   let keys: KeyWatch = { takes: [], reportAll: false };
 
   const textMenu = createTextMenu(window, (command) => post({ kind: "edit", command }));
@@ -43,11 +45,14 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   const files = holdFileEvents(window, (batch, count) => post({ kind: "files", batch, count }));
   window.addEventListener("focus", () => post({ kind: "focus", on: true }));
   window.addEventListener("blur", () => post({ kind: "focus", on: false }));
+  const everyoneListens = () => {
+    early = null;
+  };
+  window.addEventListener(LISTENING_EVENT, everyoneListens);
   window.addEventListener("load", () => {
+    if (!(LISTENS_LATER in document.documentElement.dataset)) everyoneListens();
     post({ kind: "loaded" });
-    if (!(LISTENS_LATER in document.documentElement.dataset)) post({ kind: "listening" });
   });
-  window.addEventListener(LISTENING_EVENT, () => post({ kind: "listening" }));
   suppressBrowserDefaults(window, textMenu);
 
   const transport: PageTransport = {
@@ -67,6 +72,10 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
       const group = listeners.get(channel) ?? new Set();
       const entry = (payload: unknown) => callback(payload);
       listeners.set(channel, group.add(entry));
+      // Not before the caller has gone on: it may still be making what its callback needs.
+      for (const push of early ?? [])
+        if (push.channel === channel)
+          queueMicrotask(() => group.has(entry) && guarded(() => entry(push.payload)));
       return () => void group.delete(entry);
     },
     pathOfFile: files.pathOf,
@@ -83,6 +92,7 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
         calls.delete(message.call);
         break;
       case "push":
+        early?.push(message);
         for (const listener of [...(listeners.get(message.channel) ?? [])])
           guarded(() => listener(message.payload));
         break;
