@@ -34,8 +34,8 @@ export class ChatHelpers {
   readonly #rows: HelperRows;
   readonly #watchedRows: WatchedRows;
   #watch?: ChatWatch;
-  /** The newest one. Its way to write rows, and its secrets, hold on after it. */
-  #turn?: Turn;
+  /** Of the newest turn. Its way to write rows, and its secrets, hold on after it. */
+  #turn?: Pick<Turn, "rows" | "redact">;
   #saidWaiting = "[]";
   #cancelUnclaimed?: CancelTimer;
 
@@ -81,8 +81,12 @@ export class ChatHelpers {
   begin(turn: Turn): TurnHooks {
     this.address = turn.address;
     this.#turn = turn;
-    // The turn still counts as running when it is disposed.
-    turn.onDispose(() => setImmediate(() => this.#reportWaiting()));
+    turn.onDispose(() => {
+      const { rows, redact } = turn;
+      if (this.#turn === turn) this.#turn = { rows, redact };
+      // The turn still counts as running here.
+      setImmediate(() => this.#reportWaiting());
+    });
     return {
       onEvent: (event) => this.#rows.onTurnEvent(event, turn.rows),
       beforeClosingRow: () => this.#turnEnds(),

@@ -16,7 +16,10 @@ export function runAfterTurn(
   const { chats, runtimes } = services;
   const { chatId } = address;
   const isLetGo = () => runtimes.isQuitting || runtimes.closed.has(chatId);
-  if (isLetGo()) return;
+  if (isLetGo()) {
+    hooks.release();
+    return;
+  }
 
   // Stop kills agy's process, so a new one is started ahead for the next message.
   if (end.result.stopped && cliOf(chats.readChat(address)?.coderChoiceId ?? "") === "agy")
@@ -27,5 +30,8 @@ export function runAfterTurn(
   }
   void runtimes
     .afterTurnWork(chatId, () => Promise.all([chain(), hooks.together("inBackground", end)]))
-    .finally(() => closeIfIdle(services, chatId));
+    .finally(() => {
+      hooks.release();
+      closeIfIdle(services, chatId);
+    });
 }

@@ -104,6 +104,11 @@ export class TurnRunner extends HookRunner<TurnHooks> {
     this.#disposals = null;
     for (const disposal of disposals) this.onDispose(disposal);
   }
+
+  /** Nothing more follows the turn. A helper's rows may be written for hours yet, and would keep the whole chat in memory. */
+  release(): void {
+    this.members = [];
+  }
 }
 
 /** A wrapper that fails must not leave the agent inside it at work, where Stop can no longer reach it. */

@@ -71,7 +71,10 @@ export async function sendMessage(
     unlock?.();
     admission.leave();
     if (end) runAfterTurn(services, address, hooks, end);
-    else closeIfIdle(services, address.chatId);
+    else {
+      hooks.release();
+      closeIfIdle(services, address.chatId);
+    }
   }
 }
 
