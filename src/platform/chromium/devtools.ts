@@ -1,5 +1,6 @@
 /** The DevTools protocol over the browser's two private pipes: commands, their answers, and events. */
 import type { Readable, Writable } from "node:stream";
+import { StringDecoder } from "node:string_decoder";
 
 export type Parameters = Record<string, unknown>;
 // biome-ignore lint/suspicious/noExplicitAny: the protocol has hundreds of shapes; callers name the fields they read
@@ -80,17 +81,18 @@ export function connectDevTools(input: Writable, output: Readable): DevTools {
     for (const listener of [...(listeners ?? [])]) listener(message.params);
   }
 
-  const rest: Buffer[] = [];
+  /** The beginning of a long message. It becomes text as it comes, which saves a copy of the whole. */
+  let text = "";
+  const decoder = new StringDecoder("utf8");
   output.on("data", (chunk: Buffer) => {
     let from = 0;
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
-      rest.push(chunk.subarray(from, end));
-      const text = (rest.length === 1 ? rest[0]! : Buffer.concat(rest)).toString("utf8");
-      rest.length = 0;
+      const message = text + decoder.write(chunk.subarray(from, end));
+      text = "";
       from = end + 1;
-      receive(text);
+      receive(message);
     }
-    if (from < chunk.length) rest.push(chunk.subarray(from));
+    if (from < chunk.length) text += decoder.write(chunk.subarray(from));
   });
 
   const closed = new Promise<void>((resolve) => {

@@ -38,7 +38,9 @@ const PNG_FIRST_BYTE = 0x89;
  */
 async function decode(data: Uint8Array<ArrayBuffer>): Promise<ImageBitmap> {
   if (data[0] !== PNG_FIRST_BYTE) return createImageBitmap(new Blob([data]));
-  const decoder = new ImageDecoder({ data, type: "image/png", transfer: [data.buffer] });
+  // The picture is in the screen's own colours already.
+  const colours = { colorSpaceConversion: "none" } as const;
+  const decoder = new ImageDecoder({ data, type: "image/png", transfer: [data.buffer], ...colours });
   const { image } = await decoder.decode().finally(() => decoder.close());
   return createImageBitmap(image).finally(() => image.close());
 }

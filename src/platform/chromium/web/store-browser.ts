@@ -63,6 +63,12 @@ const UNWANTED_FEATURES = [
   "BackForwardCache",
 ];
 
+/**
+ * A page has the size that its viewer gives it, and its picture is taken from the page itself. What its window shows is
+ * drawn on top of that, for nobody: a third of each frame's time, were the window as large as the page.
+ */
+const WINDOW = { width: 1280, height: 100 };
+
 const START_LIMIT_MS = 30_000;
 const CLOSE_LIMIT_MS = 3000;
 
@@ -111,7 +117,7 @@ export async function startStoreBrowser(options: BrowserOptions, density: number
     const { promise, resolve } = Promise.withResolvers<Target>();
     awaited.set(url, resolve);
     // Of the tabs in one window only one would draw.
-    await control.send("Target.createTarget", { url, newWindow: true });
+    await control.send("Target.createTarget", { url, newWindow: true, ...WINDOW });
     return promise.finally(() => awaited.delete(url));
   }
 
