@@ -124,7 +124,7 @@ export function createHome(place: HTMLElement, dashboard: Dashboard, sources: Ho
 
   void sources.agentsHome.then((found) => {
     agents = found;
-    followSight();
+    if (isSeen()) void figures.refresh();
   });
 
   return {
