@@ -131,6 +131,9 @@ test("a repository that came with its own settings and hooks starts no program, 
 
 test("a repository that is too slow for a snapshot is still compared by git", async (t) => {
   const { repoPath, newChat, send, changesOf } = outputsFor(t, { timesOut: true });
+  // The clock stands still from before the commit, which must be older than the turn.
+  process.env.GIT_COMMITTER_DATE = "2026-01-01T00:00:00Z";
+  t.after(() => delete process.env.GIT_COMMITTER_DATE);
   commit(repository(repoPath), { "a.txt": "a\n" });
   const chat = await newChat();
   await send(chat, (agent) => {

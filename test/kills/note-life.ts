@@ -8,6 +8,8 @@ if (note) {
   await makeProject(thisApp, visitor, note);
   await newChat(visitor);
   await visitor.fill(`Delegate before the ${note} note`);
+  // The turn's end draws the line anew, and a key that is on its way would be lost. The first one never ends.
+  if (note !== "saved") await visitor.sees(".agent-turn-footer");
   await visitor.use(".agent-helper-line");
   await visitor.sees(".agent-helper-box textarea");
   await visitor.page.run("document.querySelector('.agent-helper-box textarea').focus()");

@@ -130,7 +130,8 @@ export class AppPage implements Page {
 
   leave(): void {
     const [surface, script] = [this.#surface, this.#script];
-    void script?.then((identifier) => surface?.removeScript(identifier));
+    // The window may be gone before it has the script.
+    script?.then((identifier) => surface?.removeScript(identifier)).catch(() => {});
     this.#surface = null;
     this.#script = null;
     this.#ready = false;
