@@ -7,6 +7,8 @@ export interface Screencast {
   stop(): void;
   /** The viewer is ready for the next frame. */
   drawn(): void;
+  /** The page has another size. The browser may drop the one frame in which it shows, so it is asked for once more. */
+  resized(): void;
 }
 
 /**
@@ -91,6 +93,9 @@ export function createScreencast(session: Session, isDense: boolean): Screencast
     drawn() {
       undrawn = Math.max(0, undrawn - 1);
       deliver();
+    },
+    resized() {
+      if (send) after(REST_MS, () => cast("still"));
     },
   };
 }

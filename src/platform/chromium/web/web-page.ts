@@ -109,7 +109,10 @@ export class WebPage {
     }
     this.#size = viewer.size;
     this.#layOut().catch(() => {});
-    if (wasWatched) return;
+    if (wasWatched) {
+      this.#screencast.resized();
+      return;
+    }
     this.#screencast.start((frame) => this.#viewer?.receive({ kind: "frame", ...frame }));
     if (this.#dialog) viewer.receive({ kind: "dialog", dialog: this.#dialog });
   }
