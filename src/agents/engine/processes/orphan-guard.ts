@@ -4,24 +4,64 @@
  * with nobody watching, beside the process that the next start resumes its session in.
  */
 import { type ChildProcess, spawn } from "node:child_process";
+import type { Socket } from "node:net";
 import { KILL_GRACE_MS } from "../engine-constants.ts";
 
-/** The guard's script. A line on its input makes it exit; if the input ends without one, the app has died. */
-const GUARD = `read -r _ || { kill -s TERM -- "-$1" && sleep ${KILL_GRACE_MS / 1000} && kill -s KILL -- "-$1"; }`;
+/** The guard's script. It is told of each group that begins (+) and ends (-); when its input ends, the app has. */
+const GUARD = `
+groups=" "
+while read -r change group; do
+  case "$change$groups" in
+    +*) groups="$groups$group " ;;
+    -*" $group "*) groups="\${groups%% $group *} \${groups#* $group }" ;;
+  esac
+done
+set -- $groups
+[ $# = 0 ] && exit
+for group; do kill -s TERM -- "-$group"; done
+sleep ${KILL_GRACE_MS / 1000}
+for group; do kill -s KILL -- "-$group"; done`;
+
+const guarded = new Set<number>();
+/** One for all agents: to start a process halts the app for a moment, which would double with a guard for each. */
+let guard: ChildProcess | null = null;
 
 /** Ends the group that this child leads if the app dies before it. Windows does that by itself, and has no `sh`. */
 export function killWhenAppDies(child: ChildProcess): void {
-  if (child.pid === undefined) return;
+  const { pid } = child;
+  if (pid === undefined) return;
+  guarded.add(pid);
+  if (guard) tell("+", pid);
+  else startGuard();
+  child.once("close", () => {
+    guarded.delete(pid);
+    tell("-", pid);
+  });
+}
+
+function startGuard(): void {
   try {
-    // The guard gets a process group of its own, or a signal to the app's group would end it too.
-    const guard = spawn("/bin/sh", ["-c", GUARD, "tamsel-orphan-guard", String(child.pid)], {
+    // It gets a process group of its own, or a signal to the app's group would end it too.
+    const started = spawn("/bin/sh", ["-c", GUARD, "tamsel-orphan-guard"], {
       cwd: "/",
       detached: true,
       stdio: ["pipe", "ignore", "ignore"],
     });
-    for (const source of [guard, guard.stdin]) source?.on("error", () => {});
-    child.once("close", () => guard.stdin?.end("\n"));
+    guard = started;
+    for (const source of [started, started.stdin]) source.on("error", () => {});
+    // The next agent starts another, which is told of the earlier ones too.
+    started.once("close", () => {
+      guard = null;
+    });
+    // It lasts as long as the app does, and must not be what keeps the app running.
+    started.unref();
+    (started.stdin as Socket).unref();
+    for (const pid of guarded) tell("+", pid);
   } catch {
-    // A guard that fails to start is ignored: the agent has started, and works without one.
+    // A guard that fails to start is ignored: the agents have started, and work without one.
   }
+}
+
+function tell(change: "+" | "-", pid: number): void {
+  guard?.stdin?.write(`${change} ${pid}\n`);
 }
