@@ -101,7 +101,7 @@ export function openEngine() {
       return { ok, image, text: text.replaceAll(/ ?\(\d+ ms\)/g, "") };
     },
     /** As a column of this size would. */
-    show: (chat: string, size: Size) => pages.tab(chat).view.watch({ size, receive: nothing }),
+    show: (chat: string, size: Size) => pages.tab(chat).view.watch({ size, draw: nothing, receive: nothing }),
   };
 }
 

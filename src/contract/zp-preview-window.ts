@@ -8,9 +8,11 @@ import type { ViewInput, ViewOutput } from "./records/web-view.ts";
 export const zpWebView = bridgeObject("zpWebView", ["dashboard", "preview-window"], {
   /**
    * The element shows this tab at this size from now on, or nothing. The tab's page need not exist yet. `zoom` is how
-   * many of that page's pixels go to one of the caller's.
+   * many of that page's pixels go to one of the caller's. `pictures` is an address that answers with the newest picture
+   * once its number is above the one in `after`; its number and the width of the page in it stand in the headers
+   * `x-number` and `x-width`.
    */
-  watch: request<[shown: ({ id: string } & Size) | null], { zoom: number }>(),
+  watch: request<[shown: ({ id: string } & Size) | null], { zoom: number; pictures: string }>(),
   input: notice<[id: string, input: ViewInput]>(),
   onOutput: push<{ id: string; output: ViewOutput }>(),
 });

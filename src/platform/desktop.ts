@@ -357,6 +357,17 @@ export interface PageFiles {
    * `/~data/<name>.js` puts it on the window under that name.
    */
   provideData(name: string, read: () => unknown): void;
+  /**
+   * For bytes that pages fetch again and again. Returns the address, which ends with `?`: the page adds what it asks for.
+   * The answer may take any time; with null there is none.
+   */
+  provideBytes(name: string, answer: (asked: URLSearchParams) => Promise<ProvidedBytes | null>): string;
+}
+
+export interface ProvidedBytes {
+  bytes: Uint8Array;
+  /** The page reads these from the answer's headers, with an `x-` before each name. */
+  facts: Record<string, string>;
 }
 
 // --------------------------------------------------------------------------------------------- around the windows

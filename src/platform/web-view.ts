@@ -44,8 +44,17 @@ export interface WebViewState {
   canGoForward: boolean;
 }
 
+export interface ViewFrame {
+  /** An image file. */
+  picture: Uint8Array;
+  /** The width at which the page was laid out for it. */
+  width: number;
+}
+
 export interface Viewer {
   size: Size;
+  /** The page looks different now. */
+  draw(frame: ViewFrame): void;
   receive(output: ViewOutput): void;
 }
 

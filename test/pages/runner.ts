@@ -149,7 +149,7 @@ async function makePage(file: string, folder: string): Promise<void> {
 export async function savePicture(page: Page, name: string): Promise<void> {
   const folder = process.env.TAMSEL_PICTURES;
   if (!folder) return;
-  const { data } = (await page.debugger.send("Page.captureScreenshot")) as { data: string };
+  const { data } = (await page.debugger.send("Page.captureScreenshot")) as { data: Buffer };
   mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, `${name}.png`), data, "base64");
+  writeFileSync(join(folder, `${name}.png`), data);
 }

@@ -53,9 +53,7 @@ export type ViewInput =
   /** The answer to a picker: an option's index, or a field's value. */
   | { type: "pick"; value: string }
   | { type: "answer"; accept: boolean; text: string }
-  | { type: "focus"; on: boolean }
-  /** The last frame is on screen, so the next may come. */
-  | { type: "drawn" };
+  | { type: "focus"; on: boolean };
 
 export interface ViewOption {
   index: number;
@@ -87,14 +85,7 @@ export interface ViewMenu extends Point {
   link: string;
 }
 
-/** A picture of the page in base 64, and the width at which the page was laid out for it. */
-export interface ViewFrame {
-  picture: string;
-  width: number;
-}
-
 export type ViewOutput =
-  | ({ kind: "frame" } & ViewFrame)
   | { kind: "pointer"; cursor: string; tooltip: string }
   /** Where an input method shows its choices. */
   | ({ kind: "caret" } & Point)

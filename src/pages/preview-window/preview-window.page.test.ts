@@ -32,7 +32,7 @@ Object.assign(window, {
   zpWebView: {
     async watch(shown: unknown) {
       watched = shown;
-      return { zoom: 2 };
+      return { zoom: 2, pictures: "/none?" };
     },
     input: (_: string, input: ViewInput) => inputs.push(input),
     onOutput: (listener: typeof hear) => (hear = listener),

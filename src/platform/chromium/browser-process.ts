@@ -116,7 +116,7 @@ const UNWANTED_FEATURES = [
 ];
 
 const SWITCHES = [
-  "--remote-debugging-pipe",
+  "--remote-debugging-pipe=cbor",
   // The app lives on without windows, so its browser does too.
   "--keep-alive-for-test",
   "--no-first-run",

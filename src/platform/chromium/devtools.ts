@@ -1,12 +1,12 @@
 /** The DevTools protocol over the browser's two private pipes: commands, their answers, and events. */
 import type { Readable, Writable } from "node:stream";
-import { StringDecoder } from "node:string_decoder";
+import { HEAD_BYTES, lengthOf, readMessage, writeMessage } from "./cbor.ts";
 
 export type Parameters = Record<string, unknown>;
 // biome-ignore lint/suspicious/noExplicitAny: the protocol has hundreds of shapes; callers name the fields they read
 export type Result = any;
 
-/** One session: with the browser itself, or with one of its pages. */
+/** One session: with the browser itself, or with one of its pages. Pictures and files are bytes here, not base64. */
 export interface Session {
   readonly id: string;
   send(method: string, parameters?: Parameters): Promise<Result>;
@@ -47,7 +47,7 @@ export function connectDevTools(input: Writable, output: Readable): DevTools {
         if (id) message.sessionId = id;
         return new Promise((resolve, reject) => {
           pending.set(call, { session: id, method, resolve, reject });
-          input.write(`${JSON.stringify(message)}\0`);
+          input.write(writeMessage(message));
         });
       },
       on(method, listener) {
@@ -67,8 +67,7 @@ export function connectDevTools(input: Writable, output: Readable): DevTools {
     return made;
   }
 
-  function receive(text: string): void {
-    const message = JSON.parse(text);
+  function receive(message: Result): void {
     if (message.id) {
       const entry = pending.get(message.id);
       pending.delete(message.id);
@@ -81,18 +80,24 @@ export function connectDevTools(input: Writable, output: Readable): DevTools {
     for (const listener of [...(listeners ?? [])]) listener(message.params);
   }
 
-  /** The beginning of a long message. It becomes text as it comes, which saves a copy of the whole. */
-  let text = "";
-  const decoder = new StringDecoder("utf8");
+  /** What has come of the next message, and its length once that is known. */
+  let chunks: Buffer[] = [];
+  let held = 0;
+  let length = 0;
   output.on("data", (chunk: Buffer) => {
-    let from = 0;
-    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
-      const message = text + decoder.write(chunk.subarray(from, end));
-      text = "";
-      from = end + 1;
-      receive(message);
+    chunks.push(chunk);
+    held += chunk.length;
+    while (held >= (length || HEAD_BYTES)) {
+      const all = chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks);
+      length ||= lengthOf(all);
+      chunks = [all];
+      if (held < length) return;
+      const message = all.subarray(0, length);
+      held -= length;
+      chunks = held > 0 ? [all.subarray(length)] : [];
+      length = 0;
+      receive(readMessage(message));
     }
-    if (from < chunk.length) text += decoder.write(chunk.subarray(from));
   });
 
   const closed = new Promise<void>((resolve) => {

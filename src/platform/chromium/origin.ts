@@ -2,7 +2,7 @@
 import { existsSync, realpathSync } from "node:fs";
 import { open, readFile, realpath } from "node:fs/promises";
 import { extname, resolve, sep } from "node:path";
-import type { PageFiles } from "../desktop.ts";
+import type { PageFiles, ProvidedBytes } from "../desktop.ts";
 import { ORIGIN } from "./messages.ts";
 
 export interface Reply {
@@ -15,6 +15,7 @@ export interface Reply {
 export const WINDOW_PATH = "/~window";
 const DISK_PATH = "/~disk/";
 const DATA_PATH = "/~data/";
+const BYTES_PATH = "/~bytes/";
 
 const windowHtml = (
   background: string,
@@ -76,6 +77,7 @@ export interface Origin extends PageFiles {
 export function createOrigin(pagesFolder: string): Origin {
   const allowed = new Set<string>();
   const dataScripts = new Map<string, () => string>();
+  const byteSources = new Map<string, (asked: URLSearchParams) => Promise<ProvidedBytes | null>>();
   const isAllowed = (path: string) => {
     const full = resolve(path);
     return [...allowed].some(
@@ -105,6 +107,10 @@ export function createOrigin(pagesFolder: string): Origin {
       const script = () => `self.${name} = JSON.parse(${JSON.stringify(JSON.stringify(read()))}); export {};`;
       dataScripts.set(`${DATA_PATH}${name}.js`, script);
     },
+    provideBytes(name, answer) {
+      byteSources.set(BYTES_PATH + name, answer);
+      return `${ORIGIN}${BYTES_PATH}${name}?`;
+    },
     async answer(url, range) {
       const { pathname, searchParams } = new URL(url);
       if (pathname === WINDOW_PATH) {
@@ -113,6 +119,8 @@ export function createOrigin(pagesFolder: string): Origin {
       }
       const dataScript = dataScripts.get(pathname);
       if (dataScript) return reply(200, "text/javascript", Buffer.from(dataScript()));
+      const byteSource = byteSources.get(pathname);
+      if (byteSource) return bytesReply(await byteSource(searchParams));
       try {
         const path = decodeURIComponent(pathname);
         if (path.startsWith(DISK_PATH)) return await fromDisk(path.slice(DISK_PATH.length), range);
@@ -165,6 +173,13 @@ function reply(status: number, type: string, body: Uint8Array, policy = POLICY):
     },
     body,
   };
+}
+
+function bytesReply(provided: ProvidedBytes | null): Reply {
+  if (!provided) return missing;
+  const { status, headers, body } = reply(200, "application/octet-stream", provided.bytes);
+  for (const [name, fact] of Object.entries(provided.facts)) headers[`x-${name}`] = fact;
+  return { status, headers, body };
 }
 
 const missing: Reply = {

@@ -31,7 +31,7 @@ export async function serveOrigin(
       requestId,
       responseCode: status,
       responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
-      body: Buffer.from(body).toString("base64"),
+      body,
     });
   };
   // The page may have gone on while its answer was made.

@@ -36,7 +36,7 @@ const UNRESPONSIVE_MS = 10_000;
 
 /**
  * A long message travels in pieces. The browser copies an argument some ten times, and each copy of a long one gets fresh
- * memory from the system: a web view's frame took four times as long in one piece.
+ * memory from the system: 230,000 characters take half as long again in one piece.
  */
 const PIECE_CHARS = 12_000;
 

@@ -110,6 +110,7 @@ function setUp(t: TestContext) {
     desktop: {
       app: { resourcesPath: folder },
       screen: { all: () => [display], matching: () => display },
+      files: { provideBytes: () => "" },
       clipboard: { writeText: async (text) => void heard.push(["clipboard", text]) },
       windows: {
         createPage: fakePage,

@@ -3,6 +3,7 @@ import type { Host } from "../../base/host.ts";
 import type { Size } from "../../contract/records/geometry.ts";
 import { zpWebView } from "../../contract/zp-preview-window.ts";
 import type { Page } from "../../platform/desktop.ts";
+import { PictureLine } from "./picture-line.ts";
 import type { Tab } from "./tab.ts";
 
 export type Watched = { id: string } & Size;
@@ -11,6 +12,18 @@ const LONGEST_SIDE = 8192;
 
 export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>) {
   const watches = new WeakMap<Page, Watched | null>();
+  const lines = new Map<number, PictureLine>();
+  const address = host.desktop.files.provideBytes(
+    "web-view",
+    async (asked) => lines.get(Number(asked.get("page")))?.next(Number(asked.get("after"))) ?? null,
+  );
+
+  function lineTo(page: Page): PictureLine {
+    const line = lines.get(page.id) ?? new PictureLine();
+    if (!lines.has(page.id)) page.onDestroyed(() => lines.delete(page.id));
+    lines.set(page.id, line);
+    return line;
+  }
 
   const holderOf = (tab: Tab) => tab.window?.page ?? host.mainWindow.dashboard();
 
@@ -22,19 +35,21 @@ export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>) {
     else
       tab.view.watch({
         size: { width: watched.width, height: watched.height },
+        draw: (frame) => lineTo(page).put(frame),
         receive: (output) => host.pages.pushTo(page, zpWebView.members.onOutput, { id: tab.id, output }),
       });
   }
 
   /** A web page keeps its own size whatever the app's zoom, so it is laid out in the window's pixels. */
-  function watch(page: Page, shown: Watched | null): { zoom: number } {
+  function watch(page: Page, shown: Watched | null): { zoom: number; pictures: string } {
     if (!watches.has(page)) page.onLoadStart(() => watch(page, null));
     const zoom = 1.2 ** page.zoomLevel();
     const side = (length: number) => Math.min(LONGEST_SIDE, Math.max(1, Math.round(length * zoom) || 1));
+    if (watches.get(page)?.id !== shown?.id) lineTo(page).clear();
     const ids = new Set([watches.get(page)?.id, shown?.id]);
     watches.set(page, shown && { id: shown.id, width: side(shown.width), height: side(shown.height) });
     for (const tab of tabs.values()) if (ids.has(tab.id) && holderOf(tab) === page) connect(tab);
-    return { zoom };
+    return { zoom, pictures: `${address}page=${page.id}` };
   }
 
   return {

@@ -20,7 +20,8 @@ export interface WebViewElement {
 
 export function createWebView(): WebViewElement {
   const bridge = window.zpWebView;
-  const picture = createPicture();
+  // The tab's page may have been made after the last word of the focus.
+  const picture = createPicture(() => reportFocus());
   const keys = h("textarea", { class: "web-view__keys", "aria-label": "Web page", spellcheck: "false" });
   const surface = h("div", { class: "web-view__surface" }, picture.canvas, keys);
   const stage: Stage = {
@@ -48,13 +49,16 @@ export function createWebView(): WebViewElement {
     const next = JSON.stringify(shown && [shown, devicePixelRatio]);
     if (next === watched) return;
     watched = next;
-    stage.zoom = (await bridge.watch(shown)).zoom;
-    stage.element.style.setProperty("--page-zoom", String(stage.zoom));
+    const { zoom, pictures } = await bridge.watch(shown);
+    stage.zoom = zoom;
+    stage.element.style.setProperty("--page-zoom", String(zoom));
+    if (shown && watched === next) picture.follow(pictures);
     reportFocus();
   }
 
   /** The main process tells again what is still open when the page is next shown. */
   function putAway(): void {
+    picture.rest();
     popups.close();
     setFullScreen(false);
   }
@@ -79,11 +83,6 @@ export function createWebView(): WebViewElement {
 
   function receive(output: ViewOutput): void {
     switch (output.kind) {
-      case "frame":
-        // The tab's page may have been made after the last word of the focus.
-        if (picture.canvas.hidden) reportFocus();
-        void picture.draw(output).then(() => send({ type: "drawn" }));
-        break;
       case "pointer":
         surface.style.cursor = output.cursor;
         popups.showTooltip(output.tooltip);

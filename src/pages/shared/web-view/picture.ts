@@ -1,30 +1,59 @@
-import type { ViewFrame } from "../../../contract/records/web-view.ts";
 import { h } from "../../../design/elements.ts";
 
-/** Draws a web view's frames. They are decoded off the page's thread, and handed to the canvas without a copy. */
-export function createPicture() {
+const RETRY_MS = 500;
+
+/** Draws a web view's pictures, one after the other as fast as it can. `appears` is called before the first one. */
+export function createPicture(appears: () => void) {
   const canvas = h("canvas", { class: "web-view__picture", hidden: true });
   const context = canvas.getContext("bitmaprenderer", { alpha: false })!;
-  let asked = 0;
-  /** Frames may finish decoding out of turn, and none replaces a later one. */
-  let shown = 0;
+  let following: AbortController | null = null;
+
+  async function draw(picture: Uint8Array<ArrayBuffer>, width: number, signal: AbortSignal): Promise<void> {
+    const bitmap = await decode(picture).catch(() => null);
+    if (!bitmap || signal.aborted) return bitmap?.close();
+    if (canvas.width !== bitmap.width) canvas.width = bitmap.width;
+    if (canvas.height !== bitmap.height) canvas.height = bitmap.height;
+    // A picture from before a resize keeps its own size: stretched, its text would wobble.
+    canvas.style.width = `calc(${width}px / var(--page-zoom))`;
+    if (canvas.hidden) appears();
+    context.transferFromImageBitmap(bitmap);
+    canvas.hidden = false;
+  }
+
+  /** While one picture is drawn, the next is on its way. */
+  async function drawAll(address: string, signal: AbortSignal): Promise<void> {
+    let last = "0";
+    let drawn: Promise<void> | null = null;
+    while (!signal.aborted) {
+      try {
+        const answer = await fetch(`${address}&after=${last}`, { signal });
+        if (!answer.ok) throw new Error("There is no picture.");
+        const picture = await answer.bytes();
+        await drawn;
+        last = answer.headers.get("x-number")!;
+        drawn = draw(picture, Number(answer.headers.get("x-width")), signal);
+      } catch {
+        if (!signal.aborted) await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+      }
+    }
+  }
+
+  function rest(): void {
+    following?.abort();
+    following = null;
+  }
 
   return {
     canvas,
-    async draw({ picture, width }: ViewFrame): Promise<void> {
-      const turn = ++asked;
-      const bitmap = await decode(Uint8Array.fromBase64(picture)).catch(() => null);
-      if (!bitmap || turn <= shown) return bitmap?.close();
-      shown = turn;
-      if (canvas.width !== bitmap.width) canvas.width = bitmap.width;
-      if (canvas.height !== bitmap.height) canvas.height = bitmap.height;
-      // A frame from before a resize keeps its own size: stretched, its text would wobble.
-      canvas.style.width = `calc(${width}px / var(--page-zoom))`;
-      context.transferFromImageBitmap(bitmap);
-      canvas.hidden = false;
+    follow(address: string): void {
+      if (following) return;
+      following = new AbortController();
+      void drawAll(address, following.signal);
     },
+    /** Keeps the last picture. */
+    rest,
     clear(): void {
-      shown = asked;
+      rest();
       canvas.hidden = true;
     },
   };

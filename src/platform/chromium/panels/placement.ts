@@ -41,8 +41,8 @@ export async function placePanel({ x, session, window, scale }: PanelParts): Pro
   let state: "hidden" | "waiting for a frame" | "shown" = "hidden";
   let shows = 0;
   let keyboard: Keyboard | null = null;
-  let nextFrame: string | null = null;
-  let paintedFrame = "";
+  let nextFrame: Buffer | null = null;
+  let paintedFrame: Buffer | null = null;
   let pause: NodeJS.Timeout | null = null;
   let calm: NodeJS.Timeout | undefined;
 
@@ -73,12 +73,12 @@ export async function placePanel({ x, session, window, scale }: PanelParts): Pro
   function paint(): void {
     const frame = nextFrame;
     nextFrame = pause = null;
-    if (frame === null || frame === paintedFrame || state === "hidden") return;
+    if (frame === null || paintedFrame?.equals(frame) || state === "hidden") return;
     paintedFrame = frame;
     clearTimeout(calm);
     calm = setTimeout(askForFrame, CALM_MS);
     pause = setTimeout(paint, FRAME_MS);
-    panel.paint(pictureOf(Buffer.from(frame, "base64")));
+    panel.paint(pictureOf(frame));
     if (state === "shown") return;
     state = "shown";
     panel.show();
@@ -102,8 +102,8 @@ export async function placePanel({ x, session, window, scale }: PanelParts): Pro
     state = "waiting for a frame";
     // A background tab paints only while it believes that it has the focus.
     void send("Emulation.setFocusEmulationEnabled", { enabled: true });
-    const hadPicture = paintedFrame !== "";
-    paintedFrame = "";
+    const hadPicture = paintedFrame !== null;
+    paintedFrame = null;
     // The browser's picture is still the one from before it was hidden, with words that nobody may want to be seen.
     const own = ++shows;
     if (hadPicture) await send("Runtime.evaluate", { expression: DRAWN, awaitPromise: true });

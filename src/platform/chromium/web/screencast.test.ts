@@ -1,13 +1,14 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import type { ViewFrame } from "../../web-view.ts";
 import type { Parameters, Session } from "../devtools.ts";
 import { createScreencast } from "./screencast.ts";
 
-test("a slow viewer skips to the newest frame, and only heavy motion is sent with loss, until it ends", (t) => {
+test("only heavy motion is sent with loss, until it ends", (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   t.mock.method(performance, "now", () => 0);
   const formats: unknown[] = [];
-  const sent: string[] = [];
+  const drawn: string[] = [];
   let emit = (_: Parameters) => {};
   const session: Session = {
     id: "",
@@ -17,19 +18,21 @@ test("a slow viewer skips to the newest frame, and only heavy motion is sent wit
       return () => {};
     },
   };
+  const see = (picture: string) => emit({ data: Buffer.from(picture), metadata: {} });
+  const draw = ({ picture }: ViewFrame) => void drawn.push(picture.toString().slice(0, 7));
   const screencast = createScreencast(session, false);
-  screencast.start(({ picture }) => sent.push(picture));
+  screencast.start(draw);
 
-  for (const data of "aabcde") emit({ data, metadata: {} });
-  assert.deepEqual(sent, ["a", "b"]);
-  screencast.drawn();
-  screencast.drawn();
-  assert.deepEqual(sent, ["a", "b", "e"]);
+  for (const picture of "aabcd") see(picture);
   assert.deepEqual(formats, ["png"]);
-
-  emit({ data: "a photo".repeat(100_000), metadata: {} });
+  see("a photo".repeat(100_000));
   t.mock.timers.tick(1000);
-  emit({ data: "e, sharp", metadata: {} });
+  see("sharp");
   t.mock.timers.tick(1000);
   assert.deepEqual(formats, ["png", "jpeg", "png"]);
+
+  screencast.stop();
+  see("unseen");
+  screencast.start(draw);
+  assert.deepEqual(drawn, ["a", "b", "c", "d", "a photo", "sharp", "sharp"]);
 });

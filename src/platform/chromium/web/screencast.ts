@@ -1,12 +1,10 @@
-/** Sends a page's picture to its viewer, never faster than the viewer draws it. */
-import type { ViewFrame } from "../../../contract/records/web-view.ts";
+/** Follows a page's picture. */
+import type { ViewFrame } from "../../web-view.ts";
 import type { Session } from "../devtools.ts";
 
 export interface Screencast {
   start(send: (frame: ViewFrame) => void): void;
   stop(): void;
-  /** The viewer is ready for the next frame. */
-  drawn(): void;
   /** The page has another size. The browser may drop the one frame in which it shows, so it is asked for once more. */
   resized(): void;
 }
@@ -19,12 +17,10 @@ const formatsFor = (isDense: boolean) => ({
   still: isDense ? { format: "jpeg", quality: 95 } : { format: "png" },
   moving: { format: "jpeg", quality: 80 },
 });
-/** One frame travels while the one before it is drawn. More would only make the picture lag. */
-const MOST_UNDRAWN = 2;
 /** So many frames without a rest between them are motion. A caret blinks more slowly. */
 const MOTION_FRAMES = 3;
 /** A page of text and plain colours stays under this, and is then smaller and quicker without loss than as JPEG. */
-const HEAVY_CHARS = 300_000;
+const HEAVY_BYTES = 225_000;
 const REST_MS = 350;
 const RETRY_MS = 30;
 
@@ -32,32 +28,23 @@ export function createScreencast(session: Session, isDense: boolean): Screencast
   const formats = formatsFor(isDense);
   let send: ((frame: ViewFrame) => void) | null = null;
   let format: keyof typeof formats = "still";
-  let newest: ViewFrame | null = null;
-  let sent: ViewFrame | null = null;
-  let undrawn = 0;
+  let newest: { picture: Buffer; width: number } | null = null;
   let run = { frames: 0, lastAt: 0 };
   let timer: NodeJS.Timeout | undefined;
 
   session.on("Page.screencastFrame", ({ data, metadata, sessionId }) => {
     // An answer that waits for the viewer makes the browser drop the last frame of a movement.
     session.send("Page.screencastFrameAck", { sessionId }).catch(() => {});
-    if (!send || data === newest?.picture) return;
+    if (!send || newest?.picture.equals(data)) return;
     newest = { picture: data, width: metadata.deviceWidth };
-    deliver();
+    send(newest);
     followMotion(data);
   });
 
-  function deliver(): void {
-    if (!send || !newest || undrawn >= MOST_UNDRAWN || sent === newest) return;
-    undrawn++;
-    sent = newest;
-    send(newest);
-  }
-
-  function followMotion(picture: string): void {
+  function followMotion(picture: Buffer): void {
     const now = performance.now();
     run = { frames: now - run.lastAt < REST_MS ? run.frames + 1 : 1, lastAt: now };
-    if (format === "still" && run.frames >= MOTION_FRAMES && picture.length > HEAVY_CHARS) cast("moving");
+    if (format === "still" && run.frames >= MOTION_FRAMES && picture.length > HEAVY_BYTES) cast("moving");
     if (format === "moving") after(REST_MS, () => cast("still"));
   }
 
@@ -80,19 +67,13 @@ export function createScreencast(session: Session, isDense: boolean): Screencast
   return {
     start(next) {
       send = next;
-      sent = null;
-      undrawn = 0;
-      deliver();
+      if (newest) send(newest);
       cast("still");
     },
     stop() {
       if (send) session.send("Page.stopScreencast").catch(() => {});
       send = null;
       clearTimeout(timer);
-    },
-    drawn() {
-      undrawn = Math.max(0, undrawn - 1);
-      deliver();
     },
     resized() {
       if (send) after(REST_MS, () => cast("still"));

@@ -113,14 +113,13 @@ export class WebPage {
       this.#screencast.resized();
       return;
     }
-    this.#screencast.start((frame) => this.#viewer?.receive({ kind: "frame", ...frame }));
+    this.#screencast.start((frame) => this.#viewer?.draw(frame));
     if (this.#dialog) viewer.receive({ kind: "dialog", dialog: this.#dialog });
   }
 
   input(input: ViewInput): void {
-    if (input.type === "drawn") this.#screencast.drawn();
     // A page or a frame may be gone before its input arrives.
-    else this.#lastInput = this.#lastInput.then(() => this.#apply(input)).catch(() => {});
+    this.#lastInput = this.#lastInput.then(() => this.#apply(input)).catch(() => {});
   }
 
   async takeSelection(): Promise<string> {
@@ -316,12 +315,12 @@ export class WebPage {
   async #capture(): Promise<string> {
     const { session } = this.#parts.target;
     const picture = { format: "jpeg", quality: 70 };
-    if (!this.#layout) return (await session.send("Page.captureScreenshot", picture)).data;
+    if (!this.#layout) return (await session.send("Page.captureScreenshot", picture)).data.toString("base64");
     // A part of the page is drawn at its full size, however much the view shrinks it.
     const { cssVisualViewport: seen } = await session.send("Page.getLayoutMetrics");
     const { pageX: x, pageY: y, clientWidth: width, clientHeight: height } = seen;
     const clip = { x, y, width, height, scale: this.#layout.width / width };
-    return (await session.send("Page.captureScreenshot", { ...picture, clip })).data;
+    return (await session.send("Page.captureScreenshot", { ...picture, clip })).data.toString("base64");
   }
 
   #layOut(): Promise<unknown> {

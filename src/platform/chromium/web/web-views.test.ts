@@ -10,8 +10,8 @@ import { provideBuild } from "../../../../test/build.ts";
 import { pdfWith, row, type Site, serveSite } from "../../../../test/site.ts";
 import { until } from "../../../../test/until.ts";
 import type { Point, Size } from "../../../contract/records/geometry.ts";
-import type { ViewFrame, ViewOutput } from "../../../contract/records/web-view.ts";
-import type { WebView, WebViewOwner } from "../../web-view.ts";
+import type { ViewOutput } from "../../../contract/records/web-view.ts";
+import type { ViewFrame, WebView, WebViewOwner } from "../../web-view.ts";
 import { findBrowser } from "../find-browser.ts";
 import { createWebViews } from "./index.ts";
 
@@ -138,12 +138,11 @@ async function visit(
   const changed = (): unknown => view.state().loading || loaded.resolve();
   const view: WebView = views.open(store, ownerOf(events, { changed, ...changes }));
   opened.push(view);
-  const receive = (output: ViewOutput) => {
-    if (output.kind !== "frame") return void outputs.push(output);
-    frames.push(output);
-    setImmediate(() => view.input({ type: "drawn" }));
+  const viewer = {
+    receive: (output: ViewOutput) => void outputs.push(output),
+    draw: (frame: ViewFrame) => void frames.push(frame),
   };
-  const resize = (size: Size) => view.watch({ size, receive });
+  const resize = (size: Size) => view.watch({ size, ...viewer });
   resize({ width: 600, height: 400 });
   const mouse = (type: "mousedown" | "mouseup" | "mousemove", at: Point, more = {}) =>
     view.input({
@@ -379,8 +378,8 @@ test("a page that nobody watches is hidden, unless a tool works on it", async ()
   await hears("hidden");
   const tools = await view.openDevTools();
   await hears("visible");
-  const { data } = (await tools.send("Page.captureScreenshot")) as { data: string };
-  assert.ok(data);
+  const { data } = (await tools.send("Page.captureScreenshot")) as { data: Buffer };
+  assert.equal(data.toString("latin1", 1, 4), "PNG");
 });
 
 test("on a screen of double density a frame has two pixels for each of the page's", async (t) => {
@@ -391,7 +390,7 @@ test("on a screen of double density a frame has two pixels for each of the page'
   });
   const { frames, resize } = await visit("/a", { store: "dense" });
   const pixels = () => {
-    const jpeg = Buffer.from(frames.at(-1)!.picture, "base64");
+    const jpeg = Buffer.from(frames.at(-1)!.picture);
     const header = jpeg.indexOf("ffc0", 0, "hex");
     return `${jpeg.readUInt16BE(header + 7)} x ${jpeg.readUInt16BE(header + 5)}`;
   };
