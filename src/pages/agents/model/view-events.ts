@@ -47,13 +47,20 @@ interface PlacesDeleted {
   holds(placeKey: string): boolean;
 }
 
+/** A project's folder is at another place on disk. */
+interface FolderMoved {
+  kind: "folder-moved";
+  /** Where a file is now that had this path. */
+  moved(path: string): string;
+}
+
 /** By themselves, or with their places. */
 interface ChatsDeleted {
   kind: "chats-deleted";
   chatIds: string[];
 }
 
-export type ViewEvent = ChatEvent | PageEvent | PlacesDeleted | ChatsDeleted;
+export type ViewEvent = ChatEvent | PageEvent | PlacesDeleted | FolderMoved | ChatsDeleted;
 
 export type Listeners = {
   [Kind in ViewEvent["kind"]]?: (event: Extract<ViewEvent, { kind: Kind }>) => void;

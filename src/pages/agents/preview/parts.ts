@@ -36,6 +36,9 @@ export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
       "places-deleted"({ holds }) {
         for (const half of [previewHalf, terminalHalf]) half.ifUsed((code) => code.forgetPlaces(holds));
       },
+      "folder-moved"({ moved }) {
+        previewHalf.ifUsed((code) => code.followFolder(moved));
+      },
     },
     follows: [PREVIEW, "lists"],
     draw() {

@@ -28,7 +28,7 @@ export interface Editor {
 /** The editor calls `changed` whenever the user has changed something. */
 export function startEditing(open: OpenFile, build: (changed: () => void) => Editor): void {
   const { tab } = open;
-  const { path, size, mtimeMs = 0 } = open.file;
+  const { size, mtimeMs = 0 } = open.file;
   let force = false;
 
   const editor = build(() => {
@@ -78,7 +78,9 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
     const focused = document.activeElement as HTMLElement;
     setSaving(true);
     say("Saving...");
-    const answer = await answerOf(editor.save({ path, text: editor.text(), base: { size, mtimeMs }, force }));
+    // The file's project may have been moved since.
+    const edit = { path: tab.path!, text: editor.text(), base: { size, mtimeMs }, force };
+    const answer = await answerOf(editor.save(edit));
     setSaving(false);
     if (answer.ok) {
       flashNote("Saved");

@@ -3,6 +3,7 @@ import { assertAccessible } from "../../../../test/pages/accessibility.ts";
 import { bridge, setTheme, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
 import { previewColumn } from "../model/preview/column.ts";
+import { announce } from "../model/view-events.ts";
 import { find, texts } from "../outputs/outputs.fixture.ts";
 import { click, openShop, press, strip } from "../preview/column.fixture.ts";
 import { openFile } from "./viewers.fixture.ts";
@@ -48,8 +49,13 @@ test("a Markdown edit never replaces a newer file unasked, and a file that is no
   assert.match(find(".agent-editor-status").textContent, /^This file changed on disk/);
   await picture("markdown-editor");
   await assertAccessible("the view");
+  announce({ kind: "folder-moved", moved: (path) => path.replace("/files/", "/moved/") });
   await click("Save anyway");
   await until(() => !find(".agent-editor") && find(".agent-viewer").textContent.includes("Mine"));
+  assert.deepEqual(
+    bridge.calls("previewSaveMarkdown").map(([{ path }]) => path),
+    ["/files/notes.md", "/moved/notes.md"],
+  );
   assert.equal(file.content, "# Notes\r\nSee [more](docs/more.md).\r\nMine\r\n");
 
   Object.assign(file, { notUtf8: true, mtimeMs: 3 });

@@ -36,6 +36,7 @@ export async function followMovedProject(space: ProjectSpace, target: ProjectSpa
   expandSpaceAncestors(space.id);
   folderGit.hasRepositories.clear();
   saveSpaces();
+  announce({ kind: "folder-moved", moved });
 
   const chats = state.chats.filter(({ spaceId }) => findSpace(spaceId)?.path !== before.get(spaceId));
   for (const { id } of chats) loaded.chatById.delete(id);

@@ -12,6 +12,7 @@ import { loadKind } from "./kinds.ts";
 import { createPanel } from "./panel.ts";
 import {
   addInFront,
+  followFolder,
   followPlace,
   forgetPlaces,
   isShowing,
@@ -49,6 +50,7 @@ export async function startPreview() {
     ...{ onOpenUrl, onOpenPath, onAgentTab, onAgentState, onTabWindow, onNativeState },
     closeActive: () => closeTab(places.strip.activeId),
     forgetPlaces,
+    followFolder,
     followPlace() {
       const before = placeKey();
       followPlace();

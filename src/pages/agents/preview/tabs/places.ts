@@ -133,6 +133,14 @@ export function forgetPlaces(holds: (placeKey: string) => boolean): void {
   }
 }
 
+/** The tabs of moved files go on with them, an editor and what was typed in it too. */
+export function followFolder(moved: (path: string) => string): void {
+  for (const [, { tabs, closedTabs }] of allPlaces())
+    for (const held of [...tabs, ...closedTabs])
+      if ("path" in held && held.path) held.path = moved(held.path);
+  redrawPreview();
+}
+
 /** Frees what a tab held that has left its strip for good. */
 export function release(tab: PreviewTab): void {
   if (tab.hasPage) window.zpAgent.previewCloseNative(tab.id).catch(() => {});
