@@ -1,10 +1,10 @@
-/** Lists the operations that pages can call and nobody answers yet, so that the distance stays visible. */
+/** Lists what pages can ask for or tell, and nobody handles. */
 import { operations } from "../src/contract/index.ts";
 import { withApp } from "../test/app.ts";
 
 const missing = await withApp(async ({ app }) => app.registry.unanswered());
 
-const requests = operations().filter((operation) => operation.kind === "request").length;
+const all = operations().filter(({ kind }) => kind === "request" || kind === "notice").length;
 for (const { name } of missing) console.log(name);
-console.log(`\n${missing.length} of ${requests} operations are not answered yet.`);
+console.log(`\n${missing.length} of ${all} operations have no handler.`);
 process.exit(0);

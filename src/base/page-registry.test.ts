@@ -61,7 +61,7 @@ test("what nobody handles is told apart from what doesn't exist", async () => {
   const call = (name: string) => registry.receiver.request(senderFrom("dashboard"), name, []);
   registry.notOnThisComputer(reset);
 
-  assert.deepEqual(registry.unanswered(), [read, set]);
+  assert.deepEqual(registry.unanswered(), [read, set, stop]);
   assert.deepEqual(await call("clock.read"), { ok: false, error: "This is not available yet." });
   await assert.rejects(call("clock.reset"));
   await assert.rejects(call("clock.wind"));

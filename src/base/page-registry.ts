@@ -55,7 +55,7 @@ export interface PageRegistry {
     ...sent: SentOf<Operation>
   ): Promise<ReplyOf<Operation>>;
   /** For an operation that belongs to another system: calls fail, where one still to be built would be answered. */
-  notOnThisComputer(operation: AnyRequest): void;
+  notOnThisComputer(...operations: (AnyRequest | AnyNotice)[]): void;
   push<Payload, Heard extends unknown[], Lasting extends boolean>(
     page: Page,
     operation: Push<Payload, Heard, Lasting>,
@@ -63,8 +63,8 @@ export interface PageRegistry {
   ): void;
   /** Every request operation that is handled from now on goes through the observer. */
   observe(observer: RequestObserver): void;
-  /** The request operations that nobody handles. */
-  unanswered(): AnyRequest[];
+  /** What pages can ask for or tell, and nobody handles. */
+  unanswered(): (AnyRequest | AnyNotice)[];
   readonly receiver: BridgeReceiver;
 }
 
@@ -139,10 +139,13 @@ export function createPageRegistry({
       return handler(PHONE, ...(sent as unknown[])) as ReplyOf<typeof operation>;
     },
 
-    notOnThisComputer(operation) {
-      unhandled(requests, operation.name).handler = () => {
-        throw new Error("This is not available on this computer.");
-      };
+    notOnThisComputer(...operations) {
+      for (const { kind, name } of operations) {
+        const entry = kind === "request" ? unhandled(requests, name) : unhandled(notices, name);
+        entry.handler = () => {
+          throw new Error("This is not available on this computer.");
+        };
+      }
     },
 
     push(page, operation, ...[payload]) {
@@ -154,7 +157,9 @@ export function createPageRegistry({
     },
 
     unanswered: () =>
-      [...requests.values()].filter((entry) => !entry.handler).map((entry) => entry.operation),
+      [...requests.values(), ...notices.values()]
+        .filter((entry) => !entry.handler)
+        .map((entry) => entry.operation),
   };
 }
 

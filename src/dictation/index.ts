@@ -3,6 +3,7 @@ import type { Backend } from "../backend/index.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { zpDash } from "../contract/zp-dash.ts";
+import { zpMicrophone } from "../contract/zp-microphone.ts";
 import { zpWindowsDictation } from "../contract/zp-windows-dictation.ts";
 import { createBatteryWarning } from "./battery.ts";
 import { createDictationCard } from "./card.ts";
@@ -144,7 +145,10 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
 
     operations(registry) {
       if (windows) windows.registerOperations(registry);
-      else registry.notOnThisComputer(zpWindowsDictation.members.request);
+      else {
+        const { sound, failed } = zpMicrophone.members;
+        registry.notOnThisComputer(zpWindowsDictation.members.request, sound, failed);
+      }
       registerDictationChoice(registry, { flags, features, backend, pages, analytics, windows });
       registerDictationKeyOperations(registry, { settings, backend });
       registerDictionaryShortcutOperations(registry, shortcut);
