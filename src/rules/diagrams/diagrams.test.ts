@@ -90,6 +90,16 @@ test("boxes are as large as their words need", () => {
   assert.deepEqual(new Diagram("d", "", "").viewBox(), { x: -28, y: -28, w: 156, h: 156 });
 });
 
+test("words without spaces, whose characters are wide, stay inside their box", () => {
+  const title = `${"検".repeat(17)}。${"索".repeat(5)}`;
+  const svg = drawn({ nodes: [{ id: "a", title }] });
+  assert.match(svg, /width="300" height="66"/);
+  assert.deepEqual(
+    [...svg.matchAll(/font-size="15"[^>]*>([^<]+)/g)].map(([, line]) => line),
+    ["検".repeat(16), "検。索索索索索"],
+  );
+});
+
 test("steps, arrows and labels stand at their places", () => {
   const chain = flow("", ["a", "b", "c"], ["a>b", "b>c"]);
   assert.deepEqual(

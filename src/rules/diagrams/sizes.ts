@@ -24,22 +24,33 @@ export const BOX_MARGIN = 16;
 
 /** That of a monospaced font, which one theme uses for everything. No other font is wider on average. */
 const LETTER_WIDTH = 0.62;
+
+/** A Chinese, Japanese or Korean character is as wide as it is high, whatever the font. */
+const SQUARES =
+  /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe4f\uff01-\uff60\uffe0-\uffe6]/g;
+
+/** Chinese and Japanese have no spaces: a line may begin with any character but a closing mark. */
+const LINE_START = /(?<![\p{Ps}\p{Pi}])(?=[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}「『（【《])/u;
+
 const BOX_MIN = 150;
 const BOX_MAX = 300;
 const PILL_MAX = 280;
 const TABLE_MIN = 200;
 
 export function measure(text: string, size: number): number {
-  return text.length * size * LETTER_WIDTH;
+  const squares = text.match(SQUARES)?.length ?? 0;
+  return text.length * size * LETTER_WIDTH + squares * size * (1 - LETTER_WIDTH);
 }
 
 /** A word that is wider than `width` stands alone on its line. */
 function wrap(text: string, width: number, size: number): string[] {
   const lines: string[] = [];
   for (const word of text.match(/\S+/g) ?? []) {
-    const joined = `${lines.at(-1)} ${word}`;
-    if (lines.length && measure(joined, size) <= width) lines[lines.length - 1] = joined;
-    else lines.push(word);
+    for (const [index, piece] of word.split(LINE_START).entries()) {
+      const joined = `${lines.at(-1)}${index ? "" : " "}${piece}`;
+      if (lines.length && measure(joined, size) <= width) lines[lines.length - 1] = joined;
+      else lines.push(piece);
+    }
   }
   return lines;
 }
