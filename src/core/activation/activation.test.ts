@@ -20,6 +20,7 @@ test("only the user's own coming back opens the dashboard", async (t) => {
     ["pressed", "dock-activate", ""],
     ["popover", "dock-activate", ""],
     ["popover closed", "", ""],
+    ["preview", "dock-activate", ""],
   ];
   for (const [situation, ...expected] of cases) {
     const is = (fact: string) => () => situation.includes(fact);
@@ -33,6 +34,7 @@ test("only the user's own coming back opens the dashboard", async (t) => {
           onDidBecomeActive: switcher.listen,
           onDidResignActive: new Signal().listen,
         },
+        windows: { focused: () => (is("preview")() ? ({} as AppWindow) : null) },
       },
       mainWindow: {
         window: () => ({ isVisible: is("shown"), isMinimized: is("minimised") }) as AppWindow,

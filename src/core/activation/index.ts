@@ -36,6 +36,12 @@ export function createActivation(
     return window?.isVisible() === true && !window.isMinimized();
   }
 
+  /** The user has come to a window of its own, such as a preview's. */
+  function hasComeToAnother(): boolean {
+    const focused = desktop.windows.focused();
+    return focused !== null && focused !== mainWindow.window();
+  }
+
   function open(reason: string): void {
     mainWindow
       .openDashboard(undefined, { userAsked: true, reason })
@@ -60,7 +66,8 @@ export function createActivation(
   app.onDidBecomeActive(() => {
     pages.push(zpVoice.members.onAppFront, { front: true });
     if (notifications.cardActivation.isPressRecent() || dictation.takeActivation()) return;
-    if (gate.launchWindowPending() || tray.menubarBusy() || mainWindowOnScreen()) return;
+    if (gate.launchWindowPending() || tray.menubarBusy()) return;
+    if (mainWindowOnScreen() || hasComeToAnother()) return;
     if (!deferForNudge()) open("app-switcher");
   });
 
