@@ -20,6 +20,8 @@ export interface CloudDeletion {
   readonly receipts: DeletionReceipts;
   /** From now until this session ends, nothing new is started for the account. */
   begin(): void;
+  /** For a deletion that has failed before the cloud did anything: the account goes on as before. */
+  end(): void;
   isActive(): boolean;
   /** Resolves when the receipt says that the account is gone. Rejects with a sentence for the user. */
   deleteAccount(userId: string): Promise<void>;
@@ -97,6 +99,9 @@ export function createCloudDeletion(parts: {
     receipts,
     begin() {
       activeSession = session.sessionNumber();
+    },
+    end() {
+      activeSession = undefined;
     },
     isActive: () => activeSession === session.sessionNumber(),
     deleteAccount,

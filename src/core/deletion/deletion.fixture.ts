@@ -35,7 +35,7 @@ export function launchDeletion(folder: string, env: Environment, clock: Clock = 
   const microphone = { isInUse: false };
   const domain = createDeletion(host, {
     cloud,
-    backend: { stopBackend: note("backend") },
+    backend: { stopBackend: note("backend"), ensureBackend: note("backend again") },
     gate: { signOut: note("sign-in screen") },
     isRecording: () => microphone.isInUse,
     stopWork: [note("work")],

@@ -207,11 +207,12 @@ test("a killed deletion that the next start fails to finish says so, and doesn't
   );
 });
 
-test("a deletion tried without a network leaves nothing to finish", async (t) => {
+test("a deletion tried without a network leaves nothing to finish, and the account in use", async (t) => {
   const { app, service } = await openComputer(t);
   service.close();
   assert.match(JSON.stringify(await app.deleteAccount()), /Could not reach/);
   assert.deepEqual(app.cloud.deletion.receipts.all(), []);
+  assert.deepEqual([app.steps.at(-1), app.cloud.account.isBeingDeleted()], ["backend again", false]);
 });
 
 test("neither a torn receipt nor another account's keeps an account from being deleted", async (t) => {

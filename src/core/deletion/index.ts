@@ -20,7 +20,7 @@ const BACKEND_STOP_MS = 8000;
 
 export interface DeletionNeeds {
   cloud: Pick<Cloud, "auth" | "deletion" | "forgetAccount" | "resetCaches">;
-  backend: Pick<Backend, "stopBackend">;
+  backend: Pick<Backend, "ensureBackend" | "stopBackend">;
   gate: Pick<Gate, "signOut">;
   /** A meeting or a dictation. */
   isRecording(): boolean;
@@ -60,6 +60,7 @@ export function createDeletion(
       return { ok: true };
     } catch (error) {
       noteFailure(id);
+      backend.ensureBackend();
       host.log(`[account] a deletion failed: ${messageOf(error)}`);
       return { ok: false, error: reasonOf(error) || DELETION_FAILED };
     } finally {
@@ -89,9 +90,12 @@ export function createDeletion(
 
   function noteFailure(id: string): void {
     try {
-      // Where the cloud has done nothing, there is nothing to finish.
       if (receipts.of(id)?.cloudAsked) receipts.note(id, { failed: true });
-      else receipts.remove(id);
+      else {
+        // Where the cloud has done nothing, there is nothing to finish, and the account is used again.
+        receipts.remove(id);
+        deletion.end();
+      }
     } catch (error) {
       host.errors.reportError("account-deletion", error);
     }
@@ -118,7 +122,10 @@ export function createDeletion(
     });
     isRunning = false;
     // The start waits only so long for the cloud, and the dashboard may be open by now.
-    if (removeIfGone(userId) && hasStarted) await gate.signOut();
+    const isSignedOut = removeIfGone(userId);
+    if (!hasStarted) return;
+    if (isSignedOut) await gate.signOut();
+    else backend.ensureBackend();
   }
 
   /** Without its session, nothing can tell whether an account is gone. Its user can, by trying to sign in. */
