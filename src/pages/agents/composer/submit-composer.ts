@@ -5,6 +5,7 @@ import { switches } from "../../shared/switches.ts";
 import { editDraft, forgetEdits } from "../model/chats/draft-edits.ts";
 import { draftOf, forgetDraft, readComposer } from "../model/chats/message-box.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
+import { typingAhead } from "../model/chats/typing-ahead.ts";
 import { flashNote } from "../model/notes.ts";
 import { focusedPane } from "../model/panes.ts";
 import { resolveMode } from "../model/settings/output-mode.ts";
@@ -19,6 +20,7 @@ const MODE_COMMAND = /^\/(build|planner|concise|research|gojo)$/i;
 const THEME_COMMAND = /^\/(?:theme|(?:theme\s+)?(ubuntu|tamsel))$/i;
 
 export function submitComposer(): void {
+  if (typingAhead.chat) return void typingAhead.chat.then((chat) => chat && submitComposer());
   const draft = readComposer(focusedPane());
   const text = draft.text.trim();
   const command = commandIn(text);

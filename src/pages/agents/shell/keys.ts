@@ -21,6 +21,7 @@ import { closeTab, reopenClosedTab } from "../model/chats/close-tabs.ts";
 import { forkChat } from "../model/chats/fork-and-copy.ts";
 import { focusComposer } from "../model/chats/message-box.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
+import { typeAheadOf } from "../model/chats/typing-ahead.ts";
 import { viewIsShown } from "../model/frame.ts";
 import { command, commandHeld, commandShift, plain, typesText } from "../model/key-presses.ts";
 import { closePane, stepPaneFocus } from "../model/pane-focus.ts";
@@ -80,7 +81,7 @@ const KEYS: KeyRow[] = [
   { key: typesText, when: () => noDialog() && !cursorIsTaken(), run: focusComposer, leavesKey: true },
   { key: command("l"), when: noDialog, run: goToComposer },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStopByKey(), run: stopOrSteer },
-  { key: command("t"), when: canSwitch, run: once(createUntitledAgent) },
+  { key: command("t"), when: canSwitch, run: once(() => typeAheadOf(createUntitledAgent)) },
   { key: commandShift("t"), when: canSwitch, run: once(reopenClosedTab) },
   // Left alone, the key would close the window over a name or a dialog that is half filled in.
   { key: command("w"), when: switchingIsBlocked, run() {} },
@@ -93,7 +94,7 @@ const KEYS: KeyRow[] = [
   {
     key: command("f"),
     when: () => canSwitch() && !focusIsIn("terminal"),
-    run: once(() => forkChat(state.activeChatId)),
+    run: once(() => typeAheadOf(() => forkChat(state.activeChatId))),
   },
   { key: paneKey("ArrowLeft"), when: () => canSwitch() && isSplit(), run: () => stepPaneFocus(-1) },
   { key: paneKey("ArrowRight"), when: () => canSwitch() && isSplit(), run: () => stepPaneFocus(1) },

@@ -2,6 +2,7 @@
 
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { openPlace } from "../model/chats/open-chat.ts";
+import { typeAheadOf } from "../model/chats/typing-ahead.ts";
 import { ownState } from "../model/own-state.ts";
 import { ensureDefaultSpace } from "../model/projects/default-project.ts";
 import { currentWorkspaceId } from "../model/projects/shown-projects.ts";
@@ -12,7 +13,7 @@ export const defaultAgent = ownState(() => ({ starting: false }));
 /** In a row of a project, or with null at its top level. */
 export async function startAgentIn(spaceId: string, rowId: string | null): Promise<void> {
   openPlace(spaceId, rowId);
-  await createUntitledAgent();
+  await typeAheadOf(createUntitledAgent);
 }
 
 /** "New agent". A double click makes one chat. */

@@ -6,6 +6,7 @@ import { type IconName, iconElement } from "../../../design/icons.ts";
 import { here } from "../../shared/platform-words.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { tabsForSpace } from "../model/chats/tab-memory.ts";
+import { typeAheadOf } from "../model/chats/typing-ahead.ts";
 import { describe } from "../model/controls.ts";
 import { state } from "../model/state.ts";
 import type { ViewPart } from "../model/view-part.ts";
@@ -36,7 +37,7 @@ function createStrip() {
   const list = h("div", { role: "tablist", "aria-label": "Chats" });
   const back = iconButton("chevron-left", "Scroll chats left", () => scrollBy(-1));
   const forward = iconButton("chevron-right", "Scroll chats right", () => scrollBy(1));
-  const add = iconButton("plus", "", createUntitledAgent);
+  const add = iconButton("plus", "", () => typeAheadOf(createUntitledAgent));
   const scroller = h("div", { class: "agent-tab-scroller", tabindex: -1 }, row, glider);
   const root = h("div", { class: "agent-tabs" }, list, scroller, back, forward, add);
   // Sizes are read when the browser has laid the page out anyway, and never in the middle of a redraw.

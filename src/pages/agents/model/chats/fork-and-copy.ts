@@ -1,4 +1,5 @@
 /** Taking a chat's conversation elsewhere: into another chat as its context, or to the clipboard. */
+import type { ChatRecord } from "../../../../contract/records/chat.ts";
 import { shownName } from "../../../../rules/chats/agent-chat-name.ts";
 import { copyText } from "../../../shared/clipboard.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
@@ -6,20 +7,21 @@ import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { pickerIdOf } from "../settings/model-choices.ts";
 import { addressOf, chatWorktreeId, findChat, patchChat, spaceOfChat } from "./listed-chats.ts";
+import { refuse } from "./new-chat.ts";
 import { startChat } from "./start-chat.ts";
 
 /** Opens a new chat in the same place. Its agent gets the old conversation with the first message. */
-export async function forkChat(chatId: string | null): Promise<void> {
+export async function forkChat(chatId: string | null): Promise<ChatRecord | undefined> {
   const source = findChat(chatId);
-  if (!source) return flashNote("Open a chat to fork it.", "error");
+  if (!source) return refuse("Open a chat to fork it.");
   const space = spaceOfChat(source.id);
-  if (!space?.path) return flashNote("Choose a project first.", "error");
+  if (!space?.path) return refuse("Choose a project first.");
 
   // The row doesn't say what the chat's agent may do.
   const opened = await answerOf(
     window.zpAgent.chatOpen({ repoPath: space.path, chatId: source.id, exchangeLimit: 1 }),
   );
-  if (!opened.ok) return flashNote(opened.error || "Could not set up the fork.", "error");
+  if (!opened.ok) return refuse(opened.error || "Could not set up the fork.");
 
   const { cwd, branchSlug, coderChoiceId, reviewerChoiceId } = source;
   const fork = {
@@ -36,7 +38,7 @@ export async function forkChat(chatId: string | null): Promise<void> {
       reviewerChoiceId,
     }),
   );
-  if (!session.ok) return flashNote(session.error || "Could not set up the fork.", "error");
+  if (!session.ok) return refuse(session.error || "Could not set up the fork.");
 
   const chat = await startChat(space, {
     ...fork,
@@ -46,10 +48,11 @@ export async function forkChat(chatId: string | null): Promise<void> {
     reviewerChoiceId: pickerIdOf(source, "reviewer"),
     env: session.env,
   });
-  if (!chat) return;
+  if (!chat) return undefined;
   if (await setContextChats(chat.id, [source.id]))
     flashNote("New chat, carrying the one you forked from as context.");
   else flashNote("The new chat could not be given the old one as context.", "error");
+  return chat;
 }
 
 /** Returns whether the list was stored. Only then does the view show it. */

@@ -5,6 +5,7 @@ import { dialog } from "../../../../design/dialog.ts";
 import { AGENTS_MODE, element } from "../frame.ts";
 import { popupIsOpen } from "../popups.ts";
 import { state } from "../state.ts";
+import { draftOf } from "./message-box.ts";
 import { createUntitledAgent } from "./new-chat.ts";
 import { openChat } from "./open-chat.ts";
 
@@ -27,6 +28,22 @@ test("Ctrl+T makes a chat on the same model, without what costs extra, ready for
     [made.agentName, made.cwd, made.coderChoiceId, made.fast, made.reviewerChoiceId, made.extraDirs],
     ["Untitled", shop.path, "claude:opus", false, "", ["/work/lib"]],
   );
+});
+
+test("what is typed and sent before the new chat is there goes to it, not to the agent still on screen", async () => {
+  for (const key of ["Control+T", "Control+F"]) {
+    await open();
+    await person.type("half  thought");
+    for (let back = 0; back < " thought".length; back++) await person.press("ArrowLeft");
+    const release = bridge.hold("prepareAgent");
+    await person.press(key);
+    await person.type("go");
+    await person.press("Enter");
+    release();
+    await until(() => bridge.calls("chatSend").length > 0);
+    const [{ chatId, text }] = bridge.calls("chatSend")[0]!;
+    assert.deepEqual([chatId === costly.id, text, draftOf(costly.id).text], [false, "go", "half  thought"]);
+  }
 });
 
 test("a folder that is gone makes no chat, and the user is told", async () => {

@@ -55,6 +55,6 @@ export async function createUntitledAgent(): Promise<ChatRecord | undefined> {
   });
 }
 
-function refuse(why: string): undefined {
+export function refuse(why: string): undefined {
   flashNote(why, "error");
 }
