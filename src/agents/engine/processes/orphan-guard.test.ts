@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -8,7 +8,7 @@ import { openStage } from "../../../../stand-ins/stage.ts";
 import { isRunning } from "../../../../test/processes.ts";
 import { until } from "../../../../test/until.ts";
 
-test("no agent outlives an app that is killed, whatever it was doing", async (t) => {
+test("no agent outlives an app that is killed, whatever it was doing and whoever killed its guard", async (t) => {
   const stage = openStage();
   const say = { say: "Here." };
   const replies: Record<string, Action[]> = {
@@ -26,6 +26,10 @@ test("no agent outlives an app that is killed, whatever it was doing", async (t)
       stdio: ["ignore", "pipe", "inherit"],
     },
   );
+  const guard = () =>
+    Number(
+      spawnSync("pgrep", ["-P", String(app.pid), "-f", "tamsel-orphan-guard"], { encoding: "utf8" }).stdout,
+    );
   const running = () => stage.pids("claude").filter(isRunning);
   t.after(() => {
     app.kill("SIGKILL");
@@ -35,6 +39,10 @@ test("no agent outlives an app that is killed, whatever it was doing", async (t)
 
   await once(app.stdout, "data");
   assert.ok(running().length >= 7, "All but the one-shot run that is done are still there.");
+  const first = guard();
+  assert.ok(first > 0);
+  process.kill(first, "SIGKILL");
+  await until(() => guard() && guard() !== first, "another guard");
   app.kill("SIGKILL");
   await until(() => running().length === 0, "the end of every agent");
 });

@@ -47,11 +47,12 @@ function startGuard(): void {
       detached: true,
       stdio: ["pipe", "ignore", "ignore"],
     });
-    guard = started;
     for (const source of [started, started.stdin]) source.on("error", () => {});
-    // The next agent starts another, which is told of the earlier ones too.
-    started.once("close", () => {
+    guard = started;
+    started.once("close", (_code, signal) => {
       guard = null;
+      // Whoever killed it, the agents at work need another. One that can't run is tried again with the next agent.
+      if (signal && guarded.size > 0) startGuard();
     });
     // It lasts as long as the app does, and must not be what keeps the app running.
     started.unref();
