@@ -148,6 +148,27 @@ test("waking up only opens the microphone again, once for a wake and the unlock 
   );
 });
 
+test("waking up opens the microphone also when the missing heartbeat was noticed before the wake", async (t) => {
+  const { backend, standIn, world, clock, start, play, roundTrip } = hostedBackend(t);
+  const refreshes = () => standIn.requests().filter((request) => request.includes("/api/audio/refresh"));
+  world.dictation = true;
+  await start();
+  play({ heartbeatMs: 0 });
+  await roundTrip();
+  const before = probes(standIn.requests());
+  const tell = wake(backend);
+  backend.startWatch();
+  await clock.turn(15_000);
+  await until(() => probes(standIn.requests()) > before, "the heartbeat check's probe");
+  await roundTrip();
+  assert.deepEqual(refreshes(), []);
+  tell("resume");
+  tell("unlock-screen");
+  await until(() => refreshes().length > 0);
+  await roundTrip();
+  assert.equal(refreshes().length, 1);
+});
+
 test("while the user is long away the microphone is opened again every five minutes", async (t) => {
   const { backend, standIn, world, clock, start, roundTrip } = hostedBackend(t);
   world.dictation = true;

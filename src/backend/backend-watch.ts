@@ -47,6 +47,7 @@ export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
   const { clock, process, status, isQuitting } = parts;
   const { breadcrumb, reportError } = parts.errors;
   let lastRecoveryAt = Number.NEGATIVE_INFINITY;
+  let hasOpenedMicrophone = false;
   let lastIdleAudioRefreshAt = Number.NEGATIVE_INFINITY;
   let lastIdleBeganAt: number | null = null;
   let power: WatchedPower | undefined;
@@ -84,8 +85,15 @@ export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
   }
 
   async function recoverBackend(reason: string, refreshAudio?: "user" | "background"): Promise<void> {
-    if (isQuitting() || clock.now() - lastRecoveryAt < RECOVERY_DEBOUNCE_MS) return;
+    if (isQuitting()) return;
+    if (clock.now() - lastRecoveryAt < RECOVERY_DEBOUNCE_MS) {
+      // The heartbeat check may notice a sleep before the wake is told, and it leaves the microphone as it is.
+      if (!refreshAudio || hasOpenedMicrophone || status.current() !== "ready") return;
+      hasOpenedMicrophone = true;
+      return openMicrophone(refreshAudio);
+    }
     lastRecoveryAt = clock.now();
+    hasOpenedMicrophone = refreshAudio !== undefined;
 
     const { up, result } = await process.probeBackendHealth();
     if (up) return acceptAsHealthy(refreshAudio);
@@ -128,8 +136,12 @@ export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
   async function acceptAsHealthy(refreshAudio?: "user" | "background"): Promise<void> {
     if (isQuitting()) return;
     status.set("ready");
-    if (refreshAudio && parts.mayUseMicrophone()) await process.refreshAudio(refreshAudio);
+    if (refreshAudio) await openMicrophone(refreshAudio);
     await parts.reapplyGates();
+  }
+
+  async function openMicrophone(reason: "user" | "background"): Promise<void> {
+    if (parts.mayUseMicrophone()) await process.refreshAudio(reason);
   }
 
   function restart(message: string, reason: string): void {
