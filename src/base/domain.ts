@@ -96,7 +96,8 @@ export const QUIT_PHASES = {
   report: { waitMs: 0 },
   /**
    * Brings the user's words to the disk, without a limit: a slow disk is no reason to lose one. A step that rejects
-   * keeps the app open, and its message is shown, so it must be a sentence for the user.
+   * keeps the app open, and its message is shown, so it must be a sentence for the user. The steps also run before
+   * `stopIntake`: on a full disk the app then stays open with nothing stopped.
    */
   save: { waitMs: Number.POSITIVE_INFINITY },
   /**

@@ -66,9 +66,9 @@ function runningApp(counts: RunningCounts[] = [], quitSteps: Domain["quitSteps"]
   };
 }
 
-const IN_ORDER = ["work", "chats", "backend", "gone"];
+const IN_ORDER = ["chats", "work", "chats", "backend", "gone"];
 
-test("with nothing running the app quits unasked: the work, then the chats, then the backend", async () => {
+test("with nothing running the app quits unasked: the work, the chats around it, then the backend", async () => {
   const { happened, boxes, askToQuit } = runningApp([{ agents: 0, servers: Number.NaN, tasks: -1 }]);
   await askToQuit();
   assert.deepEqual([happened, boxes], [IN_ORDER, []]);
@@ -117,17 +117,16 @@ test("the last words of stopped turns are waited for, and so is the disk, howeve
     stopWork: { turns: () => turnsEnded.promise },
     save: {
       chats() {
-        flushes++;
-        return saved.promise;
+        return ++flushes > 1 && saved.promise;
       },
     },
   });
   await askToQuit();
-  assert.equal(flushes, 0);
+  assert.equal(flushes, 1);
   turnsEnded.resolve();
   await clock.turn(3_600_000);
   await askToQuit();
-  assert.deepEqual([flushes, happened], [1, ["failed quit stopIntake: some, sockets"]]);
+  assert.deepEqual([flushes, happened], [2, ["failed quit stopIntake: some, sockets"]]);
   saved.resolve();
   await settle();
   assert.deepEqual(happened.slice(1), ["backend", "gone"]);
@@ -150,7 +149,7 @@ test("stopped turns get two seconds for their last rows before their processes g
   await askToQuit();
   await clock.turn(5000);
   assert.deepEqual(times, ["schedules at 0", "turns at 0", "processes at 2000", "analytics at 5000"]);
-  assert.deepEqual([happened, clock.waiting()], [["chats", "backend", "gone"], 0]);
+  assert.deepEqual([happened, clock.waiting()], [["chats", "chats", "backend", "gone"], 0]);
 });
 
 test("a quit that is cancelled has run only the steps for every request", async () => {
@@ -162,7 +161,7 @@ test("a quit that is cancelled has run only the steps for every request", async 
   assert.deepEqual(happened, ["lessons"]);
 });
 
-test("chats that can't be saved keep the app open and within reach, until they can or the user gives them up", async () => {
+test("chats that can't be saved keep the app open and at work, until they can or the user gives them up", async () => {
   for (const wayOut of ["the disk is mended", "Quit anyway"]) {
     let isFull = true;
     const flushChats = async () => assert.ok(!isFull, "The disk is full.");
@@ -177,27 +176,46 @@ test("chats that can't be saved keep the app open and within reach, until they c
         ["OK"],
       ],
     );
-    assert.deepEqual([quit.isQuitting(), quit.isClosing()], [true, false]);
+    assert.equal(quit.isQuitting(), false);
 
     await askToQuit();
     await press("OK");
-    const attempt = ["work", "failed quit save: some, flushChats"];
-    assert.deepEqual(happened, [...attempt, ...attempt]);
+    const attempt = "failed quit save: some, flushChats";
+    assert.deepEqual(happened, [attempt, attempt], "nothing is stopped");
     const line = "Chats could not be saved, so Tamsel stays open. The disk is full.";
     assert.deepEqual(told, [line, line]);
 
     isFull = wayOut === "Quit anyway";
     await askToQuit();
     if (isFull) await press(wayOut);
-    assert.deepEqual(happened.slice(-2), ["backend", "gone"], wayOut);
+    assert.deepEqual(
+      happened.slice(2).filter((step) => step !== attempt),
+      ["work", "backend", "gone"],
+      wayOut,
+    );
   }
+});
+
+test("a disk that fills up while the work is stopped keeps the app open too", async () => {
+  let isFull = false;
+  const { quit, happened, boxes, askToQuit } = runningApp([], {
+    stopWork: {
+      turns() {
+        isFull = true;
+      },
+    },
+    save: { flushChats: async () => assert.ok(!isFull, "The disk is full.") },
+  });
+  await askToQuit();
+  assert.deepEqual([quit.isQuitting(), quit.isClosing(), boxes.length], [true, false, 1]);
+  assert.deepEqual(happened, ["failed quit save: some, flushChats"]);
 });
 
 test("a backend that never ends holds the app for four and a half seconds", async () => {
   const { clock, happened, askToQuit } = runningApp([], { exit: { backend: () => new Promise(() => {}) } });
   await askToQuit();
   await clock.turn(4499);
-  assert.deepEqual(happened, ["work", "chats"]);
+  assert.deepEqual(happened, IN_ORDER.slice(0, 3));
   await clock.turn(1);
   assert.equal(happened.at(-1), "exit 0");
 });

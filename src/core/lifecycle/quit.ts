@@ -24,6 +24,7 @@ export function setupQuitHandler(services: Services, parts: QuitParts): Quit {
   let state: "running" | "closing" | "unsaved" | "done" = "running";
   let mayAsk = true;
   let isAsking = false;
+  let hasFailedBefore = false;
   const isClosing = () => state === "closing" || state === "done";
   const runPhase = (phase: QuitPhase) => runQuitPhase(services, parts.domains(), phase);
 
@@ -59,10 +60,15 @@ export function setupQuitHandler(services: Services, parts: QuitParts): Quit {
     return dialog.message(window?.isVisible() && !window.isMinimized() ? window : null, prompt);
   }
 
-  async function close(): Promise<void> {
+  async function close({ evenUnsaved = false } = {}): Promise<void> {
     if (isClosing()) return;
-    const hasFailedBefore = state === "unsaved";
+    const hasStopped = state === "unsaved";
     state = "closing";
+    if (!evenUnsaved && !hasStopped) {
+      // An app that stays open must still work, so nothing is stopped before the disk has taken the chats.
+      const { failures } = await runPhase("save");
+      if (failures.length > 0) return stayOpen("running", failures[0]);
+    }
     log("[quit] stopping what runs");
     await runPhase("stopIntake");
     await runPhase("stopWork");
@@ -71,25 +77,27 @@ export function setupQuitHandler(services: Services, parts: QuitParts): Quit {
     await runPhase("report");
 
     const { failures } = await runPhase("save");
-    if (failures.length > 0) {
-      const [error] = failures;
-      state = "unsaved";
-      log(`[quit] chats could not be saved: ${messageOf(error)}`);
-      parts.tell(`${UNSAVED}, so Tamsel stays open. ${messageOf(error)}`);
-      const detail = `${messageOf(error)}\nKeep the app open and copy any unsaved replies before exiting.`;
-      if (hasFailedBefore) void offerToLeaveUnsaved(detail);
-      else showNonblockingError(dialog, UNSAVED, detail);
-      return;
-    }
-    log("[quit] chats are saved");
+    if (failures.length > 0 && !evenUnsaved) return stayOpen("unsaved", failures[0]);
+    if (failures.length === 0) log("[quit] chats are saved");
     await leave();
+  }
+
+  function stayOpen(as: "running" | "unsaved", error: unknown): void {
+    state = as;
+    mayAsk = true;
+    log(`[quit] chats could not be saved: ${messageOf(error)}`);
+    parts.tell(`${UNSAVED}, so Tamsel stays open. ${messageOf(error)}`);
+    const detail = `${messageOf(error)}\nKeep the app open and copy any unsaved replies before exiting.`;
+    if (hasFailedBefore) void offerToLeaveUnsaved(detail);
+    else showNonblockingError(dialog, UNSAVED, detail);
+    hasFailedBefore = true;
   }
 
   /** A disk that stays full must not keep the user in the app for ever. */
   async function offerToLeaveUnsaved(detail: string): Promise<void> {
     const box = { type: "error", message: UNSAVED, detail, defaultId: 0, cancelId: 0 } as const;
     const chosen = await dialog.message(null, { ...box, buttons: ["OK", "Quit anyway"] }).catch(() => 0);
-    if (chosen === 1 && !isClosing()) await leave();
+    if (chosen === 1) await close({ evenUnsaved: true });
   }
 
   async function leave(): Promise<void> {

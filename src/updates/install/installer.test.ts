@@ -20,7 +20,7 @@ async function openInstaller(t: TestContext, { isPackaged = true } = {}) {
   t.after(site.close);
   const clock = turnedClock();
   const work = { dictating: false, agents: false };
-  const quit = { asked: false, state: "running" as "running" | "closing" | "unsaved" };
+  const quit = { asked: false, state: "running" as "running" | "closing" };
   const told: string[] = [];
   const host = hostIn(folder, {
     clock,
@@ -81,7 +81,6 @@ test("an update waits until nothing would be cut short, and then for a quiet whi
   // The chats can't be saved, so the app stays open, and the next click starts afresh.
   await clock.turn(600);
   assert.equal(quit.asked, true);
-  quit.state = "unsaved";
   await clock.turn(1000);
   assert.match(told.at(-1)!, /stayed open/);
   assert.equal(installer.isInstalling(), false);

@@ -128,7 +128,7 @@ export function createInstaller(host: Host, { isWorking, isDictating }: Installe
   /** An app that stays open for chats that it could not save must not be replaced under the user's hands. */
   function followQuit(takeBack: () => void): void {
     const stop = clock.every(STILL_OPEN_POLL_MS, () => {
-      if (!quit.isQuitting() || quit.isClosing()) return;
+      if (quit.isClosing()) return;
       stop();
       takeBack();
       fail(new PlainError("Tamsel stayed open because chats could not be saved, so nothing was installed."));
