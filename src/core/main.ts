@@ -1,6 +1,7 @@
 /** The app's main process. */
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
+import type { ErrorReports } from "../base/error-reports.ts";
 import { hostOs } from "../base/system.ts";
 import { launch } from "./launch.ts";
 import { copyLegacyVariables } from "./lifecycle/legacy-variables.ts";
@@ -14,6 +15,11 @@ const buildFolder = import.meta.dirname;
 copyLegacyVariables(process.env);
 // On Windows agy's own updater opens a terminal window. It takes no other word than "true".
 if (hostOs() === "win32") process.env.AGY_CLI_DISABLE_AUTO_UPDATE ??= "true";
+
+/** Faults of the start itself wait here until they can be filed. */
+const early: Parameters<ErrorReports["reportError"]>[] = [];
+let reportError: ErrorReports["reportError"] = (...fault) => void early.push(fault);
+reportUncaughtErrors(process, { reportError: (...fault) => reportError(...fault) });
 
 export const running = launch({
   os: hostOs(),
@@ -42,7 +48,8 @@ running.then(
       if (!app.quit.isClosing() && !app.tray.isShown())
         console.log("Tamsel runs on. Start it again for its window; Ctrl+C ends it.");
     });
-    reportUncaughtErrors(process, app.host.errors);
+    ({ reportError } = app.host.errors);
+    for (const fault of early) reportError(...fault);
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
       process.on(signal, app.quit.quitWithoutAsking);
   },

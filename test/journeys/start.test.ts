@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readdirSync, readFileSync, readlinkSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { platform } from "node:os";
 import { join } from "node:path";
@@ -54,6 +54,19 @@ test("a variable of the earlier product's name works, and a quiet launch never t
   computer.spawn({ QUENBAR_QUIET_LAUNCH: "1" });
   const presented = await until(() => computer.log().match(/\[present\] reason=launch.*/));
   assert.match(presented[0], /userAsked=false .* plan=show-inactive/);
+});
+
+test("a fault that nobody caught during the start is filed, and the app opens all the same", async (t) => {
+  const computer = await newComputer(t);
+  const slip = join(computer.home, "slip.mjs");
+  writeFileSync(
+    slip,
+    `import { pathToFileURL } from "node:url";
+    await import(pathToFileURL(process.argv[2]).href);
+    Promise.reject(new Error("a slip"));`,
+  );
+  computer.spawn({}, slip);
+  await until(() => /main-process.*a slip/.test(computer.log()) && computer.log().includes("reason=launch"));
 });
 
 /** The backend's process id, once the window is asked for and the backend has said its first word. */
