@@ -1,5 +1,13 @@
 import assert from "node:assert/strict";
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
@@ -38,6 +46,14 @@ test("every CLI starts on the login the computer has, which gives a run no varia
     assert.deepEqual([store.envFor(cli), store.envFor(cli, "gone")], [{}, {}]);
   }
   assert.deepEqual(readdirSync(dir), []);
+});
+
+test("a login that the disk doesn't take is refused before anyone signs in to it", (t) => {
+  const { store, dir, file } = setUp(t);
+  mkdirSync(file);
+  assert.match(JSON.stringify(store.add("codex")), /could not be saved/);
+  assert.equal(store.list("codex").length, 1);
+  assert.deepEqual(readdirSync(join(dir, "agent-profiles", "codex")), []);
 });
 
 test("logins are added, named, made active and removed, and a restart finds them so", (t) => {

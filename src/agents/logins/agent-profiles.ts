@@ -104,8 +104,11 @@ export class ProfileStore {
       createdAt,
     });
     profiles.push(profile);
-    this.#save();
-    return { ok: true, profile };
+    if (this.#save()) return { ok: true, profile };
+    // The user would sign in to it, and the next start would not know it.
+    profiles.pop();
+    this.#deleteFolder(dir);
+    return { ok: false, error: "The login could not be saved. Check that the disk has room." };
   }
 
   rename(cli: string, id: string, label: string): ChangedLogin {
@@ -179,8 +182,8 @@ export class ProfileStore {
     return profile;
   }
 
-  #save(): void {
-    this.#file.write({ ...this.#asRead, ...this.#clis });
+  #save(): boolean {
+    return this.#file.write({ ...this.#asRead, ...this.#clis });
   }
 
   #loginsFolder(): string {

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -91,6 +91,21 @@ test("what can't be set is refused with a sentence", (t) => {
   ];
   for (const [answer, error] of cases) assert.deepEqual(answer, { ok: false, error });
   assert.deepEqual(readdirSync(dir), []);
+});
+
+test("a change that the disk doesn't take is in force, and is not reported as saved", (t) => {
+  const { store, file } = setUp(t);
+  store.set(project, "OLD", "1");
+  rmSync(file);
+  mkdirSync(file);
+  const answers = [
+    store.set(project, "PORT", "3000", { secret: false }),
+    store.setSecret(project, "PORT", true),
+    store.importDotenv(project, "HOST=here"),
+    store.remove(project, "OLD"),
+  ];
+  for (const answer of answers) assert.match(answer.ok ? "" : answer.error, /only until you quit/);
+  assert.deepEqual(store.resolve([project]), { PORT: "3000", HOST: "here" });
 });
 
 test("while the secret store is locked no secret is written in clear, and none is lost", (t) => {

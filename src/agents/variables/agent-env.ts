@@ -43,6 +43,11 @@ const UNPROTECTED: Refusal = {
   ok: false,
   error: "The secret was not saved, because this computer's secret store could not be opened.",
 };
+/** Runs have the change until then, since what is in memory stays in force. */
+const UNSAVED: Refusal = {
+  ok: false,
+  error: "This could not be saved, so it lasts only until you quit. Check that the disk has room.",
+};
 
 export class EnvStore {
   readonly #secrets: SecretStore;
@@ -73,8 +78,7 @@ export class EnvStore {
 
   set(scope: Scope, name: string, value: string, { secret = true } = {}): Answer<{ replaced: boolean }> {
     const answer = this.#put(scope, name.trim(), value, secret !== false);
-    if (answer.ok) this.#save();
-    return answer;
+    return answer.ok && !this.#save() ? UNSAVED : answer;
   }
 
   setSecret(scope: Scope, name: string, secret: boolean): Done {
@@ -86,8 +90,7 @@ export class EnvStore {
     const flipped = this.#encode(name, value, secret);
     if (!flipped) return UNPROTECTED;
     this.#keep(scope, flipped);
-    this.#save();
-    return { ok: true };
+    return this.#save() ? { ok: true } : UNSAVED;
   }
 
   remove(scope: Scope, name: string): Done {
@@ -95,8 +98,7 @@ export class EnvStore {
     const others = this.#varsOf(scope).filter((stored) => stored.name !== name);
     if (others.length > 0) this.#scopes.set(scopeKey(scope), others);
     else this.#scopes.delete(scopeKey(scope));
-    this.#save();
-    return { ok: true };
+    return this.#save() ? { ok: true } : UNSAVED;
   }
 
   importDotenv(scope: Scope, text: string): Imported & Done {
@@ -110,8 +112,8 @@ export class EnvStore {
       if (answer.ok) counts[answer.replaced ? "updated" : "added"]++;
       else counts.skipped.push(name);
     }
-    if (counts.skipped.length < parsed.length) this.#save();
-    return { ok: true, ...counts };
+    const isSaved = counts.skipped.length === parsed.length || this.#save();
+    return isSaved ? { ok: true, ...counts } : { ...UNSAVED, ...counts };
   }
 
   /** A run's variables. A later scope wins, unless its value can't be read. */
@@ -201,7 +203,7 @@ export class EnvStore {
     }
   }
 
-  #save(): void {
+  #save(): boolean {
     for (const [key, vars] of this.#scopes) {
       this.#scopes.set(
         key,
@@ -211,7 +213,7 @@ export class EnvStore {
     const buckets = [...this.#scopes].flatMap(([key, vars]) =>
       keysInFile(key).map((each) => [each, { vars }]),
     );
-    this.#file.write(Object.fromEntries(buckets));
+    return this.#file.write(Object.fromEntries(buckets));
   }
 
   /** Earlier versions kept secrets as text. One that can't be protected yet stays as it was found. */
