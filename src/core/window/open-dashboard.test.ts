@@ -135,6 +135,17 @@ test("a set-up by the first flow is sent back for what it lacks", async (t) => {
   assert.deepEqual(happened, ["made onboarding", "zp.onUpdateMode undefined", "made dashboard"]);
 });
 
+test("whoever must sign in again after waiting for the speech model gets a page that can do it", async (t) => {
+  const { dataDir, world, happened, router } = readyShell(t);
+  writeFileSync(join(dataDir, "onboarded.json"), "{}");
+  world.lack = "speech-model";
+  await router.openDashboard();
+  world.signedIn = false;
+  await router.openDashboard();
+  await router.openDashboard();
+  assert.deepEqual([happened, router.isUpdateMode()], [["made onboarding", "made onboarding"], false]);
+});
+
 test("what an older set-up lacks may be found out late, and then only an open dashboard gives way", async (t) => {
   const { dataDir, world, router, shown } = readyShell(t);
   writeFileSync(join(dataDir, "onboarded.json"), "{}");

@@ -10,11 +10,12 @@ import type { DashboardView } from "../../contract/records/app.ts";
 import { zpDash } from "../../contract/zp-dash.ts";
 import { zp } from "../../contract/zp-onboarding.ts";
 import type { Dictation } from "../../dictation/index.ts";
+import type { Page } from "../../platform/desktop.ts";
 import { consumePermissionIdentityReview } from "../settings/permission-review.ts";
 import type { MainWindow } from "./main-window.ts";
 
 export interface PaneRouterParts {
-  mainWindow: Pick<MainWindow, "activePane" | "attachPane" | "pane" | "presentMainWindow">;
+  mainWindow: Pick<MainWindow, "activePane" | "attachPane" | "destroyPane" | "pane" | "presentMainWindow">;
   registry: Pick<PageRegistry, "push">;
   account: Pick<Account, "isSignedIn">;
   dictation: Pick<Dictation, "support" | "unfinishedSetup">;
@@ -39,6 +40,8 @@ export interface PaneRouter {
 export function createPaneRouter(parts: PaneRouterParts): PaneRouter {
   const { mainWindow, registry, dictation } = parts;
   let isUpdateMode = false;
+  /** The pane that waits for the speech model. */
+  let updatePage: Page | null = null;
 
   async function openDashboard(view?: DashboardView, options?: PresentOptions): Promise<boolean> {
     await parts.windowIpcReady;
@@ -84,9 +87,13 @@ export function createPaneRouter(parts: PaneRouterParts): PaneRouter {
   }: PresentOptions & { updateMode?: boolean } = {}): void {
     if (parts.isClosing()) return;
     isUpdateMode = updateMode;
+    // Its page has no way back to signing in.
+    if (!updateMode && updatePage && updatePage === mainWindow.pane("onboarding"))
+      mainWindow.destroyPane("onboarding");
     // A new pane asks for the mode itself, before its first paint.
     const existing = mainWindow.pane("onboarding");
-    mainWindow.attachPane("onboarding");
+    const page = mainWindow.attachPane("onboarding");
+    if (updateMode) updatePage = page;
     mainWindow.presentMainWindow({ reason: "onboarding", ...how });
     if (existing && updateMode) registry.push(existing, zp.members.onUpdateMode);
   }
