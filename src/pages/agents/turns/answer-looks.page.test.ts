@@ -32,6 +32,24 @@ test("a long answer fits any pane", async () => {
   await look("answer", 2500);
 });
 
+test("a sentence in Hebrew reads from the right, with its code in place", async () => {
+  const sentence = "הפונקציה `load()` שומרת.";
+  await openWith([user(QUESTION), said(`${sentence}\n\n- ${sentence}`), closing()]);
+  for (const block of all(".agent-msg-text :is(p, li)")) {
+    const places = [...block.childNodes].map((part) => {
+      const range = document.createRange();
+      range.selectNodeContents(part);
+      return range.getBoundingClientRect().right;
+    });
+    assert.equal(places.length, 3);
+    assert.deepEqual(
+      places,
+      places.toSorted((one, other) => other - one),
+      block.localName,
+    );
+  }
+});
+
 test("approval cards fit any pane", async () => {
   const turn = await ask(await openWith([]), QUESTION);
   const cards = [
