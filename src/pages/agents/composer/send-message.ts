@@ -9,6 +9,7 @@ import { focusedPane } from "../model/panes.ts";
 import { sendTaken } from "../model/sending/send-taken.ts";
 import { catalog } from "../model/settings/model-choices.ts";
 import { state } from "../model/state.ts";
+import { filesArrived } from "./files/attaching.ts";
 import { composerIsEmpty, takeComposer } from "./take-composer.ts";
 
 export const sends = ownState(() => ({
@@ -34,6 +35,7 @@ export async function sendMessage(): Promise<void> {
 }
 
 async function chatToSendTo(space: ProjectSpace, pressedIn: string): Promise<string | undefined> {
+  await filesArrived(state.activeChatId);
   if (!catalog.choices.length) await catalog.request;
   const moved = state.activeSpaceId !== space.id || (state.activeChatId ?? NO_CHAT) !== pressedIn;
   if (moved || refuseWithoutAgent()) return undefined;

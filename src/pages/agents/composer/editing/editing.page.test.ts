@@ -118,6 +118,17 @@ test("a slow file lands in its own pane, and never in a chat that came on screen
   await becomes(() => [held("a"), held("b")], ["", "|mine.txt"]);
 });
 
+test("a message that is sent before its pasted picture is saved waits for it", async () => {
+  await open();
+  const release = bridge.hold("saveDroppedFile");
+  await person.type("what is this?");
+  paste(new File(["x"], "shot.png"));
+  await person.press("Enter");
+  release();
+  await becomes(sent, ["/drops/shot.png\n\nwhat is this?"]);
+  assert.equal(held(), "");
+});
+
 test("Up recalls from the first line on screen, and never loses the draft", async () => {
   await open();
   for (const text of ["one", "two", "two"]) await rememberPrompt("a", text);

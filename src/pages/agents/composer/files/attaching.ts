@@ -3,11 +3,19 @@ import { pathBase } from "../../../../rules/projects/folder-path.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { editDraft } from "../../model/chats/draft-edits.ts";
 import { messageBox, readComposer } from "../../model/chats/message-box.ts";
+import { answerWithin } from "../../model/late-answers.ts";
 import { flashNote } from "../../model/notes.ts";
+import { ownState } from "../../model/own-state.ts";
 import type { Pane } from "../../model/panes.ts";
 
 /** A model writes a path out again in its tool calls, and gets other letters wrong. */
 const SURVIVES_RETYPING = /^[\x20-\x7e]+$/;
+const LONGEST_WAIT_MS = 15_000;
+
+const saves = ownState(() => ({
+  /** Those being saved, with the chat that they are meant for. */
+  arriving: new Map<Promise<boolean>, string | null>(),
+}));
 
 /** Notes the pane's chat. The answer tells whether the pane still shows it. */
 export function sameChatIn(pane: Pane): () => boolean {
@@ -37,7 +45,20 @@ export async function attachFile(pane: Pane): Promise<void> {
 }
 
 /** Resolves to whether any of the files had a path or got one. */
-export async function acceptFiles(pane: Pane, files: File[], how: "paste" | "drop"): Promise<boolean> {
+export function acceptFiles(pane: Pane, files: File[], how: "paste" | "drop"): Promise<boolean> {
+  const { chatId } = pane;
+  const accepted = addWhenSaved(pane, files, how).finally(() => saves.arriving.delete(accepted));
+  saves.arriving.set(accepted, chatId);
+  return accepted;
+}
+
+/** A message that is sent right after its picture was pasted waits for it, or would go without. */
+export async function filesArrived(chatId: string | null): Promise<void> {
+  const due = [...saves.arriving].filter(([, meantFor]) => meantFor === chatId).map(([accepted]) => accepted);
+  if (due.length > 0) await answerWithin(LONGEST_WAIT_MS, Promise.allSettled(due));
+}
+
+async function addWhenSaved(pane: Pane, files: File[], how: "paste" | "drop"): Promise<boolean> {
   const isSameChat = sameChatIn(pane);
   const paths: string[] = [];
   for (const file of files) {
