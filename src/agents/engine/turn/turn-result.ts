@@ -80,8 +80,19 @@ export function failedEnding(turn: Turn, lastWords: string): Ending {
 
 /** Of a turn whose process exited badly without having reported an error. */
 export function crashedEnding(turn: Turn, lastWords: string): Ending {
+  const { command, label } = CLI_FACTS[turn.setup.choice.cli];
+  if (isMissing(command, lastWords))
+    return failedEnding(
+      turn,
+      `${label} was not found. Install it in Settings, Agents, or choose another agent.`,
+    );
   const { result, reports } = failedEnding(turn, lastWords);
   return { result: { ...result, crashed: true }, reports };
+}
+
+/** As sh, bash and zsh say it. */
+function isMissing(command: string, lastWords: string): boolean {
+  return new RegExp(`\\b${command}: (command )?not found$|not found: ${command}$`).test(lastWords);
 }
 
 /** It reports no error, because the caller can still have the message answered in a new session. */
