@@ -58,8 +58,8 @@ signIn(
 // Any key will do here.
 writeFileSync(join(dataDir, "voice-agent.json"), JSON.stringify({ apiKey: "sk-demo-0123456789-0123456789" }));
 
-console.log(`This is a demo: every agent, microphone and call is played by a stand-in, and what you do here is
-forgotten when it ends. Press the ball over a chat for a talk with Wren. Type a scene's name to play it:\n${listOfScenes()}`);
+console.log(`This is a demo: stand-ins play every agent, dictation and call, and what you do here is forgotten
+when it ends. With a microphone, press the ball over a chat for a talk with Wren. Type a scene's name to play it:\n${listOfScenes()}`);
 createInterface({ input: process.stdin }).on("line", (line) => play(line.trim()));
 await import("./start.ts");
 

@@ -154,6 +154,8 @@ test("an update steps aside for an install, and a copy that is only tried out do
   const { clock, request, checks } = await startApp({ TAMSEL_AGENT_AUTOUPDATE: "off" });
   await clock.turn(7 * HOUR);
   await request("zpAgent.listModels");
+  const { agents } = (await request("zpAgent.authStatus", {})) as { agents: AgentStatus[] };
+  assert.deepEqual(agents[0]?.modelChecks, [], "none is said to be checked now");
   await request("zpAgent.authStatus", { fresh: true });
   await checks(1);
   assert.deepEqual(

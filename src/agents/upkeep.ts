@@ -100,7 +100,9 @@ export function createUpkeep(
     operations(registry: PageRegistry): void {
       const endSignIn = registerLoginOperations(registry, {
         ...{ shell, profiles, clock, analytics },
-        modelChecks: claude.modelChecks,
+        // Where nothing is tried unasked, a model without a verdict or a first try is not being checked.
+        modelChecks: () =>
+          claude.modelChecks().filter(({ state, reason }) => actsUnasked || state !== "checking" || reason),
         onRefresh: () => void claude.request({ trigger: "refresh", retestRejected: true }),
         tell(output) {
           pages.push(members.onAuthOutput, output);

@@ -128,7 +128,7 @@ test("a push travels under the name its subscribers share, and never to a closed
   assert.deepEqual(sent, [["clock.onTick", 3]]);
 });
 
-test("the user is told of a file's trouble without the names of system calls", () => {
+test("the user is told of the trouble with a file or a program without the names of system calls", () => {
   const thrown = (work: () => unknown) => {
     try {
       return work();
@@ -147,7 +147,7 @@ test("the user is told of a file's trouble without the names of system calls", (
     [
       "That file or folder is gone.",
       "The disk is full.",
-      "spawnSync /gone/a ENOENT",
+      '"a" could not be started. Check that it is installed, and that the folder is still there.',
       "'a..b' is not a valid branch name",
     ],
   );

@@ -3,6 +3,7 @@
  * refuses every caller that the contract doesn't name.
  */
 
+import { basename } from "node:path";
 import type { Refusal } from "../contract/answers.ts";
 import { NOT_AVAILABLE } from "../contract/answers.ts";
 import { operations as contractOperations } from "../contract/index.ts";
@@ -171,6 +172,10 @@ export function messageOf(error: unknown): string {
 /** The same as a sentence for the user, whom the name of a system call tells nothing. */
 export function reasonOf(error: unknown): string {
   const call = error instanceof Error && "syscall" in error ? String(error.syscall) : "";
+  // Node says the same of a program that is missing and of a missing folder to run it in.
+  const program = codeOf(error) === "ENOENT" && /^spawn(?:Sync)? (.+)/.exec(call)?.[1];
+  if (program)
+    return `"${basename(program)}" could not be started. Check that it is installed, and that the folder is still there.`;
   const isFileTrouble = call !== "" && !/^(?:spawn|connect)/.test(call);
   // Git puts that word before every refusal.
   return (isFileTrouble && FILE_TROUBLES[codeOf(error)]) || messageOf(error).replace(/^fatal: /, "");

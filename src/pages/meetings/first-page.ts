@@ -28,7 +28,7 @@ export function firstPage(recordNow: HTMLElement): HTMLElement {
       "p",
       {},
       here(
-        "Join a call in Zoom, Google Meet, Teams or Slack and Tamsel offers to take notes. You get a transcript, a summary and the action items, all made on this Mac.",
+        "Join a call in Zoom, Google Meet, Teams or Slack and Tamsel offers to take notes. You get a transcript, made on this Mac. When you ask for them, your agent writes a summary and the action items.",
       ),
     ),
     recordNow,

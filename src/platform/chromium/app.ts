@@ -137,16 +137,19 @@ export function createApp(parts: AppParts): HostApp {
 
 /** The first copy listens; a later one finds it listening, says so and gives way. */
 async function takeInstanceLock(socket: string, os: Os, called: () => void): Promise<Server | null> {
-  if (os !== "win32") mkdirSync(dirname(socket), { recursive: true, mode: 0o700 });
+  const refusal = `Tamsel can't write in ${dirname(socket)}. Check that the disk has room, and start it again.`;
+  try {
+    if (os !== "win32") mkdirSync(dirname(socket), { recursive: true, mode: 0o700 });
+  } catch (cause) {
+    throw new Error(refusal, { cause });
+  }
   const first = await listenAt(socket, called);
   if (first || (await reaches(socket))) return first;
   // A copy that was killed leaves its socket file behind.
   if (os !== "win32") rmSync(socket, { force: true });
   const second = await listenAt(socket, called);
   if (second || (await reaches(socket))) return second;
-  throw new Error(
-    `Tamsel can't write in ${dirname(socket)}. Check that the disk has room, and start it again.`,
-  );
+  throw new Error(refusal);
 }
 
 function listenAt(socket: string, called: () => void): Promise<Server | null> {

@@ -2,7 +2,11 @@ import { assertAccessible } from "../../../../test/pages/accessibility.ts";
 import { openAgentsView } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
 import { h } from "../../../design/elements.ts";
+import { closePane } from "../../agents/model/pane-focus.ts";
+import { paneForChat } from "../../agents/model/panes.ts";
 import { previewColumn } from "../../agents/model/preview/column.ts";
+import { openInSplit } from "../../agents/model/split.ts";
+import { openTabs } from "../../agents/tabs/tabs.fixture.ts";
 import { quietFlags } from "../talk/flags.ts";
 import { createOrb, type OrbState } from "./orb.ts";
 import { type OrbArea, positionAt, restingPosition, spotOf } from "./orb-place.ts";
@@ -78,6 +82,18 @@ test("the orb can be laid over a preview, and is seen and pressed there, also wh
   await person.resize(1000, 700);
 });
 
+test("the orb follows the message boxes when a pane of the split view closes", async () => {
+  await person.resize(900, 800);
+  const { ball } = await openOrb(() => openTabs("ab"));
+  const below = () => window.innerHeight - ball.getBoundingClientRect().bottom;
+  const alone = below();
+  await openInSplit("b");
+  await until(() => below() > alone + 200, "the orb above the upper message box");
+  closePane(paneForChat("b")!);
+  await until(() => below() === alone, "the orb back in its place");
+  await person.resize(1000, 700);
+});
+
 test("the key form takes only what looks like a key, and says why another is refused", async () => {
   const { done, state, orb } = await openOrb();
   state.phase = "key";
@@ -113,8 +129,8 @@ test("the orb shows what Wren does", async () => {
   await picture("wren-error");
 });
 
-async function openOrb() {
-  await openAgentsView();
+async function openOrb(openView: () => Promise<unknown> = openAgentsView) {
+  await openView();
   document.getElementById("agentVoiceOrb")?.remove();
   const done: string[] = [];
   const state: OrbState = { phase: "off", flags: quietFlags(), agentName: "Marin", chatName: "" };

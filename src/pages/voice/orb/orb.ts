@@ -197,7 +197,13 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
     { capture: true },
   );
   const sizes = new ResizeObserver(putInPlace);
-  for (const element of [pane, ...pane.querySelectorAll(BOXES)]) sizes.observe(element);
+  function followSizes(): void {
+    sizes.disconnect();
+    for (const element of [pane, ...pane.querySelectorAll(`.agent-pane, ${BOXES}`)]) sizes.observe(element);
+  }
+  followSizes();
+  // Split view brings message boxes and takes them away, and moves those that stay.
+  new MutationObserver(followSizes).observe(place.querySelector("#agentSplit")!, { childList: true });
   pane.prepend(orb);
 
   return {
