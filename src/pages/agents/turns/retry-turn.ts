@@ -8,7 +8,7 @@ import { runTurns } from "../model/sending/run-turns.ts";
 import type { ComposerMessage } from "../model/sending/unsent.ts";
 import { composerSettings } from "../model/settings/composer-settings.ts";
 import { state } from "../model/state.ts";
-import { refuseWhileAnswering, shortenChat } from "./shorten-chat.ts";
+import { makeRoomFor, refuseWhileAnswering } from "./shorten-chat.ts";
 
 const NOTHING_TO_SEND = "There is nothing in this turn to send again.";
 const SECRET_MASKED =
@@ -25,7 +25,7 @@ export async function retryTurn({ user }: Pick<Turn, "user">, chat: { id: string
 
   // Before the wait, after which the composer may show another chat.
   const message = askAgain(text, attachments);
-  if (await shortenChat("retry", chat.id, user.id)) await runTurns(space, chat, message);
+  if (await makeRoomFor(message, "retry", chat.id, user.id)) await runTurns(space, chat, message);
 }
 
 /** Returns whether a secret in the text was masked, and then tells the user. */

@@ -4,7 +4,10 @@ import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { loadChat } from "../model/chats/chat-loading.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { flashNote } from "../model/notes.ts";
+import { outbox } from "../model/sending/outbox.ts";
+import { saveQueues } from "../model/sending/queue-store.ts";
 import { isAnswering } from "../model/sending/send-state.ts";
+import type { ComposerMessage } from "../model/sending/unsent.ts";
 
 const ACTIONS = {
   delete: { operation: "chatDeleteExchange", failure: "Could not delete that message." },
@@ -35,4 +38,25 @@ export async function shortenChat(action: Action, chatId: string, messageId: str
   await loadChat(chatId, { live: true });
   void refreshChats();
   return true;
+}
+
+/** The same for a message that the caller then sends. Until that, a reload or a restart finds its words in the queue. */
+export async function makeRoomFor(
+  replacement: ComposerMessage,
+  action: Action,
+  chatId: string,
+  messageId: string,
+): Promise<boolean> {
+  let isGone = false;
+  // Parked, since nobody is left to send it when the page has ended on the way.
+  outbox.replacing.set(replacement.id, { chatId, message: { ...replacement, parked: true } });
+  saveQueues();
+  try {
+    isGone = await shortenChat(action, chatId, messageId);
+  } finally {
+    outbox.replacing.delete(replacement.id);
+    // Otherwise the send does it, which leaves no moment without the words.
+    if (!isGone) saveQueues();
+  }
+  return isGone;
 }

@@ -203,6 +203,25 @@ test("a message on its way when the app dies is in the queue or in the chat, by 
   }
 });
 
+test("so is a correction, though the message that it replaces has left the chat already", async () => {
+  await openComposer();
+  (await startTurn()).end("Done.");
+  await until(() => running.sendsInFlight.size === 0);
+  bridge.answer("chatRewind", ({ chatId }) => {
+    const chat = bridge.chats.get(chatId)!;
+    chat.messages.length = 0;
+    return { ok: true, chat, dropped: 1 } as never;
+  });
+  drawn('[aria-label="Edit and send again"]').click();
+  await person.press("Control+A");
+  await person.type("go on");
+  bridge.hold("chatOpen");
+  await person.press("Enter");
+  await until(() => saved().length === 0);
+  await restart();
+  assert.deepEqual(places(), { box: "", queue: ["go on: Not sent yet"], chat: [] });
+});
+
 test("so is a message that had joined the running turn", async () => {
   await openComposer();
   bridge.answer("chatJoin", () => ({ ok: true }));

@@ -7,6 +7,8 @@ export const outbox = ownState(() => ({
   queued: new Map<string, ComposerMessage[]>(),
   /** By message id: given to the main process, and not yet seen in the chat. */
   handedOver: new Map<string, Unsent>(),
+  /** By message id: it is sent as soon as the messages that it replaces have left the chat. */
+  replacing: new Map<string, Unsent>(),
   /** Stopped in order to send the next message at once. */
   steering: new Set<string>(),
   /** A turn that this window didn't send ended well, and messages wait behind it. */

@@ -9,7 +9,10 @@ const UNSENT_KEY = "tamsel_agent_unsent_messages";
 const SAME_RUN_KEY = "tamsel-composer-run";
 
 export function saveQueues(): void {
-  const queued = [...outbox.queued].flatMap(([chatId, list]) => list.map((message) => ({ chatId, message })));
+  const waiting = [...outbox.queued].flatMap(([chatId, list]) =>
+    list.map((message) => ({ chatId, message })),
+  );
+  const queued = [...outbox.replacing.values(), ...waiting];
   const handedOver = [...outbox.handedOver.values()];
   if (queued.length || handedOver.length) writeStoredJson(UNSENT_KEY, { queued, handedOver });
   else writeStored(UNSENT_KEY, null);

@@ -14,7 +14,7 @@ import { state } from "../../model/state.ts";
 import { announceToggle } from "../folds.ts";
 import { renderMarkdown } from "../markdown/blocks.ts";
 import { askAgain, refuseMasked } from "../retry-turn.ts";
-import { refuseWhileAnswering, shortenChat } from "../shorten-chat.ts";
+import { makeRoomFor, refuseWhileAnswering } from "../shorten-chat.ts";
 
 const EMPTY = "An empty message cannot be sent. Press Escape to leave it as it was.";
 
@@ -120,7 +120,7 @@ async function submitMessageEdit(): Promise<void> {
   const held = chatBodyOf(chatId)?.messages ?? [];
   const replaced = held.slice(held.findIndex(({ id }) => id === message.id));
   edit.isSending = true;
-  const rewound = await shortenChat("edit", chatId, message.id);
+  const rewound = await makeRoomFor(correction, "edit", chatId, message.id);
   edit.isSending = false;
   if (!rewound) return;
 
