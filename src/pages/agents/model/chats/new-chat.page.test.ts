@@ -46,6 +46,17 @@ test("what is typed and sent before the new chat is there goes to it, not to the
   }
 });
 
+test("Ctrl+T and a first message at once make one chat", async () => {
+  await openAgentsView({ projects: [shop], chats: [] });
+  const release = bridge.hold("prepareAgent");
+  await person.press("Control+T");
+  await person.type("go");
+  await person.press("Enter");
+  release();
+  await until(() => bridge.calls("chatSend").length > 0);
+  assert.deepEqual([bridge.calls("chatSend")[0]![0].text, bridge.calls("chatCreate").length], ["go", 1]);
+});
+
 test("a folder that is gone makes no chat, and the user is told", async () => {
   await open();
   bridge.answer("prepareAgent", () => ({ ok: false, error: "That project folder is gone. Pick it again." }));

@@ -7,6 +7,7 @@ import { focusedPane } from "../panes.ts";
 import type { Draft } from "../sending/unsent.ts";
 import { state } from "../state.ts";
 import { draftOf, messageBox, replaceDraft } from "./message-box.ts";
+import { NO_CHAT } from "./start-chat.ts";
 
 type Making = Promise<{ id: string } | undefined>;
 
@@ -16,10 +17,8 @@ export const typingAhead = ownState(() => ({
 }));
 
 export async function typeAheadOf(make: () => Making): Promise<void> {
-  const leftId = state.activeChatId;
-  // With no chat on screen, the new one gets the words anyway.
-  if (!leftId) return void (await make());
-  const takeTyped = watchTyping(leftId);
+  // With no chat on screen there is nothing to take: the new one gets all that is in the box anyway.
+  const takeTyped = watchTyping(state.activeChatId ?? NO_CHAT);
   const making = make()
     .then((chat) => {
       if (chat) putFirst(chat.id, takeTyped());
