@@ -159,4 +159,5 @@ export function whenShown(node: Element, run: () => void): void {
   observer.observe(node);
 }
 
-const versionOf = (file: PreviewFile | undefined) => `${file?.size}:${file?.mtimeMs}:${file?.diff}`;
+const versionOf = (file: PreviewFile | undefined) =>
+  `${file?.path}:${file?.size}:${file?.mtimeMs}:${file?.diff}`;

@@ -64,6 +64,26 @@ test("a Markdown edit never replaces a newer file unasked, and a file that is no
   assert.equal(find(".agent-editor"), null);
 });
 
+test("the links of an open text and an open local page lead into their project's new folder", async () => {
+  await openShop();
+  const file = await openFile("notes.md", { content: "See [more](docs/more.md)." });
+  const move = (from: string, to: string) =>
+    announce({ kind: "folder-moved", moved: (path) => path.replace(from, to) });
+  file.path = "/moved/notes.md";
+  move("/files/", "/moved/");
+  await until(() => find(".agent-viewer a").dataset.agentHref === "/moved/docs/more.md");
+
+  bridge.answer("resolvePath", ({ path }) => ({ ok: true, path, isDirectory: false }));
+  await (await previewColumn()).openPath("/moved/page.html");
+  const loads = (url: string) =>
+    until(() =>
+      bridge.calls("previewShowNative").some(([asked]) => asked.kind === "browser" && asked.url === url),
+    );
+  await loads("file:///moved/page.html");
+  move("/moved/", "/again/");
+  await loads("file:///again/page.html");
+});
+
 test("a long table draws only the rows in sight, and its cells and rows are edited with the keys", async () => {
   await openShop({}, 720);
   const rows = Array.from({ length: 5000 }, (_, at) => `${at},"city ${at}"\n`);

@@ -135,9 +135,18 @@ export function forgetPlaces(holds: (placeKey: string) => boolean): void {
 
 /** The tabs of moved files go on with them, an editor and what was typed in it too. */
 export function followFolder(moved: (path: string) => string): void {
-  for (const [, { tabs, closedTabs }] of allPlaces())
+  for (const [, { tabs, closedTabs }] of allPlaces()) {
+    // The links of a text and the address of a local page still lead to the old folder.
+    for (const tab of tabs)
+      if (
+        tab.path &&
+        moved(tab.path) !== tab.path &&
+        (tab.type === "markdown" || /^file:/i.test(tab.url ?? ""))
+      )
+        tab.pendingOpen ??= { status: tab.status };
     for (const held of [...tabs, ...closedTabs])
       if ("path" in held && held.path) held.path = moved(held.path);
+  }
   redrawPreview();
 }
 
