@@ -10,7 +10,7 @@ await serveAccountCommand("agy");
 const words = begin({ variables: ["HOME", "ANTIGRAVITY_MIC"] });
 if (Array.isArray(scenarioPart())) await playScenario();
 else if (words.includes("--version")) console.log("1.1.15");
-else if (words.includes("/usage")) console.error("This is a stand-in for agy. It has no usage to report.");
+else if (words.includes("/usage")) console.log(JSON.stringify({ command: { data: { groups: [] } } }));
 else if (words[0]?.startsWith("-p=")) await runAgy(words).catch(exitOnFailure);
 else if (readScript()) showAgyScreen(readScript()!);
 else await playScenario();

@@ -23,10 +23,11 @@ else if (words.includes("--version")) console.log("2.1.0 (Claude Code)");
 else if (words.includes("stream-json") && !Array.isArray(scenarioPart())) await serve().catch(fail);
 else await playScenario();
 
+/** Without a script the report has no figures. With none at all, the user would be told to check the sign-in. */
 function tellUsage(): void {
-  const result = readScript()?.usageReport;
-  if (result === undefined) console.error("This is a stand-in for Claude Code. It has no usage to report.");
-  else console.log(JSON.stringify({ type: "result", result }));
+  const result =
+    readScript()?.usageReport ?? "This is a stand-in for Claude Code. It has no usage to report.";
+  console.log(JSON.stringify({ type: "result", result }));
 }
 
 async function serve(): Promise<void> {
