@@ -72,6 +72,19 @@ test("a newcomer makes an account and stands before the agents, tomorrow too, on
   assert.ok(!computer.log().includes(GRACE.password));
 });
 
+test("a newcomer whose session ends during set-up signs in again, and is there", async (t) => {
+  const open = await openApp(t, { signedIn: false });
+  const newcomer = await atSignIn(open, "#authName");
+  await newcomer.fill(GRACE.name, GRACE.email, GRACE.password);
+  await newcomer.reads(".auth-view", "Your code is in the terminal");
+  await newcomer.fill(open.computer.cloud.lastCode(GRACE.email)!);
+  await newcomer.sees("#setupContinue");
+  open.app.cloud.auth.signOut();
+  await passSetup(open);
+  await (await atSignIn(open)).fill(GRACE.email, GRACE.password);
+  await atDashboard(open, GRACE.email);
+});
+
 test("one user logs out, and another gets in with a dashboard and a database of their own", async (t) => {
   const open = await openApp(t);
   const { app, computer } = open;

@@ -73,5 +73,8 @@ async function proceedAfterSignIn(showSetupScreen: () => Promise<void>): Promise
 async function finishSetup({ dictation } = { dictation: false }): Promise<string> {
   // Nobody has been asked about notifications, so they stay as Settings has them by default.
   const isSaved = await window.zp.finish({ dictation, notifications: true });
-  return isSaved ? "" : "Tamsel could not save to its data folder. Is the disk full?";
+  if (!isSaved) return "Tamsel could not save to its data folder. Is the disk full?";
+  // Whoever was signed out meanwhile is still here, and signs in on the first screen.
+  if (!(await window.zp.authStatus()).authenticated) location.reload();
+  return "";
 }
