@@ -3,7 +3,7 @@ import test from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import type { Domain, RunningCounts } from "../../base/domain.ts";
 import { hostIn } from "../../base/host.fixture.ts";
-import type { Cancelable, DesktopApp, MessageOptions } from "../../platform/desktop.ts";
+import type { AppWindow, Cancelable, DesktopApp, MessageOptions } from "../../platform/desktop.ts";
 import { prevented, Signal } from "../../platform/signal.ts";
 import { setupQuitHandler } from "./quit.ts";
 
@@ -14,7 +14,15 @@ function runningApp(counts: RunningCounts[] = [], quitSteps: Domain["quitSteps"]
   const shutdown = new Signal();
   const happened: string[] = [];
   const told: string[] = [];
-  const boxes: (MessageOptions & PromiseWithResolvers<number>)[] = [];
+  const boxes: (MessageOptions & PromiseWithResolvers<number> & { isInFront: boolean })[] = [];
+  let front: unknown = "another window";
+  const window = {
+    isVisible: () => true,
+    isMinimized: () => false,
+    focus() {
+      front = window;
+    },
+  } as AppWindow;
   const app: Pick<DesktopApp, "exit" | "focus" | "onBeforeQuit" | "quit"> = {
     onBeforeQuit: beforeQuit.listen,
     quit: () => prevented(beforeQuit) || happened.push("gone"),
@@ -27,8 +35,8 @@ function runningApp(counts: RunningCounts[] = [], quitSteps: Domain["quitSteps"]
     desktop: {
       app,
       dialog: {
-        message(_parent, options) {
-          boxes.push({ ...options, ...Promise.withResolvers<number>() });
+        message(parent, options) {
+          boxes.push({ ...options, ...Promise.withResolvers<number>(), isInFront: front === parent });
           return boxes.at(-1)!.promise;
         },
       },
@@ -42,7 +50,7 @@ function runningApp(counts: RunningCounts[] = [], quitSteps: Domain["quitSteps"]
   };
   const quit = setupQuitHandler(host, {
     domains: () => domains,
-    mainWindow: () => null,
+    mainWindow: () => window,
     tell: (line) => told.push(line),
   });
   const settle = () => clock.turn(0);
@@ -88,6 +96,7 @@ test("running work is named in one question, and only its answer stops anything"
         "• 1 agent is working on a reply.\n• 2 dev servers are running.\n• A dictation is in progress.",
     ],
   );
+  assert.ok(boxes[0]!.isInFront, "another window of the app would hide it");
   await press("Cancel");
   assert.deepEqual([happened, quit.isQuitting()], [[], false]);
 

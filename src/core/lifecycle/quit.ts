@@ -52,12 +52,14 @@ export function setupQuitHandler(services: Services, parts: QuitParts): Quit {
   }
 
   function askToQuit(prompt: MessageOptions): Promise<number> {
+    const window = parts.mainWindow();
+    const holder = window?.isVisible() && !window.isMinimized() ? window : null;
     if (!services.isQuietLaunch) {
       log("[present] quit question: activating");
+      holder?.focus();
       app.focus({ steal: true });
     }
-    const window = parts.mainWindow();
-    return dialog.message(window?.isVisible() && !window.isMinimized() ? window : null, prompt);
+    return dialog.message(holder, prompt);
   }
 
   async function close({ evenUnsaved = false } = {}): Promise<void> {

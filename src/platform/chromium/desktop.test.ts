@@ -175,6 +175,16 @@ test("a page that another covers keeps its state, and comes back on top without 
   await eventually(first, "document.hasFocus()", true);
 });
 
+test("the app comes forward with the window that was asked for, not with one that was opened later", async () => {
+  await openPage("dashboard");
+  await openPage("preview-window");
+  const [asked, later] = desktop.windows.all();
+  later!.focus();
+  asked!.focus();
+  desktop.app.focus();
+  assert.equal(desktop.windows.focused(), asked);
+});
+
 test("a page whose process died, and every page after the browser died, can be loaded again", async () => {
   const page = await openPage();
   const deaths: string[] = [];

@@ -290,7 +290,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     loginItem: around.loginItem,
     windows: everyWindow,
     hasFocus: () => focusedWindow() !== null,
-    frontWindow: () => ownWindows().findLast((window) => window.isVisible()),
+    // The one that has just been asked for may lie under one that was opened later.
+    frontWindow: () =>
+      ownWindows().find((window) => window.isFocused()) ??
+      ownWindows().findLast((window) => window.isVisible()),
     onPageCreated: pageCreated.listen,
     end: close,
   });
