@@ -3,7 +3,7 @@ import { bridge, reloadAgentsView, toastText } from "../../../../test/pages/agen
 import { assert, frame, person, picture, test, until } from "../../../../test/pages/harness.ts";
 import { one } from "../../../design/page.fixture.ts";
 import { removeChat } from "../model/chats/chat-changes.ts";
-import { messageBox } from "../model/chats/message-box.ts";
+import { messageBox, replaceDraft } from "../model/chats/message-box.ts";
 import { paneForChat, paneSlots } from "../model/panes.ts";
 import { openInSplit } from "../model/split.ts";
 import { all, menuItems, openTabMenu, openTabs, pickFromMenu, strip, tab } from "../tabs/tabs.fixture.ts";
@@ -74,6 +74,19 @@ test("a request in another pane takes neither the caret nor a key, and one click
   await until(() => bridge.calls("chatApproval").length > 0);
   assert.deepEqual([panes(), bridge.calls("chatApproval")[0]![0].chatId], ["Ab", "a"]);
   turn.end("Done.");
+});
+
+test("in a low pane a long draft with files leaves room for the chat, and stays in its pane", async () => {
+  await openSplit("ab");
+  await person.resize(720, 700);
+  const attachments = ["one.txt", "two.txt"].map((name) => ({ path: `/tmp/${name}`, name }));
+  replaceDraft("a", { text: "a line\n".repeat(20), attachments, pastes: [] });
+  await frame();
+  const pane = paneForChat("a")!;
+  const bottomOf = (element: HTMLElement) => element.getBoundingClientRect().bottom;
+  await picture("split-low");
+  assert.ok(pane.part("agentChatScroll").clientHeight > 60);
+  assert.ok(bottomOf(pane.part("agentComposer")) <= bottomOf(pane.root));
 });
 
 test("closing a pane, the focused one too, leaves its tab and its draft", async () => {
