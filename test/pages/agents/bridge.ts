@@ -230,7 +230,7 @@ function pageOf(
   chat: ChatRecord,
   { exchangeLimit, beforeMessageId, fromMessageId }: PageOfChat,
 ): Reply<"chatOpen"> {
-  if (!exchangeLimit) return { ok: true, chat };
+  if (!exchangeLimit) return { ok: true, chat: { ...chat, messages: chat.messages.slice(-500) } };
   const indexOf = (id?: string) => chat.messages.findIndex((message) => message.id === id);
   const end = beforeMessageId ? indexOf(beforeMessageId) : chat.messages.length;
   if (end < 0) return { ok: false, error: "This conversation changed. Reopen it to load earlier messages." };

@@ -1,5 +1,5 @@
 /** Whatever goes wrong, the words are in the box, in the queue or in the chat: never nowhere, and never twice. */
-import { user } from "../../../../../test/pages/agents/records.ts";
+import { tool, user } from "../../../../../test/pages/agents/records.ts";
 import { bridge, reloadAgentsView, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import { STALE_GRACE_MS } from "../../../../rules/chats/turn-liveness.ts";
@@ -241,7 +241,9 @@ test("a joined message that was read while the page loaded doesn't wait as well"
   await send("read");
   await send("unread");
   const [{ id }] = bridge.calls("chatJoin")[0]!;
-  bridge.chats.get("a")!.messages.push(user("read", { joined: true, sendId: id }));
+  // The agent has done much since.
+  const steps = Array.from({ length: 500 }, () => tool("Read", "notes.txt"));
+  bridge.chats.get("a")!.messages.push(user("read", { joined: true, sendId: id }), ...steps);
   await reloadAgentsView();
   await poll();
   assert.deepEqual(places(), { box: "", queue: ["unread: Sent"], chat: ["read"] });

@@ -12,6 +12,8 @@ import { saveQueues } from "./queue-store.ts";
 import type { ComposerMessage } from "./unsent.ts";
 
 const READ_TIMEOUT_MS = 10_000;
+/** Whole exchanges. A read without a number ends after 500 rows, and an agent at work writes more than that. */
+const EXCHANGES_READ = 50;
 
 /** Puts the message on record, and answers what the main process is to be given. */
 export function handOver(address: ChatAddress, message: ComposerMessage): ChatWords & { id: string } {
@@ -41,7 +43,8 @@ export function unconfirmed(chatId: string): ComposerMessage[] {
 /** Forgets those of the messages that the saved chat holds. Returns false when it could not be read. */
 export async function confirmArrivals(address: ChatAddress, messages: ComposerMessage[]): Promise<boolean> {
   if (!messages.length) return true;
-  const answer = await answerWithin(READ_TIMEOUT_MS, window.zpAgent.chatOpen(address));
+  const asked = window.zpAgent.chatOpen({ ...address, exchangeLimit: EXCHANGES_READ });
+  const answer = await answerWithin(READ_TIMEOUT_MS, asked);
   const saved = new Set(answer?.ok ? answer.chat.messages.map(sendIdOf) : []);
   for (const { id } of messages) if (saved.has(id)) takeJoined(address.chatId, id);
   return answer?.ok === true;
