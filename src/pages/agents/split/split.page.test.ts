@@ -151,6 +151,17 @@ test("panes, their focus and their drafts come back after a restart, without a c
   assert.match(paneForChat("d")!.root.textContent, /Answer of d/);
   await person.resize(720, 700);
   await until(() => paneForChat("c")!.root.offsetLeft === paneForChat("a")!.root.offsetLeft);
+  const bottomOf = (selector: string) => one(`.is-focused ${selector}`).getBoundingClientRect().bottom;
+  const ends = [
+    bottomOf(".agent-chat-tools > :last-child"),
+    bottomOf(".agent-chat-tools"),
+    bottomOf(".agent-chat-stage"),
+  ];
+  assert.deepEqual(
+    ends.toSorted((one, other) => one - other),
+    ends,
+    "the chat's tools lie on their column, and that above the message box",
+  );
   await picture("split-narrow");
 
   await person.resize(1440, 700);
@@ -158,6 +169,4 @@ test("panes, their focus and their drafts come back after a restart, without a c
   await person.resize(720, 700);
   const bottom = () => box("d").getBoundingClientRect().bottom;
   await until(() => bottom() < innerHeight, "the pane in use stays in sight");
-  const tools = () => paneForChat("d")!.part("agentChatTools").getBoundingClientRect().bottom;
-  assert.ok(tools() <= one("#agentSplit .is-focused .agent-composer").getBoundingClientRect().top);
 });
