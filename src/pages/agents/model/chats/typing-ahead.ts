@@ -2,12 +2,16 @@
  * Making a chat takes a moment, and longer with a worktree of its own. What the user types and sends meanwhile is meant
  * for it, and must not reach the agent that is still on screen.
  */
+import { answerWithin } from "../late-answers.ts";
 import { ownState } from "../own-state.ts";
 import { focusedPane } from "../panes.ts";
 import type { Draft } from "../sending/unsent.ts";
 import { state } from "../state.ts";
 import { draftOf, messageBox, replaceDraft } from "./message-box.ts";
 import { NO_CHAT } from "./start-chat.ts";
+
+/** A chat that takes longer, as on a folder that doesn't answer, must not keep the others from sending. */
+const LONGEST_HOLD_MS = 60_000;
 
 type Making = Promise<{ id: string } | undefined>;
 
@@ -19,7 +23,7 @@ export const typingAhead = ownState(() => ({
 export async function typeAheadOf(make: () => Making): Promise<void> {
   // With no chat on screen there is nothing to take: the new one gets all that is in the box anyway.
   const takeTyped = watchTyping(state.activeChatId ?? NO_CHAT);
-  const making = make()
+  const making = answerWithin(LONGEST_HOLD_MS, make())
     .then((chat) => {
       if (chat) putFirst(chat.id, takeTyped());
       return chat;
