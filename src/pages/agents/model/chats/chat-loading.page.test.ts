@@ -29,7 +29,7 @@ import { state } from "../state.ts";
 import { chatLists, refreshChats } from "./chat-list-loading.ts";
 import { loadChat } from "./chat-loading.ts";
 import { loaded } from "./loaded-chats.ts";
-import { openChat } from "./open-chat.ts";
+import { openChat, setActiveChat } from "./open-chat.ts";
 
 const questions = () => texts(".agent-question");
 
@@ -113,14 +113,18 @@ test("of two chats opened quickly the second stays on screen, whichever is read 
   assert.ok(loaded.chatById.has(slow.id));
 });
 
-test("a chat that can't be read leaves the empty state, not the skeleton", async () => {
-  const broken = chatRecord();
+test("a chat that can't be read leaves the empty state, not the skeleton, and the next click tries again", async () => {
+  const broken = chatRecord({ messages: exchange("Back", "Yes.") });
   await openWith(exchanges(1), [broken]);
   loaded.chatById.delete(broken.id);
   bridge.answer("chatOpen", () => Promise.reject(new Error("gone")));
   await openChat(broken.id);
   await frame();
   assert.deepEqual([all("*").length, paneView().empty.hidden], [0, false]);
+
+  bridge.reset();
+  await setActiveChat(broken.id);
+  await until(() => questions()[0] === "Back");
 });
 
 test("the read after a turn keeps the rows on screen, and what was saved while it was under way", async () => {

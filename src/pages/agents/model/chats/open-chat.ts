@@ -24,7 +24,9 @@ import {
 
 /** What a click on a chat does. */
 export async function setActiveChat(chatId: string): Promise<void> {
-  if (chatId !== state.activeChatId || tabMemory.closedChatIds.has(chatId)) return openChat(chatId);
+  // One that could not be read before is tried again.
+  const isOpen = chatId === state.activeChatId && loaded.chatById.has(chatId);
+  if (!isOpen || tabMemory.closedChatIds.has(chatId)) return openChat(chatId);
   announce({ chatId, kind: "chat-opened" });
   // The composer may have been covered, and can't take the caret until it is drawn.
   redraw.now();
