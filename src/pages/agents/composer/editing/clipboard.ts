@@ -58,7 +58,7 @@ function writeClip(data: DataTransfer, draft: Draft): void {
   writeStored(CLIP_KEY, key);
   const spelledOut = draft.text.replaceAll(
     ANY_TOKEN,
-    (token) => draft.pastes.find((held) => held.token === token)?.text ?? token,
+    (token) => draft.pastes.find((held) => held.token === token)?.text || token,
   );
   data.setData(
     "text/plain",

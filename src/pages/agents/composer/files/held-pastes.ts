@@ -2,7 +2,7 @@
 import { ANY_TOKEN, newToken, pasteName } from "../../../../rules/composer/paste-tokens.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { editDraft } from "../../model/chats/draft-edits.ts";
-import { messageBox, readComposer } from "../../model/chats/message-box.ts";
+import { messageBox, readComposer, storePaste } from "../../model/chats/message-box.ts";
 import { flashNote } from "../../model/notes.ts";
 import { type Pane, paneSlots } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
@@ -40,6 +40,7 @@ export async function savePaste(held: HeldPaste): Promise<void> {
   redraw.composer();
   if (saved.ok) {
     held.path = saved.path;
+    storePaste(held);
     return keepExcerpt(held.path, held.text);
   }
   // In a chat that has left the screen it keeps its token, and goes with the message as text.
@@ -52,8 +53,10 @@ export async function savePaste(held: HeldPaste): Promise<void> {
 }
 
 export function expandToken(pane: Pane, held: HeldPaste, { keepsCaret = false } = {}): void {
+  // One from before a restart may be too long to be read back. The agent still gets its file.
   const range = rangeOf(pane, held);
-  if (range[0] >= 0) editDraft(pane, { insert: held.text, range, keepsCaret });
+  if (!held.text) flashNote("This file could not be read.", "error");
+  else if (range[0] >= 0) editDraft(pane, { insert: held.text, range, keepsCaret });
 }
 
 /** Returns whether the letter at that place belonged to a token, which is then gone as a whole. */

@@ -5,7 +5,7 @@ import { chat, chatButton, find, messageBox } from "../../sidebar/sidebar.fixtur
 import { AGENTS_MODE } from "../frame.ts";
 import { focusedPane } from "../panes.ts";
 import { state } from "../state.ts";
-import { cursorFreeAfterAnswer, drafts, readComposer, replaceDraft } from "./message-box.ts";
+import { cursorFreeAfterAnswer, drafts, readComposer, replaceDraft, storePaste } from "./message-box.ts";
 import { openChat } from "./open-chat.ts";
 
 const held = () => readComposer(focusedPane());
@@ -34,6 +34,30 @@ test("half-written words stay with their chat over a switch and a new start", as
   assert.equal(messageBox().value, "Empty the cart when paid");
   await person.click(chatButton("Search"));
   assert.equal(messageBox().value, "Rank by");
+});
+
+test("a long paste in a draft is still the whole text after a new start", async () => {
+  await openAgentsView({ ...scene(), open: "Cart" });
+  const held = {
+    token: "[Pasted text #1 +300 lines]",
+    text: "line\n".repeat(300),
+    name: "line.txt",
+    path: "",
+  };
+  replaceDraft("Cart", { text: `See ${held.token}`, attachments: [], pastes: [held] });
+  storePaste(Object.assign(held, { path: "/agent-pastes/1" }));
+  const content = held.text;
+  bridge.answer("previewReadFile", () => ({ ok: true, content }) as never);
+
+  await reloadAgentsView();
+  await until(() => readComposer(focusedPane()).pastes[0]?.text === content);
+  await person.press("Enter");
+  await until(() => bridge.turns.has("Cart"));
+  assert.match(JSON.stringify(bridge.calls("chatSend")), /#1 \+300 lines, file: \/agent-pastes\/1\]/);
+  assert.equal(
+    Object.keys(localStorage).find((key) => key.startsWith("tamsel-composer-pastes")),
+    undefined,
+  );
 });
 
 test("words that were sent, and mere spaces, leave no draft behind", async () => {

@@ -3,17 +3,22 @@
  * into the next, where it could go to the wrong agent, and must be there again after a switch, a reload or a restart.
  */
 import { dialog } from "../../../../design/dialog.ts";
-import { readStored, writeStored } from "../../../shared/page-store.ts";
+import { recordsOf, textOf } from "../../../../rules/loose-json.ts";
+import { answerOf } from "../../../shared/main-answers.ts";
+import { readStored, readStoredJson, writeStored } from "../../../shared/page-store.ts";
 import { viewIsShown } from "../frame.ts";
 import { ownState } from "../own-state.ts";
 import { focusedPane, type Pane, paneForChat } from "../panes.ts";
 import { cursorIsTaken } from "../popups.ts";
 import { redraw } from "../redraw.ts";
-import type { Draft } from "../sending/unsent.ts";
+import type { Draft, HeldPaste } from "../sending/unsent.ts";
 import { state } from "../state.ts";
 
 /** With a chat's id, the key of its unsent words. One key a chat, so that a key press writes no other chat's text. */
 const DRAFT_KEY_PREFIX = "tamsel-composer-draft:";
+
+/** The same for the files of its long pastes. Without them the agent would get no more of a paste than its token. */
+const PASTES_KEY_PREFIX = "tamsel-composer-pastes:";
 
 export const drafts = ownState(() => ({
   /** An empty draft has no entry. */
@@ -48,15 +53,41 @@ export function replaceDraft(chatId: string, draft: Draft): void {
   if (pane) restoreDraft(pane);
 }
 
-/** Only a draft's words are stored. Its attachments and pastes end with the page. */
 export function draftOf(chatId: string): Draft {
-  return (
-    drafts.byChat.get(chatId) ?? {
-      text: readStored(DRAFT_KEY_PREFIX + chatId) ?? "",
-      attachments: [],
-      pastes: [],
-    }
-  );
+  return drafts.byChat.get(chatId) ?? storedDraft(chatId);
+}
+
+/** A draft's words and saved pastes are stored. Its attachments end with the page. */
+function storedDraft(chatId: string): Draft {
+  const text = readStored(DRAFT_KEY_PREFIX + chatId) ?? "";
+  const pastes = recordsOf(readStoredJson(PASTES_KEY_PREFIX + chatId))
+    .map(({ token, name, path }) => ({
+      token: textOf(token),
+      name: textOf(name),
+      path: textOf(path),
+      text: "",
+    }))
+    .filter(({ token, path }) => token && path && text.includes(token));
+  const draft = { text, attachments: [], pastes };
+  if (pastes.length > 0) drafts.byChat.set(chatId, draft);
+  for (const held of pastes) void readPaste(held);
+  return draft;
+}
+
+async function readPaste(held: HeldPaste): Promise<void> {
+  const file = await answerOf(window.zpAgent.previewReadFile({ path: held.path }));
+  if (file.ok) held.text = file.content ?? "";
+}
+
+/** A paste has got its file. */
+export function storePaste(held: HeldPaste): void {
+  for (const [chatId, { pastes }] of drafts.byChat) if (pastes.includes(held)) storePastes(chatId, pastes);
+}
+
+function storePastes(chatId: string, pastes: readonly HeldPaste[]): void {
+  const saved = pastes.filter(({ path }) => path).map(({ token, name, path }) => ({ token, name, path }));
+  const text = saved.length > 0 ? JSON.stringify(saved) : null;
+  if (text !== readStored(PASTES_KEY_PREFIX + chatId)) writeStored(PASTES_KEY_PREFIX + chatId, text);
 }
 
 export function setDraft(chatId: string, draft: Draft): void {
@@ -64,6 +95,7 @@ export function setDraft(chatId: string, draft: Draft): void {
   if (hasWords || draft.attachments.length > 0 || draft.pastes.length > 0) drafts.byChat.set(chatId, draft);
   else drafts.byChat.delete(chatId);
   writeStored(DRAFT_KEY_PREFIX + chatId, hasWords ? draft.text : null);
+  storePastes(chatId, draft.pastes);
 }
 
 export function forgetDraft(chatId: string): void {
