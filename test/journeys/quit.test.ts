@@ -92,7 +92,9 @@ test("a chat that can't be saved keeps the app open and the dashboard within rea
 
   rmSync(chats);
   renameSync(`${chats}.away`, chats);
+  // The agent is still at work, since a quit that is held up stops nothing.
   app.desktop.app.quit();
+  await answerDialog(app.desktop, "Quit Tamsel?", "Quit anyway");
   assert.equal(await ended, 0);
   assert.deepEqual(
     rows().filter((row) => row !== "error"),
