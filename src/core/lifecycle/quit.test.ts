@@ -16,9 +16,16 @@ function runningApp(counts: RunningCounts[] = [], quitSteps: Domain["quitSteps"]
   const told: string[] = [];
   const boxes: (MessageOptions & PromiseWithResolvers<number> & { isInFront: boolean })[] = [];
   let front: unknown = "another window";
+  let isMinimized = false;
   const window = {
     isVisible: () => true,
-    isMinimized: () => false,
+    isMinimized: () => isMinimized,
+    minimize() {
+      isMinimized = true;
+    },
+    restore() {
+      isMinimized = false;
+    },
     focus() {
       front = window;
     },
@@ -61,6 +68,7 @@ function runningApp(counts: RunningCounts[] = [], quitSteps: Domain["quitSteps"]
     happened,
     told,
     boxes,
+    window,
     settle,
     askToQuit() {
       app.quit();
@@ -103,6 +111,14 @@ test("running work is named in one question, and only its answer stops anything"
   await askToQuit();
   await press("Quit anyway");
   assert.deepEqual(happened, IN_ORDER);
+});
+
+test("Quit again brings back the question of a window that was minimised", async () => {
+  const { window, boxes, askToQuit } = runningApp([{ agents: 1 }]);
+  await askToQuit();
+  window.minimize();
+  await askToQuit();
+  assert.deepEqual([window.isMinimized(), boxes.length], [false, 1]);
 });
 
 test("a question that can't be shown counts as Cancel, and a shutdown doesn't wait for one that is open", async () => {

@@ -24,6 +24,8 @@ export function setupQuitHandler(services: Services, parts: QuitParts): Quit {
   let state: "running" | "closing" | "unsaved" | "done" = "running";
   let mayAsk = true;
   let isAsking = false;
+  /** The window that the question lies on. Null while it has one of its own. */
+  let holder: AppWindow | null = null;
   let hasFailedBefore = false;
   const isClosing = () => state === "closing" || state === "done";
   const runPhase = (phase: QuitPhase) => runQuitPhase(services, parts.domains(), phase);
@@ -40,7 +42,8 @@ export function setupQuitHandler(services: Services, parts: QuitParts): Quit {
   });
 
   async function askThenClose(): Promise<void> {
-    if (isAsking) return;
+    // The window with the question may have been minimised since.
+    if (isAsking) return comeForward();
     isAsking = true;
     try {
       if (await confirmQuit(currentRunningCounts(parts.domains()), askToQuit)) void close();
@@ -53,13 +56,17 @@ export function setupQuitHandler(services: Services, parts: QuitParts): Quit {
 
   function askToQuit(prompt: MessageOptions): Promise<number> {
     const window = parts.mainWindow();
-    const holder = window?.isVisible() && !window.isMinimized() ? window : null;
-    if (!services.isQuietLaunch) {
-      log("[present] quit question: activating");
-      holder?.focus();
-      app.focus({ steal: true });
-    }
+    holder = window?.isVisible() && !window.isMinimized() ? window : null;
+    comeForward();
     return dialog.message(holder, prompt);
+  }
+
+  function comeForward(): void {
+    if (services.isQuietLaunch) return;
+    log("[present] quit question: activating");
+    holder?.restore();
+    holder?.focus();
+    app.focus({ steal: true });
   }
 
   async function close({ evenUnsaved = false } = {}): Promise<void> {
