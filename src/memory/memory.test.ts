@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
@@ -255,6 +255,26 @@ test("a rule from the dialog reaches agents until it is deleted, and a damaged n
   assert.deepEqual(saved.global.rules, ["Added meanwhile"]);
   assert.doesNotMatch(await app.say(await app.chatOn(), FITS), /pnpm/);
   assert.deepEqual(await listEntries(await memoryOf(repoPath), ["legacy"], 9), []);
+});
+
+test("a save that the memory refuses changes nothing, and the next try reaches agents", async (t) => {
+  const app = open(t);
+  const { repoPath } = app;
+  const save = (updates: string[], removed: string[] = []) =>
+    app.zp.writeMemory({ repoPath, updates: { rules: updates }, removed: { rules: removed } });
+  given(await save([LESSON]));
+  const database = join(repoPath, ".tamsel", "memory", "memory.db");
+  renameSync(database, `${database}.away`);
+  mkdirSync(database);
+  const newer = "Deploy the staging server with yarn from now on.";
+  assert.match(((await save([newer], [LESSON])) as { error: string }).error, /nothing was saved/);
+  assert.deepEqual(given(await app.zp.readMemory({ repoPath })).global.rules, [LESSON]);
+
+  rmdirSync(database);
+  renameSync(`${database}.away`, database);
+  given(await save([newer], [LESSON]));
+  const told = await app.say(await app.chatOn(), FITS);
+  assert.deepEqual([told.includes("yarn"), told.includes("pnpm")], [true, false]);
 });
 
 test("the user's rules stay in force as typed, however alike and however long unused", async (t) => {

@@ -2,7 +2,7 @@
 import type { ProjectMemory } from "../contract/records/project.ts";
 import { type Fields, textOf } from "../rules/loose-json.ts";
 import { type Kind, normalizeEntry } from "./store/lesson.ts";
-import { addEntry, listEntries, setStatus } from "./store/lessons.ts";
+import { followNotes } from "./store/lessons.ts";
 import {
   getBranchMemory,
   getGlobalMemory,
@@ -36,33 +36,46 @@ export async function branchGoal(repoPath: string, branch: string): Promise<stri
   return branch && getBranchMemory(await memoryOf(repoPath), branch).goal;
 }
 
-/** Lines are added and removed by name, so that one which somebody else added meanwhile stays. */
+/**
+ * Lines are added and removed by name, so that one which somebody else added meanwhile stays. The lessons change first:
+ * notes that agents are not told would look saved, and the next try would find nothing left to add.
+ */
 export async function writeNotes(
   repoPath: string,
   { branch, updates, removed }: Edit,
   now: number,
 ): Promise<void> {
   const place = await memoryOf(repoPath);
-  const changes: LineChange[] = [];
-  function edited(list: keyof typeof LIST_KINDS, stored: string[]): string[] {
+  const edited = (list: keyof typeof LIST_KINDS, stored: string[]) => {
     const gone = uniqueList(removed[list]);
-    const next = uniqueList([...stored.filter((line) => !gone.includes(line)), ...uniqueList(updates[list])]);
-    changes.push({ kind: LIST_KINDS[list], gone, added: next.filter((line) => !stored.includes(line)) });
-    return next;
-  }
+    return uniqueList([...stored.filter((line) => !gone.includes(line)), ...uniqueList(updates[list])]);
+  };
+  const changeOf = (list: keyof typeof LIST_KINDS, stored: string[]): LineChange => ({
+    kind: LIST_KINDS[list],
+    gone: uniqueList(removed[list]),
+    added: edited(list, stored).filter((line) => !stored.includes(line)),
+  });
 
-  if (branch)
+  if (branch) {
+    await followInLessons(place, [changeOf("deadEnds", getBranchMemory(place, branch).deadEnds)], now);
     await updateBranchMemory(place, branch, now, ({ goal, deadEnds }) => ({
       goal: textOf(updates.goal ?? goal).trim(),
       deadEnds: edited("deadEnds", deadEnds),
     }));
-  else
-    await updateGlobalMemory(place, now, ({ rules, conventions, traps }) => ({
-      rules: edited("rules", rules),
-      conventions: edited("conventions", conventions),
-      traps: edited("traps", traps),
-    }));
-  await followInLessons(place, changes, now);
+    return;
+  }
+  const before = getGlobalMemory(place);
+  const lists = ["rules", "conventions", "traps"] as const;
+  await followInLessons(
+    place,
+    lists.map((list) => changeOf(list, before[list])),
+    now,
+  );
+  await updateGlobalMemory(place, now, ({ rules, conventions, traps }) => ({
+    rules: edited("rules", rules),
+    conventions: edited("conventions", conventions),
+    traps: edited("traps", traps),
+  }));
 }
 
 export async function graduateBranch(repoPath: string, branch: string, now: number): Promise<void> {
@@ -83,16 +96,13 @@ interface LineChange {
 
 /** Agents are told lessons and not these lists, so a line that the user types is a lesson for as long as it stands. */
 async function followInLessons(place: MemoryPlace, changes: LineChange[], now: number): Promise<void> {
-  const gone = changes.flatMap(({ kind, gone }) => gone.map((text) => normalizeEntry({ kind, text })?.text));
-  for (const { id, text } of await listEntries(place, ["active", "needs_check", "legacy"], 100_000))
-    if (gone.includes(text)) await setStatus(place, id, "archived", "removed by the user", now);
-
-  const proof = "The user wrote it in Shared memory.";
-  for (const lesson of changes.flatMap(({ kind, added }) =>
-    added.map((text) => normalizeEntry({ kind, text, proof })),
-  ))
-    if (lesson && !(await addEntry(place, lesson, { source: "user", now })))
-      throw new Error(
-        "Your notes are saved, but the memory database can't be written, so agents won't be told them.",
-      );
+  const lessons = (of: "added" | "gone") =>
+    changes.flatMap(({ kind, [of]: lines }) =>
+      lines.flatMap(
+        (text) => normalizeEntry({ kind, text, proof: "The user wrote it in Shared memory." }) ?? [],
+      ),
+    );
+  const [deleted, typed] = [lessons("gone").map(({ text }) => text), lessons("added")];
+  if (deleted.length + typed.length > 0 && !(await followNotes(place, { deleted, typed }, now)))
+    throw new Error("The memory can't be written, so nothing was saved. Check that the disk has room.");
 }

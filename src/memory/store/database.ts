@@ -13,6 +13,8 @@ const BUSY_TIMEOUT_MS = 4000;
 const RETRY_MS = 20;
 /** SQLITE_BUSY, SQLITE_LOCKED and SQLITE_PROTOCOL. */
 const LOCK_CODES = [5, 6, 15];
+/** SQLITE_FULL, whose own words blame the database too. */
+const FULL_CODE = 13;
 const SIDE_FILES = ["-wal", "-shm", "-journal"];
 
 export type Database = DatabaseSync;
@@ -66,7 +68,9 @@ export async function transact<Value>(
       db.exec(kind.schema ? "COMMIT" : "ROLLBACK");
       return value;
     } catch (error) {
-      const isLocked = LOCK_CODES.includes(numberOf(fieldsOf(error).errcode) & 0xff);
+      const code = numberOf(fieldsOf(error).errcode) & 0xff;
+      if (code === FULL_CODE) throw new Error("The disk is full.", { cause: error });
+      const isLocked = LOCK_CODES.includes(code);
       if (!isLocked || performance.now() > deadline) throw error;
     } finally {
       db.close();

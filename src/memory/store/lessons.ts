@@ -35,14 +35,34 @@ export interface Added {
 
 export function addEntry(place: MemoryPlace, lesson: Lesson, from: Source): Promise<Added | null> {
   return lessonsDb.add<Added | null>(place, null, (db) => {
-    // What the user types is told in their own words, and holds over what an agent once concluded.
-    if (from.source === "user") return { id: insertRow(db, lesson, from), outcome: "added" };
     const twin = findTwin(db, lesson, "status IN ('active', 'needs_check') AND kind = ?", lesson.kind);
     if (twin && confirmRow(db, twin.id, from.now)) return { id: twin.id, outcome: "confirmed" };
     const retired = findTwin(db, lesson, "status IN ('archived', 'superseded')");
     const isWrong = retired?.status === "superseded" || retired?.statusNote.startsWith(DISPROVED);
     if (retired && isWrong) return { id: retired.id, outcome: "blocked" };
     return { id: insertRow(db, lesson, from), outcome: "added" };
+  });
+}
+
+/**
+ * Lessons follow the lines that the user deletes from the notes and types into them: all at once, or none. What was
+ * typed is told in the user's own words, and holds over what an agent once concluded.
+ */
+export function followNotes(
+  place: MemoryPlace,
+  { deleted, typed }: { deleted: string[]; typed: Lesson[] },
+  now: number,
+): Promise<boolean> {
+  return lessonsDb.add(place, false, (db) => {
+    const standing = selectEntries(db, "status IN ('active', 'needs_check', 'legacy')");
+    const isDeleted = ({ text }: Lesson) => deleted.includes(text);
+    for (const { id } of standing.filter(isDeleted))
+      setRowStatus(db, id, "archived", "removed by the user", now);
+    // A save that failed half-way is tried again.
+    const told = standing.filter((entry) => entry.source === "user" && !isDeleted(entry));
+    for (const lesson of typed)
+      if (!told.some(({ text }) => text === lesson.text)) insertRow(db, lesson, { source: "user", now });
+    return true;
   });
 }
 

@@ -10,6 +10,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { scratchFolder } from "../../../test/folders.ts";
 import { writeWhole } from "../../base/whole-file.ts";
 import { storeLesson } from "../memory.fixture.ts";
+import { transact } from "./database.ts";
 import {
   activeEntries,
   confirmEntry,
@@ -75,6 +76,15 @@ test("a write waits for a lock while the process goes on", async (t) => {
   assert.equal((await getEntry(place, id))?.pinned, false);
   holder.close();
   assert.equal(await pinning, true);
+});
+
+test("a full disk is told as that", async (t) => {
+  const place = { repoPath: "", folder: scratchFolder(t) };
+  const fill = (db: DatabaseSync) => db.exec("PRAGMA max_page_count = 1; CREATE TABLE a (b)");
+  await assert.rejects(
+    transact(place, { name: "notes.lock", schema: "" }, fill),
+    /^Error: The disk is full\.$/,
+  );
 });
 
 test("reading and upkeep make no file", async (t) => {

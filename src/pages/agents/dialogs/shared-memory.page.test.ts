@@ -61,6 +61,29 @@ test("Save names the lines that were deleted, and neither a refusal nor another 
   assert.equal(box("rules").value, "From the store");
 });
 
+test("what is typed while a save runs stays, and a refusal that comes after Close is told", async () => {
+  await openDialog();
+  const saves: ((answer: Awaited<ReturnType<typeof window.zpAgent.writeMemory>>) => void)[] = [];
+  bridge.answer("writeMemory", () => new Promise((resolve) => saves.push(resolve)));
+  const write = (text: string) => {
+    box("rules").value = text;
+  };
+  write("Use tabs\nNo force pushes");
+  await person.click(element("agentMemorySave")!);
+  await until(() => saves.length === 1);
+  write("Use tabs\nNo force pu");
+  saves[0]!({ ok: true, ...MEMORY });
+  await until(() => toastText().startsWith("Shared memory saved."));
+  assert.equal(box("rules").value, "Use tabs\nNo force pu");
+
+  await person.click(element("agentMemorySave")!);
+  await until(() => saves.length === 2);
+  assert.deepEqual(bridge.calls("writeMemory").at(-1)![0].removed?.rules, ["No force pushes"]);
+  await person.click(element("agentMemoryClose")!);
+  saves[1]!({ ok: false, error: "The disk is full." });
+  await until(() => toastText() === "The disk is full.");
+});
+
 test("a branch shows its record, and can be graduated", async () => {
   await openDialog();
   assert.equal(element("agentMemoryGraduate")!.checkVisibility(), false);

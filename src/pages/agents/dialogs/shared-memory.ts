@@ -9,6 +9,7 @@ import { activeSpace } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
 
 const FACTS_SHOWN = 12;
+const SAVED = "Shared memory saved. Every agent picks it up on its next turn.";
 
 type List = Exclude<keyof MemoryUpdates, "goal">;
 
@@ -16,6 +17,8 @@ type List = Exclude<keyof MemoryUpdates, "goal">;
 interface Box {
   element: HTMLElement;
   collect(updates: MemoryUpdates, removed: MemoryUpdates): void;
+  /** What was collected is stored now. Answers whether more was typed meanwhile. */
+  saved(): boolean;
 }
 
 export async function openMemoryModal(): Promise<void> {
@@ -30,6 +33,7 @@ function showDialog(repoPath: string, first: ProjectMemory): void {
   let memory = first;
   /** By scope, so that a look at another one loses nothing that was typed. */
   const boxes = new Map<string, Box[]>();
+  let isClosed = false;
   const scope = h("select", { id: "agentMemoryScope", class: "t-field", change: renderFields });
   const fields = h("div", { id: "agentMemoryFields" });
   const error = h("p", { id: "agentMemoryError", role: "alert", hidden: true });
@@ -50,6 +54,9 @@ function showDialog(repoPath: string, first: ProjectMemory): void {
       { label: "Close", cancel: true },
       { label: "Save", primary: true, act: save },
     ],
+    onClose() {
+      isClosed = true;
+    },
   });
   opened.scrim.id = "agentMemoryModal";
   for (const [at, name] of ["Graduate", "Close", "Save"].entries())
@@ -95,11 +102,17 @@ function showDialog(repoPath: string, first: ProjectMemory): void {
   async function save(): Promise<false> {
     const branchSlug = scope.value;
     const [updates, removed] = [{}, {}];
-    for (const box of boxes.get(branchSlug) ?? []) box.collect(updates, removed);
+    const sent = boxes.get(branchSlug) ?? [];
+    for (const box of sent) box.collect(updates, removed);
     const answer = await answerOf(window.zpAgent.writeMemory({ repoPath, branchSlug, updates, removed }));
     if (!answer.ok) return setError(answer.error || "Could not save.");
-    boxes.delete(branchSlug);
-    return took(answer, branchSlug, "Shared memory saved. Every agent picks it up on its next turn.");
+    const isTyping = sent.filter((box) => box.saved()).length > 0;
+    if (!isTyping) boxes.delete(branchSlug);
+    // Drawing anew would take the box from under whoever writes on, here or in another scope.
+    if (!isTyping && scope.value === branchSlug) return took(answer, branchSlug, SAVED);
+    memory = answer;
+    flashNote(SAVED);
+    return setError("");
   }
 
   async function graduate(): Promise<false> {
@@ -118,25 +131,33 @@ function showDialog(repoPath: string, first: ProjectMemory): void {
   }
 
   function setError(text: string): false {
+    if (isClosed && text) flashNote(text, "error");
     error.textContent = text;
     error.hidden = !text;
     return false;
   }
 }
 
-function goalBox(goal: string): Box {
-  const area = textArea("goal", goal);
+function goalBox(stored: string): Box {
+  const area = textArea("goal", stored);
+  let sent = stored;
   return {
     element: labelled("Goal", area),
     collect(updates) {
+      sent = area.value.trim();
       // An agent may have set another goal meanwhile.
-      if (area.value.trim() !== goal) updates.goal = area.value.trim();
+      if (sent !== stored) updates.goal = sent;
+    },
+    saved() {
+      stored = sent;
+      return area.value.trim() !== sent;
     },
   };
 }
 
 function listBox(label: string, key: List, stored: string[]): Box {
   const area = textArea(key, stored.join("\n"));
+  let sent = { text: "", lines: stored };
   return {
     element: labelled(`${label} (one per line)`, area),
     collect(updates, removed) {
@@ -144,8 +165,13 @@ function listBox(label: string, key: List, stored: string[]): Box {
         .split("\n")
         .map((line) => line.trim())
         .filter(Boolean);
+      sent = { text: area.value, lines };
       updates[key] = lines;
       removed[key] = stored.filter((line) => !lines.includes(line));
+    },
+    saved() {
+      stored = sent.lines;
+      return area.value !== sent.text;
     },
   };
 }
