@@ -38,7 +38,8 @@ export function openWren(place: HTMLElement) {
       async saveKey(key) {
         const answer = await answerOf(zpVoice.setKey(key));
         if (!answer.ok) return answer.error;
-        void talk?.connect();
+        // The system may have asked for its own password first, and the user may have closed the card since.
+        if (talk?.phase === "key") void talk.connect();
         return "";
       },
     },

@@ -90,7 +90,7 @@ export const callsOf = (name: string) =>
 function scripted(path = ""): object {
   const member = async (...values: never[]) => {
     wren.calls.push({ name: path, values });
-    return structuredClone((wren.answers[path] ?? (() => ({ ok: true })))(...values));
+    return structuredClone(await (wren.answers[path] ?? (() => ({ ok: true })))(...values));
   };
   return new Proxy(member, {
     get: (_, name) =>
