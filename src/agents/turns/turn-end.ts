@@ -57,7 +57,7 @@ export async function endTurn(
   if (failure) rows.addError(`${NOT_SAVED} ${whyNotSaved(failure)}`);
   const end = failure ? { ...closed, result: { ok: false, error: NOT_SAVED } } : closed;
   const { result, usage } = end;
-  rows.tell({ kind: "turn-end", ok: result.ok });
+  rows.tell({ kind: "turn-end", ok: result.ok, ...(result.stopped && { stopped: true }) });
 
   const ms = clock.now() - turn.startedAt;
   log(

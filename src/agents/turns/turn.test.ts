@@ -166,7 +166,7 @@ test("Stop works at every moment, and no agent starts after it", async (t) => {
     assert.equal(app.engine.agents.length, moment.includes("agent") ? 1 : 0, moment);
     assert.deepEqual(rowsOf(onDisk(chat)), rows, moment);
     const ends = app.events.filter((event) => event.kind === "turn-end" && event.chatId === chat.chatId);
-    assert.deepEqual(ends, [{ chatId: chat.chatId, kind: "turn-end", ok: false }], moment);
+    assert.deepEqual(ends, [{ chatId: chat.chatId, kind: "turn-end", ok: false, stopped: true }], moment);
     assert.deepEqual(await app.zp.chatStop(chat), { ok: true, stopped: false, cancelling: 0 }, moment);
   }
 });

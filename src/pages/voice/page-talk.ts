@@ -25,7 +25,7 @@ export function openPageTalk(redraw: (note?: string) => void): Talk {
   });
 
   zpAgent.onChatEvent((event) => {
-    if (event.kind === "turn-end") talk.turnEnded(event.chatId, event.ok !== false);
+    if (event.kind === "turn-end") talk.turnEnded(event);
   });
   zpVoice.onEnd(() => talk.phase !== "off" && talk.stop("access_off"));
   zpVoice.reminders.onDue(talk.reminderDue);
@@ -44,7 +44,7 @@ function hookFor(talk: Talk) {
   return {
     say: talk.say,
     heard: talk.heard,
-    announce: (chatId: string) => talk.turnEnded(chatId, true),
+    announce: (chatId: string) => talk.turnEnded({ chatId, ok: true }),
     get phase() {
       return talk.phase;
     },

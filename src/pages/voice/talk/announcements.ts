@@ -9,7 +9,7 @@ const TURN_SETTLE_MS = 1200;
 const AFTER_HUSH_MS = 100;
 
 export interface Announcements {
-  turnEnded(chatId: string, ok: boolean): void;
+  turnEnded(turn: { chatId: string; ok: boolean; stopped?: true }): void;
   /** Says the next one when the time has come. */
   drain(afterMs?: number): void;
   stop(): void;
@@ -90,8 +90,9 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
   }
 
   return {
-    turnEnded(chatId, ok) {
-      if (!talk.isLive() || !chatId) return;
+    turnEnded({ chatId, ok, stopped }) {
+      // A stop is the user's own doing and no news, also when they delete a chat that works.
+      if (!talk.isLive() || !chatId || stopped) return;
       settling.get(chatId)?.();
       const settled = () => {
         settling.delete(chatId);
