@@ -158,6 +158,11 @@ test("a save replaces only the version that was read, through a link and with th
   assert.equal((await save("markdown", { ...edit, force: true })).ok, false);
   assert.equal((await save("csv", { ...edit, path: join(folder, "new.csv"), force: true })).ok, false);
 
+  const long = put(`${"計画".repeat(41)}.csv`, "a\n");
+  given(await save("csv", { path: long, text: "b\n", base: statSync(long) }));
+  assert.equal(readFileSync(long, "utf8"), "b\n");
+  rmSync(long);
+
   const foreign = put("latin.csv", Buffer.from("Zürich", "latin1"));
   assert.equal(given(await read(foreign)).notUtf8, true);
   assert.equal((await save("csv", { path: foreign, text: "x", base: statSync(foreign) })).ok, false);

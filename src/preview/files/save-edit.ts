@@ -10,6 +10,8 @@ import { NOT_UTF8 } from "../../rules/preview/text-form.ts";
 
 const MAX_BYTES = 8 * 1024 * 1024;
 const TIME_TOLERANCE_MS = 1;
+/** Of the file's name in that of its temporary file, which may be no longer than any other name. */
+const KEPT_NAME_CHARS = 60;
 const WRONG_KIND = {
   csv: "Only CSV files can be saved from the table.",
   markdown: "Only Markdown files can be saved here.",
@@ -32,7 +34,8 @@ export async function saveEdit(kind: keyof typeof WRONG_KIND, edit: PreviewEdit)
   if (!isSame && !force)
     return { ok: false, code: "changed", error: "The file changed on disk after you started editing." };
 
-  const temporary = join(dirname(real), `.${basename(real)}.tamsel-${process.pid}-${Date.now()}.tmp`);
+  const name = basename(real).slice(0, KEPT_NAME_CHARS);
+  const temporary = join(dirname(real), `.${name}.tamsel-${process.pid}-${Date.now()}.tmp`);
   try {
     if (!force && !isUtf8(await readFile(real))) return { ok: false, error: NOT_UTF8 };
     // The rename would replace a file that is read-only, too.
