@@ -229,20 +229,25 @@ test("a secret is masked in the diff and in the lines revealed beside it, also o
   assert.doesNotMatch(JSON.stringify([turn, revealed]), /of-the-key/);
 });
 
-test("a checkout beside the folder is read too, and named from the folder", async (t) => {
+test("a checkout beside the folder and a worktree in a hidden one are read too, and named from the folder", async (t) => {
   const { repoPath, folder, newChat, send, changesOf } = outputsFor(t);
+  // Commits are dated to the second, and these must lie before the turn.
+  process.env.GIT_COMMITTER_DATE = "2020-01-01T00:00:00Z";
+  t.after(() => delete process.env.GIT_COMMITTER_DATE);
   repository(repoPath);
+  git(repoPath, "worktree", "add", "-b", "fix", ".worktrees/fix");
   const sibling = repository(join(folder, "api"));
   const address = await newChat();
-  // Commits are dated to the second, and this one must lie before the turn.
-  process.env.GIT_COMMITTER_DATE = "2020-01-01T00:00:00Z";
-  git(sibling, "commit", "--amend", "--no-edit");
-  delete process.env.GIT_COMMITTER_DATE;
   await send(address, (agent) => {
     put(sibling, { "notes.txt": "changed\n" });
+    put(repoPath, { ".worktrees/fix/notes.txt": "changed\n" });
     reportEdit(agent, "../api/notes.txt");
+    reportEdit(agent, ".worktrees/fix/notes.txt");
   });
-  assert.deepEqual((await changesOf(address))[0]!.files.map(brief), ["modified ../api/notes.txt +1 -1"]);
+  assert.deepEqual((await changesOf(address))[0]!.files.map(brief), [
+    "modified .worktrees/fix/notes.txt +1 -1",
+    "modified ../api/notes.txt +1 -1",
+  ]);
 });
 
 test("without git the reported edits count; with the switch off, or a link in the record's place, nothing is recorded", async (t) => {

@@ -1,6 +1,6 @@
 /** What one turn changed: git compares the folder before and after, and where it can't, the agent's word counts. */
 import { readFile, stat } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname, join, relative } from "node:path";
 import { type Clock, within } from "../../base/clock.ts";
 import type { ToolMessage } from "../../contract/records/chat-message.ts";
 import type {
@@ -8,7 +8,7 @@ import type {
   TurnChangesRecord,
   TurnChangesSummary,
 } from "../../contract/records/turn-changes.ts";
-import { type Git, isFolder } from "../../projects/index.ts";
+import { type Git, isFolder, isInside } from "../../projects/index.ts";
 import { keepOwnDiff, type OwnEdits, ownEdits, realPath } from "./own-edits.ts";
 import { findRepoRoots, outsideRepos, type RepoRoot, repoRootOf, skipsGit } from "./repositories.ts";
 import {
@@ -95,6 +95,15 @@ export async function treesOf(folder: string, home: string): Promise<RepoRoot[]>
   return around && around !== folder ? [{ name: "", path: around }, ...inside] : inside;
 }
 
+/** The search passes hidden folders by, but agents make worktrees in them. */
+function unsearched(paths: Set<string>, folder: string, trees: RepoRoot[], home: string): RepoRoot[] {
+  const roots = new Set([...paths].map((path) => repoRootOf(dirname(path), home)));
+  for (const { path } of trees) roots.delete(path);
+  return [...roots]
+    .filter((path) => path && isInside(path, folder))
+    .map((path) => ({ name: relative(folder, path), path }));
+}
+
 async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdits) {
   const { before, toolRows, mask } = turn;
   if (!before?.repos.size) return null;
@@ -125,7 +134,8 @@ async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdi
   // A repository without a snapshot was made by the turn, lies outside or was slow. The files' times must do for it.
   const read = (tree: RepoRoot) =>
     filesOf(tree, before.repos.get(tree.path) ?? snapshotSince(git, tree.path, before.at));
-  const inside = await Promise.all((await treesOf(folder, home)).map(read));
+  const trees = await treesOf(folder, home);
+  const inside = await Promise.all([...trees, ...unsearched(own.paths, folder, trees, home)].map(read));
   if (!inside.some(Boolean)) return null;
   const outside = outsideRepos(toolRows, folder, home).map((tree) => ({
     ...tree,
