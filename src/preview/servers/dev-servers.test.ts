@@ -13,7 +13,7 @@ import { createAgentShell } from "../../agents/index.ts";
 import type { DevServerState } from "../../contract/records/preview.ts";
 import { createDevServers } from "./dev-servers.ts";
 import { createGroups } from "./groups.ts";
-import { portAnswers } from "./ports.ts";
+import { freePortNear, isPortFree, portAnswers } from "./ports.ts";
 
 const LISTENS = `require("node:net").createServer().listen(process.env.PORT, "127.0.0.1")`;
 const IDLES = "setInterval(() => {}, 1000)";
@@ -92,6 +92,26 @@ test("a taken port is refused or passed over, and two starts at once make one se
       ["running", `http://localhost:${given}/`],
     ],
   );
+});
+
+test("a server that is started again while it still shuts down gets its port back", async (t) => {
+  const { servers, project, clock } = setUp(t);
+  const port = await freePortNear(20_000 + (process.pid % 12_000), isPortFree);
+  const slow = `process.on("SIGTERM", () => setTimeout(process.exit, 300)); ${LISTENS}`;
+  const folder = project("app", slow, { port });
+  await servers.start(folder, "launch:web");
+  await until(() => portAnswers(port));
+  servers.stop(folder, "launch:web");
+
+  let answer: Awaited<ReturnType<typeof servers.start>> | undefined;
+  void servers.start(folder, "launch:web").then((given) => {
+    answer = given;
+  });
+  await until(async () => {
+    await clock.turn(1);
+    return answer;
+  });
+  assert.equal(answer?.ok && answer.server.port, port, JSON.stringify(answer));
 });
 
 test("a server that can't start, dies or stays silent says why", async (t) => {

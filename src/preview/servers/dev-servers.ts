@@ -91,6 +91,8 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
   async function launch(server: Server): Promise<string> {
     const { entry, state } = server;
     await shell.warmLoginPath();
+    // Whoever stops a server and starts it again, or the one of another worktree, finds its port taken otherwise.
+    await groups.ended();
     if (entry.port !== null) {
       const claim = (port: number) => claimPort(server, port);
       if (!(await claim(entry.port))) {

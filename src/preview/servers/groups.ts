@@ -5,13 +5,14 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { rmSync } from "node:fs";
 import type { Socket } from "node:net";
-import type { Clock } from "../../base/clock.ts";
+import { type Clock, sleep } from "../../base/clock.ts";
 import { killProcessGroup } from "../../base/process-group.ts";
 import { runProgram } from "../../base/run-program.ts";
 import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
 import { fieldsOf, recordsOf } from "../../rules/loose-json.ts";
 
 const STOP_GRACE_MS = 3000;
+const END_POLL_MS = 50;
 
 /** It is given on the command line, so that it needs no file of a build that may be replaced meanwhile. */
 const GUARD = `
@@ -110,6 +111,12 @@ export function createGroups({ stateFile, clock }: { stateFile: string; clock: C
       end(pgid);
     },
 
+    /** Resolves once all that were stopped have ended, and so have let go of their ports. */
+    async ended(): Promise<void> {
+      while ([...guarded].some((pgid) => !running.has(pgid) && isAlive(pgid)))
+        await sleep(clock, END_POLL_MS);
+    },
+
     /** Stops what an earlier run left, and returns how many groups that were. */
     async cleanupLeftovers(): Promise<number> {
       const found = readJsonFile(stateFile);
@@ -132,6 +139,15 @@ function signal(pgid: number, name: NodeJS.Signals): void {
     killProcessGroup(pgid, name);
   } catch {
     // The group has ended already.
+  }
+}
+
+/** Windows has no groups to ask about, and ends a tree at once. */
+function isAlive(pgid: number): boolean {
+  try {
+    return process.kill(-pgid, 0);
+  } catch {
+    return false;
   }
 }
 

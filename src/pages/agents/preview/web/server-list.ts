@@ -144,8 +144,8 @@ async function startServer(tab: PreviewTab, id: string): Promise<void> {
   assume(cwd, id, "starting");
   const answer = await answerOf(window.zpAgent.previewServerStart({ cwd, id }));
   if (!answer.ok) assume(cwd, id, "error", answer.error || "Could not start the server.");
-  // "Starting" is shown already, and would undo a push or a stop that came in between.
-  else if (answer.server.status !== "starting") applyServerState({ ...answer.server, cwd });
+  // Anything else is shown already or pushed, and would undo what came in between, such as a stop and a second start.
+  else if (answer.server.status === "running") applyServerState({ ...answer.server, cwd });
 }
 
 function stopServer(id: string): void {

@@ -125,6 +125,19 @@ test("a server that fails says why, and one that comes up opens in the tab that 
   assert.deepEqual(loaded(), ["http://localhost:5173/"]);
 });
 
+test("a server that is stopped and started again while it starts still opens in its tab", async () => {
+  await openEmptyTab();
+  const stopped = { ok: true, server: { ...DEV, status: "stopped" } } as const;
+  bridge.answer("previewServerStart", () => stopped);
+  const answer = bridge.hold("previewServerStart");
+  for (const button of ["Start dev", "Stop dev", "Start dev"]) await click(button);
+  answer();
+  await settled();
+  assert.match(body(), /dev Starting…/);
+  await push("onPreviewServerState", { ...DEV, status: "running", url: "http://localhost:5173/" });
+  assert.deepEqual(loaded(), ["http://localhost:5173/"]);
+});
+
 test("a tab that was sent elsewhere no longer waits for its server, and no folder shows another's list", async () => {
   await openEmptyTab();
   await click("Start dev");
