@@ -89,3 +89,27 @@ test("words, steps and errors show as they come, and an error that was got past 
   await asking;
   assert.deepEqual([shown.answer, shown.error, thread.isRunning], ["Let me look\n\nDana.", "", false]);
 });
+
+test("a chat that is deleted in Agents after a question doesn't cost the next one", async () => {
+  const threads = openThreads();
+  const thread = threads.threadOf("m1");
+  const ask = async (question: string) => {
+    const asking = threads.ask(MEETING, question);
+    await until(() => bridge.turns.size === 1);
+    for (const turn of bridge.turns.values()) turn.end(`Answer to ${question}`);
+    await asking;
+  };
+  await ask("who?");
+  const first = thread.chatId;
+  bridge.chats.delete(first);
+  await ask("when?");
+  assert.notEqual(thread.chatId, first);
+  assert.deepEqual(
+    thread.turns.map(({ answer, error }) => [answer, error]),
+    [
+      ["Answer to who?", ""],
+      ["Answer to when?", ""],
+    ],
+  );
+  assert.deepEqual(sent().at(-1), [true, "when?"]);
+});

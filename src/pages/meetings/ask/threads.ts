@@ -141,6 +141,30 @@ export function createThreads({ home, pickChoice, changed }: ThreadParts) {
     home.ensureSpace(space);
   }
 
+  async function send(meeting: AskedMeeting, thread: Thread, question: string, coderChoiceId: string) {
+    await ensureChat(meeting, thread, coderChoiceId);
+    return answerOf(
+      window.zpAgent.chatSend({
+        repoPath: thread.repoPath,
+        chatId: thread.chatId,
+        text: thread.isTold ? question : firstMessage(meeting, question),
+        display: question,
+        attachments: [],
+        settings: {
+          coderChoiceId,
+          reviewerChoiceId: "",
+          effort: home.lastModels().effort ?? "",
+          mode: "build",
+        },
+      }),
+    );
+  }
+
+  /** It may have been deleted in Agents since it was last asked. */
+  async function isThere({ repoPath, chatId }: Thread): Promise<boolean> {
+    return (await answerOf(window.zpAgent.chatOpen({ repoPath, chatId }))).ok;
+  }
+
   async function ask(meeting: AskedMeeting, typed: string): Promise<void> {
     const question = typed.trim();
     const thread = threadOf(meeting.id);
@@ -152,22 +176,12 @@ export function createThreads({ home, pickChoice, changed }: ThreadParts) {
     changed(meeting.id);
     try {
       const coderChoiceId = (await pickChoice())?.id ?? "";
-      await ensureChat(meeting, thread, coderChoiceId);
-      const outcome = await answerOf(
-        window.zpAgent.chatSend({
-          repoPath: thread.repoPath,
-          chatId: thread.chatId,
-          text: thread.isTold ? question : firstMessage(meeting, question),
-          display: question,
-          attachments: [],
-          settings: {
-            coderChoiceId,
-            reviewerChoiceId: "",
-            effort: home.lastModels().effort ?? "",
-            mode: "build",
-          },
-        }),
-      );
+      let outcome = await send(meeting, thread, question, coderChoiceId);
+      if ("refused" in outcome && outcome.refused && !(await isThere(thread))) {
+        forgetChat(meeting.id, thread);
+        thread.isTold = false;
+        outcome = await send(meeting, thread, question, coderChoiceId);
+      }
       thread.isTold ||= outcome.ok || turn.answer !== "" || thread.live !== "";
       turn.answer ||= thread.live;
       if (!outcome.ok && !("stopped" in outcome && outcome.stopped)) turn.error = outcome.error || NO_ANSWER;
