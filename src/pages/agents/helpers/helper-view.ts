@@ -64,6 +64,8 @@ export function createHelperView() {
   let shown: Shown | undefined;
   let rows = new KeptRows();
   let timer = 0;
+  /** How often a helper was asked for. Only the last one opens. */
+  let asked = 0;
   /** The reader is at the end, and stays there as it grows. */
   let following = true;
   thread.addEventListener("scroll", () => {
@@ -77,9 +79,11 @@ export function createHelperView() {
   }
 
   async function open(chatId: string, messageId: string): Promise<void> {
+    const turn = ++asked;
     const column = await previewColumn();
     // It may have been started in a turn that is not loaded.
     await loadBackTo(chatId, messageId);
+    if (turn !== asked) return;
     const now: Shown = { chatId, messageId, log: NO_LOG, sent: [] };
     if (messageId !== shown?.messageId) {
       shown = now;

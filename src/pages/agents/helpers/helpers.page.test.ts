@@ -4,8 +4,9 @@ import { bridge, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test, until } from "../../../../test/pages/harness.ts";
 import type { HelperMessage } from "../../../contract/records/chat-message.ts";
 import type { HelperAgentView, MailboxMessage } from "../../../contract/records/chat-work.ts";
-import { ask, exchanges, openWith } from "../conversation/conversation.fixture.ts";
+import { ask, atRest, exchanges, openWith } from "../conversation/conversation.fixture.ts";
 import { removeChat } from "../model/chats/chat-changes.ts";
+import { loaded } from "../model/chats/loaded-chats.ts";
 import { refreshTasks } from "../tasks/task-list.ts";
 import { helperGroupWords } from "../turns/rows/helper-row.ts";
 
@@ -149,6 +150,31 @@ test("a helper of a turn that is not loaded can be watched", async () => {
   await until(() => all(".agent-helper-line").length === 1);
   await person.click(all(".agent-helper-line")[0]!);
   await until(() => texts(".agent-helper-view h2").join() === "Scout");
+});
+
+test("the helper that was asked for last is shown, however long an earlier one takes to be found", async () => {
+  const [scout, critic] = [helper("Scout"), helper("Critic")];
+  const chatId = await openWith([
+    user("Go"),
+    scout,
+    closing(),
+    ...exchanges(7),
+    user("On"),
+    critic,
+    closing(),
+  ]);
+  await list(viewOf(scout, chatId), viewOf(critic, chatId));
+  await until(() => all(".agent-helper-line").length === 2);
+  const lineOf = (name: string) =>
+    all(".agent-helper-line").find((line) => line.textContent.startsWith(name))!;
+  const letThrough = bridge.hold("chatOpen");
+  await person.click(lineOf("Scout"));
+  await person.click(lineOf("Critic"));
+  await until(() => texts(".agent-helper-view h2").join() === "Critic");
+  letThrough();
+  await until(() => loaded.chatById.get(chatId)?.messages.some(({ id }) => id === scout.id));
+  await atRest();
+  assert.equal(texts(".agent-helper-view h2").join(), "Critic");
 });
 
 test("a note that the main agent sent stands under its turn, and opens the helper until the chat is deleted", async () => {
