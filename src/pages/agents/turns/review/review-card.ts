@@ -118,8 +118,9 @@ function fixButton(key: string, chatId: string, feedback: string, result: HTMLEl
   showFix(button);
   return button;
 
-  async function fix(): Promise<void> {
-    if (fixes.sending.has(key)) return;
+  /** Behind a running turn it is queued at once, and the second half of a double click would queue it again. */
+  async function fix({ detail }: MouseEvent): Promise<void> {
+    if (detail > 1 || fixes.sending.has(key)) return;
     result.replaceChildren();
     fixes.sending.add(key);
     paintFix(key);

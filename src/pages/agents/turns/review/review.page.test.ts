@@ -5,6 +5,8 @@ import { assert, person, picture, test, until } from "../../../../../test/pages/
 import type { LiveReview } from "../../../../contract/records/chat-event.ts";
 import type { ReviewMessage, ReviewWork } from "../../../../contract/records/chat-message.ts";
 import { all, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
+import { running } from "../../model/live/running.ts";
+import { queueFor } from "../../model/sending/send-state.ts";
 
 const FENCE = '```choices\n[{"title":"Fix it","detail":"And add a test"},{"title":"Leave it"}]\n```';
 const WORK: ReviewWork = {
@@ -71,6 +73,21 @@ test("a verdict says what to fix, and sends it to the agent once, as the agent i
   bridge.turns.get(chatId)!.end("Fixed.");
   await until(() => button("Ask agent to fix"));
   assert.equal((button("Ask agent to fix") as HTMLButtonElement).disabled, false);
+});
+
+test("a double click behind a running turn asks for the fixes once", async () => {
+  const chatId = await openWith([...exchange("Add the tax", "Added."), review()]);
+  const turn = bridge.begin(chatId);
+  await until(() => running.answering.has(chatId));
+  await atRest();
+  button("Ask agent to fix").scrollIntoView({ block: "center" });
+  await person.click(button("Ask agent to fix"), { count: 2 });
+  await until(() => queueFor(chatId).length > 0);
+  assert.deepEqual(
+    queueFor(chatId).map(({ text }) => text),
+    ["Fix the review findings"],
+  );
+  turn.end("Done.");
 });
 
 test("a review is watched while it runs, and only it is stopped by its square", async () => {
