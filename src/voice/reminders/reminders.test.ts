@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { mkdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -96,6 +98,41 @@ test("a reminder shows its card once, is said once, and outlives a restart", asy
   assert.equal(cards[1], "Reminder from 2:40 PM: water the plants");
   const missed = second.call({ action: "unheard" });
   assert.deepEqual(missed, { ok: true, reminders: [{ text: "water the plants", dueAt: "2:40 PM" }] });
+  assert.deepEqual(second.call({ action: "unheard" }), { ok: true, reminders: [] });
+  second.stop();
+});
+
+test("a disk that takes nothing keeps no reminder from the user, and none comes twice for it", async (t) => {
+  const userDataDir = scratchFolder(t);
+  const clock = turnedClock(NOW);
+  const cards: string[] = [];
+  let refusals = 0;
+  const open = () =>
+    createWrenReminders({
+      userDataDir,
+      clock,
+      report: () => void refusals++,
+      isAvailable: () => true,
+      showCard: ({ body }) => void cards.push(body!),
+      sayNow: () => true,
+    });
+  const first = open();
+  first.start();
+  first.call({ action: "add", text: "Call Sam", inMinutes: 1 });
+  // A folder where each write begins.
+  const inTheWay = join(userDataDir, `voice-agent-reminders.json.${process.pid}.tmp`);
+  mkdirSync(inTheWay);
+  await clock.turn(3 * MINUTE);
+  assert.ok(refusals > 0);
+  assert.deepEqual(cards, ["Call Sam"]);
+
+  rmSync(inTheWay, { recursive: true });
+  await clock.turn(MINUTE);
+  first.stop();
+  const second = open();
+  second.start();
+  await clock.turn(MINUTE);
+  assert.deepEqual(cards, ["Call Sam"]);
   assert.deepEqual(second.call({ action: "unheard" }), { ok: true, reminders: [] });
   second.stop();
 });

@@ -55,6 +55,8 @@ export function createWrenReminders(parts: RemindersParts): WrenReminders {
   const file = openStateFile(join(parts.userDataDir, "voice-agent-reminders.json"), report);
   let cancel: CancelTimer | undefined;
   let isRunning = false;
+  /** Those that have shown their card, which a full disk may not know, and whether Wren has said them. */
+  const shown = new Map<string, boolean>();
 
   function read(): Reminder[] {
     return recordsOf(file.read().reminders).map(({ id, text, dueAt, firedAt, heard }) => ({
@@ -77,14 +79,24 @@ export function createWrenReminders(parts: RemindersParts): WrenReminders {
     const kept = read().filter(({ firedAt }) => !firedAt || now - firedAt < KEPT_MS);
     const due = kept.filter(({ firedAt, dueAt }) => !firedAt && dueAt <= now);
     if (due.length === 0) return;
-    // It is on disk as fired before anybody sees it, so no crash has it come twice.
+    // It is on disk as fired before anybody sees it, so no crash has it come twice. On a full disk it comes all the same.
     for (const reminder of due) reminder.firedAt = now;
-    save(kept);
-    for (const reminder of due) {
-      const late = now - reminder.dueAt > LATE_MS;
-      showCard(cardOptions(reminder, { late }));
-      reminder.heard = sayNow({ text: reminder.text, late });
+    let refusal: unknown;
+    try {
+      save(kept);
+    } catch (error) {
+      refusal = error;
     }
+    for (const reminder of due) {
+      const { id, text, dueAt } = reminder;
+      if (!shown.has(id)) {
+        const late = now - dueAt > LATE_MS;
+        showCard(cardOptions(reminder, { late }));
+        shown.set(id, sayNow({ text, late }));
+      }
+      reminder.heard = shown.get(id)!;
+    }
+    if (refusal) throw refusal;
     if (due.some(({ heard }) => heard)) save(kept);
   }
 
