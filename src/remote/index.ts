@@ -55,7 +55,8 @@ export function createRemote(
     stop,
     folderUser: {
       moved: ({ source }) => folderIsGone(source),
-      deleted: ({ folders, worktreeId }) => worktreeId || Promise.all(folders.map(folderIsGone)),
+      deleted: ({ folders, worktreeId }) =>
+        worktreeId ? access.loaded?.forgetWorktree(worktreeId) : Promise.all(folders.map(folderIsGone)),
     },
 
     operations(pages) {

@@ -97,7 +97,7 @@ test("only a paired browser on the server's own page gets in, and each command n
 });
 
 test("what a phone sends is held to the project's own chats, models and limits", async (t) => {
-  const { app, start } = await openRemote(t);
+  const { app, start, remote } = await openRemote(t);
   const chat = await app.newChat();
   const rows = [
     { id: "w1", name: "fix-cart", path: `${app.repoPath}/.worktrees/cart`, branchSlug: "cart", repos: [] },
@@ -146,6 +146,10 @@ test("what a phone sends is held to the project's own chats, models and limits",
     [json.activePlace, (json.places as { id: string }[]).map(({ id }) => id), (json.chats as []).length],
     ["wt:w1", ["all", "space:s1", "wt:w1"], 1],
   );
+
+  await remote.folderUser.deleted?.({ folders: [rows[0]!.path], projectIds: ["s1"], worktreeId: "w1" });
+  const { places } = (await call({ path: "/api/state", headers })).json;
+  assert.deepEqual(places, [{ id: "all", name: "All agents" }], "a deleted worktree takes no new agent");
 });
 
 test("a link lasts five minutes, and sharing ends by itself after two hours", async (t) => {

@@ -73,6 +73,12 @@ export class RemoteAccess {
     return this.#sharing?.project.path ?? "";
   }
 
+  /** An agent that a phone started there would work where the window shows nobody. */
+  forgetWorktree(worktreeId: string): void {
+    const project = this.#sharing?.project;
+    if (project) project.worktrees = project.worktrees.filter(({ id }) => id !== worktreeId);
+  }
+
   status(): RemoteStatus {
     const { project, relay, loopback } = this.#sharing ?? {};
     const transport = (relay ?? loopback)?.status();
