@@ -2,6 +2,7 @@ import type { ListedChat } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { ownState } from "../own-state.ts";
 import { pruneSplitPanes } from "../pane-focus.ts";
+import { visibleChatIds } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
 import { loadChat } from "./chat-loading.ts";
@@ -38,6 +39,12 @@ export async function refreshChats(): Promise<void> {
   pruneSplitPanes();
   replaceLostChat();
   redraw.lists();
+}
+
+/** For the user who tries again: the chats on screen may have failed with their list. */
+export async function retryChats(): Promise<void> {
+  await refreshChats();
+  await Promise.all(visibleChatIds().map((id) => loaded.chatById.has(id) || loadChat(id)));
 }
 
 /** Until the chats have been read, or the start has failed, whatever says that there are none would be wrong. */

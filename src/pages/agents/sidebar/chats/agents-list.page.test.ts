@@ -2,6 +2,7 @@ import { project, said } from "../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import { refreshChats } from "../../model/chats/chat-list-loading.ts";
+import { loaded } from "../../model/chats/loaded-chats.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
 import { redraw } from "../../model/redraw.ts";
 import { state } from "../../model/state.ts";
@@ -94,8 +95,12 @@ test("Active lists the turn begun last first, and a chat with only a job last", 
   assert.equal(chatButton("Routes").ariaLabel, "Routes, 3m, builder, working, shop / api");
 });
 
-test("a project that could not be read keeps its rows, is named, and can be tried again", async () => {
-  await openAgentsView(scene());
+test("a project that could not be read keeps its rows, is named, and can be tried again with the open chat", async () => {
+  const cart = chat("Cart", 1, { messages: [said("Two apples.")] });
+  await openAgentsView({ projects: [project("shop")], chats: [cart] });
+  loaded.chatById.clear();
+  bridge.answer("chatOpen", () => ({ ok: false, error: "No." }));
+  await openChat("Cart");
   bridge.answer("chatList", () => ({ ok: false, error: "No." }));
   await refreshChats();
   redraw.lists();
@@ -105,6 +110,7 @@ test("a project that could not be read keeps its rows, is named, and can be trie
   bridge.reset();
   await person.click(find(".agent-list-action"));
   await until(() => !find("#agentNavList .agent-nav-empty"));
+  await until(() => find("#agentChatMessages").textContent.includes("Two apples."));
 });
 
 test("a row keeps its element and the focus while its chat changes and moves", async () => {

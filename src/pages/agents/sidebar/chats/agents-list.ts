@@ -2,7 +2,7 @@
 import { busy } from "../../../../design/busy.ts";
 import { h } from "../../../../design/elements.ts";
 import { workingAgentsShown } from "../../model/chats/chat-activity.ts";
-import { chatLists, refreshChats } from "../../model/chats/chat-list-loading.ts";
+import { chatLists, retryChats } from "../../model/chats/chat-list-loading.ts";
 import { agentLocation } from "../../model/chats/listed-chats.ts";
 import { listWorktreeId } from "../../model/chats/selection.ts";
 import { element } from "../../model/frame.ts";
@@ -64,7 +64,7 @@ function refreshWarning(): Notice | null {
   if (failed.length === 0) return null;
   return {
     text: `Could not refresh ${failed.map((space) => space.name).join(", ")}.`,
-    action: { label: "Retry", run: (button) => busy(button, refreshChats) },
+    action: { label: "Retry", run: (button) => busy(button, retryChats) },
   };
 }
 
