@@ -1,4 +1,4 @@
-import { project } from "../../../../test/pages/agents/records.ts";
+import { chatRecord, project } from "../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
 import { dialog } from "../../../design/dialog.ts";
@@ -80,6 +80,32 @@ test("further folders become rows, told apart by their paths where their names a
     ["lib", "/work/b/lib"],
   );
   assert.deepEqual(bridge.calls("initProjectGit"), []);
+});
+
+test("a project that is added again lists the worktrees of its chats, as far as they still stand", async () => {
+  await openDialog();
+  const inRow = (branchSlug: string) => {
+    const cwd = `/work/blog/.worktrees/${branchSlug}`;
+    return { ...chatRecord({ branchSlug, cwd, worktreeId: `wt-${branchSlug}` }), repoPath: "/work/blog" };
+  };
+  for (const chat of [inRow("left"), inRow("left"), inRow("gone")]) bridge.chats.set(chat.id, chat);
+  const standing = { head: "", branch: "renamed", isBare: false, isMain: false };
+  bridge.answer("listWorktrees", () => ({
+    ok: true,
+    worktrees: [{ ...standing, worktreePath: "/work/blog/.worktrees/left" }],
+  }));
+  bridge.answer("createWorktree", ({ repoPath, branch }) => ({
+    ok: true,
+    worktree: { worktreePath: `${repoPath}/.worktrees/${branch}`, branch: "renamed", reused: true },
+  }));
+  await pick("/work/blog");
+  await person.press("Enter");
+  await until(() => activeSpace()?.workspaces?.length);
+  assert.deepEqual(
+    activeSpace()!.workspaces!.map(({ id, path }) => [id, path]),
+    [["wt-left", "/work/blog/.worktrees/left"]],
+  );
+  assert.equal(bridge.calls("createWorktree").length, 1);
 });
 
 test("what is missing or taken is said, and the dialog stays", async () => {

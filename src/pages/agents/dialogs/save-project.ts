@@ -5,7 +5,7 @@ import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { scopeListTo, setActiveChatId } from "../model/chats/selection.ts";
 import { justSaved } from "../model/chats/welcome-state.ts";
 import { initFolderGit } from "../model/projects/folder-git.ts";
-import { newId } from "../model/projects/project-rows.ts";
+import { listWorktreesAgain, newId } from "../model/projects/project-rows.ts";
 import { saveSpaces } from "../model/projects/project-store.ts";
 import { labelWithCurrentWorkspace } from "../model/projects/shown-projects.ts";
 import { redraw } from "../model/redraw.ts";
@@ -37,7 +37,10 @@ export function saveProject(name: string, [root, ...extras]: string[]): ProjectR
     project_count: state.spaces.length,
     uses_worktree: false,
   });
-  void refreshChats().then(redraw.all);
+  void refreshChats().then(() => {
+    redraw.all();
+    return listWorktreesAgain(space);
+  });
   if (!existing && extras.length === 0) void initFolderGit(space);
   return null;
 }

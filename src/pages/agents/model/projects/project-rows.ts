@@ -1,11 +1,14 @@
 /** Making the folder and worktree rows of a project. */
 import type { Answer } from "../../../../contract/answers.ts";
 import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
+import { folderName, samePath, slashPath } from "../../../../rules/projects/folder-path.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
+import { chatsForSpace, chatWorktreeId } from "../chats/listed-chats.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
+import type { ChatRow } from "../state.ts";
 import { saveSpaces } from "./project-store.ts";
-import { worktreesOf } from "./project-tree.ts";
+import { findWorktree, worktreesOf } from "./project-tree.ts";
 
 /** Has the main process make the worktree or check the folder, and lists it last. */
 export async function addRow(
@@ -22,6 +25,39 @@ export async function addRow(
   saveSpaces();
   redraw.lists();
   return { ok, row, notes };
+}
+
+/**
+ * A project that is added again has lost its rows, but not its chats nor its worktrees. Each chat's worktree is listed
+ * again under the row id that the chat names, if Git still knows it.
+ */
+export async function listWorktreesAgain(space: ProjectSpace): Promise<void> {
+  const isLost = (chat: ChatRow) =>
+    chat.branchSlug && chatWorktreeId(chat) && !findWorktree(space, chatWorktreeId(chat));
+  if (!chatsForSpace(space.id).some(isLost)) return;
+  const answer = await answerOf(window.zpAgent.listWorktrees(space.path));
+  if (!answer.ok) return;
+
+  const standing = answer.worktrees.map(({ worktreePath }) => slashPath(worktreePath));
+  for (const chat of chatsForSpace(space.id)) {
+    const { branchSlug, cwd } = chat;
+    if (!isLost(chat) || !standing.some((path) => path.endsWith(`/.worktrees/${branchSlug}`))) continue;
+    // One that stands is answered as it is, after a look that no link leads out of the project.
+    const made = await answerOf(window.zpAgent.createWorktree({ repoPath: space.path, branch: branchSlug }));
+    if (!made.ok || !samePath(made.worktree.worktreePath, cwd) || !isLost(chat)) continue;
+    const repos = [{ name: folderName(space.path), path: cwd }];
+    const row = {
+      id: chatWorktreeId(chat),
+      name: branchSlug,
+      path: cwd,
+      branchSlug,
+      repos,
+      isWorktree: true,
+    };
+    space.workspaces = [...worktreesOf(space), row];
+    saveSpaces();
+    redraw.lists();
+  }
 }
 
 /** The numbered worktree of a new agent. Null after a failure, which it has told. */
