@@ -1,5 +1,7 @@
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
+import { chatRecord, listed } from "../../../test/pages/agents/records.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
+import { state } from "../agents/model/state.ts";
 import { GMAIL, NOTES, scriptConnectors } from "../connectors/connectors.fixture.ts";
 import { bridge, control, seen, texts } from "../settings/settings.fixture.ts";
 import { HOUR, openScheduler, run, schedule } from "./scheduler.fixture.ts";
@@ -78,6 +80,23 @@ test("what needs the user comes first, and each row has its own way on", async (
   await person.click(control("Turn on"));
   await until(() => !headings().includes("Needs you"));
   assert.equal(kept.schedules[0]!.enabled, true);
+});
+
+test("a run in the folder of a deleted project lists that folder again, unless its chat was deleted too", async () => {
+  const runs = [
+    run("done", { chatId: "new" }),
+    run("done", { chatId: "deleted", at: Date.now() - HOUR * 48 }),
+  ];
+  const { frame, opened } = await openScheduler([schedule("Logs", { repoPath: "/work/gone", runs })]);
+  bridge.answer("chatList", () => ({ ok: true, chats: [listed(chatRecord({ id: "new" }))] }));
+  const isListed = () => state.spaces.some(({ path }) => path === "/work/gone");
+  for (const [index, chatId] of ["deleted", "new"].entries()) {
+    await frame.showView("scheduler");
+    await person.click(control("History"));
+    await person.click(seen("[data-action=open-run]")[1 - index]!);
+    await until(() => opened.at(-1) === chatId);
+    assert.equal(isListed(), chatId === "new");
+  }
 });
 
 test("a refusal shows in the row, and a switch keeps the focus while the list is drawn anew", async () => {

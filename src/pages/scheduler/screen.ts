@@ -7,6 +7,7 @@ import { iconElement } from "../../design/icons.ts";
 import { spinnerElement } from "../../design/markup.ts";
 import { type MenuItem, menu } from "../../design/menu.ts";
 import { segmented } from "../../design/segmented.ts";
+import { listFolderOfChat } from "../agents/model/projects/unlisted-folders.ts";
 import type { CreateScreen } from "../shared/screen.ts";
 import { schedulePage } from "./detail.ts";
 import { runHistory, scheduleLists } from "./lists.ts";
@@ -142,11 +143,12 @@ export const createScreen: CreateScreen = (place, dashboard) => {
     },
   };
 
-  function openRun({ schedule, run }: Target): void {
+  async function openRun({ schedule, run }: Target): Promise<void> {
     if (!schedule || !run) return;
     if (!run.seen) void callScheduler({ op: "seen", id: schedule.id, runId: run.runId });
     void dashboard.showView("agents");
-    void window.tamselOpenAgentChat(run.chatId);
+    await listFolderOfChat(schedule.repoPath, run.chatId);
+    await window.tamselOpenAgentChat(run.chatId);
   }
 };
 

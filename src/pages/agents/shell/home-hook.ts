@@ -2,14 +2,13 @@
 import { isAgentCli } from "../../../rules/agents/agent-clis.ts";
 import { chatCategory } from "../../../rules/chats/agent-chat-category.ts";
 import { shownName } from "../../../rules/chats/agent-chat-name.ts";
-import { folderName, pathBase } from "../../../rules/projects/folder-path.ts";
+import { pathBase } from "../../../rules/projects/folder-path.ts";
 import { agentStartedAt, chatStatus } from "../model/chats/chat-activity.ts";
 import { refreshChats, viewHasStarted } from "../model/chats/chat-list-loading.ts";
 import { setActiveChat } from "../model/chats/open-chat.ts";
 import { running } from "../model/live/running.ts";
-import { newId } from "../model/projects/project-rows.ts";
-import { saveSpaces } from "../model/projects/project-store.ts";
-import { type Asked, redraw } from "../model/redraw.ts";
+import { listFolder } from "../model/projects/unlisted-folders.ts";
+import type { Asked } from "../model/redraw.ts";
 import { readLastModels } from "../model/settings/last-models.ts";
 import { loginsOf, refreshLogins } from "../model/settings/logins.ts";
 import { catalog } from "../model/settings/model-choices.ts";
@@ -68,14 +67,7 @@ function snapshot(): HomeChatRow[] {
 /** Lists a folder that another screen made as a project. The user stays where they are. */
 function ensureSpace({ path = "", name = "" }: { path?: string; name?: string }) {
   if (!path) return null;
-  let space = state.spaces.find((known) => known.path === path);
-  if (!space) {
-    const id = newId("space");
-    space = { id, path, name: name || folderName(path), branch: "main", workspaces: [], extraDirs: [] };
-    state.spaces.push(space);
-    saveSpaces();
-    redraw.all();
-  }
+  const space = listFolder(path, name);
   void refreshChats();
   return { id: space.id, path, name: space.name };
 }
