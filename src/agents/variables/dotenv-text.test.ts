@@ -19,6 +19,16 @@ test("a value is read with its quotes, escapes and comments", () => {
   }
 });
 
+test("a private key keeps its lines, of which none is taken for a variable, and an open quote costs only its line", () => {
+  const key = "-----BEGIN KEY-----\nMIIEow\nabc==\n-----END KEY-----\n";
+  assert.deepEqual(parseDotenv(`A="${key}" # mine\nB='{\n  "a": 1\n}'\nC='open\nD='x'\nE="open\nF=1`), [
+    { name: "A", value: key },
+    { name: "B", value: '{\n  "a": 1\n}' },
+    { name: "D", value: "x" },
+    { name: "F", value: "1" },
+  ]);
+});
+
 test("a name that comes again takes the later value in its first place", () => {
   assert.deepEqual(parseDotenv("A=1\r\nB=2\rA=3\n"), [
     { name: "A", value: "3" },
