@@ -63,8 +63,10 @@ export async function chooseAccounts(context: ConnectorContext, connectionIds: s
   const before = snapshot(context);
   keep(context, connectionIds);
   if (!chatId) return "";
+  const own = held.changes;
   const answer = await tracked(askConnectors("selectChat", { projectId, chatId, connectionIds }));
-  keep(context, answer.ok ? answer.selectedConnectionIds : before);
+  // The switch that was pressed meanwhile would go back, and the next one would save it so.
+  if (own === held.changes) keep(context, answer.ok ? answer.selectedConnectionIds : before);
   return answer.ok ? "" : answer.error || "Could not change the chat's accounts.";
 }
 

@@ -48,6 +48,30 @@ test("an account is turned on for one chat, and goes with the message that follo
   assert.deepEqual([sentIds(), [...main.chats]], [["gmail-1"], [["a", ["gmail-1"]]]]);
 });
 
+test("switches that are pressed while the first is still being saved all count", async () => {
+  await openAgentsView({
+    projects: [project("shop")],
+    chats: [chatRecord({ id: "a" })],
+    open: "a",
+    prepare: () => void scriptConnectors([GMAIL, NOTES, { ...NOTES, id: "wiki-1", name: "wiki" }]),
+  });
+  await openPanel();
+  const saves: { ids: string[]; end(): void }[] = [];
+  bridge.answer("request", async (...[, payload]) => {
+    const ids = (payload as { connectionIds: string[] }).connectionIds;
+    await new Promise<void>((end) => saves.push({ ids, end }));
+    return { ok: true, selectedConnectionIds: ids };
+  });
+  await toggle("Gmail");
+  await toggle("notes");
+  saves[0]!.end();
+  await new Promise(requestAnimationFrame);
+  await toggle("wiki");
+  assert.deepEqual(saves.at(-1)!.ids, ["gmail-1", "notes-1", "wiki-1"]);
+  for (const { end } of saves) end();
+  await person.press("Escape");
+});
+
 test("a new chat begins with what was chosen for it, and others with what the project's chats start with", async () => {
   let main!: ReturnType<typeof scriptConnectors>;
   await openAgentsView({
