@@ -6,14 +6,15 @@ import type { ViewPart } from "../../model/view-part.ts";
 
 export const chatOnScreen = () => (state.activeChatId ? addressOf(state.activeChatId) : null);
 
-const told = ownState(() => ({ chatId: "" }));
+const told = ownState(() => ({ repoPath: "", chatId: "" }));
 
 export const englishChat: ViewPart = {
   follows: ["lists"],
   draw() {
     const chat = chatOnScreen();
-    if (!chat || chat.chatId === told.chatId) return;
-    told.chatId = chat.chatId;
+    // A chat that moves to another folder keeps its id.
+    if (!chat || (chat.chatId === told.chatId && chat.repoPath === told.repoPath)) return;
+    Object.assign(told, chat);
     window.zpAgent.englishChat(chat);
   },
 };

@@ -3,6 +3,8 @@ import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/vi
 import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import type { DevServer } from "../../../../contract/records/preview.ts";
 import { menu } from "../../../../design/menu.ts";
+import { findSpace } from "../../model/projects/project-tree.ts";
+import { redraw } from "../../model/redraw.ts";
 import {
   click,
   control,
@@ -220,4 +222,14 @@ test("English learning is turned on where it can help, with the chat on screen",
   await picture("english-button");
   await push("onEnglishSettings", { enabled: false });
   assert.equal(english().ariaPressed, "false");
+});
+
+test("English learning goes on with the chat on screen after its project was moved", async () => {
+  await openShop();
+  const latest = () => bridge.calls("englishChat").at(-1)![0];
+  const { chatId } = latest();
+  findSpace(SHOP.id)!.path = "/moved/shop";
+  redraw.lists();
+  redraw.now();
+  assert.deepEqual(latest(), { repoPath: "/moved/shop", chatId });
 });
