@@ -18,8 +18,8 @@ test("a fresh backend is told what it needs, and makes no key listener for someo
   assert.deepEqual(posts().slice(-2), ["POST /api/active?active=true", "POST /api/hotkey/start"]);
 });
 
-test("a killed backend answers what waited, forgets what it was doing, and is back after a moment", async (t) => {
-  const { backend, clock, told, reports, start, play, signal, gone, becomeReady } = hostedBackend(t);
+test("a killed backend answers what waited, tells of the call that it recorded, and is back after a moment", async (t) => {
+  const { backend, clock, told, reports, notices, start, play, signal, gone, becomeReady } = hostedBackend(t);
   await start();
   play({
     answerAfterMs: "never",
@@ -43,6 +43,7 @@ test("a killed backend answers what waited, forgets what it was doing, and is ba
     [backend.activity().dictationState, backend.activity().meetingRecordingId],
     ["idle", null],
   );
+  assert.deepEqual(notices, ["Open Meetings to check the saved recording and start again."]);
 
   play({});
   await clock.turn(1499);

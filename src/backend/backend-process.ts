@@ -24,7 +24,7 @@ export interface BackendProcessParts {
   errors: Pick<ErrorReports, "breadcrumb" | "reportError">;
   status: BackendStatus;
   events: Omit<BackendEvents, "onEvent">;
-  notices: Pick<BackendNotices, "notifyBackendDown" | "outageEnded">;
+  notices: BackendNotices;
   /** Asked at every start, since the account and the settings may have changed. */
   launch(): BackendLaunch;
   isPackaged: boolean;
@@ -133,10 +133,12 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
 
   function handleEnd(end: BackendEnd): void {
     const { pid, plannedRestart } = child ?? {};
-    const { dictationState } = events.activity();
+    const { dictationState, meetingRecordingId } = events.activity();
     child = null;
     cancelPoll?.();
     events.forgetActivity();
+    // Whoever is in a call looks at the call, and would find out only after it.
+    if (meetingRecordingId !== null && !parts.isQuitting()) notices.notifyRecordingInterrupted();
 
     if ("failure" in end) {
       reportError("backend-process", end.failure, { packaged: parts.isPackaged }, "fatal");

@@ -14,6 +14,8 @@ import type { PanePart } from "../model/view-part.ts";
 
 const DICTATION = Symbol("dictation");
 const RECORDING_STATES = ["recording", "locked", "transcribing"];
+/** Nobody is left to say that the dictation has ended. */
+const OUTAGES = ["backend_offline", "backend_recovering", "backend_starting"];
 
 const dictation = ownState(() => ({
   /** Not where nothing could ever hear the words, as on a computer without the program for it. */
@@ -46,8 +48,7 @@ function bindDictationState(): void {
   window.zpDash.onAppFeaturesChanged(followSupport);
   window.zpDash.getAppFeatures().then(followSupport, () => {});
   window.zpBackend.onEvent((event) => {
-    if (event.type !== "state" && event.type !== "backend_offline" && event.type !== "backend_starting")
-      return;
+    if (event.type !== "state" && !OUTAGES.includes(event.type)) return;
     dictation.recording = event.type === "state" && RECORDING_STATES.includes(event.state);
     redraw.topic(DICTATION);
   });

@@ -133,10 +133,12 @@ test("the microphone, where it is offered, starts one dictation and follows the 
   letThrough();
   await becomes(toastText, "Finish the current dictation first.");
 
-  bridge.push("onEvent", { type: "state", state: "locked" });
-  assert.equal(microphone().disabled, true);
-  bridge.push("onEvent", { type: "backend_offline" });
-  assert.deepEqual([microphone().disabled, microphone().ariaLabel], [false, "Dictate"]);
+  for (const type of ["backend_offline", "backend_recovering"]) {
+    bridge.push("onEvent", { type: "state", state: "locked" });
+    assert.equal(microphone().disabled, true);
+    bridge.push("onEvent", { type });
+    assert.deepEqual([microphone().disabled, microphone().ariaLabel], [false, "Dictate"], type);
+  }
 });
 
 test("on Windows, where no pill shows, the microphone also ends the dictation", async () => {
