@@ -1,6 +1,7 @@
 /** The latest dictations, by the day they were made. */
 import { h, setText } from "../../design/elements.ts";
 import { dayKey } from "../../rules/usage/usage-keys.ts";
+import { KeptRows, placeRows } from "../agents/turns/kept-rows.ts";
 import { dictationKeyName } from "../shared/dictation-key.ts";
 import { dictationStats } from "../shared/dictation-stats.ts";
 import { fmtDay } from "../shared/formats.ts";
@@ -16,30 +17,27 @@ export function createHistory(): DictationList {
   const empty = emptyState("Nothing dictated yet", "");
   let entries: HistoryEntry[] = [];
   let query = "";
+  let rows = new KeptRows();
 
   const { note, read } = createListReader(`/api/history?limit=${MAX_ENTRIES}`, (answer) => {
     entries = readHistory(answer).slice(0, MAX_ENTRIES);
     draw();
   });
 
+  /** Whoever reads an opened dictation keeps it while another one comes in. */
   function draw(): void {
-    const groups: HTMLElement[] = [];
-    let day: string | undefined;
-    for (const entry of entries) {
-      const next = dayOf(entry);
-      if (next !== day)
-        groups.push(
-          h(
-            "section",
-            {},
-            h("h2", { class: "t-group-label" }, dayLabel(next)),
-            h("div", { class: "t-group" }),
-          ),
-        );
-      day = next;
-      groups.at(-1)!.lastElementChild!.append(historyRow(entry));
-    }
-    list.replaceChildren(...groups);
+    const kept = new KeptRows(rows);
+    const days = [...Map.groupBy(entries, dayOf)].map(([day, ofDay]) => {
+      const label = dayLabel(day);
+      const section = kept.keep(`day ${day}`, [label], () => daySection(label));
+      const ownRows = ofDay.map((entry) =>
+        kept.keep(`entry ${entry.id}`, [JSON.stringify(entry)], () => historyRow(entry)),
+      );
+      placeRows(section.lastElementChild as HTMLElement, ownRows);
+      return section;
+    });
+    rows = kept;
+    placeRows(list, days);
     empty.hidden = entries.length > 0;
     filterRows(list, query);
   }
@@ -70,6 +68,10 @@ export function createHistory(): DictationList {
       return filterRows(list, query);
     },
   };
+}
+
+function daySection(label: string): HTMLElement {
+  return h("section", {}, h("h2", { class: "t-group-label" }, label), h("div", { class: "t-group" }));
 }
 
 /** On this computer's calendar. Empty for a time that can't be read. */

@@ -107,6 +107,7 @@ test("History groups the dictations by day, opens each to its words, and takes n
 
   bridge.push("onEvent", { type: "dictation", ...spoken(4, "Newest") });
   assert.equal(texts("summary")[0], "11:39 amNewest1 word, 2.5 s");
+  assert.deepEqual(texts("details[open] .dictation-entry__words"), ["send the invoice on thursday."]);
 });
 
 test("a list that can't be read is not called empty, and comes by itself once it can", async () => {
