@@ -1,5 +1,6 @@
 /** The whole domain with the real engine, and a stand-in for the CLI. */
 import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import type { AgentScript } from "../../stand-ins/agent-cli/script.ts";
 import { openStage } from "../../stand-ins/stage.ts";
@@ -50,6 +51,21 @@ test("a new chat is answered, named, and goes on in its thread after a restart",
   assert.deepEqual(rowsOf(onDisk(chat)).slice(4), ["user: Sure?", "text: Yes.", "meta"]);
   assert.ok(stage.calls("claude")[3]?.arguments.includes(onDisk(chat).sessionId));
   assert.deepEqual([...app.faults, ...restarted.faults], []);
+});
+
+test("a login that is removed while its agent works leaves no sign-in behind", async (t) => {
+  const signsInAgain = 'mkdir -p "$CLAUDE_CONFIG_DIR" && touch "$CLAUDE_CONFIG_DIR/.credentials.json"';
+  const { app, stage } = onStage(t, { turns: [[{ until: "removed" }, { shell: signsInAgain }]] });
+  const { profile } = given(await app.zp.profileAdd({ cli: "claude", label: "Work" }));
+  given(await app.zp.profileSetActive(profile));
+  const sending = app.zp.chatSend({ ...(await app.newChat()), text: "Hello" });
+  await until(() => stage.calls("claude").some(({ input }) => input.length > 0));
+  given(await app.zp.profileRemove(profile));
+  stage.release("removed");
+  await sending;
+  assert.equal(existsSync(profile.dir), true);
+  await app.close();
+  assert.equal(existsSync(profile.dir), false);
 });
 
 test("an approval is answered once, a message joins, and Stop ends the turn", async (t) => {

@@ -246,6 +246,7 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
     await Promise.all([engine.closeAll(), upkeep.close()]);
     // A turn whose agent ignored the stop ends only now, and its closing row must be there before the chats are saved.
     await turns.stopAll();
+    profiles.finishRemovals();
   }
 
   async function stopRunning(): Promise<void> {

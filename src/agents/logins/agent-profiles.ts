@@ -48,6 +48,7 @@ export class ProfileStore {
   /** Kept for the entries of CLIs that only another version knows. */
   readonly #asRead: Fields;
   readonly #clis: Record<AgentCli, CliLogins>;
+  readonly #removedFolders = new Set<string>();
 
   constructor(parts: ProfileStoreParts) {
     const { dir, report } = parts;
@@ -131,7 +132,13 @@ export class ProfileStore {
     if (logins.activeId === id) logins.activeId = DEFAULT_ID;
     this.#save();
     this.#deleteFolder(profile.dir);
+    this.#removedFolders.add(profile.dir);
     return { ok: true, profile };
+  }
+
+  /** Once no agent runs: one that was at work on a removed login may have written its sign-in there again. */
+  finishRemovals(): void {
+    for (const folder of this.#removedFolders) this.#deleteFolder(folder);
   }
 
   setAccount(cli: string, id: string, account: string): AgentProfile | null {
