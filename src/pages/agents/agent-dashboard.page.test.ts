@@ -1,6 +1,7 @@
 import { chatRecord, exchange, project } from "../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView } from "../../../test/pages/agents/view.ts";
-import { assert, frame, test, until } from "../../../test/pages/harness.ts";
+import { assert, frame, person, test, until } from "../../../test/pages/harness.ts";
+import { earlyWordsField, focusEarlyWords } from "./early-words.ts";
 import { AGENTS_MODE, element } from "./model/frame.ts";
 import { branches } from "./model/projects/folder-branch.ts";
 import { redraw } from "./model/redraw.ts";
@@ -22,6 +23,23 @@ test("the lists and the chat don't wait for the models", async () => {
   release();
   await opening;
   assert.equal(bridge.calls("chatOpen").length, 1, "the chat is read once");
+});
+
+test("what is typed before the chats are read goes on in the message box", async () => {
+  let release = () => {};
+  const prepare = () => {
+    release = bridge.hold("chatList");
+  };
+  const stored = { [`tamsel-composer-draft:${chat.id}`]: "Please " };
+  const opening = openAgentsView({ projects, chats: [chat], stored, prepare });
+  await until(() => bridge.calls("chatList").length > 0);
+  document.body.append(earlyWordsField());
+  focusEarlyWords();
+  await person.type("fix");
+  release();
+  await opening;
+  await person.type(" it");
+  assert.equal(element<HTMLTextAreaElement>("agentComposerInput")!.value, "Please fix it");
 });
 
 test("the main process hears which chat is looked at, and that none is on another screen", async () => {

@@ -2,12 +2,15 @@
 import type { DashboardView } from "../../contract/records/app.ts";
 import { afterStart } from "../shared/after-start.ts";
 import { onSwitchChange } from "../shared/switches.ts";
+import { takeEarlyWords } from "./early-words.ts";
 import { refreshChats } from "./model/chats/chat-list-loading.ts";
+import { editDraft } from "./model/chats/draft-edits.ts";
 import { focusComposer } from "./model/chats/message-box.ts";
 import { reportVisibleChats } from "./model/chats/visible-chats.ts";
 import { viewIsShown } from "./model/frame.ts";
 import { adoptRunningTurns } from "./model/live/turn-events.ts";
 import { keepModelCurrent, loadModels, loadUnsent } from "./model/model-start.ts";
+import { focusedPane } from "./model/panes.ts";
 import { loadProjects, settleWorkspace } from "./model/projects/projects-start.ts";
 import { redraw } from "./model/redraw.ts";
 import { anyAnswering } from "./model/sending/send-state.ts";
@@ -61,7 +64,9 @@ async function fill(): Promise<void> {
   await restorePanes();
   redraw.all();
   redraw.now();
+  const insert = takeEarlyWords();
   focusComposer();
+  if (insert) editDraft(focusedPane(), { insert });
   await models;
 }
 

@@ -2,6 +2,7 @@ import "./dashboard.css";
 import { ScriptedBridge } from "../../../test/pages/agents/bridge.ts";
 import { assert, person, test, until } from "../../../test/pages/harness.ts";
 import { h } from "../../design/elements.ts";
+import { takeEarlyWords } from "../agents/early-words.ts";
 import type { CreateScreen } from "../shared/screen.ts";
 import { createFrame } from "./frame.ts";
 import { SCREENS, type Screens } from "./screens.ts";
@@ -37,6 +38,13 @@ test("the keyboard alone changes the screen, and exactly one shows", async () =>
   assert.deepEqual(shownScreens(), ["view-agents"]);
   assert.ok(document.body.classList.contains("agents-mode"));
   assert.equal(document.querySelector("[aria-current]")?.ariaLabel, "Agents");
+});
+
+test("what is typed before the Agents view has been read is kept for it", async () => {
+  open({ agents: { ...SCREENS.agents, load: () => new Promise(() => {}) } });
+  for (const key of ["Tab", "Tab", "Enter"]) await person.press(key);
+  await person.type("fix it");
+  assert.equal(takeEarlyWords(), "fix it");
 });
 
 test("features that arrive take a user off a screen that is gone, and only off such a one", () => {

@@ -1,6 +1,7 @@
 /** The dashboard's frame: title bar, rail, and the one screen that is shown. */
 import type { AppFeatures } from "../../contract/records/app.ts";
 import { h } from "../../design/elements.ts";
+import { earlyWordsField, focusEarlyWords } from "../agents/early-words.ts";
 import { AGENTS_MODE } from "../agents/model/frame.ts";
 import { productEvent } from "../shared/product-events.ts";
 import type { Dashboard, ScreenName } from "../shared/screen.ts";
@@ -51,6 +52,7 @@ export function createFrame(screens: Screens): Frame {
     h("main", {}, ...sections),
     buildToast(),
   );
+  slots.get("agents")!.element.append(earlyWordsField());
   for (const slot of slots.values()) slot.start();
   void show("today");
   return frame;
@@ -81,6 +83,7 @@ export function createFrame(screens: Screens): Frame {
     title.textContent = row.namesItself ? "" : (row.barTitle ?? row.title);
     title.hidden = !title.textContent;
     const shown = slots.get(screen)!.show(tab);
+    if (screen === "agents") focusEarlyWords();
     rail.mark(current);
     return shown;
   }
