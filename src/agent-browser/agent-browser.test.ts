@@ -182,6 +182,16 @@ test("a tab that the user has taken is read and not changed, until it is handed 
   assert.deepEqual(states, ["idle taken", "busy taken", "idle taken", "idle", "busy", "idle"]);
 });
 
+test("a tab that its chat no longer uses is taken over by itself", async () => {
+  await browser.ask("two", [goto("/next")]);
+  const { driver, states } = browser.tab("two");
+  browser.engine.release("two");
+  await browser.ask("two", [goto("/next")]);
+  assert.equal(driver.control("take-over"), true);
+  assert.equal(states.at(-1), "idle taken");
+  assert.equal((await browser.ask("two", [{ action: "reload" }])).ok, true);
+});
+
 test("an agent that only plans opens and reads pages, and does nothing on them", async (t) => {
   browser.planners.add(CHAT);
   t.after(() => browser.planners.clear());

@@ -80,9 +80,8 @@ export function createBrowserEngine({ script, checkAddress, openTab, show, mayAc
     if (session.page.isOpen()) show(chatId, session.page, { busy: running > 0, takenOver });
   }
 
-  function setTakenOver(chatId: string, takenOver: boolean): boolean {
-    const tab = tabOf(chatId);
-    if (!tab) return false;
+  function setTakenOver(chatId: string, tab: ChatTab | undefined, takenOver: boolean): boolean {
+    if (!tab?.session.page.isOpen()) return false;
     if (tab.takenOver !== takenOver) {
       tab.takenOver = takenOver;
       tell(chatId, tab);
@@ -91,9 +90,10 @@ export function createBrowserEngine({ script, checkAddress, openTab, show, mayAc
   }
 
   async function open(chatId: string, url: string): Promise<ChatTab> {
+    // Each tab for itself: two requests at once can open two, of which the chat keeps one.
     const page = await openTab(chatId, url, {
-      touched: () => void setTakenOver(chatId, true),
-      control: (action) => setTakenOver(chatId, action === "take-over"),
+      touched: () => void setTakenOver(chatId, tab, true),
+      control: (action) => setTakenOver(chatId, tab, action === "take-over"),
     });
     const tab: ChatTab = { session: new TabSession(page, script), running: 0, takenOver: false };
     tab.session.isAgentsTurn = () => tab.running > 0 && !tab.takenOver;
@@ -206,7 +206,7 @@ export function createBrowserEngine({ script, checkAddress, openTab, show, mayAc
   return {
     run,
     /** Whenever the user writes to the chat. */
-    handBack: (chatId: string) => void setTakenOver(chatId, false),
+    handBack: (chatId: string) => void setTakenOver(chatId, tabOf(chatId), false),
     /** Lets the step that runs finish, and no other begin. */
     stop: (chatId: string) => void stops.set(chatId, (stops.get(chatId) ?? 0) + 1),
     release(chatId: string): void {
