@@ -3,7 +3,7 @@ import { basename, dirname, isAbsolute, join } from "node:path";
 import type { Account } from "../base/account.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import type { ConnectorConnection } from "../contract/zp-connectors.ts";
-import { isInside, realFolder, rewriteRootPath } from "../projects/index.ts";
+import { realFolder, rewriteRootPath } from "../projects/index.ts";
 import { PlainError } from "../rules/plain-error.ts";
 import { SIGN_IN } from "./failures.ts";
 import type { ChatRow, ConnectionRow, ConnectorStore, ProjectRow } from "./store.ts";
@@ -182,9 +182,9 @@ export function createAccounts({ store, account, hasChat, changed }: AccountsPar
         rows.map((row) => ({ ...row, projectId: rewriteRootPath(row.projectId, from, to) })),
       );
     },
-    async projectsDeleted(folders: readonly string[]): Promise<void> {
-      const gone = await Promise.all(folders.map(formerPath));
-      changeProjects((rows) => rows.filter((row) => !gone.some((one) => isInside(row.projectId, one))));
+    async projectsDeleted(repoPaths: readonly string[]): Promise<void> {
+      const gone = await Promise.all(repoPaths.map(formerPath));
+      changeProjects((rows) => rows.filter((row) => !gone.includes(row.projectId)));
     },
   };
 }

@@ -84,8 +84,7 @@ export function createConnectors(host: Host, needs: ConnectorsNeeds): Connectors
     }),
     folderUser: {
       moved: async ({ source, destination }) => (await loadIfUsed())?.projectMoved(source, destination),
-      deleted: async ({ folders, worktreeId }) =>
-        worktreeId || (await loadIfUsed())?.projectsDeleted(folders),
+      deleted: async ({ repoPaths }) => (await loadIfUsed())?.projectsDeleted(repoPaths),
     },
 
     accountsFor: async (ids) => (await load()).accountsFor(ids),

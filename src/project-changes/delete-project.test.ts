@@ -41,7 +41,7 @@ test(
       const note = readFileSync(join(app.trash, "info", `${name}.trashinfo`), "utf8");
       assert.equal(decodeURIComponent(/^Path=(.*)$/m.exec(note)?.[1] ?? ""), path);
     }
-    assert.deepEqual(told[0], { folders: [path], projectIds: ["p"], worktreeId: "" });
+    assert.deepEqual(told[0], { folders: [path], repoPaths: [path], projectIds: ["p"], worktreeId: "" });
   },
 );
 

@@ -55,7 +55,8 @@ async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<D
     const gone = row ? [row] : projects.flatMap((project) => [project, ...project.workspaces]);
     const folders = gone.map(({ path }) => path).filter(Boolean);
     const projectIds = projects.map(({ id }) => id);
-    await tellFolderUsers(parts, (user) => user.deleted?.({ folders, projectIds, worktreeId }));
+    const deletion = { folders, repoPaths: row ? [] : repoPaths, projectIds, worktreeId };
+    await tellFolderUsers(parts, (user) => user.deleted?.(deletion));
     return { ok: true, chatIds, folderTrashed };
   } finally {
     release();

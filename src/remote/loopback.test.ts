@@ -147,7 +147,12 @@ test("what a phone sends is held to the project's own chats, models and limits",
     ["wt:w1", ["all", "space:s1", "wt:w1"], 1],
   );
 
-  await remote.folderUser.deleted?.({ folders: [rows[0]!.path], projectIds: ["s1"], worktreeId: "w1" });
+  await remote.folderUser.deleted?.({
+    folders: [rows[0]!.path],
+    projectIds: ["s1"],
+    repoPaths: [],
+    worktreeId: "w1",
+  });
   const { places } = (await call({ path: "/api/state", headers })).json;
   assert.deepEqual(places, [{ id: "all", name: "All agents" }], "a deleted worktree takes no new agent");
 });

@@ -138,8 +138,15 @@ test("the page's calls are answered with the list, and others' are refused", asy
   // The folder moves, and later goes to the Trash.
   pc.schedules.folderUser.moved?.({ source: pc.repoPath, destination: "/elsewhere" });
   assert.equal(given(await pc.call({ op: "list" })).schedules[0]!.repoPath, "/elsewhere");
-  pc.schedules.folderUser.deleted?.({ folders: ["/elsewhere"], projectIds: [], worktreeId: "" });
-  assert.equal(given(await pc.call({ op: "list" })).schedules[0]!.enabled, false);
+  for (const [repoPaths, isOn] of [
+    // Another project went, which had this one's folder as a row.
+    [["/other"], true],
+    [["/elsewhere"], false],
+  ] as const) {
+    const folders = [...repoPaths, "/elsewhere"];
+    pc.schedules.folderUser.deleted?.({ folders, repoPaths: [...repoPaths], projectIds: [], worktreeId: "" });
+    assert.equal(given(await pc.call({ op: "list" })).schedules[0]!.enabled, isOn);
+  }
   assert.equal(given(await pc.call({ op: "remove", id: schedules[0]!.id })).schedules.length, 0);
 });
 

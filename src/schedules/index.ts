@@ -187,9 +187,8 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
         attempt(() => schedules.changeEach(isMeant, follow));
         attempt(() => repeats.changeEach(isMeant, follow));
       },
-      deleted({ folders }) {
-        const isMeant = ({ repoPath }: { repoPath: string }) =>
-          folders.some((folder) => isInside(repoPath, folder));
+      deleted({ repoPaths }) {
+        const isMeant = ({ repoPath }: { repoPath: string }) => repoPaths.includes(repoPath);
         // The folder may come back from the Trash, so the instructions stay.
         attempt(() => schedules.changeEach(isMeant, (row) => ({ ...row, enabled: false })));
         attempt(() => repeats.changeEach(isMeant, () => null));

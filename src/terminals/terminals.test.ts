@@ -170,9 +170,9 @@ test("a terminal keeps its folder from moving, and a deleted project takes its a
   for (const spaceId of ["shop", "blog"])
     await ask("createTerminal", { cwd: join(home, spaceId), spaceId, agentName: "Ada" });
   const left = async () => (await ask("listTerminals")).terminals.map(({ spaceId }) => spaceId);
-  deleted!({ projectIds: ["blog"], folders: [join(blog, "row")], worktreeId: "row" });
+  deleted!({ projectIds: ["blog"], folders: [join(blog, "row")], repoPaths: [], worktreeId: "row" });
   assert.deepEqual(await left(), ["shop", "blog"]);
-  deleted!({ projectIds: ["blog"], folders: [blog], worktreeId: "" });
+  deleted!({ projectIds: ["blog"], folders: [blog], repoPaths: [blog], worktreeId: "" });
   assert.deepEqual([await left(), worksIn!(blog)], [["shop"], undefined]);
 });
 
