@@ -4,6 +4,7 @@ import { dirname, relative } from "node:path";
 import type { FolderChanges } from "../contract/records/outputs.ts";
 import { type Git, getWorktreeStatus } from "../projects/index.ts";
 import { findRepoRoots, repoRootOf } from "./changes/repositories.ts";
+import { inBatches } from "./changes/snapshot.ts";
 
 /** Rejects for a missing folder and when git fails, either of which must not look like a clean folder. */
 export async function buildPreviewFileSummary(git: Git, given: string, home: string): Promise<FolderChanges> {
@@ -13,11 +14,14 @@ export async function buildPreviewFileSummary(git: Git, given: string, home: str
   const statuses = await Promise.all([...roots].map((root) => getWorktreeStatus(git, root)));
   const files: FolderChanges["files"] = [];
   for (const { worktreePath, files: changed } of statuses) {
-    for (const { fullPath, isNew } of changed) {
-      const isOwn = repoRootOf(dirname(fullPath), home) === repoRootOf(worktreePath, home);
-      if (!isOwn || !(await stat(fullPath).catch(() => null))?.isFile()) continue;
-      files.push({ status: isNew ? "added" : "modified", path: relative(folder, fullPath), fullPath });
-    }
+    const top = repoRootOf(worktreePath, home);
+    // There may be tens of thousands of them, when dependencies are not ignored.
+    const byFolder = Map.groupBy(changed, ({ fullPath }) => dirname(fullPath));
+    const own = [...byFolder].flatMap(([path, inIt]) => (repoRootOf(path, home) === top ? inIt : []));
+    await inBatches(own, async ({ fullPath, isNew }) => {
+      if ((await stat(fullPath).catch(() => null))?.isFile())
+        files.push({ status: isNew ? "added" : "modified", path: relative(folder, fullPath), fullPath });
+    });
   }
   files.sort((one, other) => one.path.localeCompare(other.path));
   const addedCount = files.filter(({ status }) => status === "added").length;

@@ -154,7 +154,10 @@ async function fileState(path: string): Promise<FileState> {
   return content ? { hash: sha1(content), content, mtimeMs } : { hash: `unread:${size}:${mtimeMs}`, mtimeMs };
 }
 
-async function inBatches<Item, Value>(items: Item[], work: (item: Item) => Promise<Value>): Promise<Value[]> {
+export async function inBatches<Item, Value>(
+  items: Item[],
+  work: (item: Item) => Promise<Value>,
+): Promise<Value[]> {
   const values: Value[] = [];
   for (let at = 0; at < items.length; at += READ_BATCH)
     values.push(...(await Promise.all(items.slice(at, at + READ_BATCH).map(work))));

@@ -4,13 +4,14 @@ import { iconElement } from "../../../design/icons.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { flashNote } from "../model/notes.ts";
 import { previewColumn } from "../model/preview/column.ts";
+import { inChunks } from "../turns/changes/code-lines.ts";
 import { badgeNode, changeNote, pathNode } from "../turns/changes/file-marks.ts";
 
 export async function openFolderChanges(cwd: string): Promise<void> {
   const summary = await answerOf(window.zpAgent.fileSummary({ cwd }));
   if (!summary.ok) return flashNote(summary.error || "Could not read that folder.", "error");
   const column = await previewColumn();
-  const rows = summary.files.map(({ status, path, fullPath }) =>
+  const rows = inChunks(summary.files, ({ status, path, fullPath }) =>
     h(
       "button",
       { type: "button", click: () => column.openPath(fullPath, { status }) },

@@ -7,7 +7,8 @@ import { fromCodexChanges } from "../../../rules/chats/agent-edit-diff.ts";
 import { switches } from "../../shared/switches.ts";
 import { redraw } from "../model/redraw.ts";
 import { openInSplit } from "../model/split.ts";
-import { click, goTo, pickForTab, press, SHOP, strip } from "../preview/column.fixture.ts";
+import { click, goTo, openShop, pickForTab, press, SHOP, strip } from "../preview/column.fixture.ts";
+import { openFolderChanges } from "./folder-changes.ts";
 import { find, openChangedShop, texts, turnFile } from "./outputs.fixture.ts";
 
 const picked = () => find(".agent-diff-bar > button")?.textContent;
@@ -273,4 +274,22 @@ test("a saved answer is renamed, saved as a file and removed from its menu, and 
   await pickForTab("Open Sales", "Open in a new tab");
   await until(() => find(".agent-artifact-doc agent-chart-plot :is(svg, canvas)"));
   await picture("artifacts-chart");
+});
+
+test("a folder with thousands of changed files lists them at once, and builds only the rows that are looked at", async () => {
+  await openShop();
+  const files = Array.from({ length: 5000 }, (_, at) => ({
+    status: "added" as const,
+    path: `lib/${at}.ts`,
+    fullPath: `${SHOP.path}/lib/${at}.ts`,
+  }));
+  const counts = { addedCount: 5000, modifiedCount: 0, deletedCount: 0 };
+  bridge.answer("fileSummary", () => ({ ok: true, title: "5000 files changed", files, ...counts }));
+  await openFolderChanges(SHOP.path);
+  const rows = () => texts(".agent-folder-changes button");
+  await until(() => rows()[0] === "newlib/0.ts");
+  assert.ok(rows().length < files.length);
+  await picture("folder-changes");
+  find(".agent-changes-files").lastElementChild!.scrollIntoView({ block: "end" });
+  await until(() => rows().at(-1) === "newlib/4999.ts");
 });
