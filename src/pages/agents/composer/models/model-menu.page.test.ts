@@ -174,6 +174,10 @@ test("with two logins the agent's models end with them, and a pick pins one on t
   await person.click(control("account-work"));
   await until(() => onDisk().accountId === "work");
   assert.match(drawn("#agentModelBtn").dataset.tip!, /\nAccount: work$/);
+
+  agent.profiles = [login("default"), login("home")] as AgentStatus["profiles"];
+  await refreshLogins();
+  await until(() => drawn("#agentModelBtn").dataset.tip!.endsWith("\nAccount: default"));
 });
 
 test("with nothing to pick the menu says why, and fills when another look finds models", async () => {

@@ -43,5 +43,8 @@ export function loginFor(
   choiceId: string,
 ): LoginStatus | undefined {
   const logins = loginsFor(choiceId);
-  return logins.find(({ id }) => id === chat?.accountId) ?? logins.find(({ active }) => active) ?? logins[0];
+  const pinned = chat?.accountId;
+  // A chat whose own login was removed runs on the default one, also while new chats use another.
+  const own = pinned && (logins.find(({ id }) => id === pinned) ?? logins.find(({ id }) => id === "default"));
+  return own || (logins.find(({ active }) => active) ?? logins[0]);
 }
