@@ -1,5 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { existsSync } from "node:fs";
+import { stripVTControlCharacters } from "node:util";
 import type { CancelTimer, Clock } from "../../../base/clock.ts";
 import { KILL_GRACE_MS } from "../engine-constants.ts";
 
@@ -69,7 +70,7 @@ export class CliProcess {
   get exitError(): string {
     if (this.startFailure) return this.startFailure;
     if (this.exitCode === 0) return "";
-    const lastWords = this.stderr.trim().split(/\r?\n/).slice(-3).join(" ");
+    const lastWords = stripVTControlCharacters(this.stderr).trim().split(/\r?\n/).slice(-3).join(" ");
     return lastWords || `The agent exited with code ${this.exitCode ?? this.#exitSignal}.`;
   }
 
