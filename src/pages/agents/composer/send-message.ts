@@ -36,7 +36,7 @@ export async function sendMessage(): Promise<void> {
 
 async function chatToSendTo(space: ProjectSpace, pressedIn: string): Promise<string | undefined> {
   await filesArrived(state.activeChatId);
-  if (!catalog.choices.length) await catalog.request;
+  if (!catalog.choices.length) await Promise.race([catalog.request, catalog.firstList]);
   const moved = state.activeSpaceId !== space.id || (state.activeChatId ?? NO_CHAT) !== pressedIn;
   if (moved || refuseWithoutAgent()) return undefined;
   const chatId = pressedIn || (await createUntitledAgent())?.id;

@@ -11,6 +11,7 @@ const READ_GAP_MS = 30_000;
 /** A read starts every CLI, so a view that is only looked at asks far less often than one that is used. */
 const UNASKED_READ_MS = 600_000;
 export const READ_TIMEOUT_MS = 60_000;
+const SAVED_AGAIN_MS = 500;
 
 type CatalogAnswer = Answer<ModelCatalog> | undefined;
 
@@ -62,7 +63,7 @@ async function readCatalog(): Promise<void> {
   catalog.error = "";
   redraw.composer();
   const reading = answerWithin(READ_TIMEOUT_MS, window.zpAgent.listModels());
-  if (!catalog.choices.length) void showSavedModelCatalog();
+  if (!catalog.choices.length) catalog.firstList = showSavedModelCatalog();
 
   const listed = await reading;
   if (usableModelCatalog(listed)) {
@@ -76,9 +77,13 @@ async function readCatalog(): Promise<void> {
   redraw.composer();
 }
 
+/** On a first launch there is none until the live read has found the CLIs, which is long before the last has answered. */
 async function showSavedModelCatalog(): Promise<void> {
-  const saved = await window.zpAgent.listSavedModels().catch(() => undefined);
-  if (usableModelCatalog(saved) && !catalog.choices.length) applyModelCatalog(saved);
+  while (catalog.loading && !catalog.choices.length) {
+    const saved = await window.zpAgent.listSavedModels().catch(() => undefined);
+    if (usableModelCatalog(saved) && !catalog.choices.length) applyModelCatalog(saved);
+    else await new Promise((resolve) => setTimeout(resolve, SAVED_AGAIN_MS));
+  }
 }
 
 export function usableModelCatalog(listed: CatalogAnswer): listed is { ok: true } & ModelCatalog {

@@ -29,6 +29,8 @@ export const catalog = ownState(() => ({
   refreshes: new Map<AgentCli, ModelRefresh>(),
   /** The read that is under way. */
   request: null as Promise<void> | null,
+  /** There are choices, if only those of the last run, or the read that should bring them is over. */
+  firstList: null as Promise<void> | null,
   readAt: null as number | null,
 }));
 
