@@ -16,7 +16,10 @@ import { columnsMeta, createGrid } from "./grid.ts";
 import { linesView } from "./source.ts";
 
 export const csvTab = fileKind({
-  views: ({ diff }) => ({ table: "Table", raw: "Raw", ...(diff && { diff: "Changes" }) }),
+  views: ({ diff, missing }): Record<string, string> =>
+    missing
+      ? { diff: "Changes", raw: "Deleted file" }
+      : { table: "Table", raw: "Raw", ...(diff && { diff: "Changes" }) },
   draw: (open) => (open.view === "table" ? tableView(open) : linesView(open)),
 });
 

@@ -15,7 +15,10 @@ const LIVE_PAUSE_MS = 120;
 const LONG_TEXT = { chars: 200_000, pauseMs: 400 };
 
 export const markdownTab = fileKind({
-  views: ({ diff }) => ({ preview: "Preview", source: "Source", ...(diff && { diff: "Changes" }) }),
+  views: ({ diff, missing }): Record<string, string> =>
+    missing
+      ? { diff: "Changes", source: "Deleted file" }
+      : { preview: "Preview", source: "Source", ...(diff && { diff: "Changes" }) },
   draw(open) {
     const { content = "", path } = open.file;
     const { editor } = open.tab;

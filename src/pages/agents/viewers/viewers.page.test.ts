@@ -64,6 +64,18 @@ test("a Markdown edit never replaces a newer file unasked, and a file that is no
   assert.equal(find(".agent-editor"), null);
 });
 
+test("an open text or table that has been deleted offers its changes and what it held, and no empty page", async () => {
+  await openShop();
+  for (const name of ["notes.md", "sums.csv"]) {
+    const file = await openFile(name, { content: "a,b\n" });
+    Object.assign(file, { missing: true, content: "", diff: "@@ -1 +0,0 @@\n-a,b\n" });
+    await click("Edit");
+    await until(() => texts(".agent-viewer-tools [role=radio]").join() === "Changes,Deleted file");
+    await click("Deleted file");
+    assert.deepEqual(texts(".agent-viewer .agent-line-code"), ["a,b"]);
+  }
+});
+
 test("the links of an open text and an open local page lead into their project's new folder", async () => {
   await openShop();
   const file = await openFile("notes.md", { content: "See [more](docs/more.md)." });
