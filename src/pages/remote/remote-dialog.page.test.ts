@@ -107,6 +107,31 @@ test("without a relay it offers a link for this computer's browsers, and says th
   await assertAccessible("a pairing link");
 });
 
+test("a dialog that opens while sharing starts gets the link too", async () => {
+  const main = await open({ mode: "local", state: "starting" });
+  const pairing = { ...main.status, ...ON, pairingAvailable: true, expires: Date.now() + 290_000 };
+  Object.assign(main.status, pairing);
+  Object.assign(window.zpRemote, {
+    pairing: async () => ({ ...pairing, url: "http://127.0.0.1:1/#pair=a" }),
+  });
+  await until(() => button("Copy pairing link"));
+  assert.ok(!button("New link"));
+});
+
+test("a dialog that is closed at once shares nothing", async () => {
+  const main = await open({ state: "on" });
+  dialog.close(true);
+  const { promise: answered, resolve: answer } = Promise.withResolvers<object>();
+  Object.assign(window.zpRemote, { pairing: () => answered });
+  await person.click(document.getElementById("agentRemoteBtn")!);
+  await until(dialog.isOpen);
+  await person.press("Escape");
+  assert.ok(!dialog.isOpen());
+  answer(OFF);
+  await until(() => document.getElementById("agentRemoteBtn")!.ariaLabel === "Remote access is off");
+  assert.deepEqual(main.started, []);
+});
+
 test("a start that failed says why and waits for Try again", async () => {
   const main = await open({ state: "error", error: "Sign in to Tamsel to share agents." });
   await until(() => buttons().includes("Try again"));

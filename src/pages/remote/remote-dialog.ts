@@ -41,6 +41,7 @@ export function openRemoteDialog({ project, changed }: RemoteDialogParts): void 
   let isAsking = false;
   let link = "";
   let pageQr = "";
+  let isClosed = false;
 
   const api = dialog.open({
     title: "Remote access",
@@ -54,7 +55,10 @@ export function openRemoteDialog({ project, changed }: RemoteDialogParts): void 
       { label: "Try again", primary: true, act: startSharing },
       { label: "Done", cancel: true },
     ],
-    onClose: () => clearInterval(poll),
+    onClose() {
+      clearInterval(poll);
+      isClosed = true;
+    },
   });
   const [stop, copy, renew, start, retry, done] = api.buttons as Buttons;
   const poll = setInterval(() => !isAsking && void read(zpRemote.status), POLL_MS);
@@ -62,18 +66,24 @@ export function openRemoteDialog({ project, changed }: RemoteDialogParts): void 
 
   async function open(): Promise<void> {
     await read(zpRemote.pairing);
-    if (latest?.state === "off") await startSharing();
+    // Whoever has closed it at once pressed the phone by mistake.
+    if (latest?.state === "off" && !isClosed) await startSharing();
     mainAction(api)?.focus({ preventScroll: true });
   }
 
   async function read(request: () => Promise<RemotePairing>): Promise<void> {
     try {
       const answer = await request();
-      const lacksCode = answer.state === "on" && answer.mode === "relay" && !pageQr && !answer.pageQr;
-      draw(lacksCode ? await zpRemote.pairing() : answer);
+      draw(lacksCode(answer) ? await zpRemote.pairing() : answer);
     } catch {
       setText(error, UNREACHABLE);
     }
+  }
+
+  /** The status alone has none, as when sharing was still starting as the dialog opened. */
+  function lacksCode({ state, mode, pairingAvailable, ...answer }: RemotePairing): boolean {
+    if (state !== "on") return false;
+    return mode === "relay" ? !pageQr && !answer.pageQr : pairingAvailable && !link && !answer.url;
   }
 
   /** For a button's `act`: the dialog stays open. */
