@@ -127,6 +127,7 @@ export function createMeetingsModel() {
   function followBackend(): void {
     window.zpBackend.onEvent((event) => {
       if (event.type !== "backend_ready") return;
+      if (state.writing.size > 0) showToast("Insights could not be generated");
       state.writing.clear();
       void load();
     });

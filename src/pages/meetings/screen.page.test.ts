@@ -188,6 +188,16 @@ test("meetings that could not be read say so, and are there once the backend is"
   assert.ok(!seen(".t-empty__title").includes("Your meetings could not be read"));
 });
 
+test("a summary that the backend's end cut off is said to be missing, and can be asked for again", async () => {
+  const { model, restartBackend } = await openMeetings(meeting("a"));
+  await shows("a");
+  await model.writeSummary("a");
+  assert.deepEqual(seen(".t-empty__title"), ["Writing the summary…"]);
+  restartBackend();
+  await until(() => find("#toast").textContent!.includes("Insights could not be generated"));
+  await until(() => seen(".t-empty__title")[0] === "No summary yet");
+});
+
 test("the newest words of a call stay in sight until the reader scrolls away from them", async () => {
   const long = meeting("rec", { status: "recording" });
   long.transcript = Array.from({ length: 60 }, (_, at) => ({
