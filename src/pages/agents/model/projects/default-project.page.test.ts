@@ -11,6 +11,7 @@ import { chat, find, linesOf, messageBox } from "../../sidebar/sidebar.fixture.t
 import { openChat } from "../chats/open-chat.ts";
 import { state } from "../state.ts";
 import { bringBackDefaultFor, ensureDefaultSpace } from "./default-project.ts";
+import { listFolderOfChat } from "./unlisted-folders.ts";
 
 const REMOVED = { tamsel_agent_default_removed: '["default"]' };
 const TEAM = "a".repeat(32);
@@ -67,14 +68,17 @@ test("New agent says why the folder could not be made, and can be pressed again"
 
 test("a schedule's chat brings the deleted Default back, but only from the Default's own folder", async () => {
   const chats = [chat("Nightly", 1, { repoPath: DEFAULT_FOLDER })];
-  await openAgentsView({ projects: [project("shop")], chats, stored: REMOVED });
-  await bringBackDefaultFor("/work/elsewhere");
-  assert.deepEqual(linesOf("agentSpacesList"), ["shop"]);
-  await bringBackDefaultFor(DEFAULT_FOLDER);
-  assert.deepEqual(
-    [linesOf("agentSpacesList"), state.chats.map(({ id }) => id)],
-    [["shop", "Default"], ["Nightly"]],
-  );
+  const onOpen = (folder: string) => listFolderOfChat(folder, "Nightly");
+  for (const bringBack of [bringBackDefaultFor, onOpen]) {
+    await openAgentsView({ projects: [project("shop")], chats, stored: REMOVED });
+    await bringBack("/work/elsewhere");
+    assert.deepEqual(linesOf("agentSpacesList"), ["shop"]);
+    await bringBack(DEFAULT_FOLDER);
+    assert.deepEqual(
+      [linesOf("agentSpacesList"), state.chats.map(({ id }) => id), state.spaces.at(-1)?.id],
+      [["shop", "Default"], ["Nightly"], "default"],
+    );
+  }
 });
 
 test("the sidebar shows one workspace, and follows a chat into another", async () => {

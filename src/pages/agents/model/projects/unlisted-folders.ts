@@ -4,6 +4,7 @@ import { folderName } from "../../../../rules/projects/folder-path.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
+import { bringBackDefaultFor } from "./default-project.ts";
 import { newId } from "./project-rows.ts";
 import { saveSpaces } from "./project-store.ts";
 
@@ -20,7 +21,10 @@ export function listFolder(path: string, name = ""): ProjectSpace {
 
 /** A schedule that is turned on again after its project was deleted makes its chat in a folder that isn't listed. */
 export async function listFolderOfChat(repoPath: string, chatId: string): Promise<void> {
-  if (!repoPath || state.spaces.some(({ path }) => path === repoPath)) return;
+  const isListed = () => state.spaces.some(({ path }) => path === repoPath);
+  // The Default comes back as itself, or its next New agent would list the folder twice.
+  if (!isListed()) await bringBackDefaultFor(repoPath);
+  if (!repoPath || isListed()) return;
   const answer = await answerOf(window.zpAgent.chatList({ repoPath }));
   if (answer.ok && answer.chats.some(({ id }) => id === chatId)) listFolder(repoPath);
 }
