@@ -44,11 +44,13 @@ export function scriptConnectors(connections: ConnectorConnection[] = [GMAIL, NO
   });
 
   async function signIn(name: string) {
-    main.signIn = Promise.withResolvers();
+    main.signIn.resolve(null);
+    const own = Promise.withResolvers<ConnectorConnection | null>();
+    main.signIn = own;
     main.signingIn = name;
     main.changed();
-    const connection = await main.signIn.promise;
-    main.signingIn = "";
+    const connection = await own.promise;
+    if (main.signIn === own) main.signingIn = "";
     if (connection)
       main.connections = [...main.connections.filter(({ id }) => id !== connection.id), connection];
     main.changed();

@@ -45,6 +45,19 @@ test("an app is found, and its sign-in waits until it is done or cancelled", asy
   assert.deepEqual([names(), toast()], [["Gmail"], "Gmail is connected."]);
 });
 
+test("Connect pressed again begins anew, and tells of no cancelled sign-in", async () => {
+  const main = await openScreen([]);
+  const told = new Set<string | undefined>();
+  new MutationObserver(() => told.add(toast())).observe(document.body, { childList: true, subtree: true });
+  for (const times of [1, 2]) {
+    await person.click(control("Connect Gmail"));
+    await until(() => main.asked("connect").length === times && seen(".connectors-waiting").length > 0);
+  }
+  main.signIn.resolve(GMAIL);
+  await until(() => told.has("Gmail is connected."));
+  assert.equal(told.has("The sign-in was cancelled."), false);
+});
+
 test("a server's mistyped address stays to be mended, and closing the sheet cancels the sign-in", async () => {
   const main = await openScreen([]);
   main.refuse.connect = "The server's address must begin with https://, because your sign-in goes there.";

@@ -14,6 +14,7 @@ import { askForServer, askToDisconnect, askToRename, openTools } from "./dialogs
 
 /** The user wanted no sign-in after all, so its end is no error. */
 let isCancelled = false;
+let newest: Promise<Answer> | undefined;
 
 type State = ReturnType<ConnectorActions["state"]>;
 
@@ -177,9 +178,11 @@ const reconnect = ({ id, name }: ConnectorConnection) =>
 
 async function tell(name: string, signIn: Promise<Answer>): Promise<void> {
   isCancelled = false;
+  newest = signIn;
   const answer = await signIn;
   if (answer.ok) showToast(`${name} is connected.`);
-  else showToast(answer.error, isCancelled ? undefined : "error");
+  // One that was begun again, or gave way to another app's, would seem to have ended that one.
+  else if (newest === signIn) showToast(answer.error, isCancelled ? undefined : "error");
 }
 
 function keyed(button: HTMLButtonElement, key: string): HTMLButtonElement {
