@@ -5,6 +5,7 @@ import { stripVTControlCharacters } from "node:util";
 import type { Clock } from "../base/clock.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import type { BackgroundTask, JobStatus } from "../contract/records/chat-work.ts";
+import { isFolder } from "../projects/index.ts";
 import { jobName } from "../rules/chats/job-name.ts";
 import { cancelJob, jobFolder, tailJob } from "./records/job-folder.ts";
 import { forgetBackground, type IndexedJob, listBackground } from "./records/job-index.ts";
@@ -67,6 +68,7 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
     if (!command || !cwd) throw new Error("That task has no command to run again.");
     if (!task.background) throw new Error("Start a chat job again from its chat.");
     if (isActive(task)) throw new Error("That task is still running.");
+    if (!isFolder(cwd)) throw new Error(`The folder of that task is gone: ${cwd}`);
     const runtime = runtimeFor(placeOf(root));
     const folder = jobFolder(root, key);
     const aside = join(root, `.${key}.before`);

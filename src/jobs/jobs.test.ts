@@ -289,8 +289,12 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     given(await zp.stopBackgroundTask(id));
     const before = await ended(pc.root, "dev");
     const state = join(pc.root, "dev", "state.json");
-    writeFileSync(state, JSON.stringify({ ...before, cwd: join(pc.root, "gone") }));
-    assert.equal((await zp.restartBackgroundTask(id)).ok, false);
+    const cwd = join(pc.root, "gone");
+    writeFileSync(state, JSON.stringify({ ...before, cwd }));
+    assert.deepEqual(await zp.restartBackgroundTask(id), {
+      ok: false,
+      error: `The folder of that task is gone: ${cwd}`,
+    });
     assert.equal(await logged(), "••••••\n");
     writeFileSync(state, JSON.stringify({ ...before, verify: "touch unseen" }));
     given(await zp.restartBackgroundTask(id));
