@@ -13,6 +13,7 @@ import {
   rowsOf,
   type Script,
   type ScriptedAgent,
+  untilStopped,
 } from "../agents/agents.fixture.ts";
 import { writeWhole } from "../base/whole-file.ts";
 import { ended, jobsBeside, leaveNoJobs, POSIX, tamselJob, untilFile } from "./jobs.fixture.ts";
@@ -221,6 +222,23 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
       pc.rows().filter((row) => row.startsWith("user")),
       ["user: Build it", "user: Job “Build app” finished. Asking the agent to report."],
     );
+  });
+
+  test("a report that the app's end cuts short is asked for again by the next start", async (t) => {
+    const pc = await openChat(t);
+    let isQuitting = false;
+    pc.app().host.quit.isQuitting = () => isQuitting;
+    pc.plays(pc.says("Shall I go on?", ["start", ...BUILD, WAITS]), untilStopped);
+    await pc.send();
+    pc.letJobEnd();
+    await until(() => pc.app().engine.last.prompt.includes("these jobs in this chat ended"));
+    // An app that is killed now writes nothing more.
+    assert.equal(readJob(pc.root, "build").reported, undefined);
+    isQuitting = true;
+    await pc.restart();
+    await until(() => pc.rows().includes("text: Done."));
+    await pc.atRest();
+    assert.equal(readJob(pc.root, "build").reported, true);
   });
 
   test("when the agent can't be asked, the user is told instead", async (t) => {

@@ -57,6 +57,7 @@ export function createJobParticipant(host: Host, { agents, watch, jobsOf, hasCom
           isTold: agents.chats.carriedContext(chat)?.runnerInstructionsStamp === stamp,
           canSchedule: hasCommand("tamsel-schedule"),
           redact: turn.redact,
+          isQuitting: host.quit.isQuitting,
           onResume: (reason, attempt) => log(resumeLine({ chatId, reason, attempt })),
         });
         turns.set(chatId, jobTurn);

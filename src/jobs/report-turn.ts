@@ -32,7 +32,7 @@ export async function reportSettled(parts: ReportParts, address: ChatAddress, se
 
   const outcome = await agents.send({ ...address, origin: "job", text, display }, "background_continuation");
   // A turn that came first lists every job to its agent, and after a quit the next start reports them.
-  if (outcome.refused && (outcome.busy || parts.isQuitting())) return;
+  if ((outcome.refused && outcome.busy) || (!outcome.ok && parts.isQuitting())) return;
   const now = jobs.list();
   jobs.markReported(now.filter((job) => settled.some(({ key }) => key === job.key)));
   if (!outcome.refused) return;

@@ -30,6 +30,7 @@ export interface JobTurnParts {
   isTold: boolean;
   canSchedule: boolean;
   redact(text: string): string;
+  isQuitting(): boolean;
   onResume(reason: string, attempt: number): void;
 }
 
@@ -105,15 +106,16 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
   answerApproval: ChatAgent["answerApproval"] = (...answer) => this.#parts.agent.answerApproval(...answer);
 
   async #converse(prompt: string, options: SendOptions): Promise<TurnResult> {
-    const { jobs } = this.#parts;
+    const { jobs, isQuitting } = this.#parts;
     const earlier = jobs.list();
     for (const { key } of earlier) this.#handled.add(key);
     // An adopted run is sent no text, so it hears of nothing.
     const ended = options.adopt ? [] : earlier.filter((job) => !awaited(job));
-    jobs.markReported(ended);
     for (const { key } of ended) this.#known.add(key);
     const preface = this.#instructions() + earlierJobsNote(earlier);
     let result = await this.#run(preface ? `${preface}\nUser request:\n${prompt}` : prompt, options);
+    // When the app ends in the middle of that run, the user has heard of nothing, and the next start reports them.
+    if (result.ok || !isQuitting()) jobs.markReported(ended);
 
     for (;;) {
       const next = await this.#afterRun(result);
