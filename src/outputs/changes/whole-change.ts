@@ -37,11 +37,16 @@ export async function wholeChange(
   async function read(tree: RepoRoot, outside: boolean): Promise<ChangedRepository[]> {
     const { path } = tree;
     let [count, bytes, more] = [0, 0, 0];
+    /** By folder. Each look at the disk blocks, and there may be tens of thousands of files. */
+    const roots = new Map<string, string>();
     function isRead(rel: string): boolean {
       const file = join(path, rel);
-      if (repoRootOf(dirname(file), home) !== path) return false;
-      bytes += lstatSync(file, { throwIfNoEntry: false })?.size ?? 0;
-      const fits = ++count <= MAX_FILES && bytes <= MAX_BYTES;
+      const folder = dirname(file);
+      const root = roots.get(folder) ?? repoRootOf(folder, home);
+      roots.set(folder, root);
+      if (root !== path) return false;
+      if (++count <= MAX_FILES) bytes += lstatSync(file, { throwIfNoEntry: false })?.size ?? 0;
+      const fits = count <= MAX_FILES && bytes <= MAX_BYTES;
       if (!fits) more++;
       return fits;
     }
