@@ -37,7 +37,9 @@ test("vim runs in the project's terminal, follows a resize, and outlasts a reloa
   await visitor.type(`${VIM} -u NONE -N note.txt\n`);
   await visitor.reads(SCREEN, "[New]");
   await visitor.use("#agentCrumbBrowser");
-  await visitor.sees("#agentPreviewAddress:focus");
+  // The code of the preview is only being read now.
+  await visitor.type("localhost");
+  await until(() => page.run(`document.querySelector("#agentPreviewAddress:focus")?.value === "localhost"`));
   await until(async () => (await rows()).length < 20, "the terminal has made room for the preview");
   const lines = (await rows()).length;
 

@@ -16,7 +16,7 @@ export const columnButtons: ViewPart = {
     h(
       "div",
       { class: "agent-crumb-tools" },
-      button("agentCrumbBrowser", "globe", pressBrowser),
+      button("agentCrumbBrowser", "globe", () => keepingKeys(pressBrowser)),
       button("agentCrumbTerminal", "terminal", () => keepingKeys(pressTerminal)),
     ),
   ],

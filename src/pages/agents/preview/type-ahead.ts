@@ -1,6 +1,6 @@
 /**
- * Keeps what is typed while a shell starts, and hands it to that shell. Left alone, the keys would go to the composer, to
- * the button that was pressed or to the shell before it.
+ * Keeps what is typed while a shell starts or the preview is read, and hands it to that shell or to the address field.
+ * Left alone, the keys would go to the composer, to the button that was pressed or to the shell before it.
  */
 
 const NAMED_KEYS: Record<string, string> = { Enter: "\r", Backspace: "\x7f", Tab: "\t" };
@@ -16,7 +16,7 @@ export async function keepingKeys(start: () => Promise<unknown>): Promise<void> 
   try {
     await start();
   } finally {
-    // By the next frame a shell has taken the keys, or none is coming.
+    // By the next frame somebody has taken the keys, or nobody will.
     requestAnimationFrame(() => --starts === 0 && takeKeptKeys());
   }
 }

@@ -111,9 +111,12 @@ export function createToolbar() {
     field.select();
   }
 
-  function focusAddress(): void {
+  /** `keys` were pressed before the field was there. The address is left for the user to look at and send. */
+  function focusAddress(keys = ""): void {
     field.focus({ preventScroll: true });
     field.select();
+    const address = keys.replaceAll(/[^\x7f]\x7f|[\r\t]/g, "");
+    if (address) field.setRangeText(address, 0, field.value.length, "end");
   }
 
   return { drawnFor, focusAddress };

@@ -6,6 +6,7 @@ import { emptyState, textButton } from "../../model/preview/controls.ts";
 import type { PreviewTab, TabKind, TabView } from "../../model/preview/tabs.ts";
 import { activeTab } from "../tabs/places.ts";
 import { putBack, reloadTab, sendTo, showWindow } from "../tabs/web-tabs.ts";
+import { takeKeptKeys } from "../type-ahead.ts";
 import { applyServerState, createServerList, loadServers } from "./server-list.ts";
 import { createToolbar } from "./toolbar.ts";
 
@@ -41,7 +42,7 @@ export function createWebKind(): TabKind {
       entered(byUser) {
         if (tab.url) return;
         void loadServers();
-        if (byUser) toolbar.focusAddress();
+        if (byUser) toolbar.focusAddress(takeKeptKeys());
       },
     }),
   };
