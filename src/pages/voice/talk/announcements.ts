@@ -72,6 +72,16 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
     return note;
   }
 
+  /** A job that was stopped is over too, and with it the chat's leave to use the Mac. */
+  async function endHandOff(chatId: string): Promise<void> {
+    if (!tools.look.handedTo(chatId)) return;
+    const read = await talk
+      .host()
+      ?.readChat(chatId, 1)
+      .catch(() => null);
+    tools.look.finishNote(chatId, { name: "", ok: false, read: read ?? null });
+  }
+
   function newsOf({ chatId, ok }: { chatId: string; ok: boolean }, name: string): string {
     const { flags } = talk;
     const what = ok ? "finished" : "stopped with an error";
@@ -91,8 +101,9 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
 
   return {
     turnEnded({ chatId, ok, stopped }) {
+      if (!talk.isLive() || !chatId) return;
       // A stop is the user's own doing and no news, also when they delete a chat that works.
-      if (!talk.isLive() || !chatId || stopped) return;
+      if (stopped) return void endHandOff(chatId);
       settling.get(chatId)?.();
       const settled = () => {
         settling.delete(chatId);

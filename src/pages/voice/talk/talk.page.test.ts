@@ -277,12 +277,18 @@ test("what the user says while a finished chat is read is answered before its ne
   assert.match(played.sent()[0]!, /Two new mails/);
 });
 
-test("a chat that the user has stopped is no news to them", async () => {
-  const played = playTalk({ tools: toolsWith(hostWith()) });
+test("a chat that the user has stopped is no news to them, and what Wren had handed it is over", async () => {
+  const ended: string[] = [];
+  const finishNote = (chatId: string) => {
+    ended.push(chatId);
+    return "It stopped.";
+  };
+  const look = { ...tools.look, handedTo: () => true, finishNote };
+  const played = playTalk({ tools: toolsWith(hostWith(), { look }) });
   await played.connect();
   played.talk.turnEnded({ chatId: "billing", ok: false, stopped: true });
   await played.turn(1300);
-  assert.deepEqual(played.sent(), []);
+  assert.deepEqual([played.sent(), ended], [[], ["billing"]]);
 });
 
 test("an offer lapses after half a minute", async () => {
