@@ -224,22 +224,27 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     );
   });
 
-  test("a report that the app's end cuts short is asked for again by the next start", async (t) => {
-    const pc = await openChat(t);
-    let isQuitting = false;
-    pc.app().host.quit.isQuitting = () => isQuitting;
-    pc.plays(pc.says("Shall I go on?", ["start", ...BUILD, WAITS]), untilStopped);
-    await pc.send();
-    pc.letJobEnd();
-    await until(() => pc.app().engine.last.prompt.includes("these jobs in this chat ended"));
-    // An app that is killed now writes nothing more.
-    assert.equal(readJob(pc.root, "build").reported, undefined);
-    isQuitting = true;
-    await pc.restart();
-    await until(() => pc.rows().includes("text: Done."));
-    await pc.atRest();
-    assert.equal(readJob(pc.root, "build").reported, true);
-  });
+  for (const [answer, told] of [
+    ["Shall I go on?", "these jobs in this chat ended"],
+    ["Started.", "jobs have settled"],
+  ] as const)
+    test(`an outcome is told again by the next start when the app ended in that run: ${told}`, async (t) => {
+      const pc = await openChat(t);
+      let isQuitting = false;
+      pc.app().host.quit.isQuitting = () => isQuitting;
+      pc.plays(pc.says(answer, ["start", ...BUILD, WAITS]), untilStopped);
+      void pc.send();
+      await until(() => pc.rows().includes(`text: ${answer}`));
+      pc.letJobEnd();
+      await until(() => pc.app().engine.last.prompt.includes(told));
+      // An app that is killed now writes nothing more.
+      assert.equal(readJob(pc.root, "build").reported, undefined);
+      isQuitting = true;
+      await pc.restart();
+      await until(() => pc.rows().includes("text: Done."));
+      await pc.atRest();
+      assert.equal(readJob(pc.root, "build").reported, true);
+    });
 
   test("when the agent can't be asked, the user is told instead", async (t) => {
     const pc = await openChat(t);

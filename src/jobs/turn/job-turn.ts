@@ -52,6 +52,8 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
   readonly #handled = new Set<string>();
   /** Those whose outcome it has heard, whether or not their marker could be written. */
   readonly #known = new Set<string>();
+  /** Those whose outcome the present run is told. */
+  #telling: Job[] = [];
   /** Those that this turn has waited for. */
   readonly #settled = new Set<string>();
 
@@ -106,16 +108,14 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
   answerApproval: ChatAgent["answerApproval"] = (...answer) => this.#parts.agent.answerApproval(...answer);
 
   async #converse(prompt: string, options: SendOptions): Promise<TurnResult> {
-    const { jobs, isQuitting } = this.#parts;
-    const earlier = jobs.list();
+    const earlier = this.#parts.jobs.list();
     for (const { key } of earlier) this.#handled.add(key);
     // An adopted run is sent no text, so it hears of nothing.
     const ended = options.adopt ? [] : earlier.filter((job) => !awaited(job));
     for (const { key } of ended) this.#known.add(key);
+    this.#telling = ended;
     const preface = this.#instructions() + earlierJobsNote(earlier);
     let result = await this.#run(preface ? `${preface}\nUser request:\n${prompt}` : prompt, options);
-    // When the app ends in the middle of that run, the user has heard of nothing, and the next start reports them.
-    if (result.ok || !isQuitting()) jobs.markReported(ended);
 
     for (;;) {
       const next = await this.#afterRun(result);
@@ -130,6 +130,8 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     this.#wordsOfRun = [];
     this.#parts.notes.runBegins();
     const result = await this.#parts.agent.send(message, options);
+    // When the app ends in the middle of a run, the user has heard of nothing, and the next start reports them.
+    if (result.ok || !this.#parts.isQuitting()) this.#parts.jobs.markReported(this.#telling);
     if ((result.ok || result.resumable) && !options?.adopt) this.#toldSession = this.#sessionId;
     if (this.#hasNotes) this.#parts.notes.markWordsBeforeWork();
     return result;
@@ -212,7 +214,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     if (report.offersRetry) this.#retryOffers++;
     for (const { key } of all) this.#handled.add(key);
     for (const key of keys) for (const set of [this.#known, this.#settled]) set.add(key);
-    jobs.markReported(all.filter(({ key }) => keys.has(key)));
+    this.#telling = all.filter(({ key }) => keys.has(key));
     return settledNote(report);
   }
 
