@@ -122,7 +122,7 @@ async function live(number: number): Promise<void> {
         const [, key] = /Started (job-\d+)/.exec(String(await visitor.texts(CONVERSATION)))!;
         say({ saved: [`job ${key}`, HERE] });
         // Steps are promised at the turn's end, and may follow their words by two seconds.
-        await visitor.sees(".agent-turn-footer");
+        await visitor.sees(".agent-turn:has(.agent-plan) > .agent-turn-footer");
       });
     },
     async notes() {
