@@ -5,7 +5,7 @@ import type { ApprovalMessage, ApprovalRow } from "../../../contract/records/cha
 import { draftOf } from "../model/chats/message-box.ts";
 import { openChat } from "../model/chats/open-chat.ts";
 import { sendQuickReply } from "../model/sending/quick-reply.ts";
-import { reloadModelCatalog } from "../model/settings/model-catalog.ts";
+import { loadModelCatalog, reloadModelCatalog } from "../model/settings/model-catalog.ts";
 import { catalog } from "../model/settings/model-choices.ts";
 import {
   answerModels,
@@ -97,6 +97,7 @@ test("a send that waits for the model list sends nothing once another chat is on
 
 test("on a first launch a message waits until the agents are found, and for none that doesn't answer", async () => {
   await openComposer();
+  await loadModelCatalog();
   let isFound = false;
   bridge.answer("listSavedModels", () =>
     isFound ? { ok: true, ...CATALOG } : { ok: false, error: "No saved model list yet" },
