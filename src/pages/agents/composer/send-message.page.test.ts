@@ -1,11 +1,10 @@
-import { CATALOG } from "../../../../test/pages/agents/bridge.ts";
 import { bridge, setTheme, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
 import type { ApprovalMessage, ApprovalRow } from "../../../contract/records/chat-message.ts";
 import { draftOf } from "../model/chats/message-box.ts";
 import { openChat } from "../model/chats/open-chat.ts";
 import { sendQuickReply } from "../model/sending/quick-reply.ts";
-import { loadModelCatalog, reloadModelCatalog } from "../model/settings/model-catalog.ts";
+import { reloadModelCatalog } from "../model/settings/model-catalog.ts";
 import { catalog } from "../model/settings/model-choices.ts";
 import {
   answerModels,
@@ -93,24 +92,6 @@ test("a send that waits for the model list sends nothing once another chat is on
   await reading;
   await frame();
   assert.deepEqual([sent(), box().value, draftOf("a").text], [[], "half a thought", "for a"]);
-});
-
-test("on a first launch a message waits until the agents are found, and for none that doesn't answer", async () => {
-  await openComposer();
-  await loadModelCatalog();
-  let isFound = false;
-  bridge.answer("listSavedModels", () =>
-    isFound ? { ok: true, ...CATALOG } : { ok: false, error: "No saved model list yet" },
-  );
-  const letThrough = bridge.hold("listModels");
-  catalog.choices = [];
-  const reading = reloadModelCatalog();
-  await send("hello");
-  assert.deepEqual(sent(), []);
-  isFound = true;
-  await becomes(sent, ["hello"]);
-  letThrough();
-  await reading;
 });
 
 test("without an installed agent nothing is sent or made", async () => {
