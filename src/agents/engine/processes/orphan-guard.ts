@@ -23,7 +23,7 @@ sleep ${KILL_GRACE_MS / 1000}
 for group; do kill -s KILL -- "-$group"; done`;
 
 const guarded = new Set<number>();
-/** One for all agents: to start a process halts the app for a moment, which would double with a guard for each. */
+/** One for all agents, while there are any. */
 let guard: ChildProcess | null = null;
 
 /** Ends the group that this child leads if the app dies before it. Windows does that by itself, and has no `sh`. */
@@ -32,14 +32,19 @@ export function killWhenAppDies(child: ChildProcess): void {
   if (pid === undefined) return;
   guarded.add(pid);
   if (guard) tell("+", pid);
-  else startGuard();
+  // To start a process halts the app for a moment, and the agent's own start has just done that.
+  else setImmediate(startGuard);
   child.once("close", () => {
     guarded.delete(pid);
     tell("-", pid);
+    if (guarded.size > 0) return;
+    guard?.stdin?.end();
+    guard = null;
   });
 }
 
 function startGuard(): void {
+  if (guard || guarded.size === 0) return;
   try {
     // It gets a process group of its own, or a signal to the app's group would end it too.
     const started = spawn("/bin/sh", ["-c", GUARD, "tamsel-orphan-guard"], {
@@ -50,11 +55,12 @@ function startGuard(): void {
     for (const source of [started, started.stdin]) source.on("error", () => {});
     guard = started;
     started.once("close", (_code, signal) => {
+      if (guard !== started) return;
       guard = null;
       // Whoever killed it, the agents at work need another. One that can't run is tried again with the next agent.
-      if (signal && guarded.size > 0) startGuard();
+      if (signal) startGuard();
     });
-    // It lasts as long as the app does, and must not be what keeps the app running.
+    // It must not be what keeps the app running.
     started.unref();
     (started.stdin as Socket).unref();
     for (const pid of guarded) tell("+", pid);
