@@ -13,7 +13,7 @@ function outline(node: Node): string {
   if (classList.contains("agent-md-alert")) return `${classList[1]?.slice(3)}(${inside()})`;
   if (localName === "pre") return `pre:${dataset.language ?? ""}(${node.textContent})`;
   if (["span", "div", "thead", "tbody"].includes(localName)) return inside();
-  const detail = dataset.agentHref ?? dataset.align;
+  const detail = dataset.agentHref ?? dataset.align ?? node.getAttribute("start");
   return `${localName}${detail ? `:${detail}` : ""}(${inside()})`;
 }
 
@@ -52,6 +52,7 @@ drawsAs("fences", [
 drawsAs("lists", [
   ["- a\n\n* b\n1. c\nd", "ul(li(a)li(b)li(c))p(d)"],
   ["1. a\n   - b\n     - c\n   - d\n2) e", "ol(li(p(a)ul(li(p(b)ul(li(c)))li(d)))li(e))"],
+  ["1. a\n```\nb\n```\n2. c\n3. d\n\ne\n\n10) f", "ol(li(a))pre:(b)ol:2(li(c)li(d))p(e)ol:10(li(f))"],
   ["- [x] a\n- [ ] b\n- [y] c", "ul(li(☑ a)li(☐ b)li([y] c))"],
   ["- a\n  ```py\n  b\n\n\n  c\n  ```\n- d", "ul(li(p(a)pre:py(b\n\n\nc))li(d))"],
   ["1. a\n   ```\n- b\n   ```\n\nc", "ol(li(p(a)pre:(- b)))p(c)"],

@@ -11,6 +11,8 @@ interface Item {
 }
 
 const TASK_MARK = /^\[([ xX])\]\s+/;
+/** A longer number is more than a list can count from. */
+const FIRST_NUMBER = /^\s*(\d{1,9})[.)]/;
 
 export function readList(lines: string[], start: number, drawNested: DrawNested): Block {
   const first = lines[start]!;
@@ -28,9 +30,18 @@ export function readList(lines: string[], start: number, drawNested: DrawNested)
     at = end;
   }
 
-  const node = h(isOrdered(first) ? "ol" : "ul");
+  const node = isOrdered(first) ? numberedList(first) : h("ul");
   for (const item of items) node.append(itemNode(item, drawNested));
   return { node, end: at };
+}
+
+/** Steps with text or code between them are lists of one item each, so each counts on from the number written. */
+function numberedList(first: string): HTMLElement {
+  const start = Number(FIRST_NUMBER.exec(first)?.[1] ?? 1);
+  const node = h("ol", { start: start !== 1 && start });
+  // Room for the number, which stands to the left of the words.
+  if (start > 9) node.style.paddingLeft = `${String(start).length + 2}ch`;
+  return node;
 }
 
 function continuesList(lines: string[], at: number): boolean {
