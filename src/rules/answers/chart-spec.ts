@@ -79,6 +79,16 @@ export function chartValue(value: number | null | undefined, unit = ""): string 
   return unit && unit !== "%" ? `${number} ${unit}` : number + unit;
 }
 
+/** Whole numbers that can all be years are taken for years. */
+export function isOverYears({ series }: ScatterChart): boolean {
+  return series.every(({ data }) => data.every(({ x }) => Number.isInteger(x) && x >= 1500 && x <= 2200));
+}
+
+/** How the chart writes a point's place across. A year has no comma. */
+export function acrossText(chart: ScatterChart): (x: number) => string {
+  return isOverYears(chart) ? String : (x) => chartValue(x);
+}
+
 /** `other` says that the last slice stands for all that had no room. */
 export function pieSlices({ labels, series }: CategoryChart) {
   const values = series[0]!.data;
@@ -100,8 +110,9 @@ export function chartTable(spec: ChartSpec): PipeTable {
     rows,
   });
   if (spec.type === "scatter") {
+    const across = acrossText(spec);
     const rows = spec.series.flatMap(({ name, data }) =>
-      data.map(({ x, y }) => [name, chartValue(x), chartValue(y, unit)]),
+      data.map(({ x, y }) => [name, across(x), chartValue(y, unit)]),
     );
     return table(["Series", xLabel || "x", yLabel || "y"], rows);
   }

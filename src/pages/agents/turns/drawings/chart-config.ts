@@ -1,9 +1,11 @@
 /** What the chart library is told to draw. */
 import type { ChartConfiguration, TooltipItem } from "chart.js";
 import {
+  acrossText,
   type CategoryChart,
   type ChartSpec,
   chartValue,
+  isOverYears,
   isRound,
   pieSlices,
 } from "../../../../rules/answers/chart-spec.ts";
@@ -129,7 +131,8 @@ function dataset({ type, series, stacked }: ChartSpec, index: number, colors: Ch
   };
 }
 
-function scales({ type, labels, stacked, horizontal, unit, xLabel, yLabel }: ChartSpec, colors: ChartColors) {
+function scales(spec: ChartSpec, colors: ChartColors) {
+  const { type, labels, stacked, horizontal, unit, xLabel, yLabel } = spec;
   const ticks = { color: colors.muted, padding: 6, maxRotation: 0, autoSkipPadding: horizontal ? 3 : 10 };
   const title = (text: string) => ({ display: text !== "", text, color: colors.muted });
   const grid = { color: colors.grid, drawTicks: false };
@@ -146,8 +149,11 @@ function scales({ type, labels, stacked, horizontal, unit, xLabel, yLabel }: Cha
     border: { color: colors.axis },
     ticks: { ...ticks, callback: (index: number) => shortened(labels[index] ?? "", NAME_CHARS) },
   };
+  const years = type === "scatter" && isOverYears(spec) && { precision: 0, format: { useGrouping: false } };
   const across =
-    type === "scatter" ? { type: "linear", grid, ticks, border: { color: colors.axis } } : categories;
+    type === "scatter"
+      ? { type: "linear", grid, ticks: { ...ticks, ...years }, border: { color: colors.axis } }
+      : categories;
   const [x, y] = horizontal ? [values, categories] : [across, values];
   return { x: { ...x, title: title(xLabel) }, y: { ...y, title: title(yLabel) } };
 }
@@ -192,7 +198,7 @@ function tooltipLine(
   const { name } = spec.series[datasetIndex]!;
   if (spec.type === "scatter") {
     const { x, y } = spec.series[datasetIndex]!.data[dataIndex]!;
-    return [name, `${chartValue(x)}, ${chartValue(y, spec.unit)}`];
+    return [name, `${acrossText(spec)(x)}, ${chartValue(y, spec.unit)}`];
   }
   if (!isRound(spec)) return [name, chartValue(spec.series[datasetIndex]!.data[dataIndex], spec.unit)];
   const { labels, values } = pieSlices(spec);

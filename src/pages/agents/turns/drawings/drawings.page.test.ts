@@ -1,3 +1,4 @@
+import { Chart } from "chart.js";
 import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
 import { chatRecord, exchange } from "../../../../../test/pages/agents/records.ts";
 import { bridge, paneView, setTheme } from "../../../../../test/pages/agents/view.ts";
@@ -57,6 +58,19 @@ test("a chart shows its numbers, follows the theme and is copied as a picture", 
   await until(() => labelled("Could not copy the chart. Try again."));
   const picture = await createImageBitmap(new Blob([bridge.calls("copyImage")[0]![0].slice()]));
   assert.deepEqual([picture.width, picture.height], [canvas.width, canvas.height]);
+});
+
+test("a scatter over years has whole years under it and in its table, without a comma", async () => {
+  const data = [2018, 2019, 2020].map((year) => [year, 1200]);
+  await openWith(exchange("Since when?", fenced("chart", { type: "scatter", data })));
+  await until(() => all("canvas").length);
+  const { x } = Chart.getChart(all("canvas")[0] as HTMLCanvasElement)!.scales;
+  assert.deepEqual(
+    x!.ticks.map(({ label }) => label),
+    ["2018", "2019", "2020"],
+  );
+  await person.click(labelled("Show the numbers as a table"));
+  assert.deepEqual(texts("tbody tr:first-child td"), ["", "2018", "1,200"]);
 });
 
 test("a diagram arrives behind a placeholder, is drawn once, and its viewer keeps the keys from the chat", async () => {
