@@ -1,12 +1,13 @@
 import assert from "node:assert/strict";
-import { existsSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
 import { openStage } from "../../stand-ins/stage.ts";
 import { until } from "../../test/until.ts";
 import { given, onDisk } from "../agents/agents.fixture.ts";
 import type { Turn } from "../agents/index.ts";
 import { askApp } from "../base/socket-client.ts";
+import { writeWhole } from "../base/whole-file.ts";
 import { ADA, GRACE } from "../cloud/cloud.fixture.ts";
 import { cloudConfig } from "../cloud/config.ts";
 import type { ComposerSettings } from "../contract/records/chat.ts";
@@ -255,16 +256,33 @@ test("a server that can't be connected says why, and opens no browser", async (t
   }
 });
 
-test("a store that can't be read is not written over, and its accounts are told to be unreadable", async (t) => {
+test("a damaged store is told once and set aside, and accounts can be connected again", async (t) => {
+  const { ask, storeFile } = await openConnectors(t);
+  const damaged = ["{", '{"version":1}', `{"version":1,"pad":"${"x".repeat(2 ** 21)}"}`];
+  for (const text of damaged) {
+    writeWhole(storeFile, text);
+    assert.deepEqual(await ask("state"), { ok: false, error: "Connector storage is unavailable." });
+    given(await ask("connect", { providerId: "composio:gmail" }));
+  }
+  const folder = dirname(storeFile);
+  const kept = readdirSync(folder).filter((name) => name.startsWith("accounts.json.damaged-"));
+  assert.deepEqual(kept.map((name) => readFileSync(join(folder, name), "utf8")).sort(), damaged.sort());
+});
+
+test("a store of a newer version, or one that the disk refuses, stays where it is", async (t) => {
   const { ask, connectors, storeFile } = await openConnectors(t);
-  given(await ask("connect", { providerId: "composio:gmail" }));
-  for (const text of ["{", '{"version":2}', `{"version":1,"pad":"${"x".repeat(2 ** 21)}"}`]) {
-    writeFileSync(storeFile, text);
+  const isRefused = async () => {
     assert.deepEqual(await ask("state"), { ok: false, error: "Connector storage is unavailable." });
     assert.equal((await ask("connect", { providerId: "composio:gmail" })).ok, false);
     await assert.rejects(connectors.accountsFor(["x"]));
-    assert.equal(readFileSync(storeFile, "utf8"), text);
-  }
+    assert.deepEqual(readdirSync(dirname(storeFile)), [basename(storeFile)]);
+  };
+  writeWhole(storeFile, '{"version":2}');
+  await isRefused();
+  assert.equal(readFileSync(storeFile, "utf8"), '{"version":2}');
+  rmSync(storeFile);
+  mkdirSync(storeFile);
+  await isRefused();
 });
 
 test("an app's account that has expired is told by name, and comes back as the same one for the same person", async (t) => {

@@ -42,7 +42,7 @@ export function createConnectorRuntime(
 ) {
   const { clock, log, analytics, secrets } = host;
   const changed = () => host.pages.push(zpConnectors.members.onChanged, undefined);
-  const store = openConnectorStore({ filePath: storeFile });
+  const store = openConnectorStore({ filePath: storeFile, log });
   const accounts = createAccounts({
     store,
     account: host.account,

@@ -1,8 +1,9 @@
 /** Everyone's connected accounts on this computer, and which project and chat may use them, in one file. */
 import { statSync } from "node:fs";
-import { readJsonFile, writeWhole } from "../base/whole-file.ts";
+import type { Log } from "../base/reporting.ts";
+import { codeOf, readJsonFile, setAside, writeWhole } from "../base/whole-file.ts";
 import type { ConnectorConnection } from "../contract/zp-connectors.ts";
-import { fieldsOf } from "../rules/loose-json.ts";
+import { fieldsOf, numberOf } from "../rules/loose-json.ts";
 import { PlainError } from "../rules/plain-error.ts";
 
 const MAX_BYTES = 2 * 1024 * 1024;
@@ -64,7 +65,7 @@ export interface StoreContent {
 
 export type ConnectorStore = ReturnType<typeof openConnectorStore>;
 
-export function openConnectorStore({ filePath }: { filePath: string }) {
+export function openConnectorStore({ filePath, log }: { filePath: string; log: Log }) {
   let held: { stamp: string; content: StoreContent } | undefined;
 
   /** It changes with every write, also one by somebody else. */
@@ -87,9 +88,22 @@ export function openConnectorStore({ filePath }: { filePath: string }) {
     const { version, connections, access, chats, operations } = fieldsOf(
       found?.state === "read" && found.value,
     );
-    if (version !== VERSION || ![connections, access, chats, operations].every(Array.isArray))
+    if (version !== VERSION || ![connections, access, chats, operations].every(Array.isArray)) {
+      // What the disk refuses may be whole, and a newer Tamsel can read its own file.
+      const isRefused = found?.state === "damaged" && codeOf(found.error) !== "";
+      if (!isRefused && numberOf(version) <= VERSION) startAnew();
       throw new PlainError(STORE_UNAVAILABLE);
+    }
     return { connections, access, chats, operations } as StoreContent;
+  }
+
+  /** Who meets the damage is told that the accounts can't be read. The next call finds none, and may connect them again. */
+  function startAnew(): void {
+    try {
+      log(`[connectors] the accounts could not be read, and are kept as ${setAside(filePath)}`);
+    } catch (error) {
+      log(`[connectors] the accounts can't be read, nor moved aside: ${codeOf(error)}`);
+    }
   }
 
   /** `change` gets a copy. When it throws, or the disk refuses the outcome, the file stays as it was. */

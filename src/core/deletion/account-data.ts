@@ -1,6 +1,6 @@
 /** What this computer keeps for one account, and for no other. Projects and their chats are no part of it. */
 import { createHash } from "node:crypto";
-import { lstatSync, rmSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { accountFolder } from "../../backend/index.ts";
 import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
@@ -18,6 +18,7 @@ export function removeLocalAccountData(dataDir: string, userId: string): void {
     throw new Error("The account folder is a symbolic link.");
 
   removeConnectorRows(join(dataDir, "connectors", "accounts.json"), userId);
+  removeDamagedRows(join(dataDir, "connectors"), userId);
   remove(folder);
   // The database that earlier versions shared is this account's when it was copied into its folder.
   if (readRecord(join(dataDir, "account-db-migration.json")).account === basename(folder))
@@ -35,6 +36,13 @@ function removeConnectorRows(file: string, userId: string): void {
     ownerOnly: true,
     flush: true,
   });
+}
+
+/** Nobody can take single rows out of a damaged file that was set aside, so one with the account's rows goes whole. */
+function removeDamagedRows(folder: string, userId: string): void {
+  const names = existsSync(folder) ? readdirSync(folder) : [];
+  for (const file of names.filter((name) => name.includes(".damaged-")).map((name) => join(folder, name)))
+    if (readFileSync(file, "utf8").includes(userId)) remove(file);
 }
 
 /** Empty when the file is missing. The parser's own message would quote it, and it may hold secrets. */

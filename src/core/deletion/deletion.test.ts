@@ -40,6 +40,8 @@ async function openComputer(t: TestContext, clock: Clock = systemClock) {
     join(dataDir, "connectors/accounts.json"),
     JSON.stringify({ connections: ids.map((ownerId) => ({ ownerId })) }),
   );
+  for (const id of ids)
+    writeWhole(join(dataDir, `connectors/accounts.json.damaged-${id}`), `{"ownerId":"${id}"`);
   const read = (name: string) => JSON.parse(readFileSync(join(dataDir, name), "utf8"));
 
   function assertGone(what?: string): void {
@@ -57,6 +59,11 @@ async function openComputer(t: TestContext, clock: Clock = systemClock) {
       what,
     );
     assert.deepEqual(read("connectors/accounts.json"), { connections: [{ ownerId: grace }] }, what);
+    assert.deepEqual(
+      readdirSync(join(dataDir, "connectors")).filter((name) => name.includes(".damaged-")),
+      [`accounts.json.damaged-${grace}`],
+      what,
+    );
     assert.deepEqual(Object.keys(read("hourly-usage.json").owners), [grace], what);
     assert.deepEqual(
       [service.accounts.has(ADA.email), service.accounts.has(GRACE.email)],
