@@ -170,7 +170,6 @@ test("with vectors from the backend a paraphrase finds its lesson, in a message 
 });
 
 const SPOILT: Record<string, (repoPath: string, folder: string) => unknown> = {
-  "a damaged database": (_, folder) => writeWhole(join(folder, "memory.db"), "no database".repeat(500)),
   async "a cloned database"(repoPath) {
     await storeLesson(repoPath, LESSON);
     execFileSync("sh", ["-c", "git init -q && git add -f .tamsel/memory"], { cwd: repoPath });
@@ -255,6 +254,23 @@ test("a rule from the dialog reaches agents until it is deleted, and a damaged n
   assert.deepEqual(saved.global.rules, ["Added meanwhile"]);
   assert.doesNotMatch(await app.say(await app.chatOn(), FITS), /pnpm/);
   assert.deepEqual(await listEntries(await memoryOf(repoPath), ["legacy"], 9), []);
+});
+
+test("a damaged database costs the turn nothing, and is set aside for the next rule", async (t) => {
+  const app = open(t);
+  const { repoPath } = app;
+  const folder = join(repoPath, ".tamsel", "memory");
+  const damaged = "no database".repeat(500);
+  writeWhole(join(folder, "memory.db"), damaged);
+  assert.doesNotMatch(await app.say(await app.chatOn(), FITS), /pnpm/);
+  assert.equal(readFileSync(join(folder, "memory.db"), "utf8"), damaged);
+  given(await app.zp.writeMemory({ repoPath, updates: { rules: [LESSON] } }));
+  assert.match(await app.say(await app.chatOn(), FITS), /pnpm/);
+  const kept = readdirSync(folder).filter((name) => name.startsWith("memory.db.damaged-"));
+  assert.deepEqual(
+    [kept.map((name) => readFileSync(join(folder, name), "utf8")), app.faults],
+    [[damaged], []],
+  );
 });
 
 test("a save that the memory refuses changes nothing, and the next try reaches agents", async (t) => {

@@ -3,9 +3,11 @@
  * work is one transaction on a connection of its own. SQLite's own wait for a lock would stop the main process, so a
  * piece that meets a lock is undone and tried again a moment later.
  */
-import { existsSync, mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, statSync } from "node:fs";
 import type { DatabaseSync } from "node:sqlite";
 import { setTimeout as pause } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
+import { setAside } from "../../base/whole-file.ts";
 import { fieldsOf, numberOf } from "../../rules/loose-json.ts";
 import { fileIn, type MemoryPlace } from "./place.ts";
 
@@ -15,6 +17,10 @@ const RETRY_MS = 20;
 const LOCK_CODES = [5, 6, 15];
 /** SQLITE_FULL, whose own words blame the database too. */
 const FULL_CODE = 13;
+/** SQLITE_CORRUPT and SQLITE_NOTADB. A file that is locked, or that the disk refuses, gives others. */
+const DAMAGE_CODES = [11, 26];
+/** SQLITE_READONLY, SQLITE_IOERR and SQLITE_CANTOPEN: so it ends when SQLite can't write beside the file. */
+const UNWRITABLE_CODES = [8, 10, 14];
 const SIDE_FILES = ["-wal", "-shm", "-journal"];
 
 export type Database = DatabaseSync;
@@ -26,24 +32,82 @@ export interface DatabaseKind {
   schema: string;
 }
 
+/**
+ * For changes of the folder's other files. A lock of SQLite's needs no guess at whether its holder still lives, and works
+ * inside an agent's sandbox.
+ */
+export const FOLDER_LOCK: DatabaseKind = { name: "notes.lock", schema: "" };
+
 /** None of the three rejects: a database that is missing, damaged or locked for too long answers the fallback. */
 export function databaseOf(kind: DatabaseKind) {
   const opening =
-    (begin: string, creates: boolean) =>
+    (attempt: <Value>(place: MemoryPlace, work: Work<Value>) => Promise<Value>, creates = false) =>
     async <Value>(place: MemoryPlace, fallback: Value, work: Work<Value>): Promise<Value> => {
       try {
         if (!creates && !existsSync(fileIn(place, kind.name))) return fallback;
-        return await transact(place, kind, work, begin);
+        return await attempt(place, work);
       } catch {
         return fallback;
       }
     };
   return {
-    read: opening("BEGIN", false),
-    change: opening("BEGIN IMMEDIATE", false),
-    /** The only one that makes the file. */
-    add: opening("BEGIN IMMEDIATE", true),
+    read: opening(async (place, work) => {
+      try {
+        return await transact(place, kind, work, "BEGIN");
+      } catch (error) {
+        if (!UNWRITABLE_CODES.includes(sqliteCode(error))) throw error;
+        return readAlone(place, kind, work);
+      }
+    }),
+    change: opening((place, work) => transact(place, kind, work)),
+    /** The only one that makes the file, also in place of a damaged one. */
+    add: opening(async (place, work) => {
+      const opened = inodeOf(place, kind);
+      try {
+        return await transact(place, kind, work);
+      } catch (error) {
+        if (!DAMAGE_CODES.includes(sqliteCode(error))) throw error;
+        await setDamagedAside(place, kind, opened);
+        return transact(place, kind, work);
+      }
+    }, true),
   };
+}
+
+/** Another process may have done so meanwhile: then the file is a new one, and stays. */
+async function setDamagedAside(place: MemoryPlace, kind: DatabaseKind, damaged: number): Promise<void> {
+  await transact(place, FOLDER_LOCK, () => {
+    if (inodeOf(place, kind) !== damaged) return;
+    const now = Date.now();
+    // SQLite would take what belongs to the old file for the new one's.
+    for (const ending of [...SIDE_FILES, ""]) {
+      const file = fileIn(place, kind.name + ending);
+      if (existsSync(file)) setAside(file, now);
+    }
+  });
+}
+
+const inodeOf = (place: MemoryPlace, { name }: DatabaseKind) =>
+  statSync(fileIn(place, name), { throwIfNoEntry: false })?.ino ?? 0;
+
+/**
+ * On a full disk even a read fails, since SQLite makes files beside the database for it. This makes none and takes no
+ * lock, so it is only for a file that holds everything: one with nothing left in those beside it.
+ */
+function readAlone<Value>(place: MemoryPlace, kind: DatabaseKind, work: Work<Value>): Value {
+  const sizeOf = (ending: string) =>
+    statSync(fileIn(place, kind.name + ending), { throwIfNoEntry: false })?.size ?? 0;
+  if (sizeOf("-wal") + sizeOf("-journal") > 0) throw new Error("Somebody else is writing.");
+  const { DatabaseSync } = process.getBuiltinModule("node:sqlite");
+  const address = pathToFileURL(fileIn(place, kind.name));
+  address.search = "immutable=1";
+  const db = new DatabaseSync(address, { readOnly: true });
+  try {
+    refuseForeign(db, kind.schema);
+    return work(db);
+  } finally {
+    db.close();
+  }
 }
 
 /** Holds the file's write lock during the work. The system lets go of it when a process dies. */
@@ -68,7 +132,7 @@ export async function transact<Value>(
       db.exec(kind.schema ? "COMMIT" : "ROLLBACK");
       return value;
     } catch (error) {
-      const code = numberOf(fieldsOf(error).errcode) & 0xff;
+      const code = sqliteCode(error);
       if (code === FULL_CODE) throw new Error("The disk is full.", { cause: error });
       const isLocked = LOCK_CODES.includes(code);
       if (!isLocked || performance.now() > deadline) throw error;
@@ -79,13 +143,21 @@ export async function transact<Value>(
   }
 }
 
-function prepare(db: Database, schema: string): void {
-  // A stranger's view or trigger would run inside our statements, and need never end.
+/** SQLite's own, without its finer kinds; 0 for any other failure. */
+const sqliteCode = (error: unknown) => numberOf(fieldsOf(error).errcode) & 0xff;
+
+/** A stranger's view or trigger would run inside our statements, and need never end. */
+function refuseForeign(db: Database, schema: string): void {
   const own = schema.replaceAll(" IF NOT EXISTS", "");
   const programs = db.prepare("SELECT sql FROM sqlite_schema WHERE type IN ('view', 'trigger')").all();
   if (programs.some(({ sql }) => !own.includes(String(sql))))
     throw new Error("This is not Tamsel's database.");
-  db.exec("PRAGMA trusted_schema = OFF; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
+  db.exec("PRAGMA trusted_schema = OFF");
+}
+
+function prepare(db: Database, schema: string): void {
+  refuseForeign(db, schema);
+  db.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
   if (db.prepare("PRAGMA user_version").get()?.user_version === 0)
     db.exec(`BEGIN IMMEDIATE; ${schema}; PRAGMA user_version = 1; COMMIT`);
 }

@@ -4,12 +4,10 @@ import { readJsonFile, setAside, writeWhole } from "../../base/whole-file.ts";
 import type { BranchMemory, GlobalMemory } from "../../contract/records/project.ts";
 import { sanitizeSlug } from "../../projects/index.ts";
 import { type Fields, isFields, numberOf, recordsOf, textOf } from "../../rules/loose-json.ts";
-import { transact } from "./database.ts";
+import { FOLDER_LOCK, transact } from "./database.ts";
 import { fileIn, type MemoryPlace } from "./place.ts";
 import { uniqueList } from "./texts.ts";
 
-/** A lock of SQLite's needs no guess at whether its holder still lives, and works inside an agent's sandbox. */
-const NOTES_LOCK = { name: "notes.lock", schema: "" };
 const MAX_FOLDER_DEPTH = 6;
 
 export const GLOBAL_FILE = ["global.json"];
@@ -119,7 +117,7 @@ export function branchFiles(place: MemoryPlace, folder = ["branches"]): string[]
 }
 
 function rewrite(place: MemoryPlace, segments: string[], next: () => object): Promise<void> {
-  return transact(place, NOTES_LOCK, () => {
+  return transact(place, FOLDER_LOCK, () => {
     const file = fileIn(place, ...segments);
     const note = next();
     const old = readJsonFile(file);

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
@@ -85,6 +85,33 @@ test("a full disk is told as that", async (t) => {
     transact(place, { name: "notes.lock", schema: "" }, fill),
     /^Error: The disk is full\.$/,
   );
+});
+
+test("lessons are read where nothing can be written", { skip: process.platform === "win32" }, async (t) => {
+  const { repoPath } = await memoryOf(scratchFolder(t));
+  await storeLesson(repoPath, "Something to learn");
+  const reader = `
+    import { activeEntries } from ${JSON.stringify(new URL("lessons.ts", import.meta.url))};
+    import { memoryOf } from ${JSON.stringify(new URL("place.ts", import.meta.url))};
+    console.log((await activeEntries(await memoryOf("."))).map(({ text }) => text).join());`;
+  // No file may grow, which SQLite meets as it meets a full disk.
+  const words = ["-c", 'ulimit -f 0; exec "$0" --input-type=module -e "$1"', process.execPath, reader];
+  // The second read finds what the first could not finish beside the database.
+  for (const time of ["first", "second"])
+    assert.equal(
+      execFileSync("sh", words, { cwd: repoPath, encoding: "utf8" }),
+      "Something to learn\n",
+      time,
+    );
+});
+
+test("those who meet a damaged database at once set it aside once, and lose nothing", async (t) => {
+  const place = await memoryOf(scratchFolder(t));
+  writeWhole(join(place.folder, "memory.db"), "no database".repeat(500));
+  const words = ["fonts", "staging", "release", "invoices"];
+  await Promise.all(words.map((word) => storeLesson(place.repoPath, `${word} ${word}number`)));
+  assert.equal((await listEntries(place, ["active"], 9)).length, words.length);
+  assert.equal(readdirSync(place.folder).filter((name) => name.includes(".damaged-")).length, 1);
 });
 
 test("reading and upkeep make no file", async (t) => {
