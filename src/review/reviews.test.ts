@@ -45,6 +45,18 @@ test("the reviewer is given the turn's own change, can do nothing, and its findi
   assert.equal(told[0]!.anchorId, onDisk(chat).messages.findLast(({ kind }) => kind === "meta")!.id);
 });
 
+test("what the agent writes in a worktree inside a hidden folder is reviewed too", async (t) => {
+  const { chat, zp, engine, file, reviewRows, repoPath } = await reviewsFor(t);
+  git(repoPath, "worktree", "add", "-b", "fix", ".worktrees/fix");
+  engine.next.push((agent) => {
+    writeFileSync(file(".worktrees/fix/a.txt"), "mended\n");
+    agent.tell({ kind: "tool", name: "Write", detail: ".worktrees/fix/a.txt", toolUseId: "write" });
+  }, judges("APPROVED"));
+  given(await zp.chatSend({ ...chat, text: "Mend it" }));
+  await until(() => reviewRows().length > 0);
+  assert.match(engine.last.prompt, /^\+mended$/m);
+});
+
 test("the reviewer is told that earlier work is left out, but not when the project was too slow to be read beforehand", async (t) => {
   for (const isSlow of [false, true]) {
     const after: Clock["after"] = (ms, run) => systemClock.after(isSlow && ms === 30_000 ? 0 : ms, run);

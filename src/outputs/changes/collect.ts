@@ -89,19 +89,19 @@ export async function readSmallFile(path: string): Promise<Buffer | undefined> {
 }
 
 /** Those inside the folder, after the one that holds it. Its files are named from its own top. */
-export async function treesOf(folder: string, home: string): Promise<RepoRoot[]> {
+async function treesOf(folder: string, home: string): Promise<RepoRoot[]> {
   const around = repoRootOf(folder, home);
   const inside = await findRepoRoots(folder, home);
   return around && around !== folder ? [{ name: "", path: around }, ...inside] : inside;
 }
 
-/** The search passes hidden folders by, but agents make worktrees in them. */
-function unsearched(paths: Set<string>, folder: string, trees: RepoRoot[], home: string): RepoRoot[] {
-  const roots = new Set([...paths].map((path) => repoRootOf(dirname(path), home)));
+/** The search passes hidden folders by, but agents make worktrees in them. Those that hold a written path come last. */
+export async function treesWith(written: Set<string>, folder: string, home: string): Promise<RepoRoot[]> {
+  const trees = await treesOf(folder, home);
+  const roots = new Set([...written].map((path) => repoRootOf(dirname(path), home)));
   for (const { path } of trees) roots.delete(path);
-  return [...roots]
-    .filter((path) => path && isInside(path, folder))
-    .map((path) => ({ name: relative(folder, path), path }));
+  const unsearched = [...roots].filter((path) => path && isInside(path, folder));
+  return [...trees, ...unsearched.map((path) => ({ name: relative(folder, path), path }))];
 }
 
 async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdits) {
@@ -134,8 +134,7 @@ async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdi
   // A repository without a snapshot was made by the turn, lies outside or was slow. The files' times must do for it.
   const read = (tree: RepoRoot) =>
     filesOf(tree, before.repos.get(tree.path) ?? snapshotSince(git, tree.path, before.at));
-  const trees = await treesOf(folder, home);
-  const inside = await Promise.all([...trees, ...unsearched(own.paths, folder, trees, home)].map(read));
+  const inside = await Promise.all((await treesWith(own.paths, folder, home)).map(read));
   if (!inside.some(Boolean)) return null;
   const outside = outsideRepos(toolRows, folder, home).map((tree) => ({
     ...tree,

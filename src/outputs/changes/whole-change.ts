@@ -2,8 +2,8 @@
 import { lstatSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { ToolMessage } from "../../contract/records/chat-message.ts";
-import { type Surroundings, type TurnSnapshot, treesOf } from "./collect.ts";
-import { realPath } from "./own-edits.ts";
+import { type Surroundings, type TurnSnapshot, treesWith } from "./collect.ts";
+import { ownEdits, realPath } from "./own-edits.ts";
 import { outsideRepos, type RepoRoot, repoRootOf, skipsGit } from "./repositories.ts";
 import { type FileDiff, getTurnDiff, snapshotSince } from "./snapshot.ts";
 
@@ -59,7 +59,8 @@ export async function wholeChange(
     }
   }
 
-  const inside = skipsGit(given, home) ? [] : await treesOf(folder, home);
+  const { paths: written } = ownEdits(toolRows, given, home);
+  const inside = skipsGit(given, home) ? [] : await treesWith(written, folder, home);
   const beside = outsideRepos(toolRows, folder, home)
     .map((tree) => ({ ...tree, path: realPath(tree.path) }))
     .filter(({ path }) => !inside.some((tree) => tree.path === path));
