@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { AgentShell, Agents, TurnParticipant } from "../agents/index.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
+import { killWhenAppDies } from "../base/orphan-guard.ts";
 import { messageOf } from "../base/page-registry.ts";
 import { zpAgent } from "../contract/zp-agent.ts";
 import { zpMenu } from "../contract/zp-menu.ts";
@@ -48,7 +49,10 @@ export function createUsage(host: Host, { agents, shell }: UsageNeeds): Usage {
       museUsageOf: agents.museUsageOf,
       env,
       home,
-      onStart: agents.ownership.ownChildProcess,
+      onStart(child) {
+        agents.ownership.ownChildProcess(child);
+        killWhenAppDies(child);
+      },
     });
     return createUsageWindowsReader({ logins, sources, clock, log: host.log });
   }

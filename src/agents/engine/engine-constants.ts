@@ -15,9 +15,6 @@ export const START_TIMEOUT_MS = 60_000;
 /** How long Stop waits for an interrupted turn to end, before its process is ended. It takes about 0.1 s. */
 export const INTERRUPT_GRACE_MS = 3000;
 
-/** From the terminate signal to the kill signal. */
-export const KILL_GRACE_MS = 2000;
-
 /** Without it Claude gives up on its background agents after ten minutes, and exits as if all were well. */
 export const CLAUDE_CHAT_ENV = { CLAUDE_CODE_PRINT_BG_WAIT_CEILING_MS: "0" } as const;
 

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Clock } from "../../base/clock.ts";
+import { killWhenAppDies } from "../../base/orphan-guard.ts";
 import { stopChild } from "../../base/process-group.ts";
 import type { ReportError } from "../../base/reporting.ts";
 import type { Environment } from "../../base/system.ts";
@@ -13,7 +14,6 @@ import { createMusePlanUsages } from "./muse/muse-plan-usage.ts";
 import { CliProcess } from "./processes/cli-process.ts";
 import { ExitingProcesses } from "./processes/exiting-processes.ts";
 import { type MemoryPressure, WarmClaudePool } from "./processes/kept-process-pool.ts";
-import { killWhenAppDies } from "./processes/orphan-guard.ts";
 import { CliHelp } from "./setup/cli-help.ts";
 import type { Catalog } from "./setup/turn-argv.ts";
 import { createUserStops } from "./stopping/agent-user-stops.ts";
@@ -136,7 +136,7 @@ function systemProcesses({ os }: EngineShell): Processes {
   return {
     spawn({ command, args, env }, cwd) {
       const child = spawn(command, args, { cwd, env, detached, windowsHide: true });
-      if (detached) killWhenAppDies(child);
+      killWhenAppDies(child);
       return child;
     },
     signal: stopChild,

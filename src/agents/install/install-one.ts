@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import type { Analytics } from "../../base/analytics.ts";
 import type { Clock } from "../../base/clock.ts";
+import { killWhenAppDies } from "../../base/orphan-guard.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { stopChild } from "../../base/process-group.ts";
 import { type Program, runProgram } from "../../base/run-program.ts";
@@ -39,7 +40,7 @@ const GRACE_MS = 2_000;
 /** A helper that the installer left running may keep its outputs open. */
 const DRAIN_MS = 500;
 const KEPT_OUTPUT_CHARS = 256 * 1024;
-const PROOF_LIMITS = { timeoutMs: 60_000, maxBytes: 1024 * 1024 };
+const PROOF_LIMITS = { timeoutMs: 60_000, maxBytes: 1024 * 1024, onStart: killWhenAppDies };
 
 const failure = (kind: InstallFailure, detail: string): InstallResult => ({ status: "failed", kind, detail });
 

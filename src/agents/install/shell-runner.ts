@@ -1,5 +1,6 @@
 /** What every update, repair and version query of an agent CLI runs through. */
 import type { Clock } from "../../base/clock.ts";
+import { killWhenAppDies } from "../../base/orphan-guard.ts";
 import { failedRun, type RunLimits, type RunResult, runProgram } from "../../base/run-program.ts";
 import { type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { type AgentShell, preserveAliasLine, quoteLine, verifyLauncher } from "../launch/index.ts";
@@ -8,7 +9,7 @@ type Words = [string, ...string[]];
 
 /** None of them rejects. */
 export interface ShellRunner {
-  /** A question, which the quit ends. */
+  /** A question, which the app's end ends too. */
   runShell(argv: Words, timeoutMs: number): Promise<RunResult>;
   /**
    * A command that writes a CLI's files. Stopped part way it may leave them half written, so the quit leaves it alone,
@@ -24,7 +25,8 @@ export const TOOK_TOO_LONG = `Stopped after ${INSTALL_LIMIT_MS / 60_000} minutes
 const VERSION_TIMEOUT_MS = 15_000;
 
 export function createShellRunner(shell: AgentShell, clock: Clock, closing?: AbortSignal): ShellRunner {
-  const runShell: ShellRunner["runShell"] = (argv, timeoutMs) => run(argv, { timeoutMs, signal: closing });
+  const runShell: ShellRunner["runShell"] = (argv, timeoutMs) =>
+    run(argv, { timeoutMs, signal: closing, onStart: killWhenAppDies });
 
   async function run([name, ...args]: Words, limits: RunLimits): Promise<RunResult> {
     if (closing?.aborted) return failedRun("Tamsel is quitting.");

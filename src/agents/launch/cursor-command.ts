@@ -1,5 +1,6 @@
 /** Cursor's and Grok's installers write over each other's commands, so a `cursor-agent` isn't taken on trust. */
 import { realpathSync } from "node:fs";
+import { killWhenAppDies } from "../../base/orphan-guard.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { runProgram } from "../../base/run-program.ts";
 import type { Environment } from "../../base/system.ts";
@@ -7,7 +8,7 @@ import type { Done } from "../../contract/answers.ts";
 import type { Launcher } from "./launch-rules.ts";
 
 const INSIDE_GROK = /(?:^|[\\/])(?:\.grok[\\/]|grok(?:[-.\\/]|$))/i;
-const HELP_LIMITS = { timeoutMs: 15_000, maxBytes: 1024 * 1024 };
+const HELP_LIMITS = { timeoutMs: 15_000, maxBytes: 1024 * 1024, onStart: killWhenAppDies };
 
 /** Why this `cursor-agent` must not be started; empty when it may. */
 export function cursorRefusal(file: string): string {

@@ -2,6 +2,7 @@
  * Which agent CLIs are installed, and which of their logins are signed in. A CLI without a terminal can't ask for a
  * sign-in; it just fails. No credential file is ever opened here.
  */
+import { killWhenAppDies } from "../../base/orphan-guard.ts";
 import { runProgram } from "../../base/run-program.ts";
 import type { AgentProfile, AgentStatus, LoginStatus } from "../../contract/records/agents.ts";
 import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
@@ -10,7 +11,7 @@ import type { ProfileStore } from "./agent-profiles.ts";
 import { credentialFiles } from "./credential-files.ts";
 import { type SignInState, STATUS_QUESTIONS, UNDETERMINED } from "./status-answers.ts";
 
-const STATUS_LIMITS = { timeoutMs: 20_000, maxBytes: 1024 * 1024 };
+const STATUS_LIMITS = { timeoutMs: 20_000, maxBytes: 1024 * 1024, onStart: killWhenAppDies };
 
 /** One process at a time: this runs while the app starts, beside whatever the user is waiting for. */
 export async function describeAll(shell: AgentShell, store: ProfileStore): Promise<AgentStatus[]> {

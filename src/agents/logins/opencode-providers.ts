@@ -6,6 +6,7 @@ import { spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { tmpdir } from "node:os";
 import type { Clock } from "../../base/clock.ts";
+import { killWhenAppDies } from "../../base/orphan-guard.ts";
 import { stopChild } from "../../base/process-group.ts";
 import type { Answer } from "../../contract/answers.ts";
 import type { SignInProvider } from "../../contract/records/agents.ts";
@@ -38,6 +39,7 @@ export async function listProviders(
     stdio: ["ignore", "pipe", "pipe"],
     windowsHide: true,
   });
+  killWhenAppDies(server);
   const failed = new AbortController();
   const over = AbortSignal.any([signal, failed.signal]);
   const cancelLimit = clock.after(START_TIMEOUT_MS, () => failed.abort());

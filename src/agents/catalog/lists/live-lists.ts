@@ -1,6 +1,7 @@
 /** Asks the CLIs which models they have, each on its default login. A CLI that gives no list keeps the one in use. */
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { killWhenAppDies } from "../../../base/orphan-guard.ts";
 import type { Log } from "../../../base/reporting.ts";
 import { runProgram } from "../../../base/run-program.ts";
 import { type AgentCli, CLI_FACTS } from "../../../rules/agents/agent-clis.ts";
@@ -49,7 +50,8 @@ export function createLiveLists({ shell, models, dataDir, log, closing }: LiveLi
     const launch = shell.launchFor(CLI_FACTS[cli].command, args);
     if (!launch.ok || closing?.aborted) return "";
     const program = { ...launch, cwd: shell.home };
-    return (await runProgram(program, { timeoutMs: LIST_TIMEOUT_MS, signal: closing, ...limits })).stdout;
+    const how = { timeoutMs: LIST_TIMEOUT_MS, signal: closing, onStart: killWhenAppDies, ...limits };
+    return (await runProgram(program, how)).stdout;
   }
 
   function folderOf(variable: string, ...inHome: string[]): string {

@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { claudeProjectSlug, claudeProjectsDir } from "../../../base/cli-logs/session-logs.ts";
 import { type Clock, within } from "../../../base/clock.ts";
+import { killWhenAppDies } from "../../../base/orphan-guard.ts";
 import { runProgram } from "../../../base/run-program.ts";
 import type { Environment } from "../../../base/system.ts";
 import type { Answer } from "../../../contract/answers.ts";
@@ -53,7 +54,10 @@ export async function readClaudeContextReport(
     {
       timeoutMs: 0,
       signal: AbortSignal.any([signal, late.signal]),
-      onStart: (child) => ownership.ownChildProcess(child),
+      onStart(child) {
+        ownership.ownChildProcess(child);
+        killWhenAppDies(child);
+      },
     },
   );
   const run = await within(clock, LIMIT_MS, running, null);

@@ -1,11 +1,13 @@
 /**
  * An app that is killed can end nothing. Its agents see their input close, but a CLI finishes its turn first, waits
  * for its background work without limit, and in a one-shot run has no open input at all. It would go on changing files
- * with nobody watching, beside the process that the next start resumes its session in.
+ * with nobody watching, beside the process that the next start resumes its session in. One that hangs over a question,
+ * such as for its models, would stay for good.
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Socket } from "node:net";
-import { KILL_GRACE_MS } from "../engine-constants.ts";
+import { KILL_GRACE_MS } from "./process-group.ts";
+import { hostOs } from "./system.ts";
 
 /** The guard's script. It is told of each group that begins (+) and ends (-); when its input ends, the app has. */
 const GUARD = `
@@ -29,7 +31,7 @@ let guard: ChildProcess | null = null;
 /** Ends the group that this child leads if the app dies before it. Windows does that by itself, and has no `sh`. */
 export function killWhenAppDies(child: ChildProcess): void {
   const { pid } = child;
-  if (pid === undefined) return;
+  if (pid === undefined || hostOs() === "win32") return;
   guarded.add(pid);
   if (guard) tell("+", pid);
   // To start a process halts the app for a moment, and the agent's own start has just done that.
