@@ -94,6 +94,13 @@ export function pillTextWidth(width: number, height: number): number {
   return width - 2 * Math.min(pillMargin(height), 60);
 }
 
+/** Tables are often named in capitals, which are wider than other letters, M and W most of all. */
+function tableTitleWidth(title: string): number {
+  const capitals = title.match(/\p{Lu}/gu)?.length ?? 0;
+  const widest = title.match(/[MW]/g)?.length ?? 0;
+  return measure(title, TITLE_SIZE) + TITLE_SIZE * (0.12 * capitals + 0.2 * widest);
+}
+
 /** `nameAt` is where the names of the fields begin, behind their keys. */
 export function tableSize({ title, fields }: Table): Size & { nameAt: number; widest: number } {
   const keys = Math.max(0, ...fields.map((field) => field.keys.length));
@@ -101,6 +108,6 @@ export function tableSize({ title, fields }: Table): Size & { nameAt: number; wi
   const rows = fields.map(
     ({ name, type }) => nameAt + measure(name, 13) + (type ? 24 + measure(type, 12) : 0) + 14,
   );
-  const widest = Math.ceil(Math.max(32 + measure(title, TITLE_SIZE), ...rows));
+  const widest = Math.ceil(Math.max(32 + tableTitleWidth(title), ...rows));
   return { w: Math.max(TABLE_MIN, widest), h: TABLE_HEAD + TABLE_ROW * fields.length, nameAt, widest };
 }

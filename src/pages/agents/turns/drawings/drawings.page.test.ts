@@ -113,6 +113,18 @@ test("a diagram arrives behind a placeholder, is drawn once, and its viewer keep
   assert.deepEqual([document.activeElement?.ariaLabel, bridge.calls("chatStop")], ["Open diagram", []]);
 });
 
+test("a table's name in capitals stays inside its box", async () => {
+  const tables = ["WORKFLOW_MOMENTUM_WINDOW", "MWMWMWMWMWMWMWMWMW"].map((id) => ({ id, fields: [] }));
+  await openWith(exchange("Draw", fenced("diagram", { type: "er", tables })));
+  await until(() => all(".agent-diagram [data-node]").length === 2);
+  await document.fonts.ready;
+  const room = [...document.querySelectorAll(".agent-diagram [data-node]")].map((table) => {
+    const [box, name] = ["rect", "text"].map((part) => table.querySelector(part)!.getBoundingClientRect());
+    return box!.right - name!.right;
+  });
+  assert.ok(Math.min(...room) > 0, `room at the right: ${room}`);
+});
+
 test("the same drawings in two panes are both whole, also in the pane that lost the focus", async () => {
   await person.resize(1440, 1000);
   const messages = () => exchange("Draw", `${CHART}\n\n${DIAGRAM}`);
