@@ -67,6 +67,21 @@ test("Enter pressed twice with no chat open makes one chat and sends the words o
   assert.deepEqual([bridge.chats.size, box().value, draftOf("").text], [1, "", ""]);
 });
 
+test("what is typed after Enter while the first chat is made is the next message, and goes at its own Enter", async () => {
+  await openWelcome();
+  const letThrough = bridge.hold("chatCreate");
+  await send("one");
+  await send("two");
+  await person.type("half a thou");
+  letThrough();
+  await until(() => sent().length > 0);
+  const [chatId] = bridge.chats.keys();
+  await runningTurn("one", chatId);
+  await becomes(() => [sent(), queue().length, box().value], [["one"], 1, "half a thou"]);
+  bridge.turns.get(chatId!)!.end("Done.");
+  await becomes(sent, ["one", "two"]);
+});
+
 test("when the first chat can't be made, the words stay in the box and can be sent again", async () => {
   await openWelcome();
   bridge.answer("chatCreate", () => ({ ok: false, error: "The disk is full." }));

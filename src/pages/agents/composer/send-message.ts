@@ -1,5 +1,6 @@
 /** What becomes of the words in the box: the first message of a new chat, a queued message, or a turn of its own. */
 import type { ProjectSpace } from "../../../contract/records/project.ts";
+import { readComposer } from "../model/chats/message-box.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { activeChatRecord, activeSpace } from "../model/chats/selection.ts";
 import { NO_CHAT, refuseWithoutAgent } from "../model/chats/start-chat.ts";
@@ -13,25 +14,41 @@ import { filesArrived } from "./files/attaching.ts";
 import { composerIsEmpty, takeComposer } from "./take-composer.ts";
 
 export const sends = ownState(() => ({
-  /** Chats (the empty id for one not made yet) whose send is waiting to take the box. */
-  preparing: new Set<string>(),
+  /** By chat (the empty id for one not made yet) whose send is waiting to take the box: its words at each Enter. */
+  preparing: new Map<string, string[]>(),
 }));
 
 /** Resolves once the message is queued or refused, or its chat's turns are over. */
-export async function sendMessage(): Promise<void> {
+export async function sendMessage(pressedOn = readComposer(focusedPane()).text): Promise<void> {
   const space = activeSpace();
   const pressedIn = state.activeChatId ?? NO_CHAT;
   const { preparing } = sends;
+  if (!space || composerIsEmpty(focusedPane())) return;
   // A first chat comes on screen before the send that makes it is done.
-  if (!space || composerIsEmpty(focusedPane()) || preparing.has(pressedIn) || preparing.has(NO_CHAT)) return;
+  const waiting = preparing.get(pressedIn) ?? preparing.get(NO_CHAT);
+  if (waiting) return addEnter(waiting, pressedOn);
 
-  preparing.add(pressedIn);
+  const enters = [pressedOn];
+  preparing.set(pressedIn, enters);
   const chatId = await chatToSendTo(space, pressedIn).finally(() => preparing.delete(pressedIn));
   const chat = activeChatRecord();
   // The box belongs to whichever chat is on screen after the waits.
   if (!chat || chat.id !== chatId) return;
-  const message = takeComposer();
-  if (message) await sendTaken(space, chat, message);
+  const sending: Promise<void>[] = [];
+  let taken = 0;
+  for (const words of enters) {
+    const message = takeComposer(words.slice(taken));
+    if (!message) break;
+    taken = words.length;
+    sending.push(sendTaken(space, chat, message));
+  }
+  await Promise.all(sending);
+}
+
+/** What was typed since the last Enter is a message of its own. Enter alone sends nothing twice. */
+function addEnter(enters: string[], words: string): void {
+  const last = enters.at(-1);
+  if (last && words.startsWith(last) && /\S/.test(words.slice(last.length))) enters.push(words);
 }
 
 async function chatToSendTo(space: ProjectSpace, pressedIn: string): Promise<string | undefined> {

@@ -19,8 +19,11 @@ const MODEL_COMMAND = /^\/models?$/i;
 const MODE_COMMAND = /^\/(build|planner|concise|research|gojo)$/i;
 const THEME_COMMAND = /^\/(?:theme|(?:theme\s+)?(ubuntu|tamsel))$/i;
 
-export function submitComposer(): void {
-  if (typingAhead.chat) return void typingAhead.chat.then((chat) => chat && submitComposer());
+export function submitComposer(pressedOn?: string): void {
+  if (typingAhead.chat) {
+    const words = typingAhead.words();
+    return void typingAhead.chat.then((chat) => chat && submitComposer(words));
+  }
   const draft = readComposer(focusedPane());
   const text = draft.text.trim();
   const command = commandIn(text);
@@ -30,14 +33,14 @@ export function submitComposer(): void {
     editDraft(focusedPane(), { insert: "", range: [0, draft.text.length] });
     command();
   } else if (chat && text && requests.length) void denyWithWords(chat, requests, text);
-  else void sendMessage();
+  else void sendMessage(pressedOn);
 }
 
 /** The words stay in the box until the agent has them: as the reason, or else as a message. */
 async function denyWithWords(chat: { id: string }, requests: ApprovalRow[], words: string): Promise<void> {
   const { preparing } = sends;
   if (preparing.has(chat.id)) return;
-  preparing.add(chat.id);
+  preparing.set(chat.id, []);
   const taken = await Promise.all(requests.map((request) => answerApproval(chat, request, "deny", words)));
   preparing.delete(chat.id);
 

@@ -4,6 +4,7 @@ import { assert, frame, person, test, until } from "../../../../../test/pages/ha
 import { dialog } from "../../../../design/dialog.ts";
 import { AGENTS_MODE, element } from "../frame.ts";
 import { popupIsOpen } from "../popups.ts";
+import { queueFor } from "../sending/send-state.ts";
 import { state } from "../state.ts";
 import { draftOf } from "./message-box.ts";
 import { createUntitledAgent } from "./new-chat.ts";
@@ -37,12 +38,15 @@ test("what is typed and sent before the new chat is there goes to it, not to the
     for (let back = 0; back < " thought".length; back++) await person.press("ArrowLeft");
     const release = bridge.hold("prepareAgent");
     await person.press(key);
-    await person.type("go");
-    await person.press("Enter");
+    for (const words of ["go", "on"]) {
+      await person.type(words);
+      await person.press("Enter");
+    }
     release();
     await until(() => bridge.calls("chatSend").length > 0);
     const [{ chatId, text }] = bridge.calls("chatSend")[0]!;
     assert.deepEqual([chatId === costly.id, text, draftOf(costly.id).text], [false, "go", "half  thought"]);
+    await until(() => queueFor(chatId).some((message) => message.text === "on"));
   }
 });
 

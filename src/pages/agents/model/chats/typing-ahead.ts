@@ -18,40 +18,54 @@ type Making = Promise<{ id: string } | undefined>;
 export const typingAhead = ownState(() => ({
   /** The chat that the user has asked for and doesn't see yet. */
   chat: null as Making | null,
+  /** What its message box will begin with, as typed so far. */
+  words: (): string => "",
 }));
 
 export async function typeAheadOf(make: () => Making): Promise<void> {
   // With no chat on screen there is nothing to take: the new one gets all that is in the box anyway.
-  const takeTyped = watchTyping(state.activeChatId ?? NO_CHAT);
+  const from = state.activeChatId;
+  const typing = watchTyping(from ?? NO_CHAT);
   const making = answerWithin(LONGEST_HOLD_MS, make())
     .then((chat) => {
-      if (chat) putFirst(chat.id, takeTyped());
+      if (chat) putFirst(chat.id, typing.take());
       return chat;
     })
     .finally(() => {
       if (typingAhead.chat === making) typingAhead.chat = null;
     });
   typingAhead.chat = making;
+  typingAhead.words = () => {
+    const inBox = messageBox(focusedPane()).value;
+    if (!from) return inBox;
+    // The new chat comes on screen before it has been given what was typed.
+    return state.activeChatId === from ? typing.words() : typing.words() + inBox;
+  };
   await making;
 }
 
-/** The answer takes out of the chat's draft what has been put in at the caret since. */
-function watchTyping(chatId: string): () => Draft {
+/** Tells what has been put in at the caret of the chat's draft since, and takes it out. */
+function watchTyping(chatId: string): { words(): string; take(): Draft } {
   const box = messageBox(focusedPane());
   const before = box.value;
   // A key that is pressed elsewhere takes the caret to the end.
   const hasCaret = document.activeElement === box;
   const head = before.slice(0, hasCaret ? box.selectionStart : before.length);
   const tail = before.slice(hasCaret ? box.selectionEnd : before.length);
-  return () => {
-    const { text, attachments, pastes } = draftOf(chatId);
+  const words = () => {
+    const { text } = draftOf(chatId);
     const isAddition = text !== before && text.startsWith(head) && text.slice(head.length).endsWith(tail);
-    const typed = isAddition ? text.slice(head.length, text.length - tail.length) : "";
+    return isAddition ? text.slice(head.length, text.length - tail.length) : "";
+  };
+  const take = () => {
+    const { attachments, pastes } = draftOf(chatId);
+    const typed = words();
     const isTyped = ({ token }: { token: string }) => typed.includes(token);
     if (typed)
       replaceDraft(chatId, { text: before, attachments, pastes: pastes.filter((held) => !isTyped(held)) });
     return { text: typed, attachments: [], pastes: pastes.filter(isTyped) };
   };
+  return { words, take };
 }
 
 function putFirst(chatId: string, typed: Draft): void {
