@@ -53,9 +53,7 @@ export function meeting(id: string, more: Partial<MeetingDetail["meeting"]> = {}
 }
 
 export async function openMeetings(...details: MeetingDetail[]): Promise<Stage> {
-  document.body.replaceChildren();
   localStorage.clear();
-  installDesign(window);
   const refusals = new Map<string, string>();
   const held = new Map<string, Promise<void>>();
   let tellBackendEvent: (event: BackendEvent) => void = () => {};
@@ -117,6 +115,14 @@ export async function openMeetings(...details: MeetingDetail[]): Promise<Stage> 
       copyText: async () => ({ ok: true }),
     },
   });
+  const model = await openWindow();
+  return Object.assign(stage, { model });
+}
+
+/** Also opens it again, with nothing but what the page has stored and the backend holds. */
+export async function openWindow(): Promise<MeetingsModel> {
+  document.body.replaceChildren();
+  installDesign(window);
   const model = createMeetingsModel();
   const { load: _, ...row } = SCREENS.meetings;
   const frame = createFrame({
@@ -126,7 +132,7 @@ export async function openMeetings(...details: MeetingDetail[]): Promise<Stage> 
     meetings: { ...row, atStart: (place, dashboard) => createMeetings(place, dashboard, model) },
   });
   await frame.showView("meetings");
-  return Object.assign(stage, { model });
+  return model;
 }
 
 function rowOf({ meeting, insights }: MeetingDetail): MeetingRow {

@@ -1,6 +1,6 @@
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
-import { meeting, openMeetings } from "./meetings.fixture.ts";
+import { meeting, openMeetings, openWindow } from "./meetings.fixture.ts";
 import { createMeetingsModel } from "./model.ts";
 import { createMeetings } from "./screen.ts";
 
@@ -130,16 +130,33 @@ test("a summary that is being edited waits for its own meeting when a recording 
   assert.ok(seen(".meeting-byline")[0]!.includes("Edited by you."));
 });
 
-test("a deleted meeting takes the link to its chat along, though nobody has opened the panel", async () => {
+test("a summary that is being edited is still there when the window opens again, until it is saved", async () => {
+  await openMeetings({ ...meeting("a"), insights: { summary: "Old." } });
+  await shows("a");
+  await person.click(button("Edit"));
+  await person.type("New. ");
+  await until(() => find<HTMLTextAreaElement>(".meeting-summary-box").value === "New. Old.");
+  await openWindow();
+  await until(() => find(".meeting-summary-box").checkVisibility());
+  assert.equal(find<HTMLTextAreaElement>(".meeting-summary-box").value, "New. Old.");
+  await person.click(button("Save"));
+  await until(() => seen(".meeting-lead")[0] === "New. Old.");
+  await openWindow();
+  await until(() => seen(".meeting-lead")[0] === "New. Old.");
+});
+
+test("a deleted meeting takes along the link to its chat, and the summary that was being edited", async () => {
   const { model } = await openMeetings(meeting("a"), meeting("b"));
   await shows("a");
   localStorage.setItem("tamsel_meeting_ask_chats", '{"a":{"chatId":"1"},"b":{"chatId":"2"}}');
+  localStorage.setItem("tamsel_meeting_summaries_unsaved", '{"a":{"opening":"","text":"Secret."}}');
   await person.click(button("More"));
   await person.click(document.querySelector(".t-menu [role=menuitem]:last-of-type")!);
   await until(() => seen("[role=alertdialog] button").includes("Delete"));
   await person.click(button("Delete"));
   await shows("b");
   await until(() => localStorage.getItem("tamsel_meeting_ask_chats") === '{"b":{"chatId":"2"}}');
+  assert.equal(localStorage.getItem("tamsel_meeting_summaries_unsaved"), null);
   assert.equal(model.state.rows.length, 1);
 });
 

@@ -55,7 +55,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
 
   const setup = createSetupPage(model);
   const first = firstPage(recordNow);
-  const pane = createListPane({ model, recordButton, choose, deleted: forgetChat });
+  const pane = createListPane({ model, recordButton, choose, deleted });
   const speakers = createSpeakersDialog(model);
   const transcript = createTranscriptView(model, {
     playFrom: (ms) => player.playFrom(ms),
@@ -195,8 +195,9 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
     else ask.open();
   }
 
-  /** Of a meeting that was deleted, also while nobody has opened the panel yet. */
-  async function forgetChat(id: string): Promise<void> {
+  /** Its chat is forgotten also while nobody has opened the panel yet. */
+  async function deleted(id: string): Promise<void> {
+    summary.forget(id);
     if (ask) ask.forget(id);
     else (await import("./ask/threads.ts")).storeLink(id, undefined);
   }

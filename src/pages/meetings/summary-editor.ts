@@ -1,10 +1,16 @@
-/** The summary as one plain text to change. A text that another meeting interrupts waits for its own to come back. */
+/**
+ * The summary as one plain text to change. A text that another meeting or the end of the page interrupts waits for its
+ * own meeting to come back.
+ */
 import { h } from "../../design/elements.ts";
+import { fieldsOf } from "../../rules/loose-json.ts";
 import { insightsFromText, insightsToText, isEmptyInsights } from "../../rules/meetings/insights-text.ts";
+import { changeStoredFields, readStoredJson } from "../shared/page-store.ts";
 import { showToast } from "../shared/toast.ts";
 import { confirmed } from "./confirmed.ts";
 import { type MeetingsModel, sayWhy } from "./model.ts";
 
+const DRAFTS_KEY = "tamsel_meeting_summaries_unsaved";
 const HINT =
   '"## " starts a section, "- " a point, an indented "- " a sub point, "- [ ] " an action item, and " · Name" at the end of one names its owner.';
 
@@ -26,6 +32,8 @@ export interface SummaryEditor {
   close(): Promise<boolean>;
   /** Shows the text that waits for the meeting on screen, or none. */
   followMeeting(): void;
+  /** Drops the text of a meeting that was deleted. */
+  forget(meetingId: string): void;
 }
 
 export interface SummaryEditorParts {
@@ -39,14 +47,16 @@ export function createSummaryEditor(
   { redraw, closed }: SummaryEditorParts,
 ): SummaryEditor {
   const { state } = model;
-  const drafts = new Map<string, Draft>();
+  const drafts = storedDrafts();
   let current: Draft | null = null;
 
   const box = h("textarea", {
     class: "t-field meeting-summary-box",
     "aria-label": "Summary",
     input() {
-      if (current) current.text = box.value;
+      if (!current) return;
+      current.text = box.value;
+      storeDraft(current);
     },
     keydown(event: KeyboardEvent) {
       if (event.isComposing) return;
@@ -101,8 +111,13 @@ export function createSummaryEditor(
     box.setSelectionRange(0, 0);
   }
 
+  function forget(meetingId: string): void {
+    drafts.delete(meetingId);
+    changeStoredFields(DRAFTS_KEY, (stored) => ({ ...stored, [meetingId]: undefined }));
+  }
+
   function finish(draft: Draft): void {
-    drafts.delete(draft.meetingId);
+    forget(draft.meetingId);
     if (current !== draft) return;
     // Whoever is already somewhere else stays there.
     const { activeElement } = document;
@@ -154,7 +169,24 @@ export function createSummaryEditor(
       const id = state.shown?.meeting.id ?? "";
       if (current?.meetingId !== id) show(drafts.get(id) ?? null);
     },
+    forget,
   };
+}
+
+/** A text that is as it was opened has nothing to lose. */
+function storeDraft({ meetingId, opening, text }: Draft): void {
+  const kept = text === opening ? undefined : { opening, text };
+  changeStoredFields(DRAFTS_KEY, (stored) => ({ ...stored, [meetingId]: kept }));
+}
+
+function storedDrafts(): Map<string, Draft> {
+  const drafts = new Map<string, Draft>();
+  for (const [meetingId, stored] of Object.entries(fieldsOf(readStoredJson(DRAFTS_KEY)))) {
+    const { opening, text } = fieldsOf(stored);
+    if (typeof opening === "string" && typeof text === "string")
+      drafts.set(meetingId, { meetingId, opening, text, isSaving: false });
+  }
+  return drafts;
 }
 
 const agreesToDiscard = () =>

@@ -10,7 +10,7 @@ import { type MeetingsModel, sayWhy } from "./model.ts";
 import { meetingAvatar } from "./speaker-look.ts";
 import { createSummaryEditor, type SummaryEditor } from "./summary-editor.ts";
 
-export interface SummaryView extends Pick<SummaryEditor, "edit" | "close" | "isOpen" | "buttons"> {
+export interface SummaryView extends Pick<SummaryEditor, "edit" | "close" | "isOpen" | "buttons" | "forget"> {
   element: HTMLElement;
   /** Asks first where the user's own changes would be lost. */
   write(): Promise<void>;
@@ -177,6 +177,7 @@ export function createSummaryView(
     close: editor.close,
     isOpen: editor.isOpen,
     buttons: editor.buttons,
+    forget: editor.forget,
   };
 }
 
