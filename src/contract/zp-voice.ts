@@ -76,6 +76,8 @@ export const zpVoice = bridgeObject("zpVoice", ["dashboard"], {
     enroll: packed((clips: string[]) => ({ clips })).answers<
       ({ ok: true } & VoiceLockStatus) | (Refusal & { clip?: number })
     >(),
+    /** What is being learnt is not kept. */
+    stopEnrolling: request<[], Answer<VoiceLockStatus>>(),
     setOn: packed((on: boolean) => ({ on })).answers<Answer<VoiceLockStatus>>(),
     forget: request<[], Answer<VoiceLockStatus>>(),
     check: packed((pcm: string) => ({ pcm })).answers<(VoiceCheck & { ok?: undefined }) | Refusal>(),

@@ -150,6 +150,10 @@ export function createVoice(host: Host, { notifications, preview }: VoiceNeeds):
         answering(whenOn(lock.load), ({ enroll }, { clips }) => enroll(clips)),
       );
       registry.handle(
+        lockMembers.stopEnrolling,
+        answering(lock.load, ({ stopEnrolling }) => stopEnrolling()),
+      );
+      registry.handle(
         lockMembers.setOn,
         answering(whenOn(lock.load), ({ setOn }, { on }) => setOn(on)),
       );

@@ -68,6 +68,15 @@ test("Wren learns a voice from three sentences, and then tells it from others", 
   assert.equal(lock.status().enrolled, false);
 });
 
+test("a voice that the user calls off while it is learnt is not kept, and the next one is", async (t) => {
+  const { lock } = openLock(t);
+  const learning = lock.enroll([clip(1), clip(1), clip(1)]);
+  lock.stopEnrolling();
+  await assert.rejects(learning, /not saved/);
+  assert.equal(lock.status().enrolled, false);
+  assert.ok((await lock.enroll([clip(1), clip(1), clip(1)])).ok);
+});
+
 test("a voice that can't be checked is answered, and the program starts again", async (t) => {
   const { lock } = openLock(t);
   await lock.enroll([clip(1), clip(1), clip(1)]);

@@ -27,8 +27,10 @@ const BYTES_PER_SECOND = 16_000 * 2;
 export interface VoiceLock {
   status(): VoiceLockStatus;
   prepare(): Promise<void>;
-  /** The last three throw a sentence for the user. */
+  /** This and the two that change the lock throw a sentence for the user. */
   enroll(clips: unknown): Promise<({ ok: true } & VoiceLockStatus) | (Refusal & { clip?: number })>;
+  /** Answers what is so now: the voice may have been learnt just before. */
+  stopEnrolling(): Answer<VoiceLockStatus>;
   setOn(on: boolean): Answer<VoiceLockStatus>;
   forget(): Answer<VoiceLockStatus>;
   /** Never rejects. */
@@ -47,6 +49,8 @@ export interface VoiceLockParts {
 export function createVoiceLock({ userDataDir, clock, report, voiceprints, log }: VoiceLockParts): VoiceLock {
   const path = join(userDataDir, "wren-voiceprint.json");
   const file = openStateFile(path, report);
+  /** Counts the times that the user has called learning off. */
+  let stops = 0;
 
   function read() {
     const { embedding, on, enrolledAt } = file.read();
@@ -82,7 +86,11 @@ export function createVoiceLock({ userDataDir, clock, report, voiceprints, log }
         };
 
       const prints: number[][] = [];
-      for (const clip of clips) prints.push(await voiceprints.of(clip, TEACH_MS));
+      const stopsBefore = stops;
+      for (const clip of clips) {
+        prints.push(await voiceprints.of(clip, TEACH_MS));
+        if (stops !== stopsBefore) throw new PlainError("Your voice was not saved.");
+      }
       const average = averageOf(prints);
       const scores = prints.map((print) => similarity(print, average));
       const score = Math.min(...scores);
@@ -101,6 +109,11 @@ export function createVoiceLock({ userDataDir, clock, report, voiceprints, log }
         enrolledAt: new Date(clock.now()).toISOString(),
       });
       log({ kind: "voice-lock-taught", score: rounded(score) });
+      return { ok: true, ...status() };
+    },
+
+    stopEnrolling() {
+      stops++;
       return { ok: true, ...status() };
     },
 

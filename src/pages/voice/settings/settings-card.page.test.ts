@@ -2,6 +2,7 @@ import { assertAccessible } from "../../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
 import type { VoiceLockStatus, VoiceSettings, VoiceStatus } from "../../../contract/records/voice.ts";
 import { control, openSettings, seen } from "../../settings/settings.fixture.ts";
+import { tamselVoiceTap } from "../talk/mic-tap.ts";
 import { WREN_ENABLED, WREN_VOICE_LOCK } from "../wren-events.ts";
 
 const SETTINGS: VoiceSettings = {
@@ -84,6 +85,46 @@ test("without the program that tells voices apart, the voice lock says so", asyn
   await person.click(control("Only answer my voice"));
   await until(() => heard.length === 1);
   assert.deepEqual(heard, [{ on: false }]);
+});
+
+test("Cancel also stops a voiceprint that is being saved", async () => {
+  const main = await openWrenSettings();
+  Object.assign(main.lock, { available: true });
+  await person.click(control("General"));
+  await person.click(control("Wren"));
+  await until(() => !control<HTMLButtonElement>("Teach Wren my voice").disabled);
+
+  navigator.mediaDevices.getUserMedia = async () => new MediaStream();
+  tamselVoiceTap.createMicTap = async () => ({
+    nowMs: () => 0,
+    level: () => 0,
+    clip: () => ({ pcm: "AAAA", seconds: 3 }),
+    close() {},
+  });
+  const asked: string[] = [];
+  const { promise: saving, resolve: endSaving } = Promise.withResolvers<object>();
+  Object.assign(window.zpVoice.lock, {
+    prepare: async () => ({ ok: true }),
+    enroll(clips: string[]) {
+      asked.push(`save ${clips.length}`);
+      return saving;
+    },
+    async stopEnrolling() {
+      asked.push("stop");
+      endSaving({ ok: false, error: "Stopped." });
+      return { ok: true, ...main.lock };
+    },
+  });
+  await person.click(control("Teach Wren my voice"));
+  for (const label of ["Record", "Done", "Record next", "Done", "Record next", "Done"]) {
+    await until(() => seen("#voiceLockRecord")[0]?.textContent === label);
+    await person.click(seen("#voiceLockRecord")[0]!);
+  }
+  await until(() => asked.length === 1);
+  await person.click(seen("#voiceLockCancel")[0]!);
+  await until(() => asked.length === 2);
+  assert.deepEqual(asked, ["save 3", "stop"]);
+  assert.equal(seen("#voiceLockTeachPanel").length, 0);
 });
 
 test("the page is accessible and fits a narrow and a wide window", async () => {

@@ -24,6 +24,8 @@ export interface TeachingParts {
   sentenceCount(): number;
   minSeconds(): number;
   taught(state: VoiceLockStatus): void;
+  /** The user has called it off. What was saved a moment before is in the state. */
+  cancelled(state: VoiceLockStatus): void;
   closed(): void;
 }
 
@@ -38,7 +40,7 @@ interface Teaching {
   meter: number;
 }
 
-export function createTeaching({ sentenceCount, minSeconds, taught, closed }: TeachingParts) {
+export function createTeaching({ sentenceCount, minSeconds, taught, cancelled, closed }: TeachingParts) {
   const step = h("p", { id: "voiceLockStep" });
   const line = h("p", { id: "voiceLockLine" });
   const meter = h(
@@ -48,7 +50,7 @@ export function createTeaching({ sentenceCount, minSeconds, taught, closed }: Te
   );
   const result = h("div", { id: "voiceLockResult", class: "voice-result", role: "status" });
   const record = Object.assign(rowButton("Record", onRecord, "t-btn--primary"), { id: "voiceLockRecord" });
-  const cancel = Object.assign(rowButton("Cancel", close), { id: "voiceLockCancel" });
+  const cancel = Object.assign(rowButton("Cancel", onCancel), { id: "voiceLockCancel" });
   const element = h(
     "div",
     { id: "voiceLockTeachPanel", class: "voice-teach", hidden: true },
@@ -159,6 +161,12 @@ export function createTeaching({ sentenceCount, minSeconds, taught, closed }: Te
     if ("clip" in answer && answer.clip !== undefined) own.clips[answer.clip] = "";
     inlineResult(result, answer.error || "Could not save your voice. Try again.", { error: true });
     draw();
+  }
+
+  async function onCancel(): Promise<void> {
+    close();
+    const answer = await answerOf(window.zpVoice.lock.stopEnrolling());
+    if (answer.ok) cancelled(answer);
   }
 
   function close(): void {

@@ -42,6 +42,7 @@ export function createVoiceLockCard() {
       take(learnt);
       lockHint.flash("Saved. Wren answers only your voice from your next talk.");
     },
+    cancelled: take,
     closed: draw,
   });
 
