@@ -176,6 +176,8 @@ export interface ReminderAnswers {
   cancel: { ok: true; cancelled: unknown } | (Refusal & { matches?: string[] });
   /** Those that came due while nobody was talking. Each is told once. */
   unheard: Answer<{ reminders: { text: string; dueAt: string }[] }>;
+  /** The talk ended before those could be said, so the next one is told them again. */
+  unsaid: { ok: true };
 }
 
 /** A reminder that came due during a talk, or a meeting of the calendar that starts. */

@@ -96,8 +96,10 @@ test("a reminder shows its card once, is said once, and outlives a restart", asy
   world.isOn = true;
   await clock.turn(MINUTE);
   assert.equal(cards[1], "Reminder from 2:40 PM: water the plants");
-  const missed = second.call({ action: "unheard" });
-  assert.deepEqual(missed, { ok: true, reminders: [{ text: "water the plants", dueAt: "2:40 PM" }] });
+  const missed = { ok: true, reminders: [{ text: "water the plants", dueAt: "2:40 PM" }] };
+  assert.deepEqual(second.call({ action: "unheard" }), missed);
+  second.call({ action: "unsaid" });
+  assert.deepEqual(second.call({ action: "unheard" }), missed, "the talk ended before it was said");
   assert.deepEqual(second.call({ action: "unheard" }), { ok: true, reminders: [] });
   second.stop();
 });

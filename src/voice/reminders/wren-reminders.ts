@@ -57,6 +57,8 @@ export function createWrenReminders(parts: RemindersParts): WrenReminders {
   let isRunning = false;
   /** Those that have shown their card, which a full disk may not know, and whether Wren has said them. */
   const shown = new Map<string, boolean>();
+  /** Those that a talk was told last. */
+  let told: string[] = [];
 
   function read(): Reminder[] {
     return recordsOf(file.read().reminders).map(({ id, text, dueAt, firedAt, heard }) => ({
@@ -155,8 +157,16 @@ export function createWrenReminders(parts: RemindersParts): WrenReminders {
         .filter(({ firedAt, heard }) => firedAt && !heard && now - firedAt < KEPT_MS)
         .sort((a, b) => a.dueAt - b.dueAt);
       for (const reminder of unheard) reminder.heard = true;
-      if (unheard.length > 0) save(all);
+      if (unheard.length > 0) {
+        save(all);
+        told = unheard.map(({ id }) => id);
+      }
       return { ok: true, reminders: unheard.map(({ text, dueAt }) => ({ text, dueAt: clockTime(dueAt) })) };
+    },
+    unsaid() {
+      save(read().map((each) => (told.includes(each.id) ? { ...each, heard: false } : each)));
+      told = [];
+      return { ok: true };
     },
   };
 

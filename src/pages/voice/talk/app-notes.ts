@@ -9,6 +9,8 @@ const MAX_TRIES = 40;
 export interface AppNotes {
   /** Tells the main process whether reminders can be said aloud, and says those that were missed. */
   setLive(on: boolean): void;
+  /** Wren's voice can be heard. */
+  speechStarted(): void;
   reminderDue(reminder: DueReminder): void;
   screenEvent(event: ScreenEvent): void;
   controlEvent(event: ControlEvent): void;
@@ -17,34 +19,51 @@ export interface AppNotes {
 export function createAppNotes(talk: TalkContext): AppNotes {
   const { clock, tools, voice } = talk.parts;
 
+  /** What has become of the missed reminders that this talk was told. */
+  let missedAre: "said" | "waiting" | "asked for" = "said";
+
   /** Waits for Wren to be free, but not for ever. */
-  function sayWhenFree(text: string, isSame = talk.sameTalk(), tries = 0): void {
+  function sayWhenFree(text: string, asked = () => {}, isSame = talk.sameTalk(), tries = 0): void {
     if (!isSame()) return;
     const { responding, speaking } = talk.flags;
     if ((responding || speaking) && tries < MAX_TRIES) {
-      clock.after(TRY_AGAIN_MS, () => sayWhenFree(text, isSame, tries + 1));
+      clock.after(TRY_AGAIN_MS, () => sayWhenFree(text, asked, isSame, tries + 1));
       return;
     }
     talk.tell(text);
     talk.ask();
+    asked();
   }
+
+  const keepMissed = () => void voice.reminders.call({ action: "unsaid" }).catch(() => {});
 
   async function sayMissed(): Promise<void> {
     const isSame = talk.sameTalk();
     const answer = await voice.reminders.call({ action: "unheard" }).catch(() => null);
     const missed = answer?.ok && "reminders" in answer ? answer.reminders : [];
-    if (missed.length === 0 || !isSame()) return;
+    if (missed.length === 0) return;
+    if (!isSame()) return keepMissed();
+    missedAre = "waiting";
     const [these, them] = missed.length === 1 ? ["this reminder", "it"] : ["these reminders", "them"];
     const items = missed.map((each) => inQuotes(each.text) + ("dueAt" in each ? ` (due ${each.dueAt})` : ""));
     sayWhenFree(
       `While no talk was on, ${these} came due: ${items.join("; ")}. Say ${them} now in one or two short sentences, starting with "While you were away".`,
+      () => {
+        missedAre = "asked for";
+      },
     );
   }
 
   return {
     setLive(on) {
       voice.reminders.live(on).catch(() => {});
+      if (missedAre !== "said") keepMissed();
+      missedAre = "said";
       if (on) void sayMissed();
+    },
+
+    speechStarted() {
+      if (missedAre === "asked for") missedAre = "said";
     },
 
     reminderDue(reminder) {

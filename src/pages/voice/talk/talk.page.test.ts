@@ -394,6 +394,23 @@ test("a talk tells how long it was and why it ended", async () => {
   assert.ok(played.done.includes("microphone closed"));
 });
 
+test("missed reminders are kept for the next talk, unless Wren has begun to say them", async () => {
+  const asked: string[] = [];
+  const call = async ({ action }: { action: string }) => {
+    asked.push(action);
+    return { ok: true, reminders: [{ text: "call Sam", dueAt: "3:07 PM" }] };
+  };
+  const played = playTalk({ voice: { reminders: { live: async () => {}, call } as never } });
+  await played.connect();
+  played.talk.stop();
+  assert.deepEqual(asked.splice(0), ["unheard", "unsaid"]);
+
+  await played.connect();
+  await played.hear("output_audio_buffer.started");
+  played.talk.stop();
+  assert.deepEqual(asked, ["unheard"]);
+});
+
 test("a reminder waits for Wren to be free, and what was missed is said at the next talk", async () => {
   const missed = { ok: true, reminders: [{ text: 'call "Sam"', dueAt: "3:07 PM" }] };
   const reminders = { live: async () => {}, call: async () => missed };

@@ -190,6 +190,7 @@ export function createTalk(parts: TalkParts) {
 
       case "output_audio_buffer.started":
         flags.speaking = true;
+        notes.speechStarted();
         radio.talkGoing(false);
         talk.redraw();
         break;
