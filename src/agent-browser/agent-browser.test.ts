@@ -62,7 +62,12 @@ test("every action works through a redirect, a banner, a foreign frame, late par
   writeFileSync(letter, "");
   const first = await browser.ask(CHAT, [goto("/")], "outline");
   assert.match(first.text, /opened a new tab among this chat's preview tabs.*Page: "Shop" at \S+\/shop\n/s);
-  const order = refIn(first.text, "Order");
+  // A page counts as loaded before the frames in it, which come late on a busy computer.
+  const outline = await until(async () => {
+    const { text } = await browser.ask(CHAT, [], "full");
+    return refIn(text, "Pay now") && refIn(text, "Card") ? text : "";
+  });
+  const order = refIn(outline, "Order");
 
   const covered = await browser.ask(CHAT, [{ action: "click", ref: order }]);
   assert.match(covered.text, /FAILED: e\d+ is covered by div#banner "We use cookies Accept"/);
@@ -78,8 +83,8 @@ test("every action works through a redirect, a banner, a foreign frame, late par
     { action: "upload", selector: "button", name: "Attach", paths: [letter] },
     { action: "hover", selector: "p" },
     { action: "click", selector: "p", double: true },
-    { action: "click", ref: refIn(first.text, "Pay now") },
-    { action: "fill", ref: refIn(first.text, "Card"), text: "4242" },
+    { action: "click", ref: refIn(outline, "Pay now") },
+    { action: "fill", ref: refIn(outline, "Card"), text: "4242" },
     { action: "scroll" },
   ]);
   assert.equal(worked.ok, true, worked.text);

@@ -24,25 +24,35 @@ for group; do kill -s TERM -- "-$group"; done
 sleep ${KILL_GRACE_MS / 1000}
 for group; do kill -s KILL -- "-$group"; done`;
 
+const START_AFTER_MS = 5;
+/** The app often asks several CLIs something in a row. */
+const IDLE_MS = 5000;
+
 const guarded = new Set<number>();
-/** One for all agents, while there are any. */
+/** One for all agents, while there are any and shortly after. */
 let guard: ChildProcess | null = null;
+let idle: NodeJS.Timeout | undefined;
 
 /** Ends the group that this child leads if the app dies before it. Windows does that by itself, and has no `sh`. */
 export function killWhenAppDies(child: ChildProcess): void {
   const { pid } = child;
   if (pid === undefined || hostOs() === "win32") return;
   guarded.add(pid);
+  clearTimeout(idle);
   if (guard) tell("+", pid);
-  // To start a process halts the app for a moment, and the agent's own start has just done that.
-  else setImmediate(startGuard);
+  // To start a process halts the app for a moment, and the agent's own start has just done that. What came in
+  // meanwhile is answered in between.
+  else setTimeout(startGuard, START_AFTER_MS);
   child.once("close", () => {
     guarded.delete(pid);
     tell("-", pid);
-    if (guarded.size > 0) return;
-    guard?.stdin?.end();
-    guard = null;
+    if (guarded.size === 0) idle = setTimeout(endGuard, IDLE_MS).unref();
   });
+}
+
+function endGuard(): void {
+  guard?.stdin?.end();
+  guard = null;
 }
 
 function startGuard(): void {

@@ -82,7 +82,10 @@ async function afternoon(computer: Computer): Promise<Figure[]> {
   const resting = added();
   await open.quit();
 
-  const strays = descendants().filter((line) => !before.includes(line));
+  // What watches over the agents ends with the app's process, which is this one, or after some idle seconds.
+  const left = () => descendants().filter((line) => !before.includes(line));
+  await until(() => left().length === 0).catch(() => {});
+  const strays = left();
   const files = [computer.dataDir, join(folder, ".tamsel")].flatMap((top) =>
     globSync(join(top, "**/*.{json,tmp}"), { exclude: (path) => path.includes("browser") }),
   );
