@@ -7,6 +7,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Socket } from "node:net";
 import { KILL_GRACE_MS } from "./process-group.ts";
+import { type RunProgram, runProgram } from "./run-program.ts";
 import { hostOs } from "./system.ts";
 
 /** The guard's script. It is told of each group that begins (+) and ends (-); when its input ends, the app has. */
@@ -49,6 +50,16 @@ export function killWhenAppDies(child: ChildProcess): void {
     if (guarded.size === 0) idle = setTimeout(endGuard, IDLE_MS).unref();
   });
 }
+
+/** For a program that may hang over what it is asked. */
+export const runGuarded: RunProgram = (program, limits) =>
+  runProgram(program, {
+    ...limits,
+    onStart(child) {
+      limits.onStart?.(child);
+      killWhenAppDies(child);
+    },
+  });
 
 function endGuard(): void {
   guard?.stdin?.end();

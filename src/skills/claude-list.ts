@@ -1,6 +1,5 @@
 import { type AgentShell, CLAUDE_LIST_QUESTION } from "../agents/index.ts";
-import { killWhenAppDies } from "../base/orphan-guard.ts";
-import { runProgram } from "../base/run-program.ts";
+import { runGuarded } from "../base/orphan-guard.ts";
 import { fieldsOf, parseJson, recordsOf, textOf } from "../rules/loose-json.ts";
 import type { ClaudeCommand } from "./merge.ts";
 
@@ -16,8 +15,7 @@ export async function fetchClaudeCommands(
   await shell.warmLoginPath();
   const launch = shell.launchFor("claude", args);
   if (!launch.ok) return null;
-  const limits = { input, signal, timeoutMs: TIMEOUT_MS, onStart: killWhenAppDies };
-  const { stdout } = await runProgram({ ...launch, cwd }, limits);
+  const { stdout } = await runGuarded({ ...launch, cwd }, { input, signal, timeoutMs: TIMEOUT_MS });
   const answer = stdout
     .split("\n")
     .map((line) => fieldsOf(parseJson(line)))

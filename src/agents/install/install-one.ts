@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import type { Analytics } from "../../base/analytics.ts";
 import type { Clock } from "../../base/clock.ts";
-import { killWhenAppDies } from "../../base/orphan-guard.ts";
+import { runGuarded } from "../../base/orphan-guard.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { stopChild } from "../../base/process-group.ts";
 import { type Program, runProgram } from "../../base/run-program.ts";
@@ -40,7 +40,7 @@ const GRACE_MS = 2_000;
 /** A helper that the installer left running may keep its outputs open. */
 const DRAIN_MS = 500;
 const KEPT_OUTPUT_CHARS = 256 * 1024;
-const PROOF_LIMITS = { timeoutMs: 60_000, maxBytes: 1024 * 1024, onStart: killWhenAppDies };
+const PROOF_LIMITS = { timeoutMs: 60_000, maxBytes: 1024 * 1024 };
 
 const failure = (kind: InstallFailure, detail: string): InstallResult => ({ status: "failed", kind, detail });
 
@@ -190,7 +190,7 @@ async function verifyInstalled(cli: AgentCli, parts: InstallParts) {
   let detail = "";
   for (const query of cli === "grok" ? ["--version", "version"] : ["--version"]) {
     const program = { command: launcher.command, args: [...launcher.args, query], env };
-    const { ok, stdout, stderr } = await runProgram(program, PROOF_LIMITS);
+    const { ok, stdout, stderr } = await runGuarded(program, PROOF_LIMITS);
     detail = `${stdout}\n${stderr}`;
     if (ok && parseVersion(detail)) return { version: parseVersion(detail), path, detail };
   }

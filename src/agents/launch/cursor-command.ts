@@ -1,14 +1,13 @@
 /** Cursor's and Grok's installers write over each other's commands, so a `cursor-agent` isn't taken on trust. */
 import { realpathSync } from "node:fs";
-import { killWhenAppDies } from "../../base/orphan-guard.ts";
+import { runGuarded } from "../../base/orphan-guard.ts";
 import { messageOf } from "../../base/page-registry.ts";
-import { runProgram } from "../../base/run-program.ts";
 import type { Environment } from "../../base/system.ts";
 import type { Done } from "../../contract/answers.ts";
 import type { Launcher } from "./launch-rules.ts";
 
 const INSIDE_GROK = /(?:^|[\\/])(?:\.grok[\\/]|grok(?:[-.\\/]|$))/i;
-const HELP_LIMITS = { timeoutMs: 15_000, maxBytes: 1024 * 1024, onStart: killWhenAppDies };
+const HELP_LIMITS = { timeoutMs: 15_000, maxBytes: 1024 * 1024 };
 
 /** Why this `cursor-agent` must not be started; empty when it may. */
 export function cursorRefusal(file: string): string {
@@ -23,7 +22,7 @@ export function cursorRefusal(file: string): string {
 /** Asks the program itself whether it is Cursor. */
 export async function verifyLauncher({ command, args, error }: Launcher, env: Environment): Promise<Done> {
   if (error) return { ok: false, error };
-  return checkCursorHelp(await runProgram({ command, args: [...args, "--help"], env }, HELP_LIMITS));
+  return checkCursorHelp(await runGuarded({ command, args: [...args, "--help"], env }, HELP_LIMITS));
 }
 
 /** `help` is how a run with "--help" ended. */

@@ -2,8 +2,7 @@
  * Which agent CLIs are installed, and which of their logins are signed in. A CLI without a terminal can't ask for a
  * sign-in; it just fails. No credential file is ever opened here.
  */
-import { killWhenAppDies } from "../../base/orphan-guard.ts";
-import { runProgram } from "../../base/run-program.ts";
+import { runGuarded } from "../../base/orphan-guard.ts";
 import type { AgentProfile, AgentStatus, LoginStatus } from "../../contract/records/agents.ts";
 import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
 import { type AgentShell, type Variables, verifyLauncher } from "../launch/index.ts";
@@ -11,7 +10,7 @@ import type { ProfileStore } from "./agent-profiles.ts";
 import { credentialFiles } from "./credential-files.ts";
 import { type SignInState, STATUS_QUESTIONS, UNDETERMINED } from "./status-answers.ts";
 
-const STATUS_LIMITS = { timeoutMs: 20_000, maxBytes: 1024 * 1024, onStart: killWhenAppDies };
+const STATUS_LIMITS = { timeoutMs: 20_000, maxBytes: 1024 * 1024 };
 
 /** One process at a time: this runs while the app starts, beside whatever the user is waiting for. */
 export async function describeAll(shell: AgentShell, store: ProfileStore): Promise<AgentStatus[]> {
@@ -67,10 +66,10 @@ export async function statusFor(shell: AgentShell, cli: AgentCli, login: Variabl
   const question = STATUS_QUESTIONS[cli];
   if ("args" in question) {
     const launch = shell.launchFor(CLI_FACTS[cli].command, question.args, login);
-    return launch.ok ? question.read(await runProgram(launch, STATUS_LIMITS)) : UNDETERMINED;
+    return launch.ok ? question.read(await runGuarded(launch, STATUS_LIMITS)) : UNDETERMINED;
   }
   const env = shell.runEnv(login);
   if (shell.os === "win32") return question.decide(env, credentialFiles(cli, env, shell.home).length > 0);
   const program = { ...shell.shellCommandFor(question.line, login), env };
-  return question.read(await runProgram(program, STATUS_LIMITS));
+  return question.read(await runGuarded(program, STATUS_LIMITS));
 }

@@ -1,9 +1,8 @@
 /** Asks the CLIs which models they have, each on its default login. A CLI that gives no list keeps the one in use. */
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { killWhenAppDies } from "../../../base/orphan-guard.ts";
+import { runGuarded } from "../../../base/orphan-guard.ts";
 import type { Log } from "../../../base/reporting.ts";
-import { runProgram } from "../../../base/run-program.ts";
 import { type AgentCli, CLI_FACTS } from "../../../rules/agents/agent-clis.ts";
 import type { AgentShell } from "../../launch/index.ts";
 import type { ModelRow } from "../built-in-models.ts";
@@ -50,8 +49,7 @@ export function createLiveLists({ shell, models, dataDir, log, closing }: LiveLi
     const launch = shell.launchFor(CLI_FACTS[cli].command, args);
     if (!launch.ok || closing?.aborted) return "";
     const program = { ...launch, cwd: shell.home };
-    const how = { timeoutMs: LIST_TIMEOUT_MS, signal: closing, onStart: killWhenAppDies, ...limits };
-    return (await runProgram(program, how)).stdout;
+    return (await runGuarded(program, { timeoutMs: LIST_TIMEOUT_MS, signal: closing, ...limits })).stdout;
   }
 
   function folderOf(variable: string, ...inHome: string[]): string {

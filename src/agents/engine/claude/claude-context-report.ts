@@ -3,8 +3,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { claudeProjectSlug, claudeProjectsDir } from "../../../base/cli-logs/session-logs.ts";
 import { type Clock, within } from "../../../base/clock.ts";
-import { killWhenAppDies } from "../../../base/orphan-guard.ts";
-import { runProgram } from "../../../base/run-program.ts";
+import { runGuarded } from "../../../base/orphan-guard.ts";
 import type { Environment } from "../../../base/system.ts";
 import type { Answer } from "../../../contract/answers.ts";
 import type { ModelChoice } from "../../../contract/records/agents.ts";
@@ -49,15 +48,12 @@ export async function readClaudeContextReport(
   if (!launch.ok) return launch;
 
   const late = new AbortController();
-  const running = runProgram(
+  const running = runGuarded(
     { ...launch, cwd },
     {
       timeoutMs: 0,
       signal: AbortSignal.any([signal, late.signal]),
-      onStart(child) {
-        ownership.ownChildProcess(child);
-        killWhenAppDies(child);
-      },
+      onStart: ownership.ownChildProcess,
     },
   );
   const run = await within(clock, LIMIT_MS, running, null);

@@ -1,13 +1,12 @@
 /** Which flags the installed CLIs know. An older version refuses to start with a flag that a newer one needs. */
 import { statSync } from "node:fs";
-import { killWhenAppDies } from "../../../base/orphan-guard.ts";
-import { runProgram } from "../../../base/run-program.ts";
+import { runGuarded } from "../../../base/orphan-guard.ts";
 import type { Environment } from "../../../base/system.ts";
 import type { AgentShell } from "../../launch/index.ts";
 
 type HelpShell = Pick<AgentShell, "home" | "launchFor" | "runEnv" | "resolveExecutable">;
 
-const HELP_LIMITS = { timeoutMs: 15_000, onStart: killWhenAppDies };
+const HELP_LIMITS = { timeoutMs: 15_000 };
 
 export class CliHelp {
   readonly #shell: HelpShell;
@@ -31,7 +30,7 @@ export class CliHelp {
   async #ask(command: string, own: Environment): Promise<string[]> {
     const launch = this.#shell.launchFor(command, ["--help"], own);
     if (!launch.ok) return [];
-    const { stdout } = await runProgram({ ...launch, cwd: this.#shell.home }, HELP_LIMITS);
+    const { stdout } = await runGuarded({ ...launch, cwd: this.#shell.home }, HELP_LIMITS);
     return stdout.match(/--[\w-]+/g) ?? [];
   }
 }
