@@ -64,6 +64,13 @@ export function createAccounts({ store, account, hasChat, changed }: AccountsPar
     return updated;
   }
 
+  /** Never throws. What can't be saved, the next call finds out again. */
+  function expire(row: ConnectionRow): void {
+    try {
+      if (find(row.id)) update(row, { status: "expired" });
+    } catch {}
+  }
+
   function add(row: Omit<ConnectionRow, "ownerId">): ConnectionRow {
     const added = { ...row, ownerId: signedInOwner() };
     store.update(({ connections }) => void connections.push(added));
@@ -154,6 +161,7 @@ export function createAccounts({ store, account, hasChat, changed }: AccountsPar
     given,
     add,
     update,
+    expire,
     remove,
     startingWith,
     startWith,

@@ -22,7 +22,7 @@ export function createAppStatuses({
 
   async function checkOne(row: ConnectionRow): Promise<void> {
     const { status } = await apps.connection(row.remoteId ?? "", AbortSignal.timeout(WAIT_MS));
-    if (status === "expired") accounts.update(row, { status });
+    if (status === "expired") accounts.expire(row);
   }
 
   /** Never rejects, and doesn't wait long: without an answer, what is known stands. */

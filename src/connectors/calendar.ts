@@ -47,8 +47,7 @@ export function createCalendar({
       return recordsOf(fieldsOf(answer).items).flatMap((event) => meetingOf(event, row) ?? []);
     } catch (error) {
       log(`[connectors] a calendar could not be read: ${kindOf(error)}`);
-      if (error instanceof SignedOutError && accounts.find(row.id))
-        accounts.update(row, { status: "expired" });
+      if (error instanceof SignedOutError) accounts.expire(row);
       return null;
     }
   }

@@ -196,6 +196,34 @@ test("calls that are refused together renew the sign-in once, and only a refusal
   assert.deepEqual(await connectors.selectedForChat(one.chat), []);
 });
 
+test("a sign-in that is renewed while the disk is full goes on, and is saved once there is room", async (t) => {
+  const pc = await openConnectors(t);
+  const { ask, connectors, storeFile } = pc;
+  const server = await openNotesServer(t);
+  const calendar = given(await ask("connect", { providerId: "composio:googlecalendar" })).connection;
+  const { connection } = given(await ask("connect", { name: "notes", address: server.address }));
+  const one = await chatWith(pc, [connection.id]);
+  const inTheWay = `${storeFile}.${process.pid}.tmp`;
+
+  await one.during(async () => {
+    await one.call();
+    mkdirSync(inTheWay);
+    for (const renewals of [1, 2]) {
+      server.endAccess();
+      assert.match(await one.call(), /"ok":true/);
+      assert.equal(server.renewals, renewals);
+    }
+    pc.service.apps.expire("ada@mail.example");
+    assert.deepEqual(await connectors.upcomingMeetings(), { meetings: [] });
+    rmSync(inTheWay, { recursive: true });
+  });
+  await connectors.signOut();
+  assert.equal((await connectors.accountsFor([calendar.id]))[0]!.status, "expired");
+
+  given(await pc.askAfterRestart("disconnect", { connectionId: connection.id }));
+  assert.deepEqual(server.revoked, server.tokens.slice(-2).reverse());
+});
+
 test("a sign-in that is cancelled, or ends for another user, leaves nothing behind", async (t) => {
   const { app, ask, browser, cloud, service, connectors, storeFile } = await openConnectors(t);
   const server = await openNotesServer(t);

@@ -78,7 +78,7 @@ export function createToolCalls({ accounts, access, apps, servers, analytics, lo
   function forAgent(row: ConnectionRow, error: unknown): Error {
     if (error instanceof PlainError) return error;
     if (error instanceof SignedOutError) {
-      if (accounts.find(row.id)) accounts.update(row, { status: "expired" });
+      accounts.expire(row);
       return needsSignIn(row);
     }
     const status = statusOf(error);
