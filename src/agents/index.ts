@@ -301,7 +301,11 @@ export function createAgents(host: Host, needs: AgentsNeeds): Agents {
     running: () => ({ agents: turns.count() }),
     startSteps: {
       prepare: { "login PATH": () => shell.warmLoginPath(), "saved model lists": upkeep.loadSaved },
-      afterWindow: { upkeep: upkeep.start, "memory pressure": pressure.start },
+      afterWindow: {
+        upkeep: upkeep.start,
+        "memory pressure": pressure.start,
+        "removed logins": () => profiles.finishRemovals(),
+      },
     },
     quitSteps: {
       stopWork: { turns: turns.stopAll },

@@ -144,6 +144,17 @@ test("a login's folder that was replaced by a link is removed as a link", (t) =>
   assert.deepEqual([existsSync(dir), readdirSync(join(home, ".claude"))], [false, ["notes", "notes-link"]]);
 });
 
+test("a removed login's folder that its agent wrote anew goes after a crash, and no other does", (t) => {
+  const { add, store, open } = setUp(t);
+  const [gone, kept] = [add("codex"), add("codex")];
+  store.remove("codex", gone.id);
+  mkdirSync(gone.dir);
+  writeFileSync(join(gone.dir, "auth.json"), "secret");
+
+  open().finishRemovals();
+  assert.deepEqual([gone.dir, kept.dir].map(existsSync), [false, true]);
+});
+
 test("a limit moves on to the next free login, round the list, until an hour has passed", async (t) => {
   const { store, add, clock, open } = setUp(t);
   const [a] = [add("claude", "A"), add("claude", "B")];

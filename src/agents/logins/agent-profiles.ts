@@ -3,7 +3,7 @@
  * a folder, and a run is put on it by that variable. No credential passes through here: the CLI writes its own.
  */
 import { randomInt } from "node:crypto";
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { join, resolve, sep } from "node:path";
 import type { Clock } from "../../base/clock.ts";
 import { refusalOf } from "../../base/page-registry.ts";
@@ -13,7 +13,7 @@ import type { Answer, Refusal } from "../../contract/answers.ts";
 import type { AgentProfile } from "../../contract/records/agents.ts";
 import type { ChangedLogin } from "../../contract/zp-agent-projects.ts";
 import { type AgentCli, isAgentCli, perCli } from "../../rules/agents/agent-clis.ts";
-import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../rules/loose-json.ts";
+import { type Fields, fieldsOf, listOf, numberOf, recordsOf, textOf } from "../../rules/loose-json.ts";
 import type { Variables } from "../launch/index.ts";
 import { deleteLoginFolder, linkSharedEntries } from "./login-folders.ts";
 import { type LoginComputer, loginVariables } from "./login-variables.ts";
@@ -30,6 +30,8 @@ interface CliLogins {
   activeId: string;
   /** Always holds the default login. */
   profiles: AgentProfile[];
+  /** Of removed logins. An agent that was at work on one may write its sign-in there again. */
+  removedFolders: string[];
 }
 
 /** The login that is on the computer anyway. It gets no variables, so the CLI runs just as in a terminal. */
@@ -48,7 +50,6 @@ export class ProfileStore {
   /** Kept for the entries of CLIs that only another version knows. */
   readonly #asRead: Fields;
   readonly #clis: Record<AgentCli, CliLogins>;
-  readonly #removedFolders = new Set<string>();
 
   constructor(parts: ProfileStoreParts) {
     const { dir, report } = parts;
@@ -130,15 +131,17 @@ export class ProfileStore {
     const logins = this.#clis[cli];
     logins.profiles = logins.profiles.filter((other) => other !== profile);
     if (logins.activeId === id) logins.activeId = DEFAULT_ID;
-    this.#save();
+    logins.removedFolders.push(profile.dir);
+    // In this order a full disk has room for the change.
     this.#deleteFolder(profile.dir);
-    this.#removedFolders.add(profile.dir);
+    this.#save();
     return { ok: true, profile };
   }
 
-  /** Once no agent runs: one that was at work on a removed login may have written its sign-in there again. */
+  /** Once no agent runs: at the quit, and after a crash. */
   finishRemovals(): void {
-    for (const folder of this.#removedFolders) this.#deleteFolder(folder);
+    for (const { removedFolders } of Object.values(this.#clis))
+      removedFolders.forEach(this.#deleteFolder, this);
   }
 
   setAccount(cli: string, id: string, account: string): AgentProfile | null {
@@ -215,7 +218,11 @@ function loginsFrom(cli: AgentCli, stored: Fields): CliLogins {
   if (!profiles.some(({ id }) => id === DEFAULT_ID)) {
     profiles.unshift(profileFrom(cli, { id: DEFAULT_ID, label: DEFAULT_LABEL }));
   }
-  return { activeId: profiles.find(({ id }) => id === stored.activeId)?.id ?? DEFAULT_ID, profiles };
+  return {
+    activeId: profiles.find(({ id }) => id === stored.activeId)?.id ?? DEFAULT_ID,
+    profiles,
+    removedFolders: listOf(stored.removedFolders).map(textOf).filter(existsSync),
+  };
 }
 
 /** Fields that only another version knows are carried along. */
