@@ -273,6 +273,15 @@ test("a damaged database costs the turn nothing, and is set aside for the next r
   );
 });
 
+test("the user's rules reach agents again once their database was damaged", async (t) => {
+  const app = open(t);
+  const { repoPath } = app;
+  given(await app.zp.writeMemory({ repoPath, updates: { rules: [LESSON] } }));
+  writeWhole(join(repoPath, ".tamsel", "memory", "memory.db"), "no database".repeat(500));
+  assert.doesNotMatch(await app.say(await app.chatOn(), FITS), /pnpm/);
+  await until(async () => /pnpm/.test(await app.say(await app.chatOn(), FITS)));
+});
+
 test("a save that the memory refuses changes nothing, and the next try reaches agents", async (t) => {
   const app = open(t);
   const { repoPath } = app;

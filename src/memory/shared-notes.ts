@@ -1,7 +1,7 @@
 /** What the Shared memory dialog and the reviewer ask of the notes. Each rejects with a sentence for the user. */
 import type { ProjectMemory } from "../contract/records/project.ts";
 import { type Fields, textOf } from "../rules/loose-json.ts";
-import { type Kind, normalizeEntry } from "./store/lesson.ts";
+import { type Kind, typedLesson } from "./store/lesson.ts";
 import { followNotes } from "./store/lessons.ts";
 import {
   getBranchMemory,
@@ -50,6 +50,10 @@ export async function writeNotes(
     const gone = uniqueList(removed[list]);
     return uniqueList([...stored.filter((line) => !gone.includes(line)), ...uniqueList(updates[list])]);
   };
+  const withTyped = (stored: string[] = [], changes: LineChange[]) =>
+    uniqueList([...stored, ...changes.flatMap(({ added }) => added)]).filter(
+      (line) => !changes.some(({ gone }) => gone.includes(line)),
+    );
   const changeOf = (list: keyof typeof LIST_KINDS, stored: string[]): LineChange => ({
     kind: LIST_KINDS[list],
     gone: uniqueList(removed[list]),
@@ -57,24 +61,24 @@ export async function writeNotes(
   });
 
   if (branch) {
-    await followInLessons(place, [changeOf("deadEnds", getBranchMemory(place, branch).deadEnds)], now);
-    await updateBranchMemory(place, branch, now, ({ goal, deadEnds }) => ({
+    const changes = [changeOf("deadEnds", getBranchMemory(place, branch).deadEnds)];
+    await followInLessons(place, changes, now);
+    await updateBranchMemory(place, branch, now, ({ goal, deadEnds, typed }) => ({
       goal: textOf(updates.goal ?? goal).trim(),
       deadEnds: edited("deadEnds", deadEnds),
+      typed: withTyped(typed, changes),
     }));
     return;
   }
   const before = getGlobalMemory(place);
   const lists = ["rules", "conventions", "traps"] as const;
-  await followInLessons(
-    place,
-    lists.map((list) => changeOf(list, before[list])),
-    now,
-  );
-  await updateGlobalMemory(place, now, ({ rules, conventions, traps }) => ({
+  const changes = lists.map((list) => changeOf(list, before[list]));
+  await followInLessons(place, changes, now);
+  await updateGlobalMemory(place, now, ({ rules, conventions, traps, typed }) => ({
     rules: edited("rules", rules),
     conventions: edited("conventions", conventions),
     traps: edited("traps", traps),
+    typed: withTyped(typed, changes),
   }));
 }
 
@@ -97,11 +101,7 @@ interface LineChange {
 /** Agents are told lessons and not these lists, so a line that the user types is a lesson for as long as it stands. */
 async function followInLessons(place: MemoryPlace, changes: LineChange[], now: number): Promise<void> {
   const lessons = (of: "added" | "gone") =>
-    changes.flatMap(({ kind, [of]: lines }) =>
-      lines.flatMap(
-        (text) => normalizeEntry({ kind, text, proof: "The user wrote it in Shared memory." }) ?? [],
-      ),
-    );
+    changes.flatMap(({ kind, [of]: lines }) => lines.flatMap((text) => typedLesson(kind, text) ?? []));
   const [deleted, typed] = [lessons("gone").map(({ text }) => text), lessons("added")];
   if (deleted.length + typed.length > 0 && !(await followNotes(place, { deleted, typed }, now)))
     throw new Error("The memory can't be written, so nothing was saved. Check that the disk has room.");

@@ -104,6 +104,8 @@ export interface GlobalMemory {
   conventions: string[];
   traps: string[];
   graduatedDecisions: string[];
+  /** Those of the lines that the user wrote. */
+  typed?: string[];
   retired: RetiredNote[];
   updatedAt: number;
 }
@@ -126,6 +128,7 @@ export interface BranchMemory {
     timestamp: number;
   }[];
   deadEnds: string[];
+  typed?: string[];
   filesTouched: string[];
   facts: {
     id: string;

@@ -2,7 +2,7 @@
 import { copyFileSync, existsSync, mkdirSync } from "node:fs";
 import { dirname } from "node:path";
 import { fieldsOf, listOf, numberOf, textOf } from "../../rules/loose-json.ts";
-import { type Kind, normalizeEntry, normalizeKind } from "./lesson.ts";
+import { type Kind, normalizeEntry, normalizeKind, typedLesson } from "./lesson.ts";
 import { hasMeta, insertRow, lessonsDb, selectEntries, setMeta } from "./lessons-table.ts";
 import { branchFiles, GLOBAL_FILE, readNote } from "./notes.ts";
 import { fileIn, type MemoryPlace } from "./place.ts";
@@ -24,12 +24,19 @@ export interface OldEntry {
   ref: string;
   /** Only facts have one. */
   createdAt?: number;
+  /** By the user, in the dialog. */
+  isTyped?: boolean;
 }
 
 export function readLegacyEntries(place: MemoryPlace): OldEntry[] {
   const global = readNote(place, GLOBAL_FILE);
   const entries: OldEntry[] = GLOBAL_LISTS.flatMap(({ list, letter, kind }) =>
-    listOf(global[list]).map((text, at) => ({ kind, text: textOf(text), ref: `${letter}${at + 1}` })),
+    listOf(global[list]).map((text, at) => ({
+      kind,
+      text: textOf(text),
+      ref: `${letter}${at + 1}`,
+      isTyped: listOf(global.typed).includes(text),
+    })),
   );
   let facts = 0;
   let deadEnds = 0;
@@ -38,8 +45,10 @@ export function readLegacyEntries(place: MemoryPlace): OldEntry[] {
       const kind = normalizeKind(category) ?? "decision";
       entries.push({ kind, text: textOf(content), ref: `F${++facts}`, createdAt: numberOf(createdAt) });
     }
-    for (const text of listOf(branch.deadEnds))
-      entries.push({ kind: "deadend", text: textOf(text), ref: `D${++deadEnds}` });
+    for (const text of listOf(branch.deadEnds)) {
+      const isTyped = listOf(branch.typed).includes(text);
+      entries.push({ kind: "deadend", text: textOf(text), ref: `D${++deadEnds}`, isTyped });
+    }
   }
   return entries;
 }
@@ -56,10 +65,11 @@ export async function importLegacy(place: MemoryPlace, now: number): Promise<num
     // What the user typed into the notes is a lesson already.
     const typed = new Set(selectEntries(db, "source = 'user'").map(({ text }) => text));
     const ids = old.flatMap((entry) => {
-      const lesson = normalizeEntry(entry);
-      return lesson && !typed.has(lesson.text)
-        ? insertRow(db, lesson, { source: "legacy", now }, entry.ref)
-        : [];
+      const lesson = entry.isTyped ? typedLesson(entry.kind, entry.text) : normalizeEntry(entry);
+      if (!lesson || typed.has(lesson.text)) return [];
+      // Its lesson was lost with a damaged database.
+      if (entry.isTyped) return insertRow(db, lesson, { source: "user", now });
+      return insertRow(db, lesson, { source: "legacy", now }, entry.ref);
     });
     setMeta(db, IMPORTED, utcDate(now));
     return ids.length;

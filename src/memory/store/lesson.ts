@@ -64,6 +64,11 @@ export function normalizeKind(raw: unknown): Kind | undefined {
 }
 
 /** Null without a known kind or a sentence. What is too long is cut. */
+/** A line that the user wrote in the Shared memory dialog. */
+export function typedLesson(kind: Kind, text: string): Lesson | null {
+  return normalizeEntry({ kind, text, proof: "The user wrote it in Shared memory." });
+}
+
 export function normalizeEntry(raw: unknown): Lesson | null {
   const fields = fieldsOf(raw);
   const kind = normalizeKind(fields.kind || fields.category);
