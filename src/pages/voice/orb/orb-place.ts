@@ -15,6 +15,8 @@ export interface OrbArea {
   preview: { left: number; width: number } | null;
   /** Message boxes inside the pane, and what lies on them. */
   composers: Rect[];
+  /** The buttons at the pane's right edge. */
+  tools: Rect[];
 }
 
 export interface OrbPosition {
@@ -37,7 +39,7 @@ export interface OrbSpot {
 const share = (value: number) => Math.min(Math.max(value, 0), 1);
 const freeHeight = ({ height, top }: OrbArea) => Math.max(height - top - TAKEN, 0);
 
-/** At the bottom right, or just above a message box that reaches into that corner. */
+/** At the bottom right, or just above a message box that reaches into that corner, and beside tools that end there. */
 export function restingPosition(area: OrbArea): OrbPosition {
   const free = freeHeight(area);
   const left = area.width - ORB_EDGE - ORB_SIZE;
@@ -46,7 +48,17 @@ export function restingPosition(area: OrbArea): OrbPosition {
     const isInColumn = box.x + box.width > left && box.x < area.width - ORB_EDGE;
     if (box.height > 0 && isInColumn) y = Math.min(y, box.y - ORB_EDGE - ORB_SIZE);
   }
-  return { fx: 1, fy: free === 0 ? 1 : share((y - area.top - ORB_EDGE) / free), place: "chat" };
+  y = Math.max(y, area.top + ORB_EDGE);
+  let x = left;
+  for (const tools of area.tools) {
+    const isInWay = tools.x + tools.width > left && tools.y < y + ORB_SIZE && tools.y + tools.height > y;
+    if (isInWay) x = Math.min(x, tools.x - ORB_EDGE - ORB_SIZE);
+  }
+  return {
+    fx: x === left ? 1 : share((x - ORB_EDGE) / (area.width - TAKEN)),
+    fy: free === 0 ? 1 : share((y - area.top - ORB_EDGE) / free),
+    place: "chat",
+  };
 }
 
 export function spotOf(position: OrbPosition, area: OrbArea): OrbSpot {

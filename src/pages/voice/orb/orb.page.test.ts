@@ -11,7 +11,7 @@ import { quietFlags } from "../talk/flags.ts";
 import { createOrb, type OrbState } from "./orb.ts";
 import { type OrbArea, positionAt, restingPosition, spotOf } from "./orb-place.ts";
 
-const area: OrbArea = { width: 600, height: 500, top: 40, preview: null, composers: [] };
+const area: OrbArea = { width: 600, height: 500, top: 40, preview: null, composers: [], tools: [] };
 const preview = { left: 600, width: 400 };
 
 test("the orb rests at the bottom right, above a message box, and keeps its place over a closed preview", () => {
@@ -21,6 +21,10 @@ test("the orb rests at the bottom right, above a message box, and keeps its plac
   assert.deepEqual(place(spotOf(restingPosition(wide), wide)), [552, 352, "right", "bottom"]);
   const narrow = { ...area, composers: [{ x: 100, y: 400, width: 400, height: 90 }] };
   assert.equal(restingPosition(narrow).fy, 1);
+  const tools = [{ x: 560, y: 50, width: 28, height: 130 }];
+  const tall = { ...area, composers: [{ x: 20, y: 200, width: 560, height: 290 }], tools };
+  assert.deepEqual(place(spotOf(restingPosition(tall), tall)), [512, 152, "right", "top"]);
+  assert.deepEqual(place(spotOf(restingPosition({ ...wide, tools }), wide)), [552, 352, "right", "bottom"]);
 
   const withPreview = { ...area, preview };
   const dragged = positionAt({ x: 608, y: 48 }, withPreview);

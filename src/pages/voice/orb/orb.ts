@@ -30,6 +30,7 @@ export interface OrbActions {
 
 /** At rest the ball leaves these free. */
 const BOXES = ".agent-composer, .agent-helper-list";
+const TOOLS = ".agent-chat-tools";
 
 /** `place` is the Agents view's workspace, in which the chat's pane and the preview column stand. */
 export function createOrb(place: HTMLElement, read: () => OrbState, actions: OrbActions) {
@@ -113,6 +114,11 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
     const previewLeft = (column?.offsetLeft ?? 0) - left;
     const isBeside = column && !column.hidden && previewLeft >= pane.offsetWidth - 1;
     const origin = pane.getBoundingClientRect();
+    const boxesOf = (selector: string) =>
+      [...pane.querySelectorAll(selector)].map((box) => {
+        const { x, y, width, height } = box.getBoundingClientRect();
+        return { x: x - origin.x, y: y - origin.y, width, height };
+      });
     const { phase } = read();
     return {
       width: pane.offsetWidth,
@@ -122,10 +128,8 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
         isBeside && phase !== "key" && hasRoom(column.offsetWidth)
           ? { left: previewLeft, width: column.offsetWidth }
           : null,
-      composers: [...pane.querySelectorAll(BOXES)].map((box) => {
-        const { x, y, width, height } = box.getBoundingClientRect();
-        return { x: x - origin.x, y: y - origin.y, width, height };
-      }),
+      composers: boxesOf(BOXES),
+      tools: boxesOf(TOOLS),
     };
   }
 
@@ -199,7 +203,8 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
   const sizes = new ResizeObserver(putInPlace);
   function followSizes(): void {
     sizes.disconnect();
-    for (const element of [pane, ...pane.querySelectorAll(`.agent-pane, ${BOXES}`)]) sizes.observe(element);
+    for (const element of [pane, ...pane.querySelectorAll(`.agent-pane, ${BOXES}, ${TOOLS}`)])
+      sizes.observe(element);
   }
   followSizes();
   // Split view brings message boxes and takes them away, and moves those that stay.
