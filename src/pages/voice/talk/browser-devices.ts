@@ -5,9 +5,11 @@ import type { Link, LinkEvents, Microphone } from "./devices.ts";
 /** The browser takes Wren's own voice out of what it hears, as far as it can. */
 const SOUND = { audio: { echoCancellation: true, noiseSuppression: true } };
 
-export async function openMicrophone(): Promise<Microphone> {
+export async function openMicrophone(lost = () => {}): Promise<Microphone> {
   const stream = await navigator.mediaDevices.getUserMedia(SOUND);
   const tracks = stream.getAudioTracks();
+  // The browser doesn't tell of a track that the app itself stops.
+  for (const track of tracks) track.onended = lost;
   return {
     stream,
     label: tracks[0]?.label ?? "",

@@ -9,7 +9,8 @@ export interface TalkParts {
   /** The main process. */
   voice: VoiceBridge;
   tools: TalkTools;
-  openMicrophone(): Promise<Microphone>;
+  /** `lost` hears of a device that goes away while it is open, such as headphones that are pulled out. */
+  openMicrophone(lost: () => void): Promise<Microphone>;
   openLink(microphone: Microphone, events: LinkEvents): Link;
   createMicTap(microphone: Microphone): Promise<MicTap>;
   track(name: string, props: Record<string, unknown>): void;

@@ -1,5 +1,6 @@
 import { assert, test } from "../../../../test/pages/harness.ts";
 import type { TalkHost, TalkTools } from "../talk-tools.ts";
+import { openMicrophone } from "./browser-devices.ts";
 import type { Microphone } from "./devices.ts";
 import { chat, playTalk, tools } from "./talk.fixture.ts";
 
@@ -74,6 +75,19 @@ test("a talk that ends while it connects releases all that it had opened, at wha
       gate,
     );
   }
+});
+
+test("a microphone that is pulled out ends the talk and says so, since nobody would be heard any more", async () => {
+  const { stream } = new AudioContext().createMediaStreamDestination();
+  const mediaDevices = { getUserMedia: async () => stream };
+  Object.defineProperty(navigator, "mediaDevices", { value: mediaDevices, configurable: true });
+  const played = playTalk({ parts: { openMicrophone } });
+  await played.connect();
+  assert.equal(played.talk.phase, "live");
+  stream.getAudioTracks()[0]!.dispatchEvent(new Event("ended"));
+  assert.equal(played.talk.phase, "error");
+  assert.match(played.notes.at(-1)!, /cannot use the microphone/);
+  assert.ok(played.done.includes("link closed"));
 });
 
 test("a talk that starts again at once isn't disturbed by the one before", async () => {

@@ -72,7 +72,8 @@ export function createTalk(parts: TalkParts) {
     const isWanted = () => attempt === own;
     setPhase("connecting", "Connecting...");
 
-    const opened = await parts.openMicrophone().catch(() => null);
+    const lost = () => isWanted() && fail(noMicrophone());
+    const opened = await parts.openMicrophone(lost).catch(() => null);
     if (!isWanted()) return opened?.close();
     if (!opened) {
       trackFailed("permission", "permission");
