@@ -66,3 +66,21 @@ test("a list that can't be read alarms nobody, and the way on stays open", async
     ["Tamsel uses the agents on this computer as they are.", "Continue"],
   );
 });
+
+test("in a small window with large text every agent can be reached with the mouse", async () => {
+  await person.resize(370, 260);
+  await open(agentsWith({}));
+  const hidden = [...document.querySelectorAll<HTMLElement>("#screen-setup button")]
+    .filter((button) => button.checkVisibility())
+    .filter((button) => {
+      button.scrollIntoView({ block: "center" });
+      const { x, y, width, height } = button.getBoundingClientRect();
+      return !button.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    });
+  await picture("setup-large-text");
+  await person.resize(1000, 700);
+  assert.deepEqual(
+    hidden.map((button) => button.innerText),
+    [],
+  );
+});
