@@ -211,3 +211,17 @@ test("the title bar is empty over a screen that names itself", () => {
   });
   assert.deepEqual(barTitles, ["Scheduler", "", "", ""]);
 });
+
+test("with large text in a small window every button of the rail is in sight", async () => {
+  await person.resize(370, 260);
+  open();
+  const buttons = [...document.querySelectorAll<HTMLElement>(".rail-button")];
+  const outside = buttons.filter((button) => {
+    button.focus();
+    const { top, bottom } = button.getBoundingClientRect();
+    return top < 0 || bottom > innerHeight || bottom - top < 16;
+  });
+  const moved = document.scrollingElement!.scrollTop;
+  await person.resize(1000, 700);
+  assert.deepEqual([outside.map(({ ariaLabel }) => ariaLabel), moved], [[], 0]);
+});

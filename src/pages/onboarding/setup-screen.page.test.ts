@@ -80,7 +80,7 @@ test("in a small window with large text every agent can be reached with the mous
   await picture("setup-large-text");
   await person.resize(1000, 700);
   assert.deepEqual(
-    hidden.map((button) => button.innerText),
+    hidden.map((button) => button.textContent),
     [],
   );
 });
