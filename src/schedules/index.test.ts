@@ -84,6 +84,11 @@ test("an agent proposes, the user turns it on, and its run can't schedule anythi
   ]);
   assert.equal(pc.chatNotices.length, 1, "the schedule's run is told once, by its name");
   assert.match(pc.counted.join(), /scheduler createdByAgent 1.*scheduler runsNeedYou 1/);
+
+  const waiting = async () => given(await pc.call({ op: "list" })).attention;
+  assert.equal(await waiting(), 1);
+  given(await pc.zp.chatSend({ ...own, text: "Yes, go on" }));
+  assert.equal(await waiting(), 0, "an answer in the chat is also one for the Scheduler");
 });
 
 test("the command without its chat, or with words it doesn't know, says what to do", POSIX, async (t) => {

@@ -157,6 +157,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
       name: "schedules",
       begin(turn) {
         const isUsers = turn.trigger === "user" || turn.trigger === "phone";
+        if (isUsers) attempt(() => schedules.userWroteIn(turn.address));
         const { made } = bridge.beginTurn(turn, { isUsers });
         return {
           ...checks.hooksFor(turn),

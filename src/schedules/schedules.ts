@@ -186,6 +186,16 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     }
   }
 
+  /** The user has written in that chat, and so has dealt with what its runs wanted of them. */
+  function userWroteIn({ repoPath, chatId }: ChatAddress): void {
+    const isOpen = (run: ScheduleRun) => run.chatId === chatId && !run.seen;
+    const changed = file.changeEach(
+      (row) => row.repoPath === repoPath && row.runs.some(isOpen),
+      (row) => ({ ...row, runs: row.runs.map((run) => (isOpen(run) ? { ...run, seen: true } : run)) }),
+    );
+    if (changed) hooks.changed();
+  }
+
   /** Starts what is due. A row that fails is reported, and the next one has its turn. */
   function tick(): void {
     if (isClosed || !hooks.ownerId()) return;
@@ -326,6 +336,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     update,
     action,
     attentionCount,
+    userWroteIn,
     tick,
     changeEach: file.changeEach,
     forgetOwner: file.forgetOwner,
