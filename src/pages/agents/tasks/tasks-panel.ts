@@ -1,7 +1,7 @@
 /** The Tasks tab of the preview column: what runs in the place on screen, one card for each chat. */
 import "./tasks-panel.css";
 import { h } from "../../../design/elements.ts";
-import { isUntitled } from "../../../rules/chats/agent-chat-name.ts";
+import { shownName } from "../../../rules/chats/agent-chat-name.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { openChat } from "../model/chats/open-chat.ts";
 import { ownState } from "../model/own-state.ts";
@@ -117,7 +117,7 @@ function sectionNode(draw: PanelDrawing, { id, label, cards }: Section): HTMLEle
 function cardNode(draw: PanelDrawing, card: ChatCard, isOnScreen: boolean): HTMLElement {
   const { key, chatId, running, ended } = card;
   const chat = findChat(chatId);
-  const title = (chat && !isUntitled(chat.agentName) && chat.agentName) || card.chatTitle || "Untitled chat";
+  const title = (chat && shownName(chat)) || card.chatTitle || "Untitled chat";
   const isReachable = chat !== null && !isOnScreen;
   const run = () => openChat(chatId);
   const works = running.length > 0;

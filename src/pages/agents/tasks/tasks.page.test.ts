@@ -127,6 +127,18 @@ test("the list groups this place's work by chat, and acts on it alone", async ()
   assert.equal(all(".agent-task").length, 4);
 });
 
+test("a chat whose agent has no name yet is called as its tab is", async () => {
+  const messages = exchange("Please build the checkout page", "On it.");
+  const chat = chatRecord({ agentName: "Untitled", title: messages[0]!.text, cwd: SHOP.path, messages });
+  // The main process reads the titles now and then, and may not know a new chat's.
+  tasks = [task("build", { chatId: chat.id })];
+  const prepare = () => bridge.answer("backgroundTasks", () => ({ ok: true, tasks, agents: [] }));
+  await openAgentsView({ projects: [SHOP], chats: [chat], open: chat.id, prepare });
+  await until(() => taskList.loaded);
+  await showList();
+  assert.deepEqual(texts(".agent-tasks-title"), ["build checkout page"]);
+});
+
 test("durations and token counts at their edges", () => {
   assert.deepEqual([59_499, 59_500, 3_600_000, 5_400_000].map(durationLabel), [
     "59 s",
