@@ -56,7 +56,13 @@ export async function startJob(
     return { ...existing, reused: true };
   }
 
-  writeState(folder, record);
+  try {
+    writeState(folder, record);
+  } catch (error) {
+    // Nothing runs yet, so a full disk must not use the key up.
+    rmSync(folder, { recursive: true, force: true });
+    throw error;
+  }
   addToIndex();
   try {
     const how = { cwd: record.cwd, env, detached: true, stdio: "ignore", windowsHide: true } as const;
