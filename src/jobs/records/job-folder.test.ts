@@ -1,11 +1,12 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import fs, { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
 import { writeWhole } from "../../base/whole-file.ts";
 import { runJobCommand } from "../job-command.ts";
-import { findJob, listJobs, markAll } from "./job-folder.ts";
+import { awakeMs, findJob, listJobs, markAll } from "./job-folder.ts";
 import type { Job } from "./job-record.ts";
 import { lastLines, settledReport } from "./job-report.ts";
 import { MAX_JOBS } from "./job-start.ts";
@@ -30,6 +31,9 @@ test("a job is interrupted only when its worker is gone, never came, or is silen
     [{ status: "starting", startedAt: NOW - 29_000 }, 0, /^starting/],
     [silent, 0, /^interrupted The worker stopped reporting/],
     [silent, NOW - 30_000, /^running/],
+    // A system that doesn't tell when it woke.
+    [{ ...silent, heartbeatAwakeMs: awakeMs() }, 0, /^running/],
+    [{ ...silent, heartbeatAwakeMs: awakeMs() - 180_000 }, 0, /^interrupted The worker stopped reporting/],
     [{ status: "succeeded", workerPid: GONE }, 0, /^succeeded/],
   ];
   for (const [fields, wokeAt, expected] of cases) {
@@ -69,6 +73,20 @@ test("a start that is refused says why and writes nothing", async (t) => {
   };
   for (const [line, message] of Object.entries(refusals)) await assert.rejects(type(root, line), message);
   assert.equal(existsSync(root), false);
+});
+
+test("a start that a full disk stops leaves its key free", async (t) => {
+  const root = join(scratchFolder(t), "chat");
+  t.mock.method(fs, "writeFileSync", () => {
+    throw new Error("ENOSPC");
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.reset();
+    syncBuiltinESMExports();
+  });
+  await assert.rejects(type(root, "start --key a --command x --verify y"), /ENOSPC/);
+  assert.deepEqual(listJobs(root), []);
 });
 
 test("a full chat makes room by its oldest job that was heard of, and by no other", async (t) => {

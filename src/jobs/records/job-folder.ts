@@ -52,6 +52,9 @@ export function findJob(root: string, key: string, now = Date.now(), wokeAt = la
   return job;
 }
 
+/** Since the computer started. It stands still during sleep, except on a Mac, and is the same for every process. */
+export const awakeMs = (): number => Number(process.hrtime.bigint() / 1_000_000n);
+
 /** Answers the job as it was. Its worker finds the marker within a second. */
 export function cancelJob(root: string, key: string): Job {
   const job = readJob(root, key);
@@ -123,7 +126,7 @@ function judged(folder: string, key: string, now: number, wokeAt: () => number):
   const job = stored(folder, key, now);
   if (!job || !isActive(job)) return job;
   const interrupted = (error: string): Job => ({ ...job, status: "interrupted", error });
-  const { workerPid, startedAt, heartbeatAt } = job;
+  const { workerPid, startedAt, heartbeatAt, heartbeatAwakeMs = Number.POSITIVE_INFINITY } = job;
   if (workerPid && !isAlive(workerPid)) {
     // The worker may have written its last record since the first look.
     const last = stored(folder, key, now);
@@ -132,8 +135,10 @@ function judged(folder: string, key: string, now: number, wokeAt: () => number):
   }
   if (!workerPid && startedAt && now - startedAt > START_GRACE_MS)
     return interrupted("The worker did not start.");
-  // Right after sleep every heartbeat is old.
-  if (heartbeatAt && now - heartbeatAt > STALE_MS && now - wokeAt() > STALE_MS)
+  // Right after sleep every heartbeat is old. The count begins anew when the computer does.
+  const silentMs = awakeMs() - heartbeatAwakeMs;
+  const isSilent = silentMs < 0 || silentMs > STALE_MS;
+  if (heartbeatAt && now - heartbeatAt > STALE_MS && isSilent && now - wokeAt() > STALE_MS)
     return interrupted(
       "The worker stopped reporting its status. Inspect the existing process before retrying.",
     );

@@ -23,6 +23,8 @@ export interface JobRecord {
   url?: string;
   deadlineAt?: number;
   heartbeatAt?: number;
+  /** The same moment on `awakeMs`. */
+  heartbeatAwakeMs?: number;
   /** How long the computer slept. The deadline moves by as much. */
   pausedMs?: number;
   commandPid?: number;

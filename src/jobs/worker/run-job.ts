@@ -6,7 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { type Environment, hostOs } from "../../base/system.ts";
 import { countFromTool } from "../../base/tool-analytics.ts";
 import type { ProductEvent } from "../../rules/analytics/events.ts";
-import { hasMarker, writeState } from "../records/job-folder.ts";
+import { awakeMs, hasMarker, writeState } from "../records/job-folder.ts";
 import { deadlineOf, type JobRecord } from "../records/job-record.ts";
 import { jobKind } from "./job-kind.ts";
 import { type JobShell, type ShellEnd, startShell } from "./job-shell.ts";
@@ -169,6 +169,7 @@ class JobWorker {
     }
     record.deadlineAt = deadlineOf(record);
     record.heartbeatAt = now;
+    record.heartbeatAwakeMs = awakeMs();
     if (now >= record.deadlineAt) this.#stop("timed_out");
     if (hasMarker(this.#folder, "cancel")) this.#stop("cancelled");
     this.#orFail(() => writeState(this.#folder, record));
