@@ -106,6 +106,8 @@ function ownWords(prompt: string): string {
 function passAnswer(prompt: string): string {
   // Any words would be taken for the summary of the conversation.
   if (prompt.startsWith("You keep the working notes")) return "";
+  // To a question that was asked while the agent works, any other words would be shown as the answer.
+  if (prompt.includes("QUEUE_FOR_AGENT")) return "QUEUE_FOR_AGENT";
   if (!prompt.startsWith("Name this")) return "NONE";
   const request = prompt.match(/^## You\s+(.*)/m)?.[1] ?? "";
   const words = (request.toLowerCase().match(/[\p{L}\d]+/gu) ?? []).filter((word) => !SMALL_WORDS.has(word));

@@ -88,9 +88,16 @@ test("when the first chat can't be made, the words stay in the box and can be se
   await send("first");
   await becomes(toastText, "The disk is full.");
   assert.equal(box().value, "first");
+
+  const letThrough = bridge.hold("chatCreate");
+  await person.press("Enter");
+  await send("second");
+  await person.type("half");
+  letThrough();
+  await becomes(() => box().value, "first\nsecond\nhalf");
   bridge.reset();
   await person.press("Enter");
-  await becomes(sent, ["first"]);
+  await becomes(sent, ["first\nsecond\nhalf"]);
 });
 
 test("a send that waits for the model list sends nothing once another chat is on screen", async () => {

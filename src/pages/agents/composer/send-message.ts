@@ -1,5 +1,6 @@
 /** What becomes of the words in the box: the first message of a new chat, a queued message, or a turn of its own. */
 import type { ProjectSpace } from "../../../contract/records/project.ts";
+import { editDraft } from "../model/chats/draft-edits.ts";
 import { readComposer } from "../model/chats/message-box.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { activeChatRecord, activeSpace } from "../model/chats/selection.ts";
@@ -32,6 +33,7 @@ export async function sendMessage(pressedOn = readComposer(focusedPane()).text):
   preparing.set(pressedIn, enters);
   const chatId = await chatToSendTo(space, pressedIn).finally(() => preparing.delete(pressedIn));
   const chat = activeChatRecord();
+  if (!chatId && isAt(space, pressedIn)) keepApart(enters);
   // The box belongs to whichever chat is on screen after the waits.
   if (!chat || chat.id !== chatId) return;
   const sending: Promise<void>[] = [];
@@ -51,11 +53,22 @@ function addEnter(enters: string[], words: string): void {
   if (last && words.startsWith(last) && /\S/.test(words.slice(last.length))) enters.push(words);
 }
 
+/** Nothing was sent, so all of it is in the box still, where two messages must not run into one. */
+function keepApart(enters: string[]): void {
+  const { text } = readComposer(focusedPane());
+  for (const { length } of enters.toReversed())
+    if (text.startsWith(enters.at(-1)!) && length < text.length)
+      editDraft(focusedPane(), { insert: "\n", range: [length, length], keepsCaret: true });
+}
+
+function isAt(space: ProjectSpace, chatId: string): boolean {
+  return state.activeSpaceId === space.id && (state.activeChatId ?? NO_CHAT) === chatId;
+}
+
 async function chatToSendTo(space: ProjectSpace, pressedIn: string): Promise<string | undefined> {
   await filesArrived(state.activeChatId);
   if (!catalog.choices.length) await Promise.race([catalog.request, catalog.firstList]);
-  const moved = state.activeSpaceId !== space.id || (state.activeChatId ?? NO_CHAT) !== pressedIn;
-  if (moved || refuseWithoutAgent()) return undefined;
+  if (!isAt(space, pressedIn) || refuseWithoutAgent()) return undefined;
   const chatId = pressedIn || (await createUntitledAgent())?.id;
   // An account that was turned on a moment ago goes with the message.
   await TamselConnectors.settled();

@@ -23,6 +23,11 @@ test("a question that is declined goes to the agent, and one that was removed ge
   bridge.answer("chatSideAsk", ({ text }) => (text === "why?" ? ANSWER : Promise.reject(new Error("gone"))));
   await send("where?");
   await until(() => bridge.calls("chatJoin").length === 1);
+  // Work goes to the agent at once, also when it begins like a question.
+  await send("do the other page too");
+  await until(() => bridge.calls("chatJoin").length === 2);
+  assert.equal(bridge.calls("chatSideAsk").length, 1);
+  await person.click(queueButton(1, "remove"));
 
   const release = bridge.hold("chatSideAsk");
   await send("why?");

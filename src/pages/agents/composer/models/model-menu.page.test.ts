@@ -1,5 +1,5 @@
 import { bridge } from "../../../../../test/pages/agents/view.ts";
-import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
+import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import type { AgentStatus } from "../../../../contract/records/agents.ts";
 import type { ChatRecord } from "../../../../contract/records/chat.ts";
 import { composerSettings } from "../../model/settings/composer-settings.ts";
@@ -31,6 +31,10 @@ async function openList(settings: Partial<ChatRecord> = {}): Promise<void> {
 
 test("the chip opens and closes the menu; Escape goes back one face at a time", async () => {
   await openComposer();
+  // Faster than the menu's code can be there.
+  for (const _ of "12") drawn("#agentModelBtn").click();
+  await frame();
+  assert.equal(drawn(MENU), null);
   await openFrom();
   assert.equal(focused(), "slider");
   await person.click(drawn("#agentModelBtn"));

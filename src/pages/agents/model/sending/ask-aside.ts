@@ -14,8 +14,9 @@ import type { ComposerMessage } from "./unsent.ts";
 
 const SIDE_QUESTION_MAX = 20_000;
 const WORK_WORDS = /\b(?:make|change|fix|add|remove|run|build|test|check|write|review|look\s+up)\b/i;
+/** "Do the other page too" is work. */
 const QUESTION_START =
-  /^(?:what|which|who|whose|when|where|why|how|is|are|was|were|do|does|did|can|could|would|will|has|have|had)\b/i;
+  /^(?:what|which|who|whose|when|where|why|how|is|are|was|were|do\s+(?:you|we|i|they)|does|did|can|could|would|will|has|have|had)\b/i;
 
 /** By chat id, the answers that this page received: a read of the chat may be older than their save. */
 const received = ownState(() => ({ byChat: new Map<string, SideAnswer[]>() }));
