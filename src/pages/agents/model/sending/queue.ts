@@ -1,4 +1,6 @@
 /** Each chat's messages that wait for its agent. */
+import type { ComposerSettings } from "../../../../contract/records/chat.ts";
+import { type AgentCli, cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { productEvent } from "../../../shared/product-events.ts";
 import { rememberComposer } from "../chats/draft-edits.ts";
 import { draftOf, focusComposer, readComposer, replaceDraft } from "../chats/message-box.ts";
@@ -62,6 +64,15 @@ export function editQueued(chatId: string, message: ComposerMessage, intoChatId 
 /** From now on the queue drains as if it had been written in this run of the app. */
 export function unparkQueue(chatId: string): void {
   for (const message of queueFor(chatId)) message.parked = false;
+  saveQueues();
+}
+
+/** The messages that wait for one agent go to another. Each keeps its mode. */
+export function redirectQueue(chatId: string, from: AgentCli, settings: Partial<ComposerSettings>): void {
+  for (const message of queueFor(chatId)) {
+    const { coderChoiceId, mode } = message.settings;
+    if (cliOf(coderChoiceId ?? "") === from) message.settings = { ...settings, ...(mode && { mode }) };
+  }
   saveQueues();
 }
 

@@ -6,6 +6,9 @@ import type { AgentStatus } from "../../../../contract/records/agents.ts";
 import type { ErrorMessage, LimitFacts } from "../../../../contract/records/chat-message.ts";
 import { all, openWith, texts } from "../../conversation/conversation.fixture.ts";
 import { showScreensWith } from "../../model/other-screens.ts";
+import { plainMessage } from "../../model/sending/composer-message.ts";
+import { enqueue } from "../../model/sending/queue.ts";
+import { composerSettings } from "../../model/settings/composer-settings.ts";
 import { refreshLogins } from "../../model/settings/logins.ts";
 import { catalog } from "../../model/settings/model-choices.ts";
 import { saveComposerSettings } from "../../model/settings/settings-changes.ts";
@@ -80,8 +83,9 @@ test("the buttons go once anything follows, and the app's own report is never se
   assert.deepEqual(ways(), []);
 });
 
-test("Continue sends the failed message to the other agent, once, however the buttons are pressed", async () => {
+test("Continue sends the failed message to the other agent, once, and what waits behind it follows", async () => {
   const chatId = await openWith([user("Go"), closing(), limit({ transient: true })]);
+  enqueue(chatId, plainMessage("Then the tests", composerSettings()));
   bridge.answer("chatRewind", () => {
     const chat = bridge.chats.get(chatId)!;
     return { ok: true, dropped: chat.messages.splice(0).length, chat };
@@ -96,6 +100,9 @@ test("Continue sends the failed message to the other agent, once, however the bu
     [text, settings?.coderChoiceId, bridge.calls("chatRewind").length],
     ["Go", "codex:gpt", 1],
   );
+  bridge.turns.get(chatId)?.end("Done.");
+  await until(() => bridge.turns.get(chatId)?.request?.text === "Then the tests");
+  assert.equal(bridge.turns.get(chatId)?.request?.settings?.coderChoiceId, "codex:gpt");
   bridge.turns.get(chatId)?.end("Done.");
 });
 

@@ -14,8 +14,10 @@ import { signedOutShortText } from "../../../../rules/agents/agent-signed-out.ts
 import { isReport, turnOpener } from "../../../../rules/chats/turns.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { chatRecordOf } from "../../model/chats/selection.ts";
+import { redirectQueue } from "../../model/sending/queue.ts";
 import { isAnswering } from "../../model/sending/send-state.ts";
 import { openAgentSettings, signInAgain } from "../../model/settings/agent-settings.ts";
+import { composerSettings } from "../../model/settings/composer-settings.ts";
 import { listedChoices } from "../../model/settings/model-choices.ts";
 import { alternativesFor } from "../../model/settings/other-agents.ts";
 import { pickModel } from "../../model/settings/settings-changes.ts";
@@ -38,7 +40,7 @@ export function limitCard(limit: LimitFacts, chat: OpenedChat, isNewest: boolean
     label: `Continue with ${CLI_FACTS[alternative.cli].label}`,
     tip: `Switch this chat to ${alternative.label} and send your last message again`,
     filled: index === 0 && !limit.transient,
-    take: (report) => continueWithAgent(chat, alternative, report),
+    take: (report) => continueWithAgent(chat, limit.cli, alternative, report),
   }));
   if (limit.transient) ways.unshift(...tryAgain(chat, { filled: true }));
   else if (ways.length === 0) ways.push({ label: "Open agent settings", take: openAgentSettings });
@@ -73,6 +75,7 @@ export function signedOutLine(cli: AgentCli | "", chat: OpenedChat, isNewest: bo
 
 async function continueWithAgent(
   chat: OpenedChat,
+  heldUp: AgentCli,
   { id, cli, label }: Alternative,
   report: Report,
 ): Promise<void> {
@@ -85,6 +88,8 @@ async function continueWithAgent(
     });
 
   pickModel("agent", choice);
+  // What waits behind the failed message would otherwise take the chat back to the agent that can't go on.
+  redirectQueue(chat.id, heldUp, composerSettings());
   const user = failedTurnMessage(chat);
   if (user) await sendAgain(chat, user);
   else report(`This chat now uses ${label}. Send your message to carry on.`);
