@@ -1,5 +1,13 @@
 import assert from "node:assert/strict";
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { git, made, repository } from "../../test/git.ts";
@@ -77,6 +85,29 @@ test(
     assert.deepEqual(
       [await app.remove(project), existsSync(path)],
       [{ ok: true, chatIds: [], folderTrashed: false }, false],
+    );
+  },
+);
+
+test(
+  "the branch of a worktree in the Trash is free, and the worktree still works when it is put back",
+  LINUX,
+  async (t) => {
+    const app = changesFor(t);
+    const path = repository(app.repoPath);
+    const row = await app.worktreeOf(path, "fix");
+    writeFileSync(join(row.path, "notes.txt"), "second\n");
+    git(row.path, "commit", "-am", "Second");
+    writeFileSync(join(row.path, "notes.txt"), "third\n");
+
+    given(await app.remove({ id: "p", path, workspaces: [row] }, { worktreeId: "fix" }));
+    git(path, "merge", "fix");
+    git(path, "branch", "-d", "fix");
+
+    renameSync(join(app.trash, "files", "fix"), row.path);
+    assert.deepEqual(
+      [git(row.path, "status", "--short"), git(row.path, "diff", "main").includes("-second\n+third")],
+      [" M notes.txt\n", true],
     );
   },
 );

@@ -7,7 +7,7 @@ import { codeOf } from "../base/whole-file.ts";
 import type { Answer } from "../contract/answers.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
 import type { ProjectDeletion } from "../contract/zp-agent-projects.ts";
-import { defaultProjectPath, isInside, workspaceProjectsRoot } from "../projects/index.ts";
+import { defaultProjectPath, isInside, planBranchRelease, workspaceProjectsRoot } from "../projects/index.ts";
 import { listOf, textOf } from "../rules/loose-json.ts";
 import { type ChangeParts, projectsOf, tellFolderUsers } from "./change-parts.ts";
 
@@ -92,13 +92,15 @@ async function chatsOf({ agents }: ChangeParts, repoPaths: string[], worktreeId:
   return chats;
 }
 
-async function removeChats({ agents, host }: ChangeParts, chats: ChatAddress[], trashed: string) {
+async function removeChats({ agents, host, projects }: ChangeParts, chats: ChatAddress[], trashed: string) {
   const repoPaths = [...new Set(chats.map(({ repoPath }) => repoPath))];
   const goingAlong = repoPaths.filter((repoPath) => isInside(realPath(repoPath), trashed));
   if (trashed) {
     // This needs the chats' files, and Windows moves no folder that a process stands in.
     for (const address of chats) agents.endChatProcesses(address);
+    const releaseBranches = await planBranchRelease(projects.git, trashed);
     await moveToTrash(host, trashed);
+    await releaseBranches();
   }
   for (const address of chats) {
     await agents.chats.loadChat(address);

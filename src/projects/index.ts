@@ -43,6 +43,7 @@ export { sanitizeSlug } from "./worktrees/branch-names.ts";
 export { listWorktrees } from "./worktrees/git-worktrees.ts";
 export { getWorktreeStatus, PATHSPEC } from "./worktrees/working-tree.ts";
 export { planWorktreeRepair } from "./worktrees/worktree-links.ts";
+export { planBranchRelease } from "./worktrees/worktree-records.ts";
 
 export interface ProjectsNeeds extends Pick<SessionParts, "flushProject"> {
   /** Git is found on the user's own PATH. */

@@ -3,12 +3,13 @@
  * link are written here and not by `git worktree repair`: that takes over every worktree the repository lists, and a
  * copied repository still lists those of its original.
  */
-import { open, readFile, realpath } from "node:fs/promises";
+import { open, realpath } from "node:fs/promises";
 import { dirname, join, resolve, sep } from "node:path";
 import { type Git, withoutLineEnd } from "../git.ts";
 import { isFolder, isInside, rewriteRootPath } from "../project-folder.ts";
 import { listWorktrees } from "./git-worktrees.ts";
 import { repositoriesOf } from "./project-worktrees.ts";
+import { realOrEmpty, recordNamedIn } from "./worktree-records.ts";
 
 /**
  * Asks git, before `source` moves, which worktrees the repositories of these folders have. The function that it answers
@@ -39,9 +40,7 @@ async function linksOf(git: Git, repository: string): Promise<[worktree: string,
   if (!commonDir) return [];
   const links: [string, string][] = [];
   for (const { worktreePath } of (await listWorktrees(git, repository)).slice(1)) {
-    const text = await readFile(join(worktreePath, ".git"), "utf8").catch(() => "");
-    const named = /^gitdir: (.+)$/s.exec(withoutLineEnd(text))?.[1];
-    const record = named && (await realOrEmpty(resolve(worktreePath, named)));
+    const record = await recordNamedIn(worktreePath);
     if (record && dirname(dirname(record)) === commonDir) links.push([await realpath(worktreePath), record]);
   }
   return links;
@@ -66,4 +65,3 @@ async function overwrite(path: string, text: string): Promise<void> {
 }
 
 const asGitWrites = (path: string) => path.replaceAll(sep, "/");
-const realOrEmpty = (path: string) => realpath(path).catch(() => "");
