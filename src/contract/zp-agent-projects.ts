@@ -30,6 +30,11 @@ export const agentProjects = {
     [payload: { repoPath: string; name: string; useWorktree?: boolean; takenSlugs?: string[] }],
     Answer<Omit<WorktreeRow, "id"> & { notes: string[] }>
   >(),
+  /** What a folder of the project is, for a row that the list has lost. */
+  inspectProjectRow: request<
+    [payload: { repoPath: string; folder: string }],
+    Answer<Omit<WorktreeRow, "id" | "name">>
+  >(),
   inspectWorktreeFolder: request<
     [payload: { repoPath: string }],
     Answer<{ hasRepositories: boolean; canCreateWorktree: boolean }>

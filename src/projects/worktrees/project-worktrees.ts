@@ -4,14 +4,14 @@
  */
 import { existsSync } from "node:fs";
 import { copyFile, link, mkdir, readdir, rmdir, symlink } from "node:fs/promises";
-import { basename, dirname, join, relative } from "node:path";
+import { basename, dirname, join, relative, sep } from "node:path";
 import { reasonOf } from "../../base/page-registry.ts";
 import type { Answer } from "../../contract/answers.ts";
 import type { RepoFolder, WorktreeRow } from "../../contract/records/project.ts";
 import type { Os } from "../../platform/desktop.ts";
 import type { Git } from "../git.ts";
 import { LEGACY_DIRS, MANAGED_EXCLUDES, NEW_DIR, STATE_EXCLUDES } from "../project-dir.ts";
-import { isFolder } from "../project-folder.ts";
+import { checkProjectFolder, isFolder } from "../project-folder.ts";
 import { branchNameFrom, freeSlug } from "./branch-names.ts";
 import {
   createWorktree,
@@ -20,6 +20,7 @@ import {
   WORKTREE_DIR_NAME,
   worktreeFolder,
 } from "./git-worktrees.ts";
+import { worktreesIn } from "./worktree-records.ts";
 
 const EXCLUDES = [`${WORKTREE_DIR_NAME}/`, ...STATE_EXCLUDES, ...MANAGED_EXCLUDES];
 const NEVER_LINKED = [WORKTREE_DIR_NAME, NEW_DIR, ...LEGACY_DIRS];
@@ -104,6 +105,21 @@ export async function inspectWorktreeFolder(
   for (const { path } of repos)
     if (await hasCommit(git, path)) return { ok: true, hasRepositories: true, canCreateWorktree: true };
   return { ok: true, hasRepositories: repos.length > 0, canCreateWorktree: false };
+}
+
+/** Only a folder inside the project, wherever links lead: the chat that names it may have come with a clone. */
+export async function inspectProjectRow(
+  projectPath: string,
+  folder: string,
+): Promise<Answer<Omit<WorktreeRow, "id" | "name">>> {
+  const checked = await checkProjectFolder(projectPath, folder, { allowProject: true });
+  if (!checked.ok) return checked;
+  const way = checked.relative.split(sep);
+  const top = way.lastIndexOf(WORKTREE_DIR_NAME);
+  if (top < 0) return { ok: true, path: folder, branchSlug: "", repos: [], isWorktree: false };
+  const repos = (await worktreesIn(folder)).map(({ name, path }) => ({ name, path }));
+  if (repos.length === 0) return { ok: false, error: "That worktree is gone." };
+  return { ok: true, path: folder, branchSlug: way.slice(top + 1).join("/"), repos, isWorktree: true };
 }
 
 /** The folder itself when it is in git, else the repositories directly inside it. Deeper ones are dependencies. */

@@ -2,7 +2,12 @@ import { type PageRegistry, refusalOf } from "../../base/page-registry.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import { listOf, textOf } from "../../rules/loose-json.ts";
 import { createWorktree, listWorktrees } from "./git-worktrees.ts";
-import { createProjectWorktree, inspectWorktreeFolder, type WorktreeParts } from "./project-worktrees.ts";
+import {
+  createProjectWorktree,
+  inspectProjectRow,
+  inspectWorktreeFolder,
+  type WorktreeParts,
+} from "./project-worktrees.ts";
 import { folderDiffStat, getWorktreeDiff, getWorktreeStatus } from "./working-tree.ts";
 
 export function registerWorktreeOperations(registry: PageRegistry, parts: WorktreeParts): void {
@@ -16,6 +21,9 @@ export function registerWorktreeOperations(registry: PageRegistry, parts: Worktr
       useWorktree: request.useWorktree !== false,
       takenSlugs: listOf(request.takenSlugs).map(textOf),
     }).catch(refusalOf),
+  );
+  registry.handle(members.inspectProjectRow, (_, { repoPath, folder }) =>
+    inspectProjectRow(textOf(repoPath), textOf(folder)),
   );
   registry.handle(members.inspectWorktreeFolder, (_, { repoPath }) =>
     inspectWorktreeFolder(git, textOf(repoPath)),

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { openStage } from "../../../stand-ins/stage.ts";
@@ -180,3 +180,28 @@ test("chats share the memory of a real branch, and keep their own in a plain fol
     assert.equal(run?.options.env?.TAMSEL_MEMORY_BRANCH, expected || chat.chatId);
   }
 });
+
+test(
+  "a lost row is found again by its folder, but neither a copied worktree nor one behind a link",
+  POSIX,
+  async (t) => {
+    const { zp, folder, repoPath } = agentsFor(t);
+    for (const name of ["api", "web"]) repository(join(repoPath, name));
+    const { notes, name, ...row } = given(await zp.createProjectWorktree({ repoPath, name: "Fix" }));
+    const look = (path: string) => zp.inspectProjectRow({ repoPath, folder: path });
+    const docs = made(repoPath, "docs");
+    cpSync(row.path, join(repoPath, ".worktrees", "copy"), { recursive: true, verbatimSymlinks: true });
+    symlinkSync(made(folder, "elsewhere"), join(repoPath, "out"));
+
+    assert.deepEqual(await look(row.path), row);
+    assert.deepEqual(await look(docs), {
+      ok: true,
+      path: docs,
+      branchSlug: "",
+      repos: [],
+      isWorktree: false,
+    });
+    for (const refused of [".worktrees/copy", "out", "gone"])
+      assert.equal((await look(join(repoPath, refused))).ok, false, refused);
+  },
+);

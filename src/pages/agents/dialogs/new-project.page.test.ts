@@ -82,30 +82,32 @@ test("further folders become rows, told apart by their paths where their names a
   assert.deepEqual(bridge.calls("initProjectGit"), []);
 });
 
-test("a project that is added again lists the worktrees of its chats, as far as they still stand", async () => {
+test("a project that is added again lists the places of its chats, as far as they still stand", async () => {
   await openDialog();
-  const inRow = (branchSlug: string) => {
-    const cwd = `/work/blog/.worktrees/${branchSlug}`;
-    return { ...chatRecord({ branchSlug, cwd, worktreeId: `wt-${branchSlug}` }), repoPath: "/work/blog" };
-  };
-  for (const chat of [inRow("left"), inRow("left"), inRow("gone")]) bridge.chats.set(chat.id, chat);
-  const standing = { head: "", branch: "renamed", isBare: false, isMain: false };
-  bridge.answer("listWorktrees", () => ({
-    ok: true,
-    worktrees: [{ ...standing, worktreePath: "/work/blog/.worktrees/left" }],
-  }));
-  bridge.answer("createWorktree", ({ repoPath, branch }) => ({
-    ok: true,
-    worktree: { worktreePath: `${repoPath}/.worktrees/${branch}`, branch: "renamed", reused: true },
-  }));
-  await pick("/work/blog");
+  const chatIn = (worktreeId: string, cwd: string) => ({
+    ...chatRecord({ cwd, worktreeId }),
+    repoPath: "/work/blog",
+  });
+  const places = ["left", "left", "gone"].map((slug) => [`wt-${slug}`, `/work/blog/.worktrees/${slug}`]);
+  for (const [id, cwd] of [...places, ["wt-docs", "/work/blog/docs"], ["wt-lib", "/elsewhere/lib"]]) {
+    const chat = chatIn(id!, cwd!);
+    bridge.chats.set(chat.id, chat);
+  }
+  bridge.answer("inspectProjectRow", ({ folder }) => {
+    const branchSlug = folder.split("/.worktrees/")[1] ?? "";
+    const place = { path: folder, branchSlug, repos: [], isWorktree: branchSlug !== "" };
+    return branchSlug === "gone" ? { ok: false, error: "That worktree is gone." } : { ok: true, ...place };
+  });
+  await pick("/work/blog", "/elsewhere/lib");
   await person.press("Enter");
-  await until(() => activeSpace()?.workspaces?.length);
-  assert.deepEqual(
-    activeSpace()!.workspaces!.map(({ id, path }) => [id, path]),
-    [["wt-left", "/work/blog/.worktrees/left"]],
-  );
-  assert.equal(bridge.calls("createWorktree").length, 1);
+  const rows = () =>
+    activeSpace()?.workspaces?.map(({ id, name, isWorktree }) => [id, name, isWorktree]) ?? [];
+  await until(() => rows().length === 3);
+  assert.deepEqual(rows().sort(), [
+    ["wt-docs", "docs", false],
+    ["wt-left", "left", true],
+    ["wt-lib", "lib", false],
+  ]);
 });
 
 test("what is missing or taken is said, and the dialog stays", async () => {

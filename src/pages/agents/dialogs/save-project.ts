@@ -5,7 +5,7 @@ import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { scopeListTo, setActiveChatId } from "../model/chats/selection.ts";
 import { justSaved } from "../model/chats/welcome-state.ts";
 import { initFolderGit } from "../model/projects/folder-git.ts";
-import { listWorktreesAgain, newId } from "../model/projects/project-rows.ts";
+import { listRowsAgain, newId } from "../model/projects/project-rows.ts";
 import { saveSpaces } from "../model/projects/project-store.ts";
 import { labelWithCurrentWorkspace } from "../model/projects/shown-projects.ts";
 import { redraw } from "../model/redraw.ts";
@@ -39,7 +39,7 @@ export function saveProject(name: string, [root, ...extras]: string[]): ProjectR
   });
   void refreshChats().then(() => {
     redraw.all();
-    return listWorktreesAgain(space);
+    return listRowsAgain(space);
   });
   if (!existing && extras.length === 0) void initFolderGit(space);
   return null;

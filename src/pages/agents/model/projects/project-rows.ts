@@ -1,12 +1,12 @@
 /** Making the folder and worktree rows of a project. */
 import type { Answer } from "../../../../contract/answers.ts";
 import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
-import { folderName, samePath, slashPath } from "../../../../rules/projects/folder-path.ts";
+import { folderName, samePath } from "../../../../rules/projects/folder-path.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { chatsForSpace, chatWorktreeId } from "../chats/listed-chats.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
-import type { ChatRow } from "../state.ts";
+import { state } from "../state.ts";
 import { saveSpaces } from "./project-store.ts";
 import { findWorktree, worktreesOf } from "./project-tree.ts";
 
@@ -28,33 +28,25 @@ export async function addRow(
 }
 
 /**
- * A project that is added again has lost its rows, but not its chats nor its worktrees. Each chat's worktree is listed
- * again under the row id that the chat names, if Git still knows it.
+ * A project that is added again has lost its rows, but not its chats nor their folders. Each that still stands is listed
+ * again under the row id that its chats name.
  */
-export async function listWorktreesAgain(space: ProjectSpace): Promise<void> {
-  const isLost = (chat: ChatRow) =>
-    chat.branchSlug && chatWorktreeId(chat) && !findWorktree(space, chatWorktreeId(chat));
-  if (!chatsForSpace(space.id).some(isLost)) return;
-  const answer = await answerOf(window.zpAgent.listWorktrees(space.path));
-  if (!answer.ok) return;
-
-  const standing = answer.worktrees.map(({ worktreePath }) => slashPath(worktreePath));
-  for (const chat of chatsForSpace(space.id)) {
-    const { branchSlug, cwd } = chat;
-    if (!isLost(chat) || !standing.some((path) => path.endsWith(`/.worktrees/${branchSlug}`))) continue;
-    // One that stands is answered as it is, after a look that no link leads out of the project.
-    const made = await answerOf(window.zpAgent.createWorktree({ repoPath: space.path, branch: branchSlug }));
-    if (!made.ok || !samePath(made.worktree.worktreePath, cwd) || !isLost(chat)) continue;
-    const repos = [{ name: folderName(space.path), path: cwd }];
-    const row = {
-      id: chatWorktreeId(chat),
-      name: branchSlug,
-      path: cwd,
-      branchSlug,
-      repos,
-      isWorktree: true,
-    };
-    space.workspaces = [...worktreesOf(space), row];
+export async function listRowsAgain(space: ProjectSpace): Promise<void> {
+  const isLost = (id: string) => id !== "" && !findWorktree(space, id);
+  const folders = new Map(chatsForSpace(space.id).map((chat) => [chatWorktreeId(chat), chat.cwd]));
+  for (const [id, folder] of folders) {
+    if (!folder || !isLost(id)) continue;
+    // One from outside the project was chosen anew, and has been given another id.
+    const chosen = worktreesOf(space).find(({ path }) => samePath(path, folder));
+    if (chosen && !folders.has(chosen.id) && chosen.id !== state.activeWorktreeId) chosen.id = id;
+    else {
+      const found = await answerOf(window.zpAgent.inspectProjectRow({ repoPath: space.path, folder }));
+      if (!found.ok || !isLost(id)) continue;
+      const { ok, ...place } = found;
+      const name = place.branchSlug || folderName(folder);
+      const row = { id, name: rowNameIsUsed(space, name) ? folder : name, ...place };
+      space.workspaces = [...worktreesOf(space), row];
+    }
     saveSpaces();
     redraw.lists();
   }
