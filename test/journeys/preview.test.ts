@@ -1,14 +1,15 @@
 import assert from "node:assert/strict";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { portAnswers } from "../../src/preview/servers/ports.ts";
 import { openApp } from "../app.ts";
 import { answerDialog } from "../dialogs.ts";
+import { savePicture } from "../pages/runner.ts";
 import { row, serveSite } from "../site.ts";
 import { until } from "../until.ts";
 import { openTab, visitPreviewWindow, webPageOf } from "./previewing.ts";
-import { makeProject, visitAgents } from "./visitor.ts";
+import { makeProject, newChat, visitAgents } from "./visitor.ts";
 
 const [RED, GREEN, BLUE] = ["100", "010", "001"];
 const TAB = "#agentPreviewTabs [role=tab]";
@@ -147,4 +148,32 @@ test("a dev server starts from the empty tab and ends with the app; a login last
   await makeServedProject("blog");
   await startServer();
   await webPageOf(visitor).shows(RED);
+});
+
+test("an edit that was begun in a file is there again after a quit, and never replaces a newer file unasked", async (t) => {
+  let open = await openApp(t);
+  let visitor = await visitAgents(open);
+  const plan = join(await makeProject(open, visitor, "shop"), "plan.md");
+  open.computer.stage.play({ claude: { turns: [[{ shell: `echo 'The plan' > ${plan} && open ${plan}` }]] } });
+  await newChat(visitor);
+  await visitor.fill("Show me the plan");
+  await visitor.reads("#agentPreviewDom", "The plan");
+  await visitor.use('[data-tip="Edit this file"]');
+  await visitor.sees(".agent-editor textarea:focus");
+  await visitor.type("My words");
+  await until(() => visitor.page.run(`localStorage.tamsel_preview_unsaved?.includes("My words")`));
+  await open.quit();
+
+  writeFileSync(plan, "A newer plan");
+  open = await open.computer.open();
+  visitor = await visitAgents(open);
+  await visitor.readsAll(TAB, ["plan.md"]);
+  await visitor.reads(".agent-editor article", "My words");
+  await savePicture(visitor.page, "edit-after-quit");
+  await visitor.use(".agent-editor-foot .t-btn--primary");
+  await visitor.reads(".agent-editor-status", "This file changed on disk");
+  await visitor.use(".agent-editor-foot .t-btn--primary");
+  await visitor.readsAll(".agent-editor", []);
+  assert.equal(readFileSync(plan, "utf8"), "The plan\nMy words");
+  assert.equal(await visitor.page.run("localStorage.tamsel_preview_unsaved"), undefined);
 });

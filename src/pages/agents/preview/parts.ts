@@ -4,6 +4,7 @@ import { readStored, writeStored } from "../../shared/page-store.ts";
 import { paneForChat } from "../model/panes.ts";
 import { PREVIEW, providePreviewColumn, redrawPreview } from "../model/preview/column.ts";
 import type { TabKindRow } from "../model/preview/tabs.ts";
+import { hasKeptEdits } from "../model/preview/unsaved-edits.ts";
 import type { ViewPart } from "../model/view-part.ts";
 import { columnButtons } from "./buttons.ts";
 import { column, isCoveringChat, SHELLS_KEY, showChat, tabKinds } from "./column-state.ts";
@@ -22,7 +23,10 @@ export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
       providePreviewColumn(() => previewHalf.use());
       hearPushes();
     },
-    load: () => void bringBackShells(),
+    load() {
+      void bringBackShells();
+      if (hasKeptEdits()) void previewHalf.use().then((code) => code.bringBackEdits());
+    },
     hears: {
       "chat-opened"() {
         followPlace();

@@ -21,6 +21,7 @@ export const csvTab = fileKind({
       ? { diff: "Changes", raw: "Deleted file" }
       : { table: "Table", raw: "Raw", ...(diff && { diff: "Changes" }) },
   draw: (open) => (open.view === "table" ? tableView(open) : linesView(open)),
+  edit,
 });
 
 function tableView(open: OpenFile): TabView {

@@ -8,6 +8,7 @@ import { here } from "../../shared/platform-words.ts";
 import { flashNote } from "../model/notes.ts";
 import { redrawPreview } from "../model/preview/column.ts";
 import { textButton } from "../model/preview/controls.ts";
+import { forgetEdit, keepEdit } from "../model/preview/unsaved-edits.ts";
 import { keepingPlace, metaLine, type OpenFile, whenShown } from "./file-tab.ts";
 
 const CHANGED_ON_DISK =
@@ -32,9 +33,12 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
   let force = false;
 
   const editor = build(() => {
-    tab.hasChanges = editor.isDirty();
+    tab.hasChanges = isDirty();
     say(editor.hint ?? "");
+    // A page that is made from something else can't be edited again without its opener.
+    if (!tab.editor) keepEdit(tab, { size, mtimeMs }, editor.text);
   });
+  const isDirty = () => open.isResumed || editor.isDirty();
   const status = h("span", { class: "agent-editor-status", role: "status" }, editor.hint);
   const cancelButton = textButton("Cancel", cancel);
   const saveButton = textButton("Save", save, "primary");
@@ -46,7 +50,8 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
   const foot = h("div", { class: "agent-editor-foot", mousedown: keepCaret }, status, ...buttons);
   const body = h("div", { class: "agent-editor", keydown: onKey }, editor.body, foot);
   open.editor = keepingPlace({ body, meta: metaLine("Editing", "nothing is written until you click Save") });
-  whenShown(body, editor.focus);
+  // Nobody has asked for an edit that comes back with the page.
+  if (!open.isResumed) whenShown(body, editor.focus);
   redrawPreview();
 
   function onKey(event: KeyboardEvent): void {
@@ -60,7 +65,7 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
 
   function cancel(): void {
     if (tab.saving) return;
-    if (!editor.isDirty()) end();
+    if (!isDirty()) end();
     else
       dialog.open({
         kind: "alert",
@@ -74,7 +79,7 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
 
   async function save(): Promise<void> {
     if (tab.saving) return;
-    if (!editor.isDirty() && !force) return end();
+    if (!isDirty() && !force) return end();
     const focused = document.activeElement as HTMLElement;
     setSaving(true);
     say("Saving...");
@@ -107,7 +112,9 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
 
   function end(): void {
     tab.hasChanges = false;
+    open.isResumed = false;
     open.editor = undefined;
+    forgetEdit(tab);
     redrawPreview();
     void open.read();
   }

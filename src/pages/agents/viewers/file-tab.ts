@@ -3,19 +3,22 @@ import "./viewers.css";
 import type { PreviewFile } from "../../../contract/records/preview.ts";
 import { h } from "../../../design/elements.ts";
 import { segmented } from "../../../design/segmented.ts";
+import { baseName, kindForPath } from "../../../rules/preview/file-kinds.ts";
 import { NOT_UTF8 } from "../../../rules/preview/text-form.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { here } from "../../shared/platform-words.ts";
 import { flashNote } from "../model/notes.ts";
 import { redrawPreview } from "../model/preview/column.ts";
 import { failure, textButton } from "../model/preview/controls.ts";
-import type { OpenSettings, PreviewTab, TabKind, TabView } from "../model/preview/tabs.ts";
+import type { OpenSettings, PreviewTab, TabKind, TabView, UnsavedEdit } from "../model/preview/tabs.ts";
 
 export interface Viewer {
   /** The labels of the file's views by their names, the first view first. The view "diff" shows its changes. */
   views?(file: PreviewFile): Record<string, string>;
   /** Runs once for a version of the file and a view, and not at every drawing of the column. */
   draw(open: OpenFile): TabView;
+  /** Starts the editor. */
+  edit?(open: OpenFile): void;
 }
 
 /** A tab's file, and what is shown of it. */
@@ -27,6 +30,8 @@ export class OpenFile {
   line = 0;
   /** Takes the place of every view while the user edits. */
   editor: TabView | undefined;
+  /** The editor goes on with what was typed before the page was loaded. */
+  isResumed = false;
   readonly #viewer: Viewer;
   #drawn: TabView;
   #switch: Node | undefined;
@@ -65,6 +70,15 @@ export class OpenFile {
     Object.assign(this, { file: answer, line });
     this.setView(view);
     return true;
+  }
+
+  /** Reads nothing: the file may be gone, and what was typed must be there all the same. */
+  resume({ text, size, mtimeMs }: UnsavedEdit): void {
+    const { path = "" } = this.tab;
+    const [name, kind] = [baseName(path), kindForPath(path)];
+    this.file = { path, name, kind, missing: false, size, mtimeMs, diff: "", content: text };
+    this.isResumed = true;
+    this.#viewer.edit?.(this);
   }
 
   setView(view: string): void {
@@ -123,7 +137,13 @@ export function fileKind(viewer: Viewer): TabKind {
     if (!files.has(tab)) files.set(tab, new OpenFile(tab, viewer));
     return files.get(tab)!;
   }
-  return { open: (tab, settings) => void fileOf(tab).read(settings), view: (tab) => fileOf(tab).shown };
+  return {
+    open(tab, settings) {
+      if (settings.unsaved) fileOf(tab).resume(settings.unsaved);
+      else void fileOf(tab).read(settings);
+    },
+    view: (tab) => fileOf(tab).shown,
+  };
 }
 
 export const metaLine = (...pieces: (string | false)[]) => pieces.filter(Boolean).join("  |  ");

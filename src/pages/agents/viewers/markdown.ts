@@ -32,6 +32,7 @@ export const markdownTab = fileKind({
       tools,
     };
   },
+  edit,
 });
 
 function markdownNode(text: string, path: string): HTMLElement {

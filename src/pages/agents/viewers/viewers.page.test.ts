@@ -5,7 +5,7 @@ import { assert, person, picture, test, until } from "../../../../test/pages/har
 import { previewColumn } from "../model/preview/column.ts";
 import { announce } from "../model/view-events.ts";
 import { find, texts } from "../outputs/outputs.fixture.ts";
-import { click, openShop, press, strip } from "../preview/column.fixture.ts";
+import { click, openShop, press, settled, strip } from "../preview/column.fixture.ts";
 import { openFile } from "./viewers.fixture.ts";
 
 function isInSight(node: Element): boolean {
@@ -127,6 +127,38 @@ test("a long table draws only the rows in sight, and its cells and rows are edit
     `id,\nshort\n0,Bern\n7,"city 1"\n${rows.slice(3).join("")}last,\n`,
   );
   assert.equal(strip(), "[cities.csv]");
+});
+
+test("a table that was being edited when the app ended goes on, follows its project, and is gone once discarded", async () => {
+  const key = "tamsel_preview_unsaved";
+  const left = {
+    path: "/files/sums.csv",
+    place: "space-shop",
+    size: 10,
+    mtimeMs: 1,
+    text: 'id,"city"\r\n1,Bern\r\n',
+  };
+  await openShop({ stored: { [key]: JSON.stringify({ "file:1": left }) } });
+  bridge.answer("previewSaveCsv", () => ({ ok: false, error: "That file no longer exists." }));
+  await until(() => texts(".agent-editor td").at(-1) === "Bern");
+  announce({ kind: "folder-moved", moved: (path) => path.replace("/files/", "/moved/") });
+  await until(() => JSON.parse(localStorage[key])["file:1"].path === "/moved/sums.csv");
+  await person.click(find('td[data-row="0"][data-column="0"]'));
+  await person.type("2");
+  await press("Control+s");
+  await until(() => find(".agent-editor-status").textContent === "That file no longer exists.");
+  assert.deepEqual(
+    bridge.calls("previewSaveCsv").map(([{ path, text, base }]) => [path, text, base]),
+    [["/moved/sums.csv", 'id,"city"\r\n2,Bern\r\n', { size: 10, mtimeMs: 1 }]],
+  );
+  bridge.answer("resolvePath", ({ path }) => ({ ok: false, path }));
+  await (await previewColumn()).openPath("/moved/sums.csv", { status: "deleted" });
+  await settled();
+  assert.ok(find(".agent-editor"), "what was typed stays in front");
+  await click("Close sums.csv");
+  await click("Discard");
+  assert.equal(strip(), "");
+  assert.equal(localStorage[key], undefined);
 });
 
 test("a large picture opens fitted, its long path pushes no button away, and its next version keeps the zoom", async () => {

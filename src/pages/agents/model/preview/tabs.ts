@@ -67,6 +67,15 @@ export interface OpenSettings {
   line?: number;
   preferDiff?: boolean;
   editor?: TabEditor | null;
+  /** An edit of the file that an earlier page left behind, to go on with. */
+  unsaved?: UnsavedEdit;
+}
+
+/** The text as it would be saved, and the version of the file that it was made from. */
+export interface UnsavedEdit {
+  text: string;
+  size: number;
+  mtimeMs: number;
 }
 
 /** For a Markdown page that is made from something else. Its edit button edits that, and not the file. */

@@ -7,7 +7,7 @@ import { PREVIEW_MENU } from "../column/controls.ts";
 import { column, isWanted } from "../column-state.ts";
 import { onAgentState, onAgentTab, onOpenPath, onOpenUrl } from "./agent-tabs.ts";
 import { closeTab, reopenClosedTab } from "./closing.ts";
-import { openPath } from "./file-tabs.ts";
+import { bringBackEdits, openPath } from "./file-tabs.ts";
 import { loadKind } from "./kinds.ts";
 import { createPanel } from "./panel.ts";
 import {
@@ -51,6 +51,7 @@ export async function startPreview() {
     closeActive: () => closeTab(places.strip.activeId),
     forgetPlaces,
     followFolder,
+    bringBackEdits,
     followPlace() {
       const before = placeKey();
       followPlace();

@@ -6,9 +6,11 @@ import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import { revealFile } from "../../model/preview/controls.ts";
 import type { OpenSettings, PreviewTab } from "../../model/preview/tabs.ts";
+import { keptEdits } from "../../model/preview/unsaved-edits.ts";
 import { workFolder } from "../../model/projects/place-on-screen.ts";
+import { setOpen, showChat } from "../column-state.ts";
 import { loadKind, typeForFile } from "./kinds.ts";
-import { addBehind, addInFront, markUnseen, placeKey, selectTab, stateOf } from "./places.ts";
+import { addBehind, addInFront, findTab, markUnseen, placeKey, selectTab, stateOf } from "./places.ts";
 import { newTabId, openUrl } from "./web-tabs.ts";
 
 export async function openPath(written: string, settings: OpenSettings = {}): Promise<PreviewTab | null> {
@@ -37,7 +39,7 @@ export async function openPath(written: string, settings: OpenSettings = {}): Pr
 export function openBehind(path: string, key: string, settings: OpenSettings = {}): PreviewTab {
   const open = fileTabIn(key, path);
   const tab = open ?? fileTab(path, settings);
-  tab.pendingOpen = settings;
+  tab.pendingOpen = { unsaved: tab.pendingOpen?.unsaved, ...settings };
   if (open) markUnseen(tab);
   else addBehind(tab, key);
   return tab;
@@ -47,7 +49,22 @@ export async function loadPending(tab: PreviewTab): Promise<void> {
   const settings = tab.pendingOpen;
   if (!settings) return;
   tab.pendingOpen = undefined;
-  await load(tab, settings, (await resolvePath(tab.path!)).ok);
+  await load(tab, settings, Boolean(settings.unsaved) || (await resolvePath(tab.path!)).ok);
+}
+
+/** Files that were being edited when the page or the app ended open again in their places, with what was typed. */
+export function bringBackEdits(): void {
+  for (const { id, path, place, edit } of keptEdits()) {
+    if (findTab(id)) continue;
+    const tab = { ...fileTab(path, {}), id, hasChanges: true, pendingOpen: { unsaved: edit } };
+    const state = stateOf(place);
+    state.tabs.push(tab);
+    state.activeId ||= id;
+    if (place === placeKey()) {
+      setOpen("preview", true);
+      showChat();
+    } else state.open = true;
+  }
 }
 
 /** In the user's own browser, or in the file's usual app. */
@@ -62,6 +79,8 @@ export async function openExternal({ url, path = "" }: PreviewTab): Promise<void
 
 async function load(tab: PreviewTab, settings: OpenSettings, exists: boolean): Promise<void> {
   if (settings.editor) tab.editor = settings.editor;
+  // An edit stays in front, also of a file that has been deleted since.
+  if (tab.hasChanges && !settings.unsaved) return;
   const byName = typeForFile(tab.path!);
   // The changes of a web page, and all that git knows of a deleted file, are lines of text.
   const asLines = exists ? settings.preferDiff && byName === "browser" : settings.status === "deleted";

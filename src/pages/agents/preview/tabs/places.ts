@@ -4,6 +4,7 @@ import { type Place, switchPlace } from "../../../../rules/projects/agent-place.
 import { ownState } from "../../model/own-state.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab, TabEditor } from "../../model/preview/tabs.ts";
+import { forgetEdit, moveKeptEdits } from "../../model/preview/unsaved-edits.ts";
 import { placeOnScreen } from "../../model/projects/place-on-screen.ts";
 import { column, setOpen, showColumn } from "../column-state.ts";
 
@@ -147,12 +148,14 @@ export function followFolder(moved: (path: string) => string): void {
     for (const held of [...tabs, ...closedTabs])
       if ("path" in held && held.path) held.path = moved(held.path);
   }
+  moveKeptEdits(moved);
   redrawPreview();
 }
 
 /** Frees what a tab held that has left its strip for good. */
 export function release(tab: PreviewTab): void {
   if (tab.hasPage) window.zpAgent.previewCloseNative(tab.id).catch(() => {});
+  if (tab.hasChanges) forgetEdit(tab);
   tab.onClose?.();
 }
 
