@@ -141,7 +141,8 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   openNotificationSettings: request<[], { ok: boolean }>(),
 
   authStatus: request<[], AuthStatus>(),
-  signOut: request<[], { ok: true }>(),
+  /** Refused while a meeting is recorded, which would end with it. */
+  signOut: request<[], Done>(),
   deleteAccount: request<[payload: { confirmation: "DELETE"; userId: string }], Done>(),
   syncUsageNow: request<[], void>(),
   /** Null when signed out or when the cloud has never answered. */

@@ -9,6 +9,7 @@ async function openOperations(t: TestContext) {
   const { cloud, service } = await openCloud(t);
   service.accounts.admit(ADA.email, ADA);
   const steps: string[] = [];
+  let recorded: string | null = null;
   const note = (step: string) => void steps.push(step);
   const parts: SignInParts = {
     terminals: { stopAgentTerminals: async () => {} },
@@ -16,6 +17,11 @@ async function openOperations(t: TestContext) {
     remote: { stop: async () => note("phones") },
     cloud: { ...cloud, resetCaches: () => note("caches") },
     backend: {
+      activity: () => ({
+        dictationState: "idle",
+        meetingRecordingId: recorded,
+        modelDownloadInProgress: false,
+      }),
       restartBackendForAccountChange: () => assert.fail("no backend"),
       setBackendActive: () => Promise.reject(new Error("no backend")),
     },
@@ -42,7 +48,10 @@ async function openOperations(t: TestContext) {
   };
   const from = (page: "onboarding" | "dashboard") =>
     callsFrom(page, (registry) => registerSignInOperations(registry, parts)).request;
-  return { auth: cloud.auth, steps, onboarding: from("onboarding"), dashboard: from("dashboard") };
+  const record = (id: string | null) => {
+    recorded = id;
+  };
+  return { auth: cloud.auth, steps, record, onboarding: from("onboarding"), dashboard: from("dashboard") };
 }
 
 test("a step that fails after the tokens are stored is reported, and the user is in all the same", async (t) => {
@@ -61,10 +70,17 @@ test("a step that fails after the tokens are stored is reported, and the user is
   );
 });
 
-test("a sign-out reaches the sign-in screen without a backend", async (t) => {
-  const { steps, onboarding, dashboard } = await openOperations(t);
+test("a sign-out waits for the end of a recording, and then reaches the sign-in screen without a backend", async (t) => {
+  const { steps, record, onboarding, dashboard } = await openOperations(t);
   await onboarding("zp.loginEmail", ADA);
   steps.length = 0;
+  record("call");
+  assert.deepEqual(await dashboard("zpDash.signOut"), {
+    ok: false,
+    error: "Stop the current recording first.",
+  });
+  assert.equal(steps.length, 0);
+  record(null);
   assert.deepEqual(await dashboard("zpDash.signOut"), { ok: true });
   assert.deepEqual(await dashboard("zpDash.authStatus"), { authenticated: false, user: null });
   assert.deepEqual(

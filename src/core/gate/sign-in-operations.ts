@@ -1,4 +1,5 @@
 /** Signing in and out, as the pages ask for it. */
+import type { Backend } from "../../backend/index.ts";
 import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
 import type { Cloud } from "../../cloud/index.ts";
 import type { Answer } from "../../contract/answers.ts";
@@ -9,6 +10,7 @@ import { fieldsOf, textOf } from "../../rules/loose-json.ts";
 import { type AccountChangeParts, afterSignIn, type SignInMethod, signOutAccount } from "./account-change.ts";
 
 export interface SignInParts extends AccountChangeParts {
+  backend: AccountChangeParts["backend"] & Pick<Backend, "activity">;
   cloud: Pick<Cloud, "account" | "auth" | "resetCaches">;
 }
 
@@ -81,6 +83,9 @@ export function registerSignInOperations(registry: PageRegistry, parts: SignInPa
   });
 
   registry.handle(zpDash.members.signOut, async () => {
+    // Each account has its own backend, so the rest of the call would be lost.
+    if (parts.backend.activity().meetingRecordingId !== null)
+      return { ok: false, error: "Stop the current recording first." };
     await signOutAccount(parts);
     return { ok: true };
   });

@@ -160,7 +160,7 @@ function signOutItem({ icon, label, waiting, failure }: SignOutItem): HTMLElemen
     if (answer?.ok) return;
     button.ariaDisabled = null;
     text.textContent = label;
-    showToast(failure, "error");
+    showToast(answer?.error || failure, "error");
   }
 
   return button;

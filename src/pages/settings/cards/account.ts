@@ -34,10 +34,12 @@ export const account: CreateCard = (dashboard) => {
     const label = leave.textContent;
     leave.ariaDisabled = "true";
     leave.textContent = isSignedIn ? "Signing out…" : "Opening…";
-    if ((await window.zpDash.signOut().catch(() => null))?.ok) return;
+    const answer = await window.zpDash.signOut().catch(() => null);
+    if (answer?.ok) return;
     leave.ariaDisabled = null;
     leave.textContent = label;
-    showToast(isSignedIn ? "Could not sign out. Try again." : "Could not open sign-in. Try again.", "error");
+    const failure = isSignedIn ? "Could not sign out. Try again." : "Could not open sign-in. Try again.";
+    showToast(answer?.error || failure, "error");
   }
 
   async function askToDelete(): Promise<void> {
