@@ -6,6 +6,7 @@ import { pathBase } from "../../../rules/projects/folder-path.ts";
 import { agentStartedAt, chatStatus } from "../model/chats/chat-activity.ts";
 import { refreshChats, viewHasStarted } from "../model/chats/chat-list-loading.ts";
 import { setActiveChat } from "../model/chats/open-chat.ts";
+import { showChatElsewhere } from "../model/chats/visible-chats.ts";
 import { running } from "../model/live/running.ts";
 import { listFolder } from "../model/projects/unlisted-folders.ts";
 import type { Asked } from "../model/redraw.ts";
@@ -21,6 +22,7 @@ export const tamselAgentsHome = {
   snapshot,
   projectFolders: () => state.spaces.map(({ path }) => path).filter(Boolean),
   openChat: setActiveChat,
+  showChatElsewhere,
   setOwnerName: (name: string) => state.workspaces.setOwnerName(name),
   refreshLogins,
   ensureSpace,

@@ -64,12 +64,22 @@ test("the first question needs a yes, and the agent one for all that is more tha
   await person.click(button("Deny"));
   assert.deepEqual(bridge.calls("chatApproval").slice(1), [[{ chatId, requestId: "r2", decision: "deny" }]]);
 
+  const inSight = () => bridge.calls("setVisibleChat").at(-1);
+  await until(() => inSight()?.[0] === chatId);
+  panel.element.style.display = "none";
+  panel.follow(meeting("m1"));
+  await until(() => inSight()?.[0] === "");
+  panel.element.style.display = "";
+  panel.follow(meeting("m1"));
+  await until(() => inSight()?.[0] === chatId);
   panel.follow(meeting("m2"));
   await until(() => texts(".meeting-ask-about")[0] === "Asking about About m2");
   turn.end("**Nothing** is.");
   panel.follow(meeting("m1"));
   await until(() => texts(".agent-msg-text")[0] === "Nothing is.");
   await assertAccessible("an answer");
+  assert.deepEqual(inSight(), [chatId]);
   panel.follow(null);
   assert.equal(panel.isOpen(), false);
+  assert.deepEqual(inSight(), [""]);
 });

@@ -141,6 +141,8 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
   }
 
   function draw(): void {
+    // An answer that is read here needs no notice.
+    home.showChatElsewhere(element.checkVisibility() ? (thread()?.chatId ?? "") : "");
     if (!isOpen || !meeting) return;
     const current = threads.threadOf(meeting.id);
     const isFollowing =
@@ -253,6 +255,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
     if (!isOpen) return;
     isOpen = false;
     element.hidden = true;
+    draw();
     toggled();
   }
 

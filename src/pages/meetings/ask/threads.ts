@@ -52,7 +52,7 @@ export interface Thread {
 
 export type AskHome = Pick<
   typeof tamselAgentsHome,
-  "ensureSpace" | "lastModels" | "modelChoices" | "openChat" | "renderMarkdown"
+  "ensureSpace" | "lastModels" | "modelChoices" | "openChat" | "renderMarkdown" | "showChatElsewhere"
 >;
 
 export interface ThreadParts {

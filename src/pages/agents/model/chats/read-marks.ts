@@ -1,6 +1,7 @@
 /** A chat that has been seen stops calling for attention. */
 import { hasUnseen } from "../../../../rules/chats/agent-chat-status.ts";
 import { viewIsShown } from "../frame.ts";
+import { ownState } from "../own-state.ts";
 import { visibleChatIds } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { addressOf, findChat, patchChat } from "./listed-chats.ts";
@@ -18,7 +19,14 @@ export async function markChatRead(chatId: string): Promise<void> {
   await window.zpAgent.chatMarkRead({ ...address, at }).catch(() => {});
 }
 
+/** Another screen of the dashboard shows this chat. Empty when none does. */
+export const shownElsewhere = ownState(() => ({ chatId: "" }));
+
+export function chatsInSight(): string[] {
+  return viewIsShown() ? visibleChatIds() : [shownElsewhere.chatId].filter(Boolean);
+}
+
 /** The user is looking at this chat right now. */
 export function chatIsWatched(chatId: string): boolean {
-  return visibleChatIds().includes(chatId) && viewIsShown() && document.hasFocus();
+  return chatsInSight().includes(chatId) && document.hasFocus();
 }
