@@ -50,6 +50,7 @@ async function describe(shell: AgentShell, store: ProfileStore, profile: AgentPr
   const { cli, id, label, dir } = profile;
   const { loggedIn, account, method } = await statusFor(shell, cli, store.envFor(cli, id));
   if (account && account !== profile.account) store.setAccount(cli, id, account);
+  if (loggedIn !== null) store.noteSignedIn(cli, id, loggedIn);
   return {
     id,
     label,

@@ -50,6 +50,8 @@ export class ProfileStore {
   /** Kept for the entries of CLIs that only another version knows. */
   readonly #asRead: Fields;
   readonly #clis: Record<AgentCli, CliLogins>;
+  /** As far as anybody has seen since the start. */
+  readonly #signedOut = new WeakSet<AgentProfile>();
 
   constructor(parts: ProfileStoreParts) {
     const { dir, report } = parts;
@@ -164,9 +166,19 @@ export class ProfileStore {
     return lastRateLimitedAt !== 0 && this.#parts.clock.now() - lastRateLimitedAt < RATE_LIMIT_COOLDOWN_MS;
   }
 
-  /** Whether every login of the CLI has run into a limit lately. */
+  noteSignedIn(cli: string, id: string, isSignedIn: boolean): void {
+    const profile = this.get(cli, id);
+    if (profile) this.#signedOut[isSignedIn ? "delete" : "add"](profile);
+  }
+
+  /** Whether a chat whose login ran out can go on with this one. */
+  canTakeOver(profile: AgentProfile): boolean {
+    return !this.isRateLimited(profile) && !this.#signedOut.has(profile);
+  }
+
+  /** Whether no login of the CLI can answer, because of a limit or as it is signed out. */
   isSpent(cli: string): boolean {
-    return isAgentCli(cli) && this.list(cli).every((profile) => this.isRateLimited(profile));
+    return isAgentCli(cli) && !this.list(cli).some((profile) => this.canTakeOver(profile));
   }
 
   /** Marks the login as limited and makes the next free one active. Going on from it spreads the load over all. */
@@ -179,7 +191,7 @@ export class ProfileStore {
     this.markRateLimited(cli, from.id);
     const place = profiles.indexOf(from);
     const others = [...profiles.slice(place + 1), ...profiles.slice(0, place)];
-    const to = others.find((profile) => !this.isRateLimited(profile));
+    const to = others.find((profile) => this.canTakeOver(profile));
     if (!to) return { ok: false, error: "Every login for this agent is rate limited." };
     this.setActive(cli, to.id);
     return { ok: true, cli, from, to };

@@ -64,6 +64,7 @@ test("each login is asked on its own, past the shell's banner, and its account i
     ],
   );
   assert.equal(profiles.get("claude", work.id)?.account, "jo@work.example");
+  assert.equal(profiles.failover("claude", work.id).ok, false, "the other one is signed out");
 });
 
 test("Muse and Kimi are never started for it: a key or a file tells", async (t) => {

@@ -46,6 +46,7 @@ export function createSignIns({ shell, profiles, clock, analytics, tell }: SignI
       if (!login.ok) return login;
       const { cli, id, env } = login;
       function onSignedIn(account: string): void {
+        profiles.noteSignedIn(cli, id, true);
         if (account) profiles.setAccount(cli, id, account);
         analytics.track("agent_account_added", { cli, profile_count: profiles.list(cli).length });
       }

@@ -131,8 +131,9 @@ function noteWhatWasTold({ chats }: TurnServices, { turn, hooks }: TurnRun): voi
   chats.markContextSent(turn.address, turn.threadKey, { ...told, memory });
 }
 
-function saySignedOut({ log }: TurnServices, { address, cli, rows }: Turn): string {
+function saySignedOut({ log, profiles }: TurnServices, { address, cli, rows, settings }: Turn): string {
   const text = signedOutNotice(cli);
+  profiles.noteSignedIn(cli, settings.loginId, false);
   log(signedOutLine({ chatId: address.chatId, cli }));
   rows.add({ role: "assistant", kind: "error", text, signedOut: cli || undefined });
   return text;

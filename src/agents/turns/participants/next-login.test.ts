@@ -94,6 +94,19 @@ test("two chats that hit one login's limit both move to the next, which stays fr
   }
 });
 
+test("a chat whose login runs out never moves to one that is signed out", async (t) => {
+  const app = agentsFor(t);
+  const lost = await addLogin(app, "Lost");
+  const [first, second] = [await app.newChat(), await app.newChat()];
+  await app.zp.chatSetModels({ ...first, accountId: lost.id });
+  app.engine.next.push(() => ({ ok: false, error: "Not logged in · Please run /login" }));
+  await app.zp.chatSend({ ...first, text: "Go" });
+
+  app.engine.next.push(() => ({ ok: false, error: SPENT }));
+  await app.zp.chatSend({ ...second, text: "Go" });
+  assert.match(errorsInSight(second).join("|"), /^Claude Code resets 3am/);
+});
+
 test("a chat that the user has moved meanwhile stays there, and still says why its turn failed", async (t) => {
   const app = agentsFor(t);
   await addLogin(app, "Work");

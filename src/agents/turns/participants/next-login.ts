@@ -69,7 +69,7 @@ function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): 
 
 function loginAfter(profiles: ProfileStore, from: AgentProfile): AgentProfile | null {
   const active = profiles.get(from.cli);
-  if (active && active.id !== from.id && !profiles.isRateLimited(active)) {
+  if (active && active.id !== from.id && profiles.canTakeOver(active)) {
     profiles.markRateLimited(from.cli, from.id);
     return active;
   }
