@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { until } from "../../test/until.ts";
@@ -140,6 +140,20 @@ test("a quit waits for the renewal under way and begins no other, so the next st
   await clock.turn(HOUR_MS);
   await auth.getValidSession();
   assert.notEqual(await next.auth.getValidSession(), null);
+});
+
+test("a session that was renewed while the disk was full is saved at the quit", async (t) => {
+  const { auth, cloud, signIn, clock, launch, file } = await openCloud(t);
+  await signIn();
+  await clock.turn(HOUR_MS);
+  const inTheWay = `${file}.${process.pid}.tmp`;
+  mkdirSync(inTheWay);
+  await auth.getValidSession();
+  rmSync(inTheWay, { recursive: true });
+  await cloud.quitSteps?.exit?.renewal?.();
+
+  await clock.turn(HOUR_MS);
+  assert.notEqual(await launch().auth.getValidSession(), null);
 });
 
 test("of two sign-ins the later one holds, also when the earlier is answered last", async (t) => {

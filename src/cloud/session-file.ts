@@ -19,7 +19,8 @@ export interface AuthSession {
 export interface SessionFile {
   /** Null also while the secret store is locked; the file stays, for a later try. */
   load(): AuthSession | null;
-  persist(session: AuthSession): void;
+  /** Returns whether it is on disk. */
+  persist(session: AuthSession): boolean;
   clear(): void;
 }
 
@@ -56,8 +57,10 @@ export function openSessionFile({ dataDir, secrets, log }: SessionFileParts): Se
         const tokens = secrets.encrypt(JSON.stringify({ accessToken, refreshToken }));
         writeWhole(file, JSON.stringify({ ...rest, tokens }), { ownerOnly: true });
         removeLegacyFile();
+        return true;
       } catch (error) {
         log(`[auth] persist failed: ${messageOf(error)}`);
+        return false;
       }
     },
 

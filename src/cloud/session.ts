@@ -43,6 +43,7 @@ export function createSessionKeeper(parts: {
   let renewal: { of: AuthSession; done: Promise<void> } | null = null;
   let number = 0;
   let isClosed = false;
+  let isSaved = true;
   const begun = new Signal<[AccountUser]>();
   const refused = new Signal<[AccountUser]>();
 
@@ -92,7 +93,7 @@ export function createSessionKeeper(parts: {
       user: userFrom(tokens.user ?? renewed?.user),
       expires_at: clock.now() + (numberOf(tokens.expiresIn) || DEFAULT_LIFE_S) * 1000,
     };
-    file.persist(session);
+    isSaved = file.persist(session);
   }
 
   function end(): void {
@@ -119,6 +120,8 @@ export function createSessionKeeper(parts: {
       // A renewal whose answer is not stored has spent the refresh token, and the next start would be signed out.
       isClosed = true;
       await renewal?.done;
+      // A disk that was full when it was renewed may have room by now.
+      if (session && !isSaved) isSaved = file.persist(session);
     },
     onBegun: begun.listen,
     onRefused: refused.listen,
