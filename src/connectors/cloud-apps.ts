@@ -32,8 +32,11 @@ export function createCloudApps({ cloud, env }: { cloud: Pick<Cloud, "auth" | "c
     try {
       return await send(session.accessToken);
     } catch (error) {
-      const renewed = statusOf(error) === 401 ? await cloud.auth.refreshSession() : null;
-      if (!renewed || renewed.accessToken === session.accessToken) throw error;
+      if (statusOf(error) !== 401) throw error;
+      const renewed = await cloud.auth.refreshSession();
+      // Ended from another computer, or with the account.
+      if (!renewed) throw new PlainError(SIGN_IN);
+      if (renewed.accessToken === session.accessToken) throw error;
       return send(renewed.accessToken);
     }
   }

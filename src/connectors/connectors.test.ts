@@ -335,6 +335,13 @@ test("an app's account that has expired is told by name, and comes back as the s
   await until(() => service.apps.count() === 1);
 });
 
+test("who was signed out from elsewhere is asked to sign in", async (t) => {
+  const { ask, service } = await openConnectors(t);
+  service.accounts.remove(ADA.email);
+  const answer = await ask("connect", { providerId: "composio:gmail" });
+  assert.deepEqual(answer, { ok: false, error: "Sign in to Tamsel." });
+});
+
 test("a run that nobody watches does not start without its account, and says where to look", async (t) => {
   const { app, ask } = await openConnectors(t);
   const { connection } = given(await ask("connect", { providerId: "composio:gmail" }));
