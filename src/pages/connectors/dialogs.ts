@@ -63,7 +63,8 @@ export function askToRename({ id, name, label }: ConnectorConnection): void {
   typed.input.select();
 }
 
-export function askToDisconnect({ id, name }: ConnectorConnection): void {
+export function askToDisconnect({ id, name, label, identity }: ConnectorConnection): void {
+  const which = label || identity.displayName;
   async function disconnect(): Promise<void> {
     const answer = await askConnectors("disconnect", { connectionId: id });
     if (!answer.ok) showToast(answer.error, "error");
@@ -73,7 +74,8 @@ export function askToDisconnect({ id, name }: ConnectorConnection): void {
   dialog.open({
     kind: "alert",
     icon: "connectors",
-    title: `Disconnect ${name}?`,
+    // The user may have several accounts of the app.
+    title: `Disconnect ${which ? `${name} (${which})` : name}?`,
     text: "Chats can’t use it any more, and schedules that need it stop until you choose another account.",
     buttons: [
       { label: "Disconnect", danger: true, act: disconnect },

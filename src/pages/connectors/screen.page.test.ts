@@ -109,7 +109,7 @@ test("an account is renamed, loses a tool, signs in again and is disconnected", 
   await until(() => seen(".t-scrim").length === 0);
 
   await pickMore("Gmail", "Disconnect…");
-  await until(() => seen(".t-scrim").length > 0);
+  await until(() => texts(".t-scrim").some((text) => text.includes("Disconnect Gmail (Work)?")));
   await person.click(control("Disconnect"));
   await until(() => names().length === 1);
   assert.deepEqual([names(), toast()], [["notes"], "Gmail is disconnected."]);
