@@ -23,6 +23,14 @@ export function normalizeBrowserAddress(value: unknown): AddressCheck {
   return url ? { ok: true, url: url.href } : { ok: false, error: "That address is not valid." };
 }
 
+/** The address of a local page whose folder may have moved. Any other stays as it is. */
+export function movedAddress(address: string, moved: (path: string) => string): string {
+  const url = parseUrl(address);
+  const path = url?.protocol === "file:" && decoded(url.pathname.replace(/^\/(?=[a-z]:)/i, ""));
+  if (!path || moved(path) === path) return address;
+  return asFileAddress(moved(path)) + (/[?#].*/s.exec(address)?.[0] ?? "");
+}
+
 /** A page of the web can't send its tab into the file system. */
 export function canNavigateBrowser(url: string, currentUrl: string): boolean {
   if (url === "about:blank") return true;

@@ -92,7 +92,12 @@ test("the links of an open text and an open local page lead into their project's
       bridge.calls("previewShowNative").some(([asked]) => asked.kind === "browser" && asked.url === url),
     );
   await loads("file:///moved/page.html");
+  // As an agent's shell opens one.
+  (await previewColumn()).openUrl("file:///moved/a%20%231.html?b#c");
+  await loads("file:///moved/a%20%231.html?b#c");
   move("/moved/", "/again/");
+  await loads("file:///again/a%20%231.html?b#c");
+  await click("page.html");
   await loads("file:///again/page.html");
 });
 

@@ -21,7 +21,14 @@ import {
   selectTab,
   tabInStrip,
 } from "./places.ts";
-import { navigateTab, newBrowser, onNativeState, onTabWindow, openUrl } from "./web-tabs.ts";
+import {
+  followLocalPages,
+  navigateTab,
+  newBrowser,
+  onNativeState,
+  onTabWindow,
+  openUrl,
+} from "./web-tabs.ts";
 
 export async function startPreview() {
   // Nearly every first tab is a web tab, and the column should not slide in empty.
@@ -50,8 +57,11 @@ export async function startPreview() {
     ...{ onOpenUrl, onOpenPath, onAgentTab, onAgentState, onTabWindow, onNativeState },
     closeActive: () => closeTab(places.strip.activeId),
     forgetPlaces,
-    followFolder,
     bringBackEdits,
+    followFolder(moved: (path: string) => string) {
+      followFolder(moved);
+      followLocalPages(moved);
+    },
     followPlace() {
       const before = placeKey();
       followPlace();

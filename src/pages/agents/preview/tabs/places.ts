@@ -1,4 +1,5 @@
 /** Each place has its own tabs. Those of a place that is not on screen are put away, and their pages go on running. */
+import { movedAddress } from "../../../../rules/preview/address.ts";
 import type { ClosedTabRecord } from "../../../../rules/preview/closed-tabs.ts";
 import { type Place, switchPlace } from "../../../../rules/projects/agent-place.ts";
 import { ownState } from "../../model/own-state.ts";
@@ -137,16 +138,14 @@ export function forgetPlaces(holds: (placeKey: string) => boolean): void {
 /** The tabs of moved files go on with them, an editor and what was typed in it too. */
 export function followFolder(moved: (path: string) => string): void {
   for (const [, { tabs, closedTabs }] of allPlaces()) {
-    // The links of a text and the address of a local page still lead to the old folder.
+    // The links of a text still lead to the old folder.
     for (const tab of tabs)
-      if (
-        tab.path &&
-        moved(tab.path) !== tab.path &&
-        (tab.type === "markdown" || /^file:/i.test(tab.url ?? ""))
-      )
+      if (tab.type === "markdown" && tab.path && moved(tab.path) !== tab.path)
         tab.pendingOpen ??= { status: tab.status };
     for (const held of [...tabs, ...closedTabs])
       if ("path" in held && held.path) held.path = moved(held.path);
+    for (const closed of closedTabs)
+      if (closed.type === "browser") closed.url = movedAddress(closed.url, moved);
   }
   moveKeptEdits(moved);
   redrawPreview();

@@ -2,14 +2,14 @@
 
 import type { Point } from "../../../../contract/records/geometry.ts";
 import type { NativePageState, PageCommand, TabWindowChange } from "../../../../contract/records/preview.ts";
-import { normalizeBrowserAddress } from "../../../../rules/preview/address.ts";
+import { movedAddress, normalizeBrowserAddress } from "../../../../rules/preview/address.ts";
 import { baseName } from "../../../../rules/preview/file-kinds.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { redraw } from "../../model/redraw.ts";
-import { addInFront, findTab, selectTab, tabInStrip } from "./places.ts";
+import { addInFront, allTabs, findTab, selectTab, tabInStrip } from "./places.ts";
 
 const MOST_LABEL_CHARS = 48;
 
@@ -49,6 +49,14 @@ export function sendTo(tab: PreviewTab, url: string): void {
   Object.assign(tab, { url, loading: true, error: "", pendingServer: "", navigate: !tab.detached });
   if (tab.detached) commandPage(tab, { action: "navigate", url });
   redrawPreview();
+}
+
+/** The pages of files that have been moved load from their new place. */
+export function followLocalPages(moved: (path: string) => string): void {
+  for (const tab of allTabs()) {
+    const url = movedAddress(tab.url ?? "", moved);
+    if (tab.url && url !== tab.url) sendTo(tab, url);
+  }
 }
 
 /** After a failure there may be no page to tell, so it is asked for anew. */
