@@ -63,12 +63,12 @@ export function normalizeKind(raw: unknown): Kind | undefined {
   return Object.hasOwn(KIND_LABEL, word) ? (word as Kind) : OTHER_KIND_WORDS.get(word);
 }
 
-/** Null without a known kind or a sentence. What is too long is cut. */
 /** A line that the user wrote in the Shared memory dialog. */
 export function typedLesson(kind: Kind, text: string): Lesson | null {
   return normalizeEntry({ kind, text, proof: "The user wrote it in Shared memory." });
 }
 
+/** Null without a known kind or a sentence. What is too long is cut. */
 export function normalizeEntry(raw: unknown): Lesson | null {
   const fields = fieldsOf(raw);
   const kind = normalizeKind(fields.kind || fields.category);
