@@ -1,5 +1,13 @@
 import assert from "node:assert/strict";
-import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
@@ -10,6 +18,7 @@ import { zpAgent } from "../../contract/zp-agent.ts";
 import { agentsFor, given, HAIKU, openAgents, rowsOf, untilStopped } from "../agents.fixture.ts";
 import { registerChatOperations } from "./chat-operations.ts";
 import { openStore, watchedDisk } from "./chats.fixture.ts";
+import { changesDir } from "./disk/chat-paths.ts";
 
 test("stars, pins, read marks and saved answers last, and move no chat in its list", async (t) => {
   const clock = turnedClock();
@@ -43,6 +52,33 @@ test("stars, pins, read marks and saved answers last, and move no chat in its li
   });
   await app.zp.chatRename({ ...older, agentName: "n".repeat(100) });
   assert.equal((await app.list())[0]?.agentName, "n".repeat(80));
+});
+
+test("the chats of a copied project folder get ids of their own, and the original's stay as they were", async (t) => {
+  const app = agentsFor(t);
+  const original = await app.newChat({ cwd: app.repoPath });
+  await app.zp.chatSend({ ...original, text: "Build it" });
+  await app.agents.flushChats();
+  mkdirSync(changesDir(original), { recursive: true });
+  const copy = join(app.folder, "copy");
+  cpSync(app.repoPath, copy, { recursive: true });
+  const alias = join(app.folder, "alias");
+  symlinkSync(app.repoPath, alias);
+
+  const lists = await Promise.all([copy, app.repoPath, alias, copy].map(app.list));
+  const [first, ...others] = lists.flatMap((rows) => rows.map(({ id }) => id));
+  assert.notEqual(first, original.chatId);
+  assert.deepEqual(others, [original.chatId, original.chatId, first]);
+  assert.deepEqual(readdirSync(join(copy, ".tamsel", "chats")).sort(), [
+    `${first}.changes`,
+    `${first}.json`,
+    "index.json",
+  ]);
+
+  await app.zp.chatSend({ repoPath: copy, chatId: first!, text: "Now in the copy" });
+  assert.equal(app.engine.last.options.sessionId, "", "the thread is the original's");
+  assert.match(app.engine.last.prompt, /Build it/);
+  assert.deepEqual(rowsOf(await app.open(original)), ["user: Build it", "text: Done.", "meta"]);
 });
 
 test("notes that were answered as saved are on the disk", async (t) => {

@@ -12,6 +12,7 @@ import { addressOf, CHAT_GONE } from "./chat-address.ts";
 import { AGENT_MAX_CHARS, cleanNotes } from "./chat-notes.ts";
 import { chatPage, renderedChat } from "./chat-pages.ts";
 import { chatProperties, createPropertiesSum } from "./chat-properties.ts";
+import { createOwnChatList } from "./copied-chats.ts";
 import { summarise } from "./disk/chat-index-row.ts";
 import { whyNotSaved } from "./disk/save-failures.ts";
 import { nextSavedAnswers } from "./saved-answers.ts";
@@ -30,6 +31,7 @@ export interface ChatOperationParts {
 export function registerChatOperations(registry: PageRegistry, parts: ChatOperationParts): void {
   const { chats, folders, clock, activityOf } = parts;
   const { members } = zpAgent;
+  const listOwnChats = createOwnChatList(chats, clock.now);
   const quietly = (payload: ChatAddress, updates: Partial<ChatRecord>) =>
     chats.updateChat(addressOf(payload), updates, { quiet: true });
 
@@ -124,7 +126,7 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   });
 
   async function listChats(repoPath: string): Promise<ReplyOf<typeof members.chatList>> {
-    const rows = repoPath ? await chats.listChats(repoPath) : [];
+    const rows = repoPath ? await listOwnChats(repoPath) : [];
     // A drive that is not plugged in must not look as if its chats had been deleted.
     if (repoPath && rows.length === 0 && !isFolder(repoPath)) return { ok: false, error: PROJECT_GONE };
     return {

@@ -27,12 +27,14 @@ export type NewChatRequest = Omit<NewChat, "repoPath"> &
     Pick<ChatRecord, "title" | "workspaceId" | "contextChatIds" | "bookmarked" | "pinned" | "scheduleId">
   >;
 
+export const newChatId = (now: number): string => `chat-${now.toString(36)}-${randomLetters(5)}`;
+
 /** Takes from the request only what a new chat may be given, whatever else a page put there. */
 export function newChat(request: NewChatRequest, now: number): ChatRecord {
   const ultrafast = Boolean(request.ultrafast);
   const reviewerUltrafast = Boolean(request.reviewerUltrafast);
   return {
-    id: `chat-${now.toString(36)}-${randomLetters(5)}`,
+    id: newChatId(now),
     title: textOf(request.title).trim() || NEW_CHAT,
     agentName: textOf(request.agentName).trim(),
     coderChoiceId: textOf(request.coderChoiceId),

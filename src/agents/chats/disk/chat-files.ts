@@ -3,6 +3,7 @@
  * A record that is handed out is shared with the write queue: never edit one.
  */
 import { existsSync, rm } from "node:fs";
+import { rename } from "node:fs/promises";
 import { basename, resolve } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { Clock } from "../../../base/clock.ts";
@@ -110,6 +111,17 @@ export function createChatFiles(options: ChatStoreOptions) {
     rm(changesDir(address), { recursive: true, force: true }, () => {});
   }
 
+  /** Puts another record, of another id, in the chat's place. A chat whose successor can't be written stays. */
+  async function replaceChat(address: ChatAddress, successor: ChatRecord): Promise<void> {
+    const next = { ...address, chatId: successor.id };
+    if (isLinked(chatsDir(address.repoPath))) return;
+    queue.write(chatPath(next), CHAT_FILE, successor);
+    index.put(address.repoPath, successor);
+    if (await flushOrRefuse(next)) return discardChat(next);
+    await rename(changesDir(address), changesDir(next)).catch(() => {});
+    deleteChat(address);
+  }
+
   /** Takes back a new chat that could not be written. */
   function discardChat(address: ChatAddress): void {
     queue.drop(chatPath(address));
@@ -205,6 +217,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     changeChat,
     changeUnlisted,
     deleteChat,
+    replaceChat,
     discardChat,
     listChats: index.list,
     lockChat,
