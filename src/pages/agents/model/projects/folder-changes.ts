@@ -86,9 +86,12 @@ interface GonePlaces {
 
 async function forgetPlaces(deletedIds: string[], { holds, holdsChat, turnAway }: GonePlaces): Promise<void> {
   // The main process knows no chats of a folder that is gone, and the view may still hold their drafts.
-  const chatIds = new Set([...deletedIds, ...state.chats.filter(holdsChat).map(({ id }) => id)]);
+  const stays = state.chats.filter((chat) => !holdsChat(chat)).map(({ id }) => id);
+  const held = state.chats.filter(holdsChat).map(({ id }) => id);
+  // Such a folder may have been renamed and added again, and its chats live on there.
+  const chatIds = new Set([...deletedIds, ...held.filter((id) => !stays.includes(id))]);
   for (const chatId of chatIds) forgetChat(chatId);
-  state.chats = state.chats.filter(({ id }) => !chatIds.has(id));
+  state.chats = state.chats.filter((chat) => !holdsChat(chat) && !chatIds.has(chat.id));
   forgetDescriptions(holds);
   turnAway();
   saveSpaces();

@@ -97,6 +97,22 @@ test("the folder goes only after the word was typed, and nothing of the projects
   );
 });
 
+test("a project whose folder was renamed and added again goes without the words of its chats", async () => {
+  const projects = [project("renamed", { path: "/work/new" }), project("gone", { path: "/work/old" })];
+  await openAgentsView({ projects, chats: [chat("Cart", 1)], open: "Cart" });
+  state.chats.push({ ...state.chats[0]!, spaceId: "space-gone" });
+  setDraft("Cart", { text: "Half a thought", attachments: [], pastes: [] });
+  bridge.answer("deleteProject", () => ({ ok: true, chatIds: [], folderTrashed: false }));
+  await openDialog(projectButton("space-gone"));
+  await press("Delete");
+  await until(() => !dialog.isOpen());
+  assert.match(localStorage.getItem("tamsel-composer-draft:Cart") ?? "", /Half a thought/);
+  assert.deepEqual(
+    state.chats.map(({ id, spaceId }) => [id, spaceId]),
+    [["Cart", "space-renamed"]],
+  );
+});
+
 test("a deleted row takes its folder out of what new chats may touch", async () => {
   await openShop("Guide");
   bridge.answer("deleteProject", () => ({
