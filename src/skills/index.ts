@@ -38,7 +38,7 @@ export function createSkills(host: Host, { agents, shell }: { agents: Agents; sh
       name: "tamsel-skills",
       about: ["Written by Tamsel. Lets an agent read the skills of your other agents."],
     },
-    participants: { guides: guides(host, agents, catalog), namedSkills: namedSkills(catalog) },
+    participants: { guides: guides(host, agents, catalog), namedSkills: namedSkills(host, agents, catalog) },
     operations: (registry) =>
       registry.handle(zpAgent.members.skillsList, (_, { repoPath }) => ({
         ok: true,

@@ -1,14 +1,27 @@
 import { createHash } from "node:crypto";
+import { join } from "node:path";
 import type { Agents, TurnParticipant } from "../agents/index.ts";
 import { isReadOnly } from "../agents/index.ts";
 import type { Host } from "../base/host.ts";
-import type { Skill } from "../contract/records/agents.ts";
+import type { Environment } from "../base/system.ts";
+import type { AgentCli, Skill } from "../contract/records/agents.ts";
 import { cliOf } from "../rules/agents/agent-clis.ts";
 import { skillsInMessage, slashNames } from "../rules/composer/skill-names.ts";
 import { holdsPath } from "../rules/projects/folder-path.ts";
 import type { Catalog } from "./catalog.ts";
 import { GUIDES_HEADING, guideLines } from "./instruction-files.ts";
 import { MENU_HEADING, menuFolders, menuLines, skillInstructions } from "./skill-menu.ts";
+
+/** An added login has a folder of its own, so its CLI sees none of the skills in the user's. */
+function skillsOnLogin(skills: Skill[], cli: AgentCli, login: Environment, home: string): Skill[] {
+  if (Object.keys(login).length === 0) return skills;
+  const usersFolder = join(home, `.${cli}`);
+  return skills.map((skill) => {
+    const path = cli === "claude" || cli === "codex" ? skill.paths[cli] : undefined;
+    if (!path || !holdsPath(usersFolder, path)) return skill;
+    return { ...skill, native: skill.native.filter((each) => each !== cli) };
+  });
+}
 
 /** Tells a thread of the instruction files and skills that its CLI does not see, each line once. */
 export function guides({ env, home }: Host, agents: Agents, catalog: Catalog): TurnParticipant {
@@ -30,8 +43,9 @@ export function guides({ env, home }: Host, agents: Agents, catalog: Catalog): T
         context() {
           const cwd = agents.folderOf(address.repoPath, chat);
           const login = agents.loginVariables(cli, settings.loginId);
+          const skills = skillsOnLogin(catalog.fromFolders(address.repoPath), cli, login, home);
           return (
-            block(MENU_HEADING, menuLines(catalog.fromFolders(address.repoPath), cli)) +
+            block(MENU_HEADING, menuLines(skills, cli)) +
             block(GUIDES_HEADING, guideLines({ cli, cwd, home, env: { ...env, ...login } }))
           );
         },
@@ -42,21 +56,28 @@ export function guides({ env, home }: Host, agents: Agents, catalog: Catalog): T
 }
 
 /** Spells out the skills that a message names with a slash. */
-export function namedSkills(catalog: Catalog): TurnParticipant {
+export function namedSkills({ home }: Host, agents: Agents, catalog: Catalog): TurnParticipant {
   // Most messages hold no such word, and need not have Claude asked for its list.
   const namedIn = (text: string, repoPath: string): Skill[] =>
     slashNames(text).length > 0 ? skillsInMessage(text, catalog.list(repoPath)) : [];
 
   return {
     name: "named-skills",
-    begin: ({ address, message, cli }) => ({
-      context: () => cli && skillInstructions(namedIn(message.text, address.repoPath), cli).text,
+    begin: ({ address, message, cli, settings }) => ({
+      context() {
+        const named = cli ? namedIn(message.text, address.repoPath) : [];
+        if (!cli || named.length === 0) return undefined;
+        const login = agents.loginVariables(cli, settings.loginId);
+        return skillInstructions(skillsOnLogin(named, cli, login, home), cli).text;
+      },
     }),
     launch({ address: { repoPath }, settings, text }) {
       // A read-only Claude is refused every file outside its folders.
       if (cliOf(settings.choiceId) !== "claude" || !isReadOnly(settings.mode)) return undefined;
-      const offered = menuFolders(catalog.fromFolders(repoPath), "claude");
-      const named = skillInstructions(namedIn(text, repoPath), "claude").dirs;
+      const login = agents.loginVariables("claude", settings.loginId);
+      const seen = (skills: Skill[]) => skillsOnLogin(skills, "claude", login, home);
+      const offered = menuFolders(seen(catalog.fromFolders(repoPath)), "claude");
+      const named = skillInstructions(seen(namedIn(text, repoPath)), "claude").dirs;
       // A further folder would cost the chat its kept process.
       const further = named.filter((folder) => !offered.some((held) => holdsPath(held, folder)));
       return { extraDirs: [...offered, ...further] };

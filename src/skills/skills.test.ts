@@ -6,7 +6,7 @@ import { setImmediate } from "node:timers/promises";
 import { turnedClock } from "../../test/clock.ts";
 import { scratchFolder } from "../../test/folders.ts";
 import { until } from "../../test/until.ts";
-import { agentsFor, CODEX, untilStopped } from "../agents/agents.fixture.ts";
+import { agentsFor, CODEX, given, untilStopped } from "../agents/agents.fixture.ts";
 import { writeWhole } from "../base/whole-file.ts";
 import type { AgentCli, Skill } from "../contract/records/agents.ts";
 import { createCatalog } from "./catalog.ts";
@@ -197,4 +197,28 @@ test("a thread hears each menu line once, and a named skill reaches it by a turn
 
   await zp.chatSend({ ...(await app.newChat({ mode: "planner" })), text: "/lint" });
   assert.deepEqual(engine.last.options.extraDirs, [join(repoPath, ".agents", "skills")]);
+});
+
+test("on an added login, Claude is handed the user's own skills, which it doesn't see there", async (t) => {
+  const app = agentsFor(t);
+  const { agents, host, engine, zp } = app;
+  Object.assign(host.desktop, { app: { resourcesPath: app.folder } });
+  write(host.home, { ".claude/skills/deploy/SKILL.md": skill("Deploys.") });
+  const { participants } = createSkills(host, {
+    agents: { ...agents, mayStartIn: () => false },
+    shell: app.shell,
+  });
+  agents.setParticipants([...Object.values(participants), ...Object.values(agents.participants)]);
+  const { profile } = given(await zp.profileAdd({ cli: "claude", label: "Work" }));
+  const promptOn = async (accountId: string) => {
+    const chat = await app.newChat({ accountId });
+    await zp.chatSend({ ...chat, text: "/deploy" });
+    return engine.last.prompt;
+  };
+
+  assert.match(await promptOn("default"), /run it now with your Skill tool \(skill "deploy"\)/);
+  assert.match(
+    await promptOn(profile.id),
+    /Skill deploy: Deploys.*\/deploy \(.*\): read \S+deploy\/SKILL\.md /s,
+  );
 });
