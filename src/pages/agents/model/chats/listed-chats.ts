@@ -5,8 +5,11 @@ import { findSpace, findWorktree } from "../projects/project-tree.ts";
 import { type ChatRow, state } from "../state.ts";
 import { loaded } from "./loaded-chats.ts";
 
+/** A project whose folder was copied or renamed brings chats that the old one lists too. The open project's is meant. */
 export function findChat(chatId: string | null | undefined): ChatRow | null {
-  return state.chats.find((chat) => chat.id === chatId) ?? null;
+  const isIt = (chat: ChatRow) => chat.id === chatId;
+  const own = state.chats.find((chat) => isIt(chat) && chat.spaceId === state.activeSpaceId);
+  return own ?? state.chats.find(isIt) ?? null;
 }
 
 /** Its own and those of its rows, the one last talked to first. A nested project has its own. */

@@ -13,6 +13,7 @@ import {
 import { placeKeyOfTask, placeOnScreen, workFolder } from "../projects/place-on-screen.ts";
 import { readLastModels, saveLastModels } from "../settings/last-models.ts";
 import { state } from "../state.ts";
+import { refreshChats } from "./chat-list-loading.ts";
 import { loaded } from "./loaded-chats.ts";
 import { openChat } from "./open-chat.ts";
 import { saveTabOrder, tabsForSpace } from "./tab-memory.ts";
@@ -42,6 +43,18 @@ test("a project comes back where it was left, also after a reload", async () => 
   await person.click(rowButton("docs"));
   await reloadAgentsView();
   assert.deepEqual(onScreen(), ["space-shop", "docs", null], "a row without chats");
+});
+
+test("a chat that two projects list, since one's folder is a copy, opens in the project where it is clicked", async () => {
+  await openAgentsView(scene());
+  const rows = await window.zpAgent.chatList({ repoPath: "/work/shop" });
+  bridge.answer("chatList", () => rows);
+  await refreshChats();
+  for (const spaceId of ["space-blog", "space-shop"]) {
+    await person.click(projectButton(spaceId));
+    await person.click(chatButton("Cart"));
+    assert.deepEqual(onScreen(), [spaceId, null, "Cart"]);
+  }
 });
 
 test("a chat opened from the project's whole list leaves that list whole; from elsewhere it shows its row", async () => {
