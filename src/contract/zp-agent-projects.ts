@@ -30,7 +30,7 @@ export const agentProjects = {
     [payload: { repoPath: string; name: string; useWorktree?: boolean; takenSlugs?: string[] }],
     Answer<Omit<WorktreeRow, "id"> & { notes: string[] }>
   >(),
-  /** What a folder of the project is, for a row that the list has lost. */
+  /** What a folder of the project is, for a row that the list has lost. It may have moved, when the project's was renamed. */
   inspectProjectRow: request<
     [payload: { repoPath: string; folder: string }],
     Answer<Omit<WorktreeRow, "id" | "name">>

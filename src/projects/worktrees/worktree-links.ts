@@ -3,13 +3,13 @@
  * link are written here and not by `git worktree repair`: that takes over every worktree the repository lists, and a
  * copied repository still lists those of its original.
  */
-import { open, realpath } from "node:fs/promises";
+import { open, readdir, realpath } from "node:fs/promises";
 import { dirname, join, resolve, sep } from "node:path";
 import { type Git, withoutLineEnd } from "../git.ts";
 import { isFolder, isInside, rewriteRootPath } from "../project-folder.ts";
-import { listWorktrees } from "./git-worktrees.ts";
+import { listWorktrees, WORKTREE_DIR_NAME } from "./git-worktrees.ts";
 import { repositoriesOf } from "./project-worktrees.ts";
-import { realOrEmpty, recordNamedIn } from "./worktree-records.ts";
+import { realOrEmpty, recordNamedIn, recordTextIn, worktreeTextIn } from "./worktree-records.ts";
 
 /**
  * Asks git, before `source` moves, which worktrees the repositories of these folders have. The function that it answers
@@ -31,6 +31,24 @@ export async function planWorktreeRepair(git: Git, source: string, folders: stri
     );
     for (const outcome of outcomes) if (outcome.status === "rejected") throw outcome.reason;
   };
+}
+
+/**
+ * A project's folder that was renamed outside the app took its worktrees along, and both ends of each link still name the
+ * old place. They are mended, and the worktree's present folder is answered. One that is not such stays as it was given.
+ */
+export async function followRenamedProject(git: Git, project: string, worktree: string): Promise<string> {
+  const end = worktree.lastIndexOf(`${sep}${WORKTREE_DIR_NAME}${sep}`);
+  if (end < 0 || isFolder(worktree)) return worktree;
+  const now = (path: string) => rewriteRootPath(path, worktree.slice(0, end), project);
+  const names = await readdir(now(worktree)).catch(() => []);
+  for (const path of [worktree, ...names.map((name) => join(worktree, name))]) {
+    const named = await recordTextIn(now(path));
+    // A copy's worktree belongs to the original, whose record is still there.
+    if (!named || isFolder(named) || (await worktreeTextIn(now(named))) !== path) continue;
+    await link(git, now(path), now(named));
+  }
+  return now(worktree);
 }
 
 /** Only worktrees that point back at this repository. One that is gone, or broken already, has no link to mend. */

@@ -9,6 +9,7 @@ import {
   type WorktreeParts,
 } from "./project-worktrees.ts";
 import { folderDiffStat, getWorktreeDiff, getWorktreeStatus } from "./working-tree.ts";
+import { followRenamedProject } from "./worktree-links.ts";
 
 export function registerWorktreeOperations(registry: PageRegistry, parts: WorktreeParts): void {
   const { git } = parts;
@@ -22,9 +23,11 @@ export function registerWorktreeOperations(registry: PageRegistry, parts: Worktr
       takenSlugs: listOf(request.takenSlugs).map(textOf),
     }).catch(refusalOf),
   );
-  registry.handle(members.inspectProjectRow, (_, { repoPath, folder }) =>
-    inspectProjectRow(textOf(repoPath), textOf(folder)),
-  );
+  registry.handle(members.inspectProjectRow, async (_, asked) => {
+    const repoPath = textOf(asked.repoPath);
+    const folder = await followRenamedProject(git, repoPath, textOf(asked.folder));
+    return inspectProjectRow(repoPath, folder);
+  });
   registry.handle(members.inspectWorktreeFolder, (_, { repoPath }) =>
     inspectWorktreeFolder(git, textOf(repoPath)),
   );

@@ -1,6 +1,6 @@
 /** A worktree's own end of the link to its repository, read without git. */
 import { readdir, readFile, realpath } from "node:fs/promises";
-import { basename, join, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import type { RepoFolder } from "../../contract/records/project.ts";
 import { type Git, withoutLineEnd } from "../git.ts";
 import { isInside } from "../project-folder.ts";
@@ -10,10 +10,22 @@ interface LinkedWorktree extends RepoFolder {
   record: string;
 }
 
+/** The record that a worktree names, whether or not it is there. */
+export async function recordTextIn(worktree: string): Promise<string> {
+  const named = /^gitdir: (.+)$/s.exec(await lineIn(join(worktree, ".git")))?.[1];
+  return named ? resolve(worktree, named) : "";
+}
+
+/** The worktree that a record names, whether or not it is there. */
+export async function worktreeTextIn(record: string): Promise<string> {
+  const pointer = await lineIn(join(record, "gitdir"));
+  return pointer && dirname(resolve(record, pointer));
+}
+
 /** The record that a worktree names, as a real path. Empty when there is none. */
 export async function recordNamedIn(worktree: string): Promise<string> {
-  const named = /^gitdir: (.+)$/s.exec(await lineIn(join(worktree, ".git")))?.[1];
-  return named ? realOrEmpty(resolve(worktree, named)) : "";
+  const record = await recordTextIn(worktree);
+  return record && realOrEmpty(record);
 }
 
 /** The worktree that a folder is, or those side by side in it. */
@@ -45,9 +57,8 @@ export async function planBranchRelease(git: Git, folder: string): Promise<() =>
 /** Empty when the record names another folder. The worktree is then a copy, or was moved without git's knowledge. */
 async function recordOf(worktree: string): Promise<string> {
   const record = await recordNamedIn(worktree);
-  const named = record && (await lineIn(join(record, "gitdir")));
-  const way = named && (await realOrEmpty(resolve(record, named)));
-  return way && way === (await realOrEmpty(join(worktree, ".git"))) ? record : "";
+  const named = record && (await worktreeTextIn(record));
+  return named && (await realOrEmpty(named)) === (await realOrEmpty(worktree)) ? record : "";
 }
 
 export const realOrEmpty = (path: string) => realpath(path).catch(() => "");

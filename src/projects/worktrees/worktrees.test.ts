@@ -1,5 +1,14 @@
 import assert from "node:assert/strict";
-import { cpSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { openStage } from "../../../stand-ins/stage.ts";
@@ -203,5 +212,28 @@ test(
     });
     for (const refused of [".worktrees/copy", "out", "gone"])
       assert.equal((await look(join(repoPath, refused))).ok, false, refused);
+  },
+);
+
+test(
+  "worktrees that a renamed project took along work again, and those of a copied one stay the original's",
+  POSIX,
+  async (t) => {
+    const { zp, folder, repoPath } = agentsFor(t);
+    for (const name of ["api", "web"]) repository(join(repoPath, name));
+    const row = given(await zp.createProjectWorktree({ repoPath, name: "Fix" }));
+    const [copy, renamed] = [join(folder, "copy"), join(folder, "renamed")];
+    cpSync(repoPath, copy, { recursive: true, verbatimSymlinks: true });
+    rmSync(row.path, { recursive: true });
+    assert.equal((await zp.inspectProjectRow({ repoPath: copy, folder: row.path })).ok, false);
+
+    rmSync(repoPath, { recursive: true });
+    renameSync(copy, renamed);
+    const found = given(await zp.inspectProjectRow({ repoPath: renamed, folder: row.path }));
+    assert.deepEqual([found.path, found.branchSlug], [join(renamed, ".worktrees", "fix"), "fix"]);
+    assert.deepEqual(
+      found.repos.map(({ path }) => git(path, "rev-parse", "--abbrev-ref", "HEAD")),
+      ["fix\n", "fix\n"],
+    );
   },
 );

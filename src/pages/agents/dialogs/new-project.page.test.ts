@@ -89,25 +89,40 @@ test("a project that is added again lists the places of its chats, as far as the
     repoPath: "/work/blog",
   });
   const places = ["left", "left", "gone"].map((slug) => [`wt-${slug}`, `/work/blog/.worktrees/${slug}`]);
-  for (const [id, cwd] of [...places, ["wt-docs", "/work/blog/docs"], ["wt-lib", "/elsewhere/lib"]]) {
+  const others = [
+    ["wt-docs", "/work/blog/docs"],
+    ["wt-lib", "/elsewhere/lib"],
+    ["wt-old", "/work/old-name/.worktrees/old"],
+  ];
+  for (const [id, cwd] of [...places, ...others]) {
     const chat = chatIn(id!, cwd!);
     bridge.chats.set(chat.id, chat);
   }
   bridge.answer("inspectProjectRow", ({ folder }) => {
     const branchSlug = folder.split("/.worktrees/")[1] ?? "";
-    const place = { path: folder, branchSlug, repos: [], isWorktree: branchSlug !== "" };
+    const place = {
+      path: folder.replace("old-name", "blog"),
+      branchSlug,
+      repos: [],
+      isWorktree: branchSlug !== "",
+    };
     return branchSlug === "gone" ? { ok: false, error: "That worktree is gone." } : { ok: true, ...place };
   });
   await pick("/work/blog", "/elsewhere/lib");
   await person.press("Enter");
   const rows = () =>
     activeSpace()?.workspaces?.map(({ id, name, isWorktree }) => [id, name, isWorktree]) ?? [];
-  await until(() => rows().length === 3);
+  await until(() => rows().length === 4);
   assert.deepEqual(rows().sort(), [
     ["wt-docs", "docs", false],
     ["wt-left", "left", true],
     ["wt-lib", "lib", false],
+    ["wt-old", "old", true],
   ]);
+  assert.deepEqual(
+    bridge.calls("chatMove").map(([{ worktreeId, cwd }]) => [worktreeId, cwd]),
+    [["wt-old", "/work/blog/.worktrees/old"]],
+  );
 });
 
 test("what is missing or taken is said, and the dialog stays", async () => {

@@ -46,9 +46,21 @@ export async function listRowsAgain(space: ProjectSpace): Promise<void> {
       const name = place.branchSlug || folderName(folder);
       const row = { id, name: rowNameIsUsed(space, name) ? folder : name, ...place };
       space.workspaces = [...worktreesOf(space), row];
+      await followRow(space, row);
     }
     saveSpaces();
     redraw.lists();
+  }
+}
+
+/** The chats of a row that has another folder than they know, since the project's was renamed. */
+async function followRow({ id: spaceId, path: repoPath }: ProjectSpace, row: WorktreeRow): Promise<void> {
+  const { id: worktreeId, path: cwd, branchSlug } = row;
+  for (const chat of chatsForSpace(spaceId)) {
+    if (chatWorktreeId(chat) !== worktreeId || samePath(chat.cwd, cwd)) continue;
+    const place = { worktreeId, cwd, branchSlug };
+    const moved = await answerOf(window.zpAgent.chatMove({ repoPath, chatId: chat.id, ...place }));
+    if (moved.ok) Object.assign(chat, place);
   }
 }
 
