@@ -22,7 +22,8 @@ const THEME_COMMAND = /^\/(?:theme|(?:theme\s+)?(ubuntu|tamsel))$/i;
 export function submitComposer(pressedOn?: string): void {
   if (typingAhead.chat) {
     const words = typingAhead.words();
-    return void typingAhead.chat.then((chat) => chat && submitComposer(words));
+    typingAhead.enters.push(words);
+    return void typingAhead.chat.then((chat) => chat?.id === state.activeChatId && submitComposer(words));
   }
   const draft = readComposer(focusedPane());
   const text = draft.text.trim();

@@ -50,6 +50,44 @@ test("what is typed and sent before the new chat is there goes to it, not to the
   }
 });
 
+test("tasks typed one after the other, while their chats are still being made, reach a chat each", async () => {
+  await open();
+  await person.type("half  thought");
+  for (let back = 0; back < " thought".length; back++) await person.press("ArrowLeft");
+  const makeFirst = bridge.hold("prepareAgent");
+  await person.press("Control+T");
+  await person.type("one\n");
+  await person.press("Control+T");
+  await person.type("tw");
+  const makeOthers = bridge.hold("prepareAgent");
+  makeFirst();
+  await until(() => bridge.calls("chatSend").length === 1);
+  await person.type("o");
+  await person.press("Control+T");
+  await person.type("three\n");
+  makeOthers();
+  await until(() => bridge.calls("chatSend").length === 2);
+
+  const [one, three] = bridge.calls("chatSend").map(([request]) => request);
+  const others = [...bridge.chats.keys()].filter((id) => id !== one!.chatId && id !== three!.chatId);
+  assert.deepEqual([one!.text, three!.text, state.activeChatId], ["one", "three", three!.chatId]);
+  assert.deepEqual(others.map((id) => draftOf(id).text).sort(), ["half  thought", "two"]);
+});
+
+test("when a chat can't be made that was left already, what was typed for it is in the box again", async () => {
+  await open();
+  const release = bridge.hold("prepareAgent");
+  bridge.answer("chatCreate", () => ({ ok: false, error: "The disk is full." }));
+  for (const words of ["one", "two"]) {
+    await person.press("Control+T");
+    await person.type(`${words}\n`);
+  }
+  release();
+  await until(() => bridge.calls("chatCreate").length === 2);
+  await until(() => draftOf(costly.id).text === "one\ntwo");
+  assert.deepEqual(bridge.calls("chatSend"), []);
+});
+
 test("Ctrl+T and a first message at once make one chat", async () => {
   await openAgentsView({ projects: [shop], chats: [] });
   const release = bridge.hold("prepareAgent");

@@ -5,9 +5,15 @@
 import { answerWithin } from "../late-answers.ts";
 import { ownState } from "../own-state.ts";
 import { focusedPane } from "../panes.ts";
+import { composeMessage } from "../sending/composer-message.ts";
+import { sendTaken } from "../sending/send-taken.ts";
 import type { Draft } from "../sending/unsent.ts";
+import { composerSettings } from "../settings/composer-settings.ts";
 import { state } from "../state.ts";
+import { spaceOfChat } from "./listed-chats.ts";
 import { draftOf, messageBox, replaceDraft } from "./message-box.ts";
+import { openChat } from "./open-chat.ts";
+import { chatRecordOf } from "./selection.ts";
 import { NO_CHAT } from "./start-chat.ts";
 
 /** A chat that takes longer, as on a folder that doesn't answer, must not keep the others from sending. */
@@ -20,21 +26,40 @@ export const typingAhead = ownState(() => ({
   chat: null as Making | null,
   /** What its message box will begin with, as typed so far. */
   words: (): string => "",
+  /** Those words at each Enter. */
+  enters: [] as string[],
+  /** The user has asked for one more chat: what is typed from now on is not for this one. */
+  leave: (): void => {},
 }));
 
 export async function typeAheadOf(make: () => Making): Promise<void> {
   // With no chat on screen there is nothing to take: the new one gets all that is in the box anyway.
   const from = state.activeChatId;
+  const earlier = typingAhead.chat;
+  if (earlier) typingAhead.leave();
   const typing = watchTyping(from ?? NO_CHAT);
-  const making = answerWithin(LONGEST_HOLD_MS, make())
+  const enters: string[] = [];
+  let left: Draft | undefined;
+  // One after the other, since each comes on screen when it is made.
+  const making = answerWithin(LONGEST_HOLD_MS, earlier ? earlier.then(make) : make())
     .then((chat) => {
-      if (chat) putFirst(chat.id, typing.take());
+      if (chat && from && left) {
+        sendUnseen(chat.id, left, enters);
+        if (state.activeChatId === chat.id) void openChat(from).then(typing.returnCaret);
+      } else if (chat) putFirst(chat.id, typing.take());
+      else if (from && left?.text) putFirst(from, { ...left, text: `${left.text}\n` });
       return chat;
     })
     .finally(() => {
       if (typingAhead.chat === making) typingAhead.chat = null;
     });
   typingAhead.chat = making;
+  typingAhead.enters = enters;
+  typingAhead.leave = () => {
+    if (!from) return;
+    left = typing.take();
+    typing.returnCaret();
+  };
   typingAhead.words = () => {
     const inBox = messageBox(focusedPane()).value;
     if (!from) return inBox;
@@ -44,8 +69,25 @@ export async function typeAheadOf(make: () => Making): Promise<void> {
   await making;
 }
 
+/** For a chat that the user has left before it was there. What no Enter was pressed on becomes its draft. */
+function sendUnseen(chatId: string, { text, pastes }: Draft, enters: string[]): void {
+  const chat = chatRecordOf(chatId);
+  const space = spaceOfChat(chatId);
+  let taken = 0;
+  const next = (end?: number): Draft => {
+    const part = text.slice(taken, end);
+    taken = end ?? text.length;
+    return { text: part, attachments: [], pastes: pastes.filter(({ token }) => part.includes(token)) };
+  };
+  for (const { length } of enters) {
+    const message = chat && space && composeMessage(next(length), composerSettings(chat));
+    if (message) void sendTaken(space, chat, message);
+  }
+  putFirst(chatId, next());
+}
+
 /** Tells what has been put in at the caret of the chat's draft since, and takes it out. */
-function watchTyping(chatId: string): { words(): string; take(): Draft } {
+function watchTyping(chatId: string) {
   const box = messageBox(focusedPane());
   const before = box.value;
   // A key that is pressed elsewhere takes the caret to the end.
@@ -57,7 +99,7 @@ function watchTyping(chatId: string): { words(): string; take(): Draft } {
     const isAddition = text !== before && text.startsWith(head) && text.slice(head.length).endsWith(tail);
     return isAddition ? text.slice(head.length, text.length - tail.length) : "";
   };
-  const take = () => {
+  const take = (): Draft => {
     const { attachments, pastes } = draftOf(chatId);
     const typed = words();
     const isTyped = ({ token }: { token: string }) => typed.includes(token);
@@ -65,7 +107,9 @@ function watchTyping(chatId: string): { words(): string; take(): Draft } {
       replaceDraft(chatId, { text: before, attachments, pastes: pastes.filter((held) => !isTyped(held)) });
     return { text: typed, attachments: [], pastes: pastes.filter(isTyped) };
   };
-  return { words, take };
+  const returnCaret = () =>
+    box.setSelectionRange(box.value.length - tail.length, box.value.length - tail.length);
+  return { words, take, returnCaret };
 }
 
 function putFirst(chatId: string, typed: Draft): void {
