@@ -1,18 +1,21 @@
-/** Dictation types into the box only when it knows the caret is there, and the system names the app's own box wrongly. */
+/**
+ * Dictation types only where it knows that a caret is, and the system can't see into the app's own window. So the page
+ * tells of all its text fields, whichever screen they stand on. A terminal takes no pasted words.
+ */
+const TEXT_FIELDS =
+  ':is(textarea, input:is(:not([type]), [type="text"], [type="search"], [type="url"], [type="email"])):not(:read-only, .xterm-helper-textarea)';
 
-export function bindComposerFocusReport(box: HTMLTextAreaElement): void {
-  box.addEventListener("focus", () => report(true));
-  box.addEventListener("blur", () => report(false));
-  if (document.activeElement === box) report(true);
-}
-
-export function bindComposerFocusWindow(): void {
+export function bindCaretReport(): void {
+  window.addEventListener("focusin", ({ target }) => report(isTextField(target)));
+  // Who gets the focus next reports by itself.
+  window.addEventListener("focusout", ({ relatedTarget }) => relatedTarget ?? report(false));
   window.addEventListener("blur", () => report(false));
-  window.addEventListener("focus", () =>
-    report(document.activeElement?.matches(".agent-composer > textarea") ?? false),
-  );
+  window.addEventListener("focus", () => report(isTextField(document.activeElement)));
+  if (isTextField(document.activeElement)) report(true);
 }
 
-function report(focused: boolean): void {
-  window.zpAgent.setComposerFocus(focused);
+const isTextField = (target: unknown) => target instanceof Element && target.matches(TEXT_FIELDS);
+
+function report(hasCaret: boolean): void {
+  window.zpAgent.setComposerFocus(hasCaret);
 }

@@ -102,9 +102,20 @@ test("what the mouse selects is copied, unless that is switched off; what the ke
   await until(() => copied().at(-1) === "It prices each row apart.");
 });
 
-test("the main process is told whether the box has the caret", async () => {
+test("the main process is told whether the box, or any other text field, has the caret", async () => {
   await openComposer();
   const told = () => bridge.calls("setComposerFocus").at(-1)?.[0];
+  const search = document.body.appendChild(document.createElement("input"));
+  const button = document.body.appendChild(document.createElement("button"));
+  search.focus();
+  assert.equal(told(), true);
+  button.focus();
+  assert.equal(told(), false);
+  // As in a dialog that closes.
+  search.focus();
+  search.remove();
+  await becomes(told, false);
+  button.remove();
   box().blur();
   assert.equal(told(), false);
   box().focus();

@@ -7,7 +7,7 @@ import { awaitsFirstMessage } from "../model/chats/welcome-state.ts";
 import type { Pane } from "../model/panes.ts";
 import { forgetNewChatChoices } from "../model/settings/new-chat-defaults.ts";
 import type { PanePart } from "../model/view-part.ts";
-import { bindComposerFocusReport, bindComposerFocusWindow } from "./composer-focus.ts";
+import { bindCaretReport } from "./composer-focus.ts";
 import { onComposerKey } from "./composer-keys.ts";
 import { bindClipboard } from "./editing/clipboard.ts";
 import { bindEditing } from "./editing/edit-keys.ts";
@@ -37,7 +37,7 @@ export const composer: PanePart = {
       ),
     ),
   ],
-  start: bindComposerFocusWindow,
+  start: bindCaretReport,
   bind: bindBox,
   follows: ["composer"],
   draw(pane) {
@@ -63,7 +63,6 @@ function bindBox(pane: Pane): void {
   bindEditing(pane);
   bindClipboard(pane);
   bindStartAhead(box);
-  bindComposerFocusReport(box);
   pane.part("agentSkipToChat").addEventListener("click", () => pane.part("agentChatScroll").focus());
 
   const form = pane.part<HTMLFormElement>("agentComposer");
