@@ -107,7 +107,10 @@ export function createHome(place: HTMLElement, dashboard: Dashboard, sources: Ho
   function followSight(): void {
     clearInterval(tick);
     if (!isSeen()) return;
-    tick = window.setInterval(table.draw, TICK_MS);
+    tick = window.setInterval(() => {
+      table.draw();
+      usage.followResets();
+    }, TICK_MS);
     table.draw();
     readFigures();
     drawVoiceCards();

@@ -25,6 +25,7 @@ export function createUsageCard(picked: () => UsageLogin | null) {
   );
   let accounts: LoginUsage[] | null = null;
   let isBusy = false;
+  let askedAt = 0;
   /** A turn has ended since the last read began. */
   let isStale = true;
 
@@ -34,6 +35,7 @@ export function createUsageCard(picked: () => UsageLogin | null) {
     const force = isStale;
     isBusy = true;
     isStale = false;
+    askedAt = Date.now();
     const answer = await window.zpAgent.usageWindows({ force }).catch(() => {
       isStale ||= force;
       return { ok: false, error: "" } as const;
@@ -54,7 +56,14 @@ export function createUsageCard(picked: () => UsageLogin | null) {
     isStale = true;
   }
 
-  return { element, refresh, draw, markStale };
+  /** An allowance that was used up in the evening is open again in the morning, on a Home that stayed on screen. */
+  function followResets(): void {
+    const now = Date.now();
+    const hasReset = ({ resetsAt = 0 }: { resetsAt?: number }) => resetsAt > askedAt && resetsAt <= now;
+    if (accounts?.some((row) => hasReset(row) || row.windows.some(hasReset))) void refresh();
+  }
+
+  return { element, refresh, draw, markStale, followResets };
 }
 
 const note = (text: string) => h("p", { class: "home-usage-note" }, text);
