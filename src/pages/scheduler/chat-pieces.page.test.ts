@@ -66,6 +66,25 @@ test("a proposal is read and turned on in its chat, and a run says which schedul
   setTheme("tamsel");
 });
 
+test("the run of a chat that stays on screen over midnight is no longer today's", async () => {
+  const { setInterval } = window;
+  const { now } = Date;
+  const ticks: (() => void)[] = [];
+  window.setInterval = ((run: () => void, ms: number) =>
+    ms === 60_000 ? ticks.push(run) : setInterval(run, ms)) as typeof window.setInterval;
+  try {
+    await openChatWith([schedule("Logs")]);
+    assert.match(texts(".agent-run-line")[0]!, / · Today, /);
+    const tomorrow = now() + 24 * HOUR;
+    Date.now = () => tomorrow;
+    for (const tick of ticks) tick();
+    assert.ok(!texts(".agent-run-line")[0]!.includes("Today"));
+  } finally {
+    Object.assign(window, { setInterval });
+    Date.now = now;
+  }
+});
+
 test("a removal can be undone, and one that is refused keeps the card", async () => {
   const kept = await openChatWith([
     schedule("Logs", { when: { frequency: "once", at: 1, timezone: "UTC" }, nextAt: Date.now() + HOUR / 2 }),
