@@ -29,6 +29,8 @@ export function scriptConnectors(connections: ConnectorConnection[] = [GMAIL, NO
     refuse: {} as Record<string, string>,
     /** The sign-in that waits for the user's browser. */
     signIn: Promise.withResolvers<ConnectorConnection | null>(),
+    /** Until an account's server has heard that it was disconnected. */
+    goodbye: Promise.resolve(),
     changed: () => bridge.push("onChanged"),
     asked: (action: string) =>
       bridge
@@ -78,9 +80,10 @@ export function scriptConnectors(connections: ConnectorConnection[] = [GMAIL, NO
       main.changed();
       return { connection: find(payload) };
     },
-    disconnect({ connectionId }) {
+    async disconnect({ connectionId }) {
       main.connections = main.connections.filter(({ id }) => id !== connectionId);
       main.changed();
+      await main.goodbye;
       return { warning: "" };
     },
     chatState: (payload) => ({

@@ -78,7 +78,8 @@ export function askToDisconnect({ id, name, label, identity }: ConnectorConnecti
     title: `Disconnect ${which ? `${name} (${which})` : name}?`,
     text: "Chats can’t use it any more, and schedules that need it stop until you choose another account.",
     buttons: [
-      { label: "Disconnect", danger: true, act: disconnect },
+      // The account is gone at once. Only its server may take long to hear of it.
+      { label: "Disconnect", danger: true, act: () => void disconnect() },
       { label: "Cancel", primary: true, default: true, cancel: true },
     ],
   });

@@ -110,7 +110,11 @@ test("an account is renamed, loses a tool, signs in again and is disconnected", 
 
   await pickMore("Gmail", "Disconnect…");
   await until(() => texts(".t-scrim").some((text) => text.includes("Disconnect Gmail (Work)?")));
+  const { promise, resolve } = Promise.withResolvers<void>();
+  main.goodbye = promise;
   await person.click(control("Disconnect"));
-  await until(() => names().length === 1);
-  assert.deepEqual([names(), toast()], [["notes"], "Gmail is disconnected."]);
+  await until(() => names().length === 1 && seen(".t-scrim").length === 0);
+  resolve();
+  await until(() => toast() === "Gmail is disconnected.");
+  assert.deepEqual(names(), ["notes"]);
 });
