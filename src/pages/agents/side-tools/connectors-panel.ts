@@ -69,7 +69,13 @@ export async function prepareConnectorsPanel(
     return h(
       "div",
       { class: "agent-connector" },
-      h("div", {}, h("b", {}, name), h("span", { class: trouble ? "is-error" : "" }, trouble || own)),
+      h(
+        "div",
+        {},
+        h("b", {}, name),
+        own && h("span", {}, own),
+        trouble && h("span", { class: "is-error" }, trouble),
+      ),
       isExpired && panelButton("Reconnect", () => reconnect(account)),
       switchButton(own ? `${name}, ${own}` : name, on.includes(id), toggle),
     );

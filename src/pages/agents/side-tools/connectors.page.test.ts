@@ -37,6 +37,7 @@ test("an account is turned on for one chat, and goes with the message that follo
   });
   await openPanel();
   await assertAccessible("the panel");
+  assert.match(menu.element()!.textContent, /Team notes.*Needs to sign in again/);
   await toggle("Gmail");
   for (const theme of ["light", "tamsel"] as const) {
     setTheme(theme);
