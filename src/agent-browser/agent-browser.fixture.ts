@@ -111,8 +111,6 @@ export function openEngine() {
  */
 export async function browserBeside(app: OpenAgents) {
   const pages = openPages();
-  // On a busy computer the browser's own start would use up the first page's time.
-  await pages.open("first", { touched: nothing, control: () => false }).load("about:blank");
   const resourcesPath = join(app.host.dataDir, "resources");
   const script = (name: string, before = "") => {
     const source = pathToFileURL(join(import.meta.dirname, "commands", `${name}.tool.ts`));

@@ -41,8 +41,6 @@ before(async () => {
       <a class="row" href="/aside" target="_blank">Aside</a>
       <button class="row" onclick="say(confirm('Sure?'))">Ask</button><button class="row" onclick="alert('Saved'); say('told')">Tell</button>`,
   });
-  // On a busy computer the browser's own start would use up the first page's time.
-  await browser.ask("first", [goto("/next")]);
 });
 after(async () => {
   await browser?.close();

@@ -16,8 +16,11 @@ export interface WebViews {
 
 export interface WebView {
   state(): WebViewState;
-  /** These also bring back a page that hangs or has died. Resolves with the browser's word for why it can't load. */
-  load(url: string): Promise<string>;
+  /**
+   * These also bring back a page that hangs or has died. Resolves with the browser's word for why it can't load. `begun`
+   * is called once the browser, which may have to start first, goes for the address.
+   */
+  load(url: string, begun?: () => void): Promise<string>;
   reload(): void;
   go(step: -1 | 1): void;
   stop(): void;

@@ -47,6 +47,8 @@ test("an agent fills in a form while the user watches, and stops when the user t
   await visitor.press("Control+L");
   await visitor.fill("Send it");
   await page.shows("010");
+  // The page's word travels beside its next page, and may come after it.
+  await until(() => site.said.length > 0);
   assert.deepEqual(site.said, ["Ada"]);
   await visitor.reads(CONVERSATION, "Thank you");
 

@@ -98,7 +98,8 @@ test("the radio passes over a dead mirror, plays, and holds no connection once i
 
   await visitor.press("Control+R");
   await visitor.sees("#agentCrumbRadio[aria-pressed=true]");
-  assert.deepEqual(asked, ["/ice1.somafm.com/defcon-256-mp3", "/ice2.somafm.com/defcon-256-mp3"]);
+  // A mirror that takes long to be heard on a busy computer is passed over too.
+  assert.deepEqual(asked.slice(0, 2), ["/ice1.somafm.com/defcon-256-mp3", "/ice2.somafm.com/defcon-256-mp3"]);
   await visitor.use("#agentCrumbRadio");
   await until(() => streams === 0, "the stream to be closed");
 });

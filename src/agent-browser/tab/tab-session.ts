@@ -179,7 +179,11 @@ export class TabSession {
 
   /** Answers the browser's word for why the page can't load. */
   async load(url: string): Promise<string> {
-    const problem = await within(systemClock, LOAD_LIMIT_MS, this.page.load(url), null);
+    const begun = Promise.withResolvers<void>();
+    const loading = this.page.load(url, begun.resolve);
+    // For a first page the browser may have to start, which is no part of the page's time.
+    await Promise.race([begun.promise, loading]);
+    const problem = await within(systemClock, LOAD_LIMIT_MS, loading, null);
     if (problem !== null) return problem;
     // While the next document is awaited, the page that is there answers nothing.
     this.page.view.stop();

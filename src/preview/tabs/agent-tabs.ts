@@ -17,7 +17,7 @@ import type { AgentDriver, AgentHold, Tab } from "./tab.ts";
 export interface AgentPage {
   readonly view: WebView;
   /** The address must have passed `checkAgentBrowserTarget`. Resolves as `WebView.load` does. */
-  load(url: string): Promise<string>;
+  load(url: string, begun?: () => void): Promise<string>;
   isOpen(): boolean;
   /** Whether the user can see it: it is in the column or in a window of its own. */
   isInSight(): boolean;
@@ -37,7 +37,7 @@ const WATCHING = /^(?:mousemove|mouseup|keyup|wheel|focus|drawn|answer)$/;
 export const takesOver = ({ type }: ViewInput) => !WATCHING.test(type);
 
 interface TabActions {
-  load(tab: Tab, url: string): Promise<string>;
+  load(tab: Tab, url: string, begun?: () => void): Promise<string>;
   destroy(tab: Tab): void;
   report(tab: Tab): void;
 }
@@ -113,7 +113,7 @@ export function createAgentTabs(
       join();
       return {
         view: tab.view,
-        load: (url) => load(tab, url),
+        load: (url, begun) => load(tab, url, begun),
         isOpen: () => tabs.get(tab.id) === tab,
         isInSight: () => isInSight(tab),
         setOwner(next) {

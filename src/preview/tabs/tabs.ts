@@ -114,9 +114,9 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
     return tab;
   }
 
-  function load(tab: Tab, url: string): Promise<string> {
+  function load(tab: Tab, url: string, begun?: () => void): Promise<string> {
     tab.target = url;
-    return stores.ready(tab.partition).then(() => tab.view.load(url));
+    return stores.ready(tab.partition).then(() => tab.view.load(url, begun));
   }
 
   function openForAgent(

@@ -69,7 +69,8 @@ const UNWANTED_FEATURES = [
  */
 const WINDOW = { width: 1280, height: 100 };
 
-const START_LIMIT_MS = 30_000;
+/** It only ends one that hangs: on a busy computer a healthy one needs half a minute. */
+const START_LIMIT_MS = 60_000;
 const CLOSE_LIMIT_MS = 3000;
 
 export async function startStoreBrowser(options: BrowserOptions, density: number): Promise<StoreBrowser> {

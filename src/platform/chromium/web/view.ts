@@ -35,9 +35,12 @@ export class ChromiumWebView implements WebView {
     return state?.url ? { ...state } : { ...NOWHERE, url: this.#url, loading: state?.loading ?? false };
   }
 
-  load(url: string): Promise<string> {
+  load(url: string, begun?: () => void): Promise<string> {
     const loaded = Promise.withResolvers<string>();
-    this.#command((page) => loaded.resolve(page ? page.navigation.load(url) : "the page has gone"));
+    this.#command((page) => {
+      begun?.();
+      loaded.resolve(page ? page.navigation.load(url) : "the page has gone");
+    });
     if (!this.#page?.navigation.state.url) this.#url = url;
     return loaded.promise;
   }
