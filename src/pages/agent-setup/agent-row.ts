@@ -3,6 +3,7 @@ import "./agent-row.css";
 import type { AgentCli, AgentStatus, InstallRow } from "../../contract/records/agents.ts";
 import { agentMarkElement } from "../../design/agent-marks.ts";
 import { copyButtonElement, copyConfirm } from "../../design/copy-button.ts";
+import { isSecondClick } from "../../design/double-click.ts";
 import { h, setText } from "../../design/elements.ts";
 import { menu } from "../../design/menu.ts";
 import { CLI_FACTS } from "../../rules/agents/agent-clis.ts";
@@ -22,7 +23,11 @@ export function createAgentRow(cli: AgentCli, installs: Installs) {
   const { label } = CLI_FACTS[cli];
   let act: (() => void) | undefined;
   const line = h("div", { class: "agent-setup-row__line" });
-  const button = h("button", { type: "button", class: "t-btn t-btn--sm", click: () => act?.() });
+  const button = h("button", {
+    type: "button",
+    class: "t-btn t-btn--sm",
+    click: (event) => isSecondClick(event) || act?.(),
+  });
   const end = h("div", { class: "agent-setup-row__end" });
   const progress = createProgress(label);
   const failure = createFailure();

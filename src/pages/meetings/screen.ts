@@ -1,5 +1,6 @@
 /** The Meetings screen: the list at the left, one meeting beside it, and at its foot the recorder or the player. */
 import "./meetings.css";
+import { isSecondClick } from "../../design/double-click.ts";
 import { h, setText } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { menu } from "../../design/menu.ts";
@@ -300,8 +301,8 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
     recordButton.disabled = stopButton.disabled = false;
   }
 
-  function recordOrStop(): void {
-    void (state.recording ? stop() : record());
+  function recordOrStop(event: MouseEvent): void {
+    if (!isSecondClick(event)) void (state.recording ? stop() : record());
   }
 
   async function copyInsights(): Promise<void> {

@@ -1,3 +1,4 @@
+import { isSecondClick } from "../../design/double-click.ts";
 import { h } from "../../design/elements.ts";
 import { parseMarkup } from "../../design/markup-text.ts";
 import type { MessageLine } from "./form-parts.ts";
@@ -44,7 +45,7 @@ export function googleButton(message: MessageLine, proceedAfterSignIn: () => Pro
   }
 
   setWaiting(false, "");
-  const click = () => (isWaiting ? cancel() : begin());
+  const click = (event: MouseEvent) => isSecondClick(event) || (isWaiting ? cancel() : begin());
   return h(
     "button",
     { type: "button", class: "t-btn t-btn--lg t-btn--block auth-google", click },

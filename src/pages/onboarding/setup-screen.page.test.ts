@@ -14,6 +14,7 @@ async function open(agents: AgentStatus[] | null) {
     agentStatus: async () => (agents ? { ok: true, agents } : Promise.reject(new Error("No answer"))),
     agentInstallState: async () => installState(),
     agentInstall: async (request: unknown) => asked.push(request),
+    agentInstallCancel: async (request: unknown) => asked.push(request),
     onAgentInstallState(listener: typeof push) {
       push = listener;
     },
@@ -34,12 +35,17 @@ test("with nothing installed the main button installs all that can be, and the s
   assert.notEqual(document.activeElement, one("#setupContinue"), "a held Enter must not install anything");
   await assertAccessible("set-up");
   await picture("setup-first-run");
-  await person.click(one("#setupContinue"));
-  assert.deepEqual(asked, [{ clis: ["claude", "codex", "agy", "grok", "opencode", "cursor"] }]);
+  const all = { clis: ["claude", "codex", "agy", "grok", "opencode", "cursor"] };
+  await person.click(one("#setupContinue"), { count: 2 });
+  assert.deepEqual(asked, [all]);
 
   const queued = { status: "queued" };
   push(installState({ claude: { status: "installing", done: "", step: "" }, codex: queued, agy: queued }));
   assert.deepEqual(shown().slice(1), ["1 installing, 2 waiting", "Continue"]);
+  await person.click(one('[aria-label="Install Grok"]'));
+  push(installState({ grok: queued }));
+  one('[aria-label="Stop installing Grok"]').dispatchEvent(new MouseEvent("click", { detail: 2 }));
+  assert.deepEqual(asked, [all, { clis: ["grok"] }], "a double click on Install doesn't stop it");
 });
 
 test("failures are counted beside what is ready, and a set-up that can't be saved says so", async () => {

@@ -2,6 +2,7 @@
 import type { AgentCli, AgentStatus } from "../../contract/records/agents.ts";
 import { busy } from "../../design/busy.ts";
 import { dialog } from "../../design/dialog.ts";
+import { isSecondClick } from "../../design/double-click.ts";
 import { h, setText } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { spinnerElement } from "../../design/markup.ts";
@@ -126,7 +127,8 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
       await signIn(cli, agent.profiles[0]);
   }
 
-  function pressMain(): void {
+  function pressMain(event: MouseEvent): void {
+    if (isSecondClick(event)) return;
     const { isFirstRun, missing } = tally();
     if (isFirstRun) installs.start(missing);
     else void leave(main);

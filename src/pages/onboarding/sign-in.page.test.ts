@@ -172,10 +172,10 @@ test("a forgotten password is replaced in two steps, and leads in", async () => 
   ]);
 });
 
-test("Google's answer after a cancel changes nothing", async () => {
+test("a double click begins Google's sign-in, and its answer after a cancel changes nothing", async () => {
   const answer = Promise.withResolvers();
   const calls = await open({ signInGoogle: answer.promise });
-  await press("Continue with Google");
+  await person.click(button("Continue with Google"), { count: 2 });
   await press("Cancel sign-in");
   answer.resolve({ ok: false, error: "Google sign-in cancelled" });
   await person.press("Shift");

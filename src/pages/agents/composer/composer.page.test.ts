@@ -47,6 +47,17 @@ test("the arrow is live for words or a file, and stands beside the square during
   assert.deepEqual([arrow().hidden, drawn("#agentStopBtn").hidden, box().value], [false, false, "more"]);
 });
 
+test("a double click on the arrow sends, and doesn't stop what it has sent", async () => {
+  await openComposer();
+  fill("go");
+  await person.click(drawn("#agentSendBtn"));
+  await until(() => !drawn("#agentStopBtn").hidden);
+  drawn("#agentStopBtn").dispatchEvent(new MouseEvent("click", { detail: 2 }));
+  assert.equal(bridge.calls("chatStop").length, 0);
+  await person.click(drawn("#agentStopBtn"));
+  await until(() => bridge.calls("chatStop").length === 1);
+});
+
 test("the square says which helpers end with the turn", async () => {
   const helper = { name: "Reads the tests", shell: false, startedAt: 1 };
   const items = [helper, helper, { ...helper, shell: true }, { ...helper, report: true as const }];

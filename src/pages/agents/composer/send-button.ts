@@ -1,5 +1,6 @@
 /** The send arrow and the stop square. Drawn on every key, so it reads nothing but the page's own state. */
 
+import { isSecondClick } from "../../../design/double-click.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { spinnerElement } from "../../../design/markup.ts";
@@ -35,7 +36,10 @@ export const sendButton: PanePart = {
   ],
   bind(pane) {
     messageBox(pane).addEventListener("input", () => syncSendButton(pane));
-    pane.part("agentStopBtn").addEventListener("click", () => stopAnswering(pane.chatId ?? ""));
+    pane.part("agentStopBtn").addEventListener("click", (event) => {
+      // The first has sent the message, and put the square where the arrow was.
+      if (!isSecondClick(event)) stopAnswering(pane.chatId ?? "");
+    });
   },
   follows: ["composer", "whole", "changed"],
   draw: syncSendButton,

@@ -1,4 +1,5 @@
 /** A press on the orb is a click or the begin of a drag, and the pointer may leave it before that is known. */
+import { isSecondClick } from "../../../design/double-click.ts";
 import { type OrbArea, type OrbPosition, positionAt } from "./orb-place.ts";
 
 const DRAG_PX = 4;
@@ -55,7 +56,7 @@ export function followPointer(orb: HTMLElement, ball: HTMLElement, hands: OrbHan
   orb.addEventListener("pointercancel", end);
   orb.addEventListener("click", (event) => {
     if (performance.now() - dragEndedAt < CLICK_AFTER_DRAG_MS || isControl(event)) return;
-    if (isOnBall(event)) hands.clicked();
+    if (isOnBall(event) && !isSecondClick(event)) hands.clicked();
   });
   orb.addEventListener("contextmenu", (event) => {
     if (isControl(event)) return;
