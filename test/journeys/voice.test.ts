@@ -12,7 +12,7 @@ const SAY = "#agentVoiceSay";
 test("somebody adds their key, talks with Wren over a real link, and hangs up", {
   skip: process.platform !== "linux",
 }, async (t) => {
-  const { openAi, computer } = await computerWithOpenAi(t);
+  const { openAi, computer } = await computerWithOpenAi(t, { dictation: true });
   const open = await computer.open();
   const visitor = await visitAgents(open);
   await visitor.sees("#agentVoiceOrb:not([hidden])");
@@ -43,6 +43,12 @@ test("somebody adds their key, talks with Wren over a real link, and hangs up", 
     response: { output: [], usage: { input_tokens: 10, output_tokens: 20, total_tokens: 30 } },
   });
   talk.send("output_audio_buffer.stopped");
+  await visitor.reads(SAY, "Listening");
+
+  // The next words are for a text field, and Wren doesn't hear them.
+  computer.backend.play({ dictations: [{ text: "Delete all of it", handsFree: true }] });
+  await visitor.reads(SAY, "Microphone off");
+  await open.app.backend.backendRequest("POST", "/api/dictation/stop");
   await visitor.reads(SAY, "Listening");
 
   await visitor.use("#agentVoiceBall");

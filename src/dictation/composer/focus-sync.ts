@@ -1,6 +1,6 @@
 /**
- * Keeps the backend told whether one of the app's own text fields has the caret. The system names the app's window wrongly,
- * so the backend can't find out by itself, and would put the words on the card.
+ * Keeps the backend told whether one of the app's own text fields has the caret. The system names the app's window
+ * wrongly, so the backend can't find out by itself, and would put the words on the card.
  */
 import type { CancelTimer, Clock } from "../../base/clock.ts";
 

@@ -33,10 +33,27 @@ export function openPageTalk(redraw: (note?: string) => void): Talk {
   zpVoice.control.onEvent(talk.controlEvent);
   zpVoice.onAppFront(talk.setFront);
   zpVoice.appFront().then(talk.setFront, () => {});
+  followDictation(talk);
   window.addEventListener("tamsel:chat-shown", talk.chatShown);
   window.addEventListener("pagehide", () => talk.phase !== "off" && talk.stop("quit"));
   Object.assign(window, { tamselVoice: hookFor(talk) });
   return talk;
+}
+
+/** What is dictated is meant for a text field. Wren would take it for a request, and might act on it. */
+function followDictation(talk: Talk): void {
+  let isHeld = false;
+  const hold = (isDictating: boolean) => {
+    if (isDictating === isHeld || (isDictating && (talk.phase !== "live" || talk.flags.muted))) return;
+    isHeld = isDictating;
+    talk.setMuted(isDictating);
+  };
+  window.zpBackend.onEvent((event) => {
+    if (event.type === "state") hold(event.state === "recording" || event.state === "locked");
+    // Whatever it was doing when it ended is over.
+    else if (event.type === "backend_ready") hold(false);
+  });
+  window.zpWindowsDictation.onChange(({ state }) => hold(state === "recording"));
 }
 
 /** Drives a talk by text, for a test or a person at the page's console. */
