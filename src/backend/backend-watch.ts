@@ -1,5 +1,5 @@
 /** Brings back a backend that has stopped answering, and never restarts one that is healthy or only slow. */
-import { type CancelTimer, type Clock, sleep } from "../base/clock.ts";
+import { type CancelTimer, type Clock, isRecent, sleep } from "../base/clock.ts";
 import type { ErrorReports } from "../base/error-reports.ts";
 import type { BackendResult } from "../contract/records/backend.ts";
 import type { Power } from "../platform/desktop.ts";
@@ -86,7 +86,7 @@ export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
 
   async function recoverBackend(reason: string, refreshAudio?: "user" | "background"): Promise<void> {
     if (isQuitting()) return;
-    if (clock.now() - lastRecoveryAt < RECOVERY_DEBOUNCE_MS) {
+    if (isRecent(clock, lastRecoveryAt, RECOVERY_DEBOUNCE_MS)) {
       // The heartbeat check may notice a sleep before the wake is told, and it leaves the microphone as it is.
       if (!refreshAudio || hasOpenedMicrophone || status.current() !== "ready") return;
       hasOpenedMicrophone = true;

@@ -21,6 +21,12 @@ export const systemClock: Clock = {
   },
 };
 
+/** Whether the time is less than so long ago. After the clock was set back it may still be to come, and then it isn't. */
+export function isRecent({ now }: Pick<Clock, "now">, at: number, ms: number): boolean {
+  const ago = now() - at;
+  return ago >= 0 && ago < ms;
+}
+
 export function sleep(clock: Clock, ms: number): Promise<void> {
   return new Promise((resolve) => clock.after(ms, resolve));
 }

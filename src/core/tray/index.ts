@@ -1,6 +1,7 @@
 /** The tray icon, its menu and its popover: the way back in while no window is open. */
 import { trackAppClick } from "../../analytics/index.ts";
 import type { Backend } from "../../backend/index.ts";
+import { isRecent } from "../../base/clock.ts";
 import type { Domain } from "../../base/domain.ts";
 import type { Host } from "../../base/host.ts";
 import { platformFeatures } from "../../base/platform-features.ts";
@@ -31,7 +32,7 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
   let tray: Tray | null = null;
   let trayClickedAt = Number.NEGATIVE_INFINITY;
 
-  const isRecent = (time: number) => clock.now() - time < MENUBAR_ACTIVATION_QUIET_MS;
+  const hasJustBeen = (time: number) => isRecent(clock, time, MENUBAR_ACTIVATION_QUIET_MS);
   const open = (reason: string, view?: DashboardView) =>
     mainWindow.openDashboard(view, { userAsked: true, reason });
 
@@ -88,8 +89,8 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
 
   return {
     isShown: () => tray?.isShown() ?? false,
-    menubarBusy: () => popover.isShown() || isRecent(popover.hiddenAt()) || isRecent(trayClickedAt),
-    popoverJustClosed: () => isRecent(popover.hiddenAt()),
+    menubarBusy: () => popover.isShown() || hasJustBeen(popover.hiddenAt()) || hasJustBeen(trayClickedAt),
+    popoverJustClosed: () => hasJustBeen(popover.hiddenAt()),
     isPopoverShown: popover.isShown,
     hidePopover: popover.hideMenubar,
 

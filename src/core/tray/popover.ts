@@ -1,4 +1,5 @@
 /** The small window that a click on the tray icon opens. It is made once, and then only hidden and shown. */
+import { isRecent } from "../../base/clock.ts";
 import { activeDisplay } from "../../base/displays.ts";
 import type { Host } from "../../base/host.ts";
 import { zpMenu } from "../../contract/zp-menu.ts";
@@ -43,7 +44,7 @@ export function createPopover(
     hiddenAt: () => hiddenAt,
     async toggleMenubar(click) {
       if (popover.isShown()) return hideMenubar();
-      if (clock.now() - hiddenAt < RECLICK_MS) return;
+      if (isRecent(clock, hiddenAt, RECLICK_MS)) return;
       const display = click ? desktop.screen.nearestPoint(click) : await activeDisplay(desktop.screen);
       const { bounds, anchor } = menubarBounds(display, click);
       host.pages.pushTo(popover.ensure().page, zpMenu.members.onOpen, anchor);
