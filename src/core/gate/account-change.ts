@@ -37,12 +37,13 @@ export type SignInMethod = {
 };
 
 export function afterSignIn(parts: AccountChangeParts, signIn: SignInMethod, reason: string): Promise<void> {
-  const { cloud, backend, gate, mainWindow } = parts;
+  const { cloud, remote, backend, gate, mainWindow } = parts;
   return runSteps(
     "sign-in",
     [
       { name: "caches", run: cloud.resetCaches },
-      // A session that lapsed has left its dashboard behind the sign-in screen, with its user's name on it.
+      // A session that lapsed has left its user's phones connected, and its dashboard behind the sign-in screen.
+      { name: "phones", run: remote.stop },
       { name: "old dashboard", run: () => mainWindow.destroyPane("dashboard") },
       { name: "backend", run: backend.restartBackendForAccountChange },
       { name: "count", run: () => parts.analytics.track("signin_completed", signIn) },

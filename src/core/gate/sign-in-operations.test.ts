@@ -66,7 +66,15 @@ test("a step that fails after the tokens are stored is reported, and the user is
   assert.ok(steps.includes("failed sign-in: backend"));
   assert.deepEqual(
     steps.filter((step) => !step.startsWith("failed")),
-    ["caches", "close dashboard", "signin_completed login", "gate auth-login-email", "sync", "reports"],
+    [
+      "caches",
+      "phones",
+      "close dashboard",
+      "signin_completed login",
+      "gate auth-login-email",
+      "sync",
+      "reports",
+    ],
   );
 });
 
