@@ -6,6 +6,7 @@ import type { ChatAddress, ChatWords } from "../../../../contract/records/chat.t
 import type { ChatEvent } from "../../../../contract/records/chat-event.ts";
 import type { ChatMessage } from "../../../../contract/records/chat-message.ts";
 import { answerWithin } from "../late-answers.ts";
+import { keepChosenSettings } from "../settings/settings-changes.ts";
 import { outbox } from "./outbox.ts";
 import { findQueued, putFirst, returnJoined, takeJoined } from "./queue.ts";
 import { saveQueues } from "./queue-store.ts";
@@ -31,7 +32,10 @@ export function takeBack(chatId: string, message: ComposerMessage): void {
 
 export function noteArrival(event: ChatEvent): void {
   const id = event.kind === "message" && sendIdOf(event.message);
-  if (id) takeJoined(event.chatId, id);
+  if (!id) return;
+  const sent = outbox.handedOver.get(id)?.message;
+  if (sent && !sent.joining) keepChosenSettings(event.chatId, sent.settings);
+  takeJoined(event.chatId, id);
 }
 
 export function unconfirmed(chatId: string): ComposerMessage[] {

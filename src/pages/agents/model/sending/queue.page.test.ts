@@ -19,7 +19,8 @@ import {
 import { draftOf } from "../chats/message-box.ts";
 import { openChat } from "../chats/open-chat.ts";
 import { running } from "../live/running.ts";
-import { setEffort } from "../settings/settings-changes.ts";
+import { listedChoices } from "../settings/model-choices.ts";
+import { pickModel, setEffort } from "../settings/settings-changes.ts";
 import { outbox } from "./outbox.ts";
 import { processPoll, refreshChatProcesses } from "./process-poll.ts";
 
@@ -357,4 +358,22 @@ test("a turn whose end was missed is ended by the poll, once it has been quiet f
   Object.assign(running.streamingByChat.get("a")!, { startedAt: 1, lastEventAt: 1 });
   await refreshChatProcesses();
   await until(() => drawn("#agentStopBtn").hidden);
+});
+
+test("a waiting message goes to the agent it was written for, and the composer keeps what was chosen since", async () => {
+  await openComposer({ coderChoiceId: "kimi:one" });
+  const turn = await startTurn();
+  const pick = (id: string) => pickModel("agent", listedChoices().find((choice) => choice.id === id)!);
+  pick("codex:big");
+  await send("for Codex");
+  pick("claude:haiku");
+  turn.end("Done.");
+
+  const second = await runningTurn("for Codex");
+  assert.equal(second.request?.settings?.coderChoiceId, "codex:big");
+  second.end("Done.");
+  await until(() => running.sendsInFlight.size === 0 && outbox.betweenTurns.size === 0);
+  await startTurn("for Claude");
+  assert.equal(bridge.turns.get("a")?.request?.settings?.coderChoiceId, "claude:haiku");
+  assert.match(drawn("#agentModelBtn").textContent, /Haiku/);
 });

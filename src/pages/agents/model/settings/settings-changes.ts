@@ -4,10 +4,18 @@ import type { ComposerSettings } from "../../../../contract/records/chat.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
 import { isAutoId } from "../../../../rules/agents/agent-model-prefs.ts";
 import { productEvent } from "../../../shared/product-events.ts";
-import { activeChatRecord, activeSpace } from "../chats/selection.ts";
+import { addressOf } from "../chats/listed-chats.ts";
+import { activeChatRecord, activeSpace, chatRecordOf } from "../chats/selection.ts";
 import { redraw } from "../redraw.ts";
 import { writeChatSettings } from "./chat-settings.ts";
-import { activeRole, currentSpeed, pickedModel, ROLE_FIELDS, type Speed } from "./composer-settings.ts";
+import {
+  activeRole,
+  composerSettings,
+  currentSpeed,
+  pickedModel,
+  ROLE_FIELDS,
+  type Speed,
+} from "./composer-settings.ts";
 import { saveLastModels } from "./last-models.ts";
 import { pickerIdOf, type Role } from "./model-choices.ts";
 import { rememberModelPick, rememberRecentModel, rememberReviewerModel } from "./model-memory.ts";
@@ -90,4 +98,18 @@ export function saveComposerSettings(values: Partial<ComposerSettings>): void {
   window.zpAgent
     .chatSetModels({ repoPath: space.path, chatId: chat.id, ...models, ...values })
     .catch(() => {});
+}
+
+/**
+ * A message that has waited runs with its own settings, and the main process has just saved them as the chat's. What
+ * was chosen since is for the next message, and is saved once more.
+ */
+export function keepChosenSettings(chatId: string, sent: Partial<ComposerSettings>): void {
+  const chat = chatRecordOf(chatId);
+  const address = addressOf(chatId);
+  const chosen = composerSettings(chat);
+  if (!chat || !address || JSON.stringify(chosen) === JSON.stringify(sent)) return;
+  const { accountId } = chat;
+  writeChatSettings(chatId, { ...chosen, accountId });
+  window.zpAgent.chatSetModels({ ...address, ...chosen, accountId }).catch(() => {});
 }
