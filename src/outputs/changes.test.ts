@@ -311,3 +311,17 @@ test("the summary of a folder lists what can be opened in all its repositories, 
     error: "That file or folder is gone.",
   });
 });
+
+test("a chat that came with a copied or renamed project is compared where it works now", async (t) => {
+  const { repoPath, folder, newChat, send, changesOf, open, agents } = outputsFor(t);
+  commit(repository(repoPath), { "a.txt": "a\n" });
+  const chat = await newChat();
+  agents.chats.updateChat(chat, { cwd: join(folder, "old-name") });
+  await send(chat, (agent) => {
+    put(repoPath, { "a.txt": "b\n" });
+    reportEdit(agent, "a.txt");
+  });
+  const [turn] = await changesOf(chat);
+  assert.deepEqual([turn?.source, turn?.files.map(brief)], ["git", ["modified a.txt +1 -1"]]);
+  assert.equal((await open(chat)).cwd, repoPath);
+});

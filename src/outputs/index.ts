@@ -24,7 +24,7 @@ export async function changeReader() {
 }
 
 export interface OutputsNeeds {
-  agents: Pick<Agents, "chats" | "lineMasker">;
+  agents: Pick<Agents, "chats" | "lineMasker" | "folderOf">;
   projects: Pick<Projects, "git">;
   terminals: Pick<Terminals, "folderOf">;
 }

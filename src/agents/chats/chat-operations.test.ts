@@ -69,6 +69,8 @@ test("the chats of a copied project folder get ids of their own, and the origina
   const [first, ...others] = lists.flatMap((rows) => rows.map(({ id }) => id));
   assert.notEqual(first, original.chatId);
   assert.deepEqual(others, [original.chatId, original.chatId, first]);
+  // The original's file may still be on its way out of the copy.
+  await app.agents.flushChats();
   assert.deepEqual(readdirSync(join(copy, ".tamsel", "chats")).sort(), [
     `${first}.changes`,
     `${first}.json`,
@@ -214,7 +216,7 @@ test("a fault while chats are listed or one is opened is answered with its messa
   const chats = { ...openStore(turnedClock(), watchedDisk().writer), listChats: fail, loadChat: fail };
   registerChatOperations(registry, {
     chats,
-    folders: { add() {} },
+    folders: { add() {}, has: () => true },
     clock: turnedClock(),
     models: { autoSettings: (_, sent) => sent },
     activityOf: () => assert.fail(),

@@ -4,7 +4,7 @@ import { type PageRegistry, type ReplyOf, refusalOf } from "../../base/page-regi
 import type { ChatAddress, ChatRecord, ListedChat } from "../../contract/records/chat.ts";
 import { zpAgent } from "../../contract/zp-agent.ts";
 import type { ChangedRow, PageOfChat } from "../../contract/zp-agent-chats.ts";
-import { isFolder, type OwnFolders, PROJECT_GONE } from "../../projects/index.ts";
+import { isFolder, isInside, type OwnFolders, PROJECT_GONE } from "../../projects/index.ts";
 import { listOf, numberOf, textOf } from "../../rules/loose-json.ts";
 import type { AgentModels } from "../catalog/index.ts";
 import type { ChatStore } from "./agent-chats.ts";
@@ -22,7 +22,7 @@ const MAX_SUMMED_CHATS = 2000;
 
 export interface ChatOperationParts {
   chats: ChatStore;
-  folders: Pick<OwnFolders, "add">;
+  folders: Pick<OwnFolders, "add" | "has">;
   clock: Clock;
   models: Pick<AgentModels, "autoSettings">;
   activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning">;
@@ -131,13 +131,26 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     if (repoPath && rows.length === 0 && !isFolder(repoPath)) return { ok: false, error: PROJECT_GONE };
     return {
       ok: true,
-      chats: rows.map((row) => ({ ...row, ...activityOf(row.id) })),
+      chats: rows.map((row) => ({ ...inItsProject(repoPath, row), ...activityOf(row.id) })),
     };
   }
 
+  /** A chat that came with a copied or renamed project names the old folder, and works in the new one. */
+  function inItsProject<Chat extends Pick<ChatRecord, "cwd" | "worktreeId">>(
+    repoPath: string,
+    chat: Chat,
+  ): Chat {
+    const { cwd, worktreeId } = chat;
+    const isHere = !cwd || worktreeId || isInside(cwd, repoPath) || folders.has(repoPath, cwd);
+    return isHere ? chat : { ...chat, cwd: repoPath };
+  }
+
   async function openChat(request: ChatAddress & PageOfChat): Promise<ReplyOf<typeof members.chatOpen>> {
-    const chat = await chats.loadChat(addressOf(request));
-    if (!chat) return CHAT_GONE;
+    const address = addressOf(request);
+    const saved = await chats.loadChat(address);
+    if (!saved) return CHAT_GONE;
+    const chat = inItsProject(address.repoPath, saved);
+    if (chat !== saved) chats.updateChat(address, { cwd: chat.cwd }, { quiet: true });
     const opened = request.exchangeLimit ? chatPage(chat, request) : renderedChat(chat);
     if (!opened)
       return { ok: false, error: "This conversation changed. Reopen it to load earlier messages." };

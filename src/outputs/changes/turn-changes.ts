@@ -30,7 +30,7 @@ const MAX_PROMPT_CHARS = 120;
 const MOVED = { ok: false, moved: true } as const;
 
 interface Needs extends Surroundings {
-  agents: Pick<Agents, "chats" | "lineMasker">;
+  agents: Pick<Agents, "chats" | "lineMasker" | "folderOf">;
   log(line: string): void;
 }
 
@@ -40,7 +40,7 @@ export function createTurnChanges(needs: Needs) {
   /** By chat: the repositories beside its folder that its turns worked in. */
   const outside = new Map<string, RepoRoot[]>();
   const recording = new Map<string, Promise<void>>();
-  const folderOf = ({ chat, address }: Turn) => chat.cwd || address.repoPath;
+  const folderOf = ({ chat, address }: Turn) => agents.folderOf(address.repoPath, chat);
 
   /** Also waits for the last turn's record, which must not see this turn's work. */
   async function snapshot(turn: Turn): Promise<TurnSnapshot | null> {

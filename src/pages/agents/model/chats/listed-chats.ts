@@ -5,7 +5,7 @@ import { findSpace, findWorktree } from "../projects/project-tree.ts";
 import { type ChatRow, state } from "../state.ts";
 import { loaded } from "./loaded-chats.ts";
 
-/** A project whose folder was copied or renamed brings chats that the old one lists too. The open project's is meant. */
+/** A project whose folder was renamed brings chats that the old one still lists. The open project's is meant. */
 export function findChat(chatId: string | null | undefined): ChatRow | null {
   const isIt = (chat: ChatRow) => chat.id === chatId;
   const own = state.chats.find((chat) => isIt(chat) && chat.spaceId === state.activeSpaceId);

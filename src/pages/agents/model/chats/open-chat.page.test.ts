@@ -45,7 +45,7 @@ test("a project comes back where it was left, also after a reload", async () => 
   assert.deepEqual(onScreen(), ["space-shop", "docs", null], "a row without chats");
 });
 
-test("a chat that two projects list, since one's folder is a copy, opens in the project where it is clicked", async () => {
+test("a chat that two projects list, since one was renamed, opens in the project where it is clicked", async () => {
   await openAgentsView(scene());
   const rows = await window.zpAgent.chatList({ repoPath: "/work/shop" });
   bridge.answer("chatList", () => rows);
