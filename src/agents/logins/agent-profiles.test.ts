@@ -192,6 +192,22 @@ test("a file is mended as it is read, keeps what other versions wrote, and can't
   assert.deepEqual([clis.later, clis.codex.profiles[1].colour], [{ a: 1 }, "red"]);
 });
 
+test("logins outlast their damaged file, so no chat goes on with another account", (t) => {
+  const { add, open, file, store } = setUp(t);
+  const [work, gone] = [add("claude", "Work"), add("claude")];
+  store.remove("claude", gone.id);
+  writeFileSync(file, "{");
+  const after = open();
+  assert.deepEqual(
+    after.list("claude").map(({ id, label }) => [id, label]),
+    [
+      ["default", "Default"],
+      [work.id, "Account 1"],
+    ],
+  );
+  assert.deepEqual(after.envFor("claude", work.id), store.envFor("claude", work.id));
+});
+
 test("a newer version's file is not read, and not written over", (t) => {
   const content = JSON.stringify({ version: 2, clis: { codex: { profiles: [{ id: "p_1" }] } } });
   const { store, dir, reports } = setUp(t, { content });

@@ -15,7 +15,7 @@ import type { ChangedLogin } from "../../contract/zp-agent-projects.ts";
 import { type AgentCli, isAgentCli, perCli } from "../../rules/agents/agent-clis.ts";
 import { type Fields, fieldsOf, listOf, numberOf, recordsOf, textOf } from "../../rules/loose-json.ts";
 import type { Variables } from "../launch/index.ts";
-import { deleteLoginFolder, linkSharedEntries } from "./login-folders.ts";
+import { deleteLoginFolder, linkSharedEntries, namesIn } from "./login-folders.ts";
 import { type LoginComputer, loginVariables } from "./login-variables.ts";
 
 export interface ProfileStoreParts {
@@ -58,7 +58,10 @@ export class ProfileStore {
     this.#parts = parts;
     this.#file = openStoreFile({ file: dir && join(dir, "agent-profiles.json"), field: "clis", report });
     this.#asRead = this.#file.read();
-    this.#clis = perCli((cli) => loginsFrom(cli, fieldsOf(this.#asRead[cli])));
+    const isLost = Object.keys(this.#asRead).length === 0;
+    this.#clis = perCli((cli) =>
+      loginsFrom(cli, isLost ? this.#loginsInFolders(cli) : fieldsOf(this.#asRead[cli])),
+    );
   }
 
   list(cli: string): AgentProfile[] {
@@ -206,6 +209,20 @@ export class ProfileStore {
 
   #save(): boolean {
     return this.#file.write({ ...this.#asRead, ...this.#clis });
+  }
+
+  /** For a store whose file was damaged: the chats of a login would go on with the default one's account. */
+  #loginsInFolders(cli: AgentCli): Fields {
+    if (!this.#parts.dir) return {};
+    const folder = join(this.#loginsFolder(), cli);
+    const ids = namesIn(folder).filter((name) => /^p_\d+_\w+$/.test(name));
+    const profiles = ids.map((id, at) => ({
+      id,
+      label: `Account ${at + 1}`,
+      dir: join(folder, id),
+      createdAt: Number(id.split("_")[1]),
+    }));
+    return { profiles };
   }
 
   #loginsFolder(): string {
