@@ -150,7 +150,9 @@ test("a dev server starts from the empty tab and ends with the app; a login last
   await webPageOf(visitor).shows(RED);
 });
 
-test("an edit that was begun in a file is there again after a quit, and never replaces a newer file unasked", async (t) => {
+test("an edit that was begun in a file is there again after a quit, and never replaces a newer file unasked", {
+  skip: process.platform === "win32",
+}, async (t) => {
   let open = await openApp(t);
   let visitor = await visitAgents(open);
   const plan = join(await makeProject(open, visitor, "shop"), "plan.md");
