@@ -66,8 +66,10 @@ export function openPages() {
         load: view.load.bind(view),
         isOpen: () => tab.isOpen,
         isInSight: () => true,
-        setOwner: ({ busy, takenOver }) =>
-          void tab.states.push(`${busy ? "busy" : "idle"}${takenOver ? " taken" : ""}`),
+        setOwner: (owner) =>
+          void tab.states.push(
+            owner ? `${owner.busy ? "busy" : "idle"}${owner.takenOver ? " taken" : ""}` : "nobody's",
+          ),
         used: nothing,
       };
     },

@@ -210,6 +210,7 @@ export function createBrowserEngine({ script, checkAddress, openTab, show, mayAc
     /** Lets the step that runs finish, and no other begin. */
     stop: (chatId: string) => void stops.set(chatId, (stops.get(chatId) ?? 0) + 1),
     release(chatId: string): void {
+      tabOf(chatId)?.session.page.setOwner(null);
       tabs.delete(chatId);
       stops.delete(chatId);
     },

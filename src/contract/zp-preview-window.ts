@@ -29,7 +29,7 @@ export const zpPreviewWindow = bridgeObject("zpPreviewWindow", ["preview-window"
   /** Closes the window, which puts its tab back into the panel. */
   dock: notice(),
   onState: push<NativePageState>(),
-  onAgent: push<AgentTabOwner>(),
+  onAgent: push<AgentTabOwner | null>(),
   onNotice: push<string>(),
   onFocusAddress: signal(),
 });

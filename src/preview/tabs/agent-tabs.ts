@@ -21,8 +21,11 @@ export interface AgentPage {
   isOpen(): boolean;
   /** Whether the user can see it: it is in the column or in a window of its own. */
   isInSight(): boolean;
-  /** Shows in the tab's strip who drives it. */
-  setOwner(owner: AgentTabOwner): void;
+  /**
+   * Shows in the tab's strip who drives it. Null when its chat is gone: the tab is the user's own from then on, or closes
+   * when nobody can see it.
+   */
+  setOwner(owner: AgentTabOwner | null): void;
   /** A tab out of sight is closed when this was long ago. */
   used(): void;
 }
@@ -117,8 +120,14 @@ export function createAgentTabs(
         isOpen: () => tabs.get(tab.id) === tab,
         isInSight: () => isInSight(tab),
         setOwner(next) {
-          hold.owner = next;
-          tell(tab, hold);
+          if (tab.agent !== hold) return;
+          if (next) {
+            hold.owner = next;
+            tell(tab, hold);
+          } else if (isInSight(tab)) {
+            tab.agent = null;
+            if (tab.window) pages.pushTo(tab.window.page, zpPreviewWindow.members.onAgent, null);
+          } else destroy(tab);
         },
         used() {
           hold.usedAt = clock.now();

@@ -353,6 +353,21 @@ test("an agent's tab outlives a reload of the dashboard, and a click in it takes
   assert.deepEqual([page.isOpen(), tabs.agentControl(id, "hand-back").ok], [false, false]);
 });
 
+test("the tab of a deleted chat stays as the user's own, and closes when it is out of sight", async (t) => {
+  const app = setUp(t);
+  const { tabs, dashboard, told } = app;
+  const hidden = await openAgentTab(app);
+  dashboard.loadStart.emit();
+  hidden.setOwner(null);
+  const shown = await openAgentTab(app);
+  shown.setOwner(null);
+  assert.deepEqual([hidden.isOpen(), shown.isOpen()], [false, true]);
+  const before = told("AgentState").length;
+  shown.setOwner({ agent: "Claude", chatTitle: "Shop", chat: "c", busy: false, takenOver: false });
+  const { id } = told("AgentTab").at(-1) as AgentTab;
+  assert.deepEqual([told("AgentState").length, tabs.agentControl(id, "take-over").ok], [before, false]);
+});
+
 test("an agent's tab out of sight takes its pop-ups in, never a local file, and closes when idle", async (t) => {
   const app = setUp(t);
   const { dashboard, told, views, clock, folder, askForWindow } = app;

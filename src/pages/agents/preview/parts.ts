@@ -40,6 +40,9 @@ export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
       "places-deleted"({ holds }) {
         for (const half of [previewHalf, terminalHalf]) half.ifUsed((code) => code.forgetPlaces(holds));
       },
+      "chats-deleted"({ chatIds }) {
+        previewHalf.ifUsed((code) => code.forgetChats(chatIds));
+      },
       "folder-moved"({ moved }) {
         previewHalf.ifUsed((code) => code.followFolder(moved));
       },

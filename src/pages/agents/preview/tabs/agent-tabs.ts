@@ -7,7 +7,16 @@ import { paneForChat } from "../../model/panes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import { placeOfChat } from "../../model/projects/place-on-screen.ts";
 import { openBehind, openPath } from "./file-tabs.ts";
-import { activeTab, addBehind, addInFront, findTab, isShowing, placeKey, takeOut } from "./places.ts";
+import {
+  activeTab,
+  addBehind,
+  addInFront,
+  allTabs,
+  findTab,
+  isShowing,
+  placeKey,
+  takeOut,
+} from "./places.ts";
 import { browserTab, openUrl } from "./web-tabs.ts";
 
 export function onOpenUrl({ url, opener, ...from }: { url: string; opener?: string } & Opener): void {
@@ -56,6 +65,12 @@ export function onAgentState({ id, agent: name, chatTitle, chat, busy, takenOver
   if (tab.global || home === key) return;
   takeOut([tab], key);
   addBehind(tab, home);
+}
+
+/** The tabs that their agents opened are the user's own now. */
+export function forgetChats(chatIds: readonly string[]): void {
+  for (const tab of allTabs()) if (tab.agent && chatIds.includes(tab.agent.chat)) tab.agent = undefined;
+  redrawPreview();
 }
 
 export async function changeHands(action: "take-over" | "hand-back"): Promise<void> {

@@ -5,7 +5,7 @@ import type { CustomTab } from "../../model/preview/column.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { PREVIEW_MENU } from "../column/controls.ts";
 import { column, isWanted } from "../column-state.ts";
-import { onAgentState, onAgentTab, onOpenPath, onOpenUrl } from "./agent-tabs.ts";
+import { forgetChats, onAgentState, onAgentTab, onOpenPath, onOpenUrl } from "./agent-tabs.ts";
 import { closeTab, reopenClosedTab } from "./closing.ts";
 import { bringBackEdits, openPath } from "./file-tabs.ts";
 import { loadKind } from "./kinds.ts";
@@ -57,6 +57,7 @@ export async function startPreview() {
     ...{ onOpenUrl, onOpenPath, onAgentTab, onAgentState, onTabWindow, onNativeState },
     closeActive: () => closeTab(places.strip.activeId),
     forgetPlaces,
+    forgetChats,
     bringBackEdits,
     followFolder(moved: (path: string) => string) {
       followFolder(moved);

@@ -184,6 +184,10 @@ test("an agent's tab leaves a closed panel closed, can be taken over, and follow
   assert.ok(!isSeen("agentRightCol"));
   await goTo("blog");
   assert.deepEqual([hasDot(), closedPages()], [true, []]);
+  await click("Show the page an agent opened");
+  assert.ok(document.querySelector(".agent-strip")!.checkVisibility());
+  announce({ kind: "chats-deleted", chatIds: ["blog"] });
+  await until(() => !document.querySelector(".agent-strip")!.checkVisibility());
 });
 
 test("a file opens once in a place, as the kind that its name asks for, and apart from its tab in another", async () => {
