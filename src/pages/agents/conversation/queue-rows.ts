@@ -1,4 +1,5 @@
 /** The waiting messages at the foot of the conversation. Rows are kept, so a streaming answer never disturbs a press. */
+import { isSecondClick } from "../../../design/double-click.ts";
 import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { spinnerElement } from "../../../design/markup.ts";
@@ -89,8 +90,12 @@ function queuedRow(chatId: string, message: ComposerMessage, entering: boolean):
     focusComposer();
     void steerTo(chatId, message);
   };
-  const action = (name: string, click: () => unknown, tip: string, content: Node | string) =>
-    h("button", { type: "button", class: `agent-queued__action ${name}`, "data-tip": tip, click }, content);
+  const action = (name: string, act: () => unknown, tip: string, content: Node | string) => {
+    // By the second click, the next message may have moved up to the pointer.
+    const click = (event: MouseEvent) => isSecondClick(event) || act();
+    const props = { type: "button", class: `agent-queued__action ${name}`, "data-tip": tip, click } as const;
+    return h("button", props, content);
+  };
 
   const bin = action(
     "agent-queued__remove",

@@ -88,8 +88,8 @@ test("a secret is masked until it is asked for and again after a change of scope
 
   await press("Project");
   await says("••••••••");
-  await press("×");
-  assert.deepEqual(bridge.calls("envRemove"), []);
+  await person.click(all("button").findLast(({ textContent }) => textContent === "×")!, { count: 2 });
+  assert.deepEqual(bridge.calls("envRemove"), [], "a double click is no answer to a question");
   await press("Sure?");
   await until(() => !panelText().includes("PORT"));
 });

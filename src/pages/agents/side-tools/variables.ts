@@ -4,6 +4,7 @@
  */
 import type { EnvScope, EnvVariable } from "../../../contract/records/agents.ts";
 import type { Variables } from "../../../contract/zp-agent-projects.ts";
+import { isSecondClick } from "../../../design/double-click.ts";
 import { h, setText } from "../../../design/elements.ts";
 import { segmented } from "../../../design/segmented.ts";
 import { countLabel } from "../../shared/formats.ts";
@@ -125,7 +126,12 @@ export function openEnvPanel(anchor: HTMLElement, name = ""): void {
       : "Plain: shown as it is. Click to treat it as a secret.";
     const isAsked = list.confirming === name;
     const removeTip = isAsked ? "Click again to remove it" : `Remove ${name}`;
-    const cross = action(isAsked ? "Sure?" : "×", removeTip, () => remove(name), isAsked && "is-error");
+    const cross = action(
+      isAsked ? "Sure?" : "×",
+      removeTip,
+      (event) => remove(name, event),
+      isAsked && "is-error",
+    );
     if (isAsked) cross.ariaDescription = removeTip;
     else cross.ariaLabel = removeTip;
     return h(
@@ -158,8 +164,10 @@ export function openEnvPanel(anchor: HTMLElement, name = ""): void {
     if (!closed.aborted) draw();
   }
 
-  function remove(name: string): void {
+  function remove(name: string, event: MouseEvent): void {
     const isSure = list.confirming === name;
+    // Nobody has read the question in the middle of a double click, and a secret can't be brought back.
+    if (isSure && isSecondClick(event)) return;
     list.confirming = isSure ? "" : name;
     if (isSure)
       void take(window.zpAgent.envRemove({ ...list.payload, name }), "Could not remove that.", name);
@@ -245,6 +253,11 @@ function field(placeholder: string, label: string): HTMLInputElement {
   });
 }
 
-function action(label: string, tip: string, click: () => unknown, look: string | false = false): HTMLElement {
+function action(
+  label: string,
+  tip: string,
+  click: (event: MouseEvent) => unknown,
+  look: string | false = false,
+): HTMLElement {
   return h("button", { type: "button", class: look, "data-tip": tip, click }, label);
 }

@@ -195,6 +195,14 @@ test("the square is busy from the stop until the turn has ended, and live again 
   assert.equal(drawn("#agentStopBtn").ariaLabel, "Stop answering");
 });
 
+test("a double click removes one message, and not the next one too", async () => {
+  await turnWith("one", "two");
+  await person.click(queueButton(0, "remove"));
+  await becomes(queue, [`two: ${WAITS}`]);
+  queueButton(0, "remove").dispatchEvent(new MouseEvent("click", { detail: 2 }));
+  assert.deepEqual(queue(), [`two: ${WAITS}`]);
+});
+
 test("Edit puts the message after what the box holds", async () => {
   await turnWith("queued");
   await person.type("begun ");
