@@ -7,9 +7,11 @@ import { answerOf } from "../../shared/main-answers.ts";
 import type { HostChat, ReadChat } from "../../voice/talk-tools.ts";
 import { agentStartedAt, chatStatus, chatSubtitle } from "../model/chats/chat-activity.ts";
 import { addressOf, findChat, spaceOfChat } from "../model/chats/listed-chats.ts";
+import { chatBodyOf } from "../model/chats/selection.ts";
 import { tabsForSpace } from "../model/chats/tab-memory.ts";
 import { streamingFor } from "../model/sending/send-state.ts";
 import { type ChatRow, state } from "../model/state.ts";
+import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 
 const MOST_CHATS = 40;
 const LINE_CHARS = 160;
@@ -47,13 +49,24 @@ export function listChats(): HostChat[] {
       name: shownName(chat),
       agent: chatSubtitle(chat),
       project: projectOf(chat),
-      status: chatStatus(chat),
+      status: statusOf(chat),
       working: agentStartedAt(chat) > 0,
       onScreen: chat.id === state.activeChatId,
       lastLine: (chat.lastLine ?? "").slice(0, LINE_CHARS),
-      question: (chat.question ?? "").slice(0, QUESTION_CHARS),
+      question: (approvalAsked(chat) || (chat.question ?? "")).slice(0, QUESTION_CHARS),
       minutesSinceLast: minutesSince(chat.lastAt || chat.updatedAt),
     }));
+}
+
+/** On screen a card stands beside the working agent. Somebody who only listens would never learn that it waits. */
+function statusOf(chat: ChatRow): string {
+  return approvalAsked(chat) ? "waiting" : chatStatus(chat);
+}
+
+function approvalAsked({ id }: ChatRow): string {
+  const [approval] = waitingApprovals(chatBodyOf(id));
+  if (!approval) return "";
+  return `It waits for the user's approval, on the card in the chat: ${approval.title}. ${approval.detail}`.trim();
 }
 
 /** All that work, in every project. */
@@ -95,7 +108,7 @@ export async function readChat(chatId: string, exchanges = 1): Promise<ReadChat>
   return {
     ok: true,
     name: shownName(chat),
-    status: chatStatus(chat),
+    status: statusOf(chat),
     working: agentStartedAt(chat) > 0,
     lastRequest: lastOf("user"),
     lastReply: lastOf("assistant"),

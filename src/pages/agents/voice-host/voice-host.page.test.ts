@@ -63,6 +63,23 @@ test("words for another chat arrive there as if typed, and both half-written dra
   assert.equal(box().value, "half a thought");
 });
 
+test("an agent that waits for a yes isn't called working, and says what it wants", async () => {
+  await openShop();
+  await host.sendToChat("login", "Clean up");
+  await until(() => bridge.turns.has("login"));
+  const login = () => host.listChats().find(({ id }) => id === "login")!;
+  assert.equal(login().status, "working");
+  const card = { kind: "command", title: "Run a command", detail: "rm -rf dist", cli: "claude" } as const;
+  const waiting = { requestId: "r", state: "waiting", canSession: false, denyEnds: false } as const;
+  const approval = { ...card, ...waiting, reasonReaches: true };
+  bridge.turns
+    .get("login")!
+    .save({ id: "ask", role: "assistant", kind: "approval", text: "", at: Date.now(), approval });
+  assert.equal(login().status, "waiting");
+  assert.match(login().question, /approval.*Run a command. rm -rf dist/);
+  assert.equal(got(await host.readChat("login")).status, "waiting");
+});
+
 test("a chat is read without its tools and without a job's report", async () => {
   const report = { ...exchange("Job finished: build", "The build passed.") };
   const messages = exchange("Build it", "I started a job.");
