@@ -32,8 +32,9 @@ export async function refreshChats(): Promise<void> {
   chatLists.readTaken = number;
 
   chatLists.errors = state.spaces.filter(({ id }) => lists.get(id) === null);
+  const readIds = new Set([...lists.values()].flatMap((rows) => rows?.map(({ id }) => id) ?? []));
   state.chats = state.spaces
-    .flatMap(({ id }) => rowsOf(id, lists.get(id), listedBefore))
+    .flatMap(({ id }) => rowsOf(id, lists.get(id), listedBefore, readIds))
     .sort((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0));
   endWelcomeForExistingChats();
   pruneSplitPanes();
@@ -61,9 +62,11 @@ function rowsOf(
   spaceId: string,
   read: ListedChat[] | null | undefined,
   listedBefore: Set<string>,
+  readIds: Set<string>,
 ): ChatRow[] {
   const held = chatsForSpace(spaceId);
-  if (!read) return held;
+  // A folder that was renamed and added again has its chats there now, and a message must not go to the old place.
+  if (!read) return held.filter(({ id }) => !readIds.has(id));
   const madeMeanwhile = held.filter(({ id }) => !listedBefore.has(id) && !read.some((row) => row.id === id));
   // A read mark is set here first, and may not have reached the list that was read.
   const marks = new Map(held.map(({ id, readAt }) => [id, readAt]));

@@ -3,6 +3,7 @@ import {
   closing,
   exchange,
   listed,
+  project,
   said,
   user,
 } from "../../../../../test/pages/agents/records.ts";
@@ -171,6 +172,21 @@ test("a project whose list fails keeps its rows; a chat deleted elsewhere gives 
   await refreshChats();
   await until(() => questions()[0] === "The other one");
   assert.deepEqual(chatLists.errors, []);
+});
+
+test("a chat whose folder was renamed and added again is the new project's alone", async () => {
+  const chatId = await openWith(exchanges(1));
+  const renamed = project("renamed", { path: "/work/renamed" });
+  state.spaces.push(renamed);
+  const chats = [listed(chatRecord({ id: chatId }))];
+  bridge.answer("chatList", ({ repoPath }) =>
+    repoPath === renamed.path ? { ok: true, chats } : { ok: false, error: "That folder is gone." },
+  );
+  await refreshChats();
+  assert.deepEqual(
+    state.chats.map(({ id, spaceId }) => [id, spaceId]),
+    [[chatId, renamed.id]],
+  );
 });
 
 test("a turn whose end was lost is ended by the check, and shows what was saved", async () => {
