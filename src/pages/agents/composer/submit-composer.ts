@@ -20,7 +20,7 @@ const MODE_COMMAND = /^\/(build|planner|concise|research|gojo)$/i;
 const THEME_COMMAND = /^\/(?:theme|(?:theme\s+)?(ubuntu|tamsel))$/i;
 
 export function submitComposer(pressedOn?: string): void {
-  if (typingAhead.chat) {
+  if (typingAhead.chat && !typingAhead.isElsewhere()) {
     const words = typingAhead.words();
     typingAhead.enters.push(words);
     return void typingAhead.chat.then((chat) => chat?.id === state.activeChatId && submitComposer(words));

@@ -94,7 +94,7 @@ const KEYS: KeyRow[] = [
   {
     key: command("f"),
     when: () => canSwitch() && !focusIsIn("terminal"),
-    run: once(() => typeAheadOf(() => forkChat(state.activeChatId))),
+    run: once(forkByKey),
   },
   { key: paneKey("ArrowLeft"), when: () => canSwitch() && isSplit(), run: () => stepPaneFocus(-1) },
   { key: paneKey("ArrowRight"), when: () => canSwitch() && isSplit(), run: () => stepPaneFocus(1) },
@@ -138,6 +138,11 @@ function once(act: (event: KeyboardEvent) => unknown): KeyRow["run"] {
     menu.close();
     if (!event.repeat) void act(event);
   };
+}
+
+function forkByKey(): Promise<void> {
+  const chatId = state.activeChatId;
+  return typeAheadOf((isElsewhere) => forkChat(chatId, isElsewhere));
 }
 
 function hasChatToClose(): boolean {

@@ -11,7 +11,10 @@ import { refuse } from "./new-chat.ts";
 import { startChat } from "./start-chat.ts";
 
 /** Opens a new chat in the same place. Its agent gets the old conversation with the first message. */
-export async function forkChat(chatId: string | null): Promise<ChatRecord | undefined> {
+export async function forkChat(
+  chatId: string | null,
+  isElsewhere?: () => boolean,
+): Promise<ChatRecord | undefined> {
   const source = findChat(chatId);
   if (!source) return refuse("Open a chat to fork it.");
   const space = spaceOfChat(source.id);
@@ -40,14 +43,15 @@ export async function forkChat(chatId: string | null): Promise<ChatRecord | unde
   );
   if (!session.ok) return refuse(session.error || "Could not set up the fork.");
 
-  const chat = await startChat(space, {
+  const options = {
     ...fork,
     branchSlug,
     worktreeId: chatWorktreeId(source),
     coderChoiceId: pickerIdOf(source, "agent"),
     reviewerChoiceId: pickerIdOf(source, "reviewer"),
     env: session.env,
-  });
+  };
+  const chat = await startChat(space, options, isElsewhere);
   if (!chat) return undefined;
   if (await setContextChats(chat.id, [source.id]))
     flashNote("New chat, carrying the one you forked from as context.");

@@ -88,6 +88,25 @@ test("when a chat can't be made that was left already, what was typed for it is 
   assert.deepEqual(bridge.calls("chatSend"), []);
 });
 
+test("a new chat doesn't come over the one that the user has gone to meanwhile, and gets what was typed for it", async () => {
+  const other = chatRecord({ messages: exchange("Hi", "Hello") });
+  await openAgentsView({ projects: [shop], chats: [costly, other], open: costly.id });
+  const release = bridge.hold("prepareAgent");
+  await person.press("Control+T");
+  await person.type("for the new one\n");
+  await openChat(other.id);
+  await person.type("for the other\n");
+  await person.type("half");
+  release();
+  await until(() => bridge.calls("chatSend").length === 2);
+  const sent = bridge.calls("chatSend").map(([{ chatId, text }]) => [chatId === other.id, text]);
+  assert.deepEqual(sent, [
+    [true, "for the other"],
+    [false, "for the new one"],
+  ]);
+  assert.deepEqual([state.activeChatId, draftOf(other.id).text], [other.id, "half"]);
+});
+
 test("Ctrl+T and a first message at once make one chat", async () => {
   await openAgentsView({ projects: [shop], chats: [] });
   const release = bridge.hold("prepareAgent");

@@ -20,7 +20,7 @@ const NO_EXTRAS = {
 } as const;
 
 /** Makes a chat where the user stands and opens it, asking nothing: it gets its name from its work. */
-export async function createUntitledAgent(): Promise<ChatRecord | undefined> {
+export async function createUntitledAgent(isElsewhere?: () => boolean): Promise<ChatRecord | undefined> {
   const space = activeSpace();
   if (!space) return refuse("Choose a project first.");
   if (!space.path) return refuse("That project has no folder yet.");
@@ -44,7 +44,7 @@ export async function createUntitledAgent(): Promise<ChatRecord | undefined> {
   );
   if (!session.ok) return refuse(session.error || "Could not set that up.");
 
-  return startChat(space, {
+  const options = {
     agentName: UNTITLED,
     coderChoiceId,
     cwd,
@@ -52,7 +52,8 @@ export async function createUntitledAgent(): Promise<ChatRecord | undefined> {
     branchSlug: row?.branchSlug || session.branchSlug,
     env: session.env,
     ...(activeChatRecord() && NO_EXTRAS),
-  });
+  };
+  return startChat(space, options, isElsewhere);
 }
 
 export function refuse(why: string): undefined {

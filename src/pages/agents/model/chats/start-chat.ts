@@ -1,4 +1,4 @@
-/** Makes a chat in a project, with what the composer shows, and opens it. */
+/** Makes a chat in a project, with what the composer shows, and opens it, unless the user is elsewhere by then. */
 import type { ChatRecord, NewChat } from "../../../../contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../contract/records/project.ts";
 import { cliOf } from "../../../../rules/agents/agent-clis.ts";
@@ -6,6 +6,7 @@ import { isEnabled, newChatCoder } from "../../../../rules/agents/agent-model-pr
 import { TamselConnectors } from "../connectors.ts";
 import { flashNote } from "../notes.ts";
 import { focusedPane } from "../panes.ts";
+import { redraw } from "../redraw.ts";
 import { currentApprovalLevel } from "../settings/approval-level.ts";
 import { composerSettings, currentEffort } from "../settings/composer-settings.ts";
 import { readLastModels } from "../settings/last-models.ts";
@@ -29,6 +30,7 @@ export const NO_CHAT = "";
 export async function startChat(
   space: ProjectSpace,
   options: Omit<NewChat, "repoPath">,
+  isElsewhere = () => false,
 ): Promise<ChatRecord | undefined> {
   const answer = await window.zpAgent.chatCreate(newChatIn(space, options)).catch(() => undefined);
   if (!answer?.ok) {
@@ -45,7 +47,8 @@ export async function startChat(
   setDraft(chat.id, draftOf(NO_CHAT));
   forgetDraft(NO_CHAT);
   forgetEdits(NO_CHAT);
-  await openChat(chat.id);
+  if (isElsewhere()) redraw.all();
+  else await openChat(chat.id);
   return chat;
 }
 

@@ -28,24 +28,32 @@ export const typingAhead = ownState(() => ({
   words: (): string => "",
   /** Those words at each Enter. */
   enters: [] as string[],
+  /** The user has gone to another chat, and what they type is for that one. */
+  isElsewhere: (): boolean => false,
   /** The user has asked for one more chat: what is typed from now on is not for this one. */
   leave: (): void => {},
 }));
 
-export async function typeAheadOf(make: () => Making): Promise<void> {
+/** `make` brings the chat on screen, unless the user is elsewhere by then. */
+export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making): Promise<void> {
   // With no chat on screen there is nothing to take: the new one gets all that is in the box anyway.
   const from = state.activeChatId;
   const earlier = typingAhead.chat;
   if (earlier) typingAhead.leave();
   const typing = watchTyping(from ?? NO_CHAT);
+  const others = new Set(state.chats.map(({ id }) => id).filter((id) => id !== from));
+  const isElsewhere = () => others.has(state.activeChatId ?? "");
   const enters: string[] = [];
   let left: Draft | undefined;
   // One after the other, since each comes on screen when it is made.
-  const making = answerWithin(LONGEST_HOLD_MS, earlier ? earlier.then(make) : make())
+  const making = answerWithin(
+    LONGEST_HOLD_MS,
+    earlier ? earlier.then(() => make(isElsewhere)) : make(isElsewhere),
+  )
     .then((chat) => {
-      if (chat && from && left) {
-        sendUnseen(chat.id, left, enters);
-        if (state.activeChatId === chat.id) void openChat(from).then(typing.returnCaret);
+      if (chat && (left || state.activeChatId !== chat.id)) {
+        sendUnseen(chat.id, left ?? typing.take(), enters);
+        if (from && state.activeChatId === chat.id) void openChat(from).then(typing.returnCaret);
       } else if (chat) putFirst(chat.id, typing.take());
       else if (from && left?.text) putFirst(from, { ...left, text: `${left.text}\n` });
       return chat;
@@ -55,6 +63,7 @@ export async function typeAheadOf(make: () => Making): Promise<void> {
     });
   typingAhead.chat = making;
   typingAhead.enters = enters;
+  typingAhead.isElsewhere = isElsewhere;
   typingAhead.leave = () => {
     if (!from) return;
     left = typing.take();
@@ -107,8 +116,10 @@ function watchTyping(chatId: string) {
       replaceDraft(chatId, { text: before, attachments, pastes: pastes.filter((held) => !isTyped(held)) });
     return { text: typed, attachments: [], pastes: pastes.filter(isTyped) };
   };
-  const returnCaret = () =>
-    box.setSelectionRange(box.value.length - tail.length, box.value.length - tail.length);
+  const returnCaret = () => {
+    const place = box.value.length - tail.length;
+    if (state.activeChatId === chatId) box.setSelectionRange(place, place);
+  };
   return { words, take, returnCaret };
 }
 
