@@ -296,7 +296,7 @@ test("a summary from an older release shows only the files that its answer wrote
 });
 
 test("the summary of a folder lists what can be opened in all its repositories, and a missing folder is an error", async (t) => {
-  const { repoPath, zp } = outputsFor(t);
+  const { repoPath, folder, zp } = outputsFor(t);
   commit(repository(repoPath), { "gone.txt": "a\n" });
   rmSync(join(repoPath, "gone.txt"));
   repository(join(repoPath, "api"));
@@ -306,6 +306,17 @@ test("the summary of a folder lists what can be opened in all its repositories, 
     [title, ...files.map(({ path }) => path)],
     ["2 files changed (1 new, 1 updated)", "api/notes.txt", "new/a.txt"],
   );
+
+  const bare = made(folder, "bare");
+  git(folder, "clone", "--bare", repoPath, join(bare, ".git"));
+  git(bare, "worktree", "add", "main");
+  put(bare, { "main/b.txt": "b\n" });
+  const beside = given(await zp.fileSummary({ cwd: bare }));
+  assert.deepEqual(
+    beside.files.map(({ path }) => path),
+    ["main/b.txt"],
+  );
+
   assert.deepEqual(await zp.fileSummary({ cwd: join(repoPath, "missing") }), {
     ok: false,
     error: "That file or folder is gone.",

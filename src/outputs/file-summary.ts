@@ -11,7 +11,7 @@ export async function buildPreviewFileSummary(git: Git, given: string, home: str
   const folder = await realpath(given);
   const inside = (await findRepoRoots(folder, home)).map(({ path }) => path);
   const roots = new Set([...(repoRootOf(folder, home) ? [folder] : []), ...inside]);
-  const statuses = await Promise.all([...roots].map((root) => getWorktreeStatus(git, root)));
+  const statuses = await Promise.all([...roots].map((root) => statusOf(git, root)));
   const files: FolderChanges["files"] = [];
   for (const { worktreePath, files: changed } of statuses) {
     const top = repoRootOf(worktreePath, home);
@@ -33,4 +33,15 @@ export async function buildPreviewFileSummary(git: Git, given: string, home: str
     ? `${files.length} ${files.length === 1 ? "file" : "files"} changed (${parts.join(", ")})`
     : "No added or updated files";
   return { files, addedCount, modifiedCount, deletedCount: 0, title };
+}
+
+/** A bare repository that lies beside its worktrees has no files of its own, and git then refuses to look. */
+async function statusOf(git: Git, root: string): ReturnType<typeof getWorktreeStatus> {
+  try {
+    return await getWorktreeStatus(git, root);
+  } catch (error) {
+    const { stdout } = await git.run(root, "rev-parse", "--is-inside-work-tree");
+    if (stdout.trim() !== "false") throw error;
+    return { worktreePath: root, clean: true, fileCount: 0, files: [], diffSummary: "" };
+  }
 }
