@@ -93,7 +93,10 @@ test("a project that is added again lists the places of its chats, as far as the
     ["wt-docs", "/work/blog/docs"],
     ["wt-lib", "/elsewhere/lib"],
     ["wt-old", "/work/old-name/.worktrees/old"],
+    ["wt-notes", "/work/old-name/notes"],
   ];
+  const notes = { name: "notes", path: "/work/old-name/notes", branchSlug: "", repos: [], isWorktree: false };
+  state.spaces.push(project("old", { path: "/work/old-name", workspaces: [{ id: "wt-notes", ...notes }] }));
   for (const [id, cwd] of [...places, ...others]) {
     const chat = chatIn(id!, cwd!);
     bridge.chats.set(chat.id, chat);
@@ -106,22 +109,28 @@ test("a project that is added again lists the places of its chats, as far as the
       repos: [],
       isWorktree: branchSlug !== "",
     };
-    return branchSlug === "gone" ? { ok: false, error: "That worktree is gone." } : { ok: true, ...place };
+    return branchSlug === "gone" || folder === notes.path
+      ? { ok: false, error: "That worktree is gone." }
+      : { ok: true, ...place };
   });
   await pick("/work/blog", "/elsewhere/lib");
   await person.press("Enter");
   const rows = () =>
     activeSpace()?.workspaces?.map(({ id, name, isWorktree }) => [id, name, isWorktree]) ?? [];
-  await until(() => rows().length === 4);
+  await until(() => rows().length === 5);
   assert.deepEqual(rows().sort(), [
     ["wt-docs", "docs", false],
     ["wt-left", "left", true],
     ["wt-lib", "lib", false],
+    ["wt-notes", "notes", false],
     ["wt-old", "old", true],
   ]);
   assert.deepEqual(
-    bridge.calls("chatMove").map(([{ worktreeId, cwd }]) => [worktreeId, cwd]),
-    [["wt-old", "/work/blog/.worktrees/old"]],
+    bridge
+      .calls("chatMove")
+      .map(([{ cwd }]) => cwd)
+      .sort(),
+    ["/work/blog/.worktrees/old", "/work/blog/notes"],
   );
 });
 

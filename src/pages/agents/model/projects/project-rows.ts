@@ -1,7 +1,7 @@
 /** Making the folder and worktree rows of a project. */
 import type { Answer } from "../../../../contract/answers.ts";
 import type { ProjectSpace, WorktreeRow } from "../../../../contract/records/project.ts";
-import { folderName, samePath } from "../../../../rules/projects/folder-path.ts";
+import { folderName, movedPath, samePath } from "../../../../rules/projects/folder-path.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { chatsForSpace, chatWorktreeId } from "../chats/listed-chats.ts";
 import { flashNote } from "../notes.ts";
@@ -40,11 +40,16 @@ export async function listRowsAgain(space: ProjectSpace): Promise<void> {
     const chosen = worktreesOf(space).find(({ path }) => samePath(path, folder));
     if (chosen && !folders.has(chosen.id) && chosen.id !== state.activeWorktreeId) chosen.id = id;
     else {
-      const found = await answerOf(window.zpAgent.inspectProjectRow({ repoPath: space.path, folder }));
+      const inspect = (at: string) =>
+        answerOf(window.zpAgent.inspectProjectRow({ repoPath: space.path, folder: at }));
+      // Before the project's folder was renamed, another entry of the list had the row.
+      const old = state.spaces.find((other) => findWorktree(other, id));
+      let found = await inspect(folder);
+      if (!found.ok && old) found = await inspect(movedPath(folder, old.path, space.path));
       if (!found.ok || !isLost(id)) continue;
       const { ok, ...place } = found;
-      const name = place.branchSlug || folderName(folder);
-      const row = { id, name: rowNameIsUsed(space, name) ? folder : name, ...place };
+      const name = place.branchSlug || folderName(place.path);
+      const row = { id, name: rowNameIsUsed(space, name) ? place.path : name, ...place };
       space.workspaces = [...worktreesOf(space), row];
       await followRow(space, row);
     }
