@@ -30,12 +30,14 @@ test("a card comes over another program without taking a key, and the tray bring
   await visitor.type("run the tests");
   const editor = await display.openEditor();
 
-  // The keys run from before the turn, which makes the card's window, until the card stands in its corner.
+  // The keys run from before the turn, which makes the card's window, until the card stands in its corner. The pointer
+  // stirs there meanwhile and so holds the card, or a busy computer would look for it only once its time is up.
   let typed = "";
   let goesOn = true;
   const typing = (async () => {
     while (goesOn) {
-      await display.xdotool("type", "--delay", 15, "abcdefghij");
+      const y = 40 + (typed.length % 20) / 10;
+      await display.xdotool("mousemove", 1100, y, "type", "--delay", 15, "abcdefghij");
       typed += "abcdefghij";
     }
   })();
