@@ -160,6 +160,8 @@ test("an edit that was begun in a file is there again after a quit, and never re
   await newChat(visitor);
   await visitor.fill("Show me the plan");
   await visitor.reads("#agentPreviewDom", "The plan");
+  // The end of a turn gives the caret to the message box.
+  await visitor.sees("#agentStopBtn[hidden]");
   await visitor.use('[data-tip="Edit this file"]');
   await visitor.sees(".agent-editor textarea:focus");
   await visitor.type("My words");
