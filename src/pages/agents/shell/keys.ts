@@ -75,10 +75,10 @@ const KEYS: KeyRow[] = [
   { key: plain("Escape"), when: () => !popupIsOpen() && canStepBack(canStopByKey()), run: stepBack },
   {
     key: (event) => /^[1-9]$/.test(event.key) && plain(event.key)(event),
-    when: (event) => noDialog() && !cursorIsTaken() && choiceButtonForKey(event) !== undefined,
+    when: (event) => typingIsFree() && choiceButtonForKey(event) !== undefined,
     run: (event) => choiceButtonForKey(event)?.click(),
   },
-  { key: typesText, when: () => noDialog() && !cursorIsTaken(), run: focusComposer, leavesKey: true },
+  { key: typesText, when: typingIsFree, run: focusComposer, leavesKey: true },
   { key: command("l"), when: noDialog, run: goToComposer },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStopByKey(), run: stopOrSteer },
   { key: command("t"), when: canSwitch, run: once(() => typeAheadOf(createUntitledAgent)) },
@@ -121,6 +121,11 @@ function offer(rows: KeyRow[], event: KeyboardEvent): void {
 
 function noDialog(): boolean {
   return !dialog.isOpen();
+}
+
+/** What is typed is for the chat. In the column it may be for a table or a page. */
+function typingIsFree(): boolean {
+  return noDialog() && !cursorIsTaken() && !focusIsInColumn();
 }
 
 function goToComposer(): void {

@@ -2,6 +2,7 @@ import { strToU8, zipSync } from "fflate";
 import { assertAccessible } from "../../../../test/pages/accessibility.ts";
 import { bridge, setTheme, toastText } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
+import { cursorFreeAfterAnswer } from "../model/chats/message-box.ts";
 import { previewColumn } from "../model/preview/column.ts";
 import { announce } from "../model/view-events.ts";
 import { find, texts } from "../outputs/outputs.fixture.ts";
@@ -112,6 +113,10 @@ test("a long table draws only the rows in sight, and its cells and rows are edit
 
   bridge.answer("previewSaveCsv", () => ({ ok: true, size: 10, mtimeMs: 2 }));
   await click("Edit");
+  await until(() => document.activeElement === find(".is-editable"));
+  assert.equal(cursorFreeAfterAnswer("shop"), false);
+  await person.type("7");
+  assert.equal(document.activeElement, find(".is-editable"), "keys in the table are not for the chat");
   await person.click(find('td[data-row="0"][data-column="1"]'));
   await person.type("undone");
   await press("Escape");

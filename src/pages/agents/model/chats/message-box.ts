@@ -20,6 +20,9 @@ const DRAFT_KEY_PREFIX = "tamsel-composer-draft:";
 /** The same for the files of its long pastes. Without them the agent would get no more of a paste than its token. */
 const PASTES_KEY_PREFIX = "tamsel-composer-pastes:";
 
+/** Somebody walks the lists or reads in the column with the keyboard, or is about to change a cell of a table. */
+const KEYBOARD_WORK = ":is(.agent-nav-pane, #agentRightCol) :focus-visible, .agent-editor :focus";
+
 export const drafts = ownState(() => ({
   /** An empty draft has no entry. */
   byChat: new Map<string, Draft>(),
@@ -112,6 +115,6 @@ export function focusComposer(): void {
 
 /** Whether the caret may go back to the box now that a chat has answered, without taking it from other work. */
 export function cursorFreeAfterAnswer(chatId: string): boolean {
-  const isWalkingLists = document.querySelector(".agent-nav-pane :focus-visible") !== null;
-  return chatId === state.activeChatId && viewIsShown() && !cursorIsTaken() && !isWalkingLists;
+  const isElsewhere = document.querySelector(KEYBOARD_WORK) !== null;
+  return chatId === state.activeChatId && viewIsShown() && !cursorIsTaken() && !isElsewhere;
 }
