@@ -102,6 +102,16 @@ export async function openOwnDisplay() {
       `a window of ${width} by ${height}`,
     );
 
+  /**
+   * Waits for a card of that width with the pointer where it will stand: under the pointer it stays, however long a
+   * look at the windows takes.
+   */
+  const cardUnder = (x: number, y: number, width: number) =>
+    until(async () => {
+      await xdotool("mousemove", x, y, "mousemove", x + 1, y);
+      return (await windows()).find((window) => window.width === width);
+    }, `a card ${width} wide`);
+
   return {
     env,
     bus,
@@ -111,12 +121,9 @@ export async function openOwnDisplay() {
     windows,
     /** Waits for a window of that size. */
     windowOf,
-    /** Waits for a notice's card. Under the pointer it stays, however slow the computer is. */
-    async noticeCard(): Promise<Rect> {
-      const card = await windowOf(372, 98);
-      await xdotool("mousemove", card.x + 200, card.y + 46);
-      return card;
-    },
+    cardUnder,
+    /** Waits for a notice's card, which comes in the upper right corner. */
+    noticeCard: () => cardUnder(1104, 48, 372),
     click: (x: number, y: number) => xdotool("mousemove", Math.round(x), Math.round(y), "click", 1),
 
     /** Another program, which has the keyboard and keeps every key that it gets. */

@@ -57,7 +57,7 @@ test("a dictation shows over another program without taking a key, and ends in H
   await until(() => editor.typed() === typed, "every key reaches the other program");
 
   computer.backend.play({ dictations: [{ text: WORDS, ending: "no-target", msPerWord: 20 }] });
-  await until(async () => (await display.windows()).some(({ width }) => width === 450), "the card");
+  await display.cardUnder(640, 640, 450);
   const card = await visit(await pageOf("card"));
   await card.reads(".card__text", WORDS);
   await display.picture("dictation-card-over-another-program");

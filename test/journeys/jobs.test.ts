@@ -50,9 +50,10 @@ test(
     writeFileSync(join(shop, "build"), "");
     await ended(root, "build");
     const second = computer.spawn();
-    await until(
-      () => existsSync(join(root, "pack")) && rows().at(-1)?.includes('Waiting for the job "pack"'),
-    );
+    // On a busy computer the app's start and each of the agent's steps take their time.
+    await until(() => rows().some((row) => row.startsWith("Job “build” finished")));
+    await until(() => existsSync(join(root, "pack")), "the next job");
+    await until(() => rows().at(-1)?.includes('Waiting for the job "pack"'));
     second.kill("SIGKILL");
     await once(second, "exit");
     writeFileSync(join(shop, "pack"), "");

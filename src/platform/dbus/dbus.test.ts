@@ -12,7 +12,7 @@ const skip = lacks("dbus-daemon");
 async function onOwnBus(t: TestContext) {
   const daemon = await openOwnBus();
   t.after(daemon.close);
-  return { daemon, bus: (await connectToBus(daemon.address))! };
+  return { daemon, bus: await until(() => connectToBus(daemon.address), "the bus") };
 }
 
 test("an address without a bus gives no connection and no error", async () => {
@@ -59,7 +59,7 @@ test("a notification's words are never markup, and each click reaches its own no
   );
 
   const [name, path] = ["org.freedesktop.Notifications", "/org/freedesktop/Notifications"];
-  const server = (await connectToBus(daemon.address))!;
+  const server = await until(() => connectToBus(daemon.address), "the bus");
   const bodies: string[] = [];
   server.serve(path, {
     properties: {},

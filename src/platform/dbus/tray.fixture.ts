@@ -7,7 +7,8 @@ type Read<Value> = [unknown, [Value]];
 type Layout = [id: number, properties: [string, Read<unknown>][], children: Read<Layout>[]];
 
 export async function openTray(address: string) {
-  const bus = (await connectToBus(address))!;
+  // A bus that doesn't answer in time counts as none.
+  const bus = await until(() => connectToBus(address), "the bus");
   let destination = "";
   function register(name: string): [] {
     destination = name;
