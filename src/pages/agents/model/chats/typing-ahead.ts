@@ -32,6 +32,8 @@ export const typingAhead = ownState(() => ({
   isElsewhere: (): boolean => false,
   /** The user has asked for one more chat: what is typed from now on is not for this one. */
   leave: (): void => {},
+  /** An earlier one came on screen: back to where the words for this one are being typed. */
+  comeBack: (): void => {},
 }));
 
 /** `make` brings the chat on screen, unless the user is elsewhere by then. */
@@ -53,7 +55,7 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
     .then((chat) => {
       if (chat && (left || state.activeChatId !== chat.id)) {
         sendUnseen(chat.id, left ?? typing.take(), enters);
-        if (from && state.activeChatId === chat.id) void openChat(from).then(typing.returnCaret);
+        if (state.activeChatId === chat.id) typingAhead.comeBack();
       } else if (chat) putFirst(chat.id, typing.take());
       else if (from && left?.text) putFirst(from, { ...left, text: `${left.text}\n` });
       return chat;
@@ -64,6 +66,9 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
   typingAhead.chat = making;
   typingAhead.enters = enters;
   typingAhead.isElsewhere = isElsewhere;
+  typingAhead.comeBack = () => {
+    if (from && from !== state.activeChatId) void openChat(from).then(typing.returnCaret);
+  };
   typingAhead.leave = () => {
     if (!from) return;
     left = typing.take();
@@ -79,20 +84,26 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
 }
 
 /** For a chat that the user has left before it was there. What no Enter was pressed on becomes its draft. */
-function sendUnseen(chatId: string, { text, pastes }: Draft, enters: string[]): void {
+function sendUnseen(chatId: string, typed: Draft, enters: string[]): void {
+  putFirst(chatId, typed);
+  if (enters.length === 0) return;
   const chat = chatRecordOf(chatId);
   const space = spaceOfChat(chatId);
+  const { text, pastes, ...draft } = draftOf(chatId);
+  let { attachments } = draft;
   let taken = 0;
-  const next = (end?: number): Draft => {
+  const next = (end = text.length): Draft => {
     const part = text.slice(taken, end);
-    taken = end ?? text.length;
-    return { text: part, attachments: [], pastes: pastes.filter(({ token }) => part.includes(token)) };
+    const first = { text: part, attachments, pastes: pastes.filter(({ token }) => part.includes(token)) };
+    taken = end;
+    attachments = [];
+    return first;
   };
   for (const { length } of enters) {
     const message = chat && space && composeMessage(next(length), composerSettings(chat));
     if (message) void sendTaken(space, chat, message);
   }
-  putFirst(chatId, next());
+  replaceDraft(chatId, next());
 }
 
 /** Tells what has been put in at the caret of the chat's draft since, and takes it out. */
