@@ -30,7 +30,8 @@ test("resting on the edge shows it over the chat, and Escape ends that without s
   assert.equal(chatLeft(), 0);
   await picture("peek");
   await person.press("Escape");
-  assert.deepEqual([sidebar().inert, bridge.calls("chatStop")], [true, []]);
+  await until(() => sidebar().inert);
+  assert.deepEqual(bridge.calls("chatStop"), []);
   await until(() => sidebar().getAnimations().length === 0);
   await peek();
   await person.move({ x: 600, y: 300 });
