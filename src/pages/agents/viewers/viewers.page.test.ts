@@ -115,8 +115,6 @@ test("a long table draws only the rows in sight, and its cells and rows are edit
   await click("Edit");
   await until(() => document.activeElement === find(".is-editable"));
   assert.equal(cursorFreeAfterAnswer("shop"), false);
-  await person.type("7");
-  assert.equal(document.activeElement, find(".is-editable"), "keys in the table are not for the chat");
   await person.click(find('td[data-row="0"][data-column="1"]'));
   await person.type("undone");
   await press("Escape");
@@ -153,6 +151,9 @@ test("a table that was being edited when the app ended goes on, follows its proj
   await until(() => texts(".agent-editor td").at(-1) === "Bern");
   announce({ kind: "folder-moved", moved: (path) => path.replace("/files/", "/moved/") });
   await until(() => JSON.parse(localStorage[key])["file:1"].path === "/moved/sums.csv");
+  find(".is-editable").focus();
+  await person.type("7");
+  assert.equal(document.activeElement, find(".is-editable"), "keys in the table are not for the chat");
   await person.click(find('td[data-row="0"][data-column="0"]'));
   await person.type("2");
   await press("Control+s");
