@@ -12,7 +12,6 @@ import { composerSettings } from "../settings/composer-settings.ts";
 import { state } from "../state.ts";
 import { spaceOfChat } from "./listed-chats.ts";
 import { draftOf, messageBox, replaceDraft } from "./message-box.ts";
-import { openChat } from "./open-chat.ts";
 import { chatRecordOf } from "./selection.ts";
 import { NO_CHAT } from "./start-chat.ts";
 
@@ -32,8 +31,6 @@ export const typingAhead = ownState(() => ({
   isElsewhere: (): boolean => false,
   /** The user has asked for one more chat: what is typed from now on is not for this one. */
   leave: (): void => {},
-  /** An earlier one came on screen: back to where the words for this one are being typed. */
-  comeBack: (): void => {},
 }));
 
 /** `make` brings the chat on screen, unless the user is elsewhere by then. */
@@ -44,10 +41,11 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
   if (earlier) typingAhead.leave();
   const typing = watchTyping(from ?? NO_CHAT);
   const others = new Set(state.chats.map(({ id }) => id).filter((id) => id !== from));
-  const isElsewhere = () => others.has(state.activeChatId ?? "");
+  // Whoever has asked for one more chat is typing for that one, and stays there.
+  const isElsewhere = () => left !== undefined || others.has(state.activeChatId ?? "");
   const enters: string[] = [];
   let left: Draft | undefined;
-  // One after the other, since each comes on screen when it is made.
+  // One after the other, so that the last one asked for is the one that comes on screen.
   const making = answerWithin(
     LONGEST_HOLD_MS,
     earlier ? earlier.then(() => make(isElsewhere)) : make(isElsewhere),
@@ -55,7 +53,6 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
     .then((chat) => {
       if (chat && (left || state.activeChatId !== chat.id)) {
         sendUnseen(chat.id, left ?? typing.take(), enters);
-        if (state.activeChatId === chat.id) typingAhead.comeBack();
       } else if (chat) putFirst(chat.id, typing.take());
       else if (from && left?.text) putFirst(from, { ...left, text: `${left.text}\n` });
       return chat;
@@ -66,9 +63,6 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
   typingAhead.chat = making;
   typingAhead.enters = enters;
   typingAhead.isElsewhere = isElsewhere;
-  typingAhead.comeBack = () => {
-    if (from && from !== state.activeChatId) void openChat(from).then(typing.returnCaret);
-  };
   typingAhead.leave = () => {
     if (!from) return;
     left = typing.take();
