@@ -45,8 +45,10 @@ export async function killAgainAndAgain(computer: Computer, kills: number, seed:
   const allowed = new Map<string, Set<string | undefined>>();
   const lost: string[] = [];
   let promised = 0;
+  let atStart: Holdings = {};
 
   function compare(holds: Holdings): void {
+    atStart = holds;
     lost.push(...Object.keys(holds).filter((name) => name.startsWith("twice: ")));
     for (const [name, values] of allowed) {
       const value = name.startsWith("chat ") && holds[name] ? "here" : holds[name] || undefined;
@@ -60,7 +62,7 @@ export async function killAgainAndAgain(computer: Computer, kills: number, seed:
     if ("holds" in word) compare(word.holds);
     if ("tries" in word) {
       const [name, value] = word.tries;
-      allowed.set(name, (allowed.get(name) ?? new Set([undefined])).add(value));
+      allowed.set(name, (allowed.get(name) ?? new Set([atStart[name] || undefined])).add(value));
     }
     if ("saved" in word) {
       const [name, value] = word.saved;
