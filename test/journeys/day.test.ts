@@ -11,6 +11,7 @@ import { repository } from "../git.ts";
 import { lacksDisplay, openOwnDisplay } from "../own-display.ts";
 import { openPhone } from "../phone.ts";
 import { serveSite } from "../site.ts";
+import { until } from "../until.ts";
 import { openTab, webPageOf } from "./previewing.ts";
 import {
   CONVERSATION,
@@ -107,6 +108,10 @@ test("a newcomer's first day leads from the account to the phone, and all of it 
 
   // Two projects. Three agents work on the second, each in a worktree of its own and all of them in sight.
   const visitor = await visitAgents(open);
+  await until(
+    () => open.app.mainWindow.window()!.isFocused(),
+    "the keyboard's move from set-up to the dashboard",
+  );
   await makeProject(open, visitor, "letters");
   await makeProject(open, visitor, "shop");
   const builders: string[] = [];

@@ -66,7 +66,8 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
       for (const type of ["focus", "blur"]) element.contentWindow?.addEventListener(type, followFrame);
       // A frame that had the keyboard loses it to its next document.
       if (document.activeElement === element) element.contentWindow?.focus();
-      dialogs.reclaimKeyboard();
+      // Nobody has heard of a focus that came while the frame was loading.
+      followFrame();
     });
     const frame: Frame = { element, load: 0, layer: 0, visible: false };
     frames.set(view.id, frame);
