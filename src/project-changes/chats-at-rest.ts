@@ -1,8 +1,7 @@
 /** Knows where turns work, and keeps new ones from starting in a folder while it is moved or deleted. */
-import { realpathSync } from "node:fs";
 import type { TurnParticipant } from "../agents/index.ts";
 import type { ChatAddress } from "../contract/records/chat.ts";
-import { isInside } from "../projects/index.ts";
+import { behindLinks, isInside } from "../projects/index.ts";
 
 const HELD = "This project is being moved or deleted. Send the message again in a moment.";
 
@@ -49,13 +48,4 @@ export function createChatsAtRest(isWorking: (chatId: string) => boolean) {
 function covers({ chatIds, folder }: Hold, { chatId, repoPath, cwd }: TurnPlace): boolean {
   const paths = [repoPath, cwd].flatMap((path) => [path, behindLinks(path)]);
   return chatIds.includes(chatId) || paths.some((path) => isInside(path, folder));
-}
-
-/** A folder that has just moved or gone is known only by its path. */
-function behindLinks(path: string): string {
-  try {
-    return path && realpathSync.native(path);
-  } catch {
-    return path;
-  }
 }

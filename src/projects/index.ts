@@ -31,6 +31,7 @@ export {
   unlinkedProjectDir,
 } from "./project-dir.ts";
 export {
+  behindLinks,
   checkProjectFolder,
   FOLDER_UNREADABLE,
   isFolder,

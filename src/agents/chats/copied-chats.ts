@@ -2,9 +2,8 @@
  * Whoever copies a project's folder copies its chats, ids included. All that the app holds for a chat goes by its id, so
  * the two would show each other's words. Each chat of the copy gets an id of its own when the copy is first listed.
  */
-import { realpathSync } from "node:fs";
 import type { ChatIndexRow, ChatRecord } from "../../contract/records/chat.ts";
-import { isInside } from "../../projects/index.ts";
+import { behindLinks, isInside } from "../../projects/index.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { newChatId } from "./chat-record.ts";
 
@@ -22,7 +21,7 @@ export function createOwnChatList(files: Files, now: () => number) {
       owner !== repoPath &&
       !isInside(cwd, repoPath) &&
       files.hasChat({ repoPath: owner, chatId: id }) &&
-      realPath(owner) !== realPath(repoPath);
+      behindLinks(owner) !== behindLinks(repoPath);
     if (!isTaken) owners.set(id, repoPath);
     return isTaken;
   }
@@ -59,12 +58,4 @@ function copyOf(chat: ChatRecord, id: string, ids: Map<string, string>): ChatRec
     contextTokens: 0,
     handoverPending: chat.messages.length > 0,
   };
-}
-
-function realPath(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return path;
-  }
 }

@@ -1,6 +1,7 @@
 /** What is typed into a file's editor is kept until it is saved or discarded, also when the page or the app ends. */
 import { fieldsOf, numberOf, textOf } from "../../../../rules/loose-json.ts";
 import { changeStoredFields, readStored, readStoredJson } from "../../../shared/page-store.ts";
+import { ownState } from "../own-state.ts";
 import { placeOnScreen } from "../projects/place-on-screen.ts";
 import type { PreviewTab, UnsavedEdit } from "./tabs.ts";
 
@@ -10,22 +11,23 @@ const PAUSE_MS = 250;
 /** The store has room for about ten such files, and holds every draft too. */
 const MAX_BYTES = 1_000_000;
 
-const waiting = new Map<string, number>();
+/** By tab id: the timers of what is not kept yet. */
+const edits = ownState(() => ({ waiting: new Map<string, number>() }));
 
 export function keepEdit(tab: PreviewTab, version: Omit<UnsavedEdit, "text">, text: () => string): void {
-  if (waiting.has(tab.id) || version.size > MAX_BYTES) return;
+  if (edits.waiting.has(tab.id) || version.size > MAX_BYTES) return;
   const place = placeOnScreen()?.key ?? "";
   const store = () => {
-    waiting.delete(tab.id);
+    edits.waiting.delete(tab.id);
     const kept = tab.hasChanges ? { path: tab.path, place, ...version, text: text() } : undefined;
     changeStoredFields(KEY, (stored) => ({ ...stored, [tab.id]: kept }));
   };
-  waiting.set(tab.id, window.setTimeout(store, PAUSE_MS));
+  edits.waiting.set(tab.id, window.setTimeout(store, PAUSE_MS));
 }
 
 export function forgetEdit({ id }: PreviewTab): void {
-  clearTimeout(waiting.get(id));
-  waiting.delete(id);
+  clearTimeout(edits.waiting.get(id));
+  edits.waiting.delete(id);
   if (hasKeptEdits()) changeStoredFields(KEY, (stored) => ({ ...stored, [id]: undefined }));
 }
 
