@@ -50,8 +50,11 @@ export class ChatHelpers {
   watchFor(cli: AgentCli | ""): ChatWatch | undefined {
     if (this.#watch?.cli === cli) return this.#watch;
     const follow = cli && FOLLOWERS[cli];
-    if (!follow || this.#watch?.busy()) return undefined;
+    const former = this.#watch;
+    if (!follow || former?.busy()) return undefined;
     const { agents, clock, reportError, onRecord } = this.#parts;
+    // The turn that it has begun meanwhile would be seen by nobody, like those that it begins from now on.
+    if (former?.hasOwnTurn) agents.dropAdoptable(former.cli, former.sessionId, this.address.chatId);
     const watch: ChatWatch = new ChatWatch(cli, follow, {
       ...{ clock, reportError, userStops: agents.userStops },
       onRecord: (record) => {

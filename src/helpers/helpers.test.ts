@@ -74,20 +74,30 @@ test("a background subagent outlives its turn, is listed, and is reported once",
 
 test("a subagent whose chat has gone on to another agent is reported by that one", async (t) => {
   const claude = { replies: { Delegate: [SCOUT, { say: "It is under way." }] } };
-  const { app, stage, chat, send, rows, atRest } = await withClaude(t, claude);
-  stage.play({ claude, codex: { replies: { "Three files": [{ say: "The scout found three." }] } } });
-  await send("Delegate");
-  given(await app.zp.chatSetModels({ ...chat, coderChoiceId: CODEX }));
-  stage.release("found");
-  await until(() => rows().length > 6);
-  await atRest();
-  assert.deepEqual(rows().slice(4), [
-    'user: Background agent "Scout" finished',
-    "text: The scout found three.",
-    "meta",
-  ]);
-  // It had begun to report to nobody.
-  await until(() => !stage.pids("claude").some(isRunning));
+  for (const isLate of [false, true]) {
+    const { app, stage, helpers, chat, send, rows, atRest } = await withClaude(t, claude);
+    stage.play({ claude, codex: { replies: { "Three files": [{ say: "The scout found three." }] } } });
+    await send("Delegate");
+    const { sessionId } = onDisk(chat);
+    given(await app.zp.chatSetModels({ ...chat, coderChoiceId: CODEX }));
+    const hasBegunToReport = () => app.agents.hasAdoptable("claude", sessionId, chat.chatId);
+    const late = {
+      name: "late",
+      begin: () => ({ intercept: () => until(hasBegunToReport).then(() => undefined) }),
+    };
+    if (isLate)
+      app.agents.setParticipants([...Object.values(app.agents.participants), helpers.participant, late]);
+    stage.release("found");
+    await until(() => rows().length > 6);
+    await atRest();
+    assert.deepEqual(rows().slice(4), [
+      'user: Background agent "Scout" finished',
+      "text: The scout found three.",
+      "meta",
+    ]);
+    // It had begun to report to nobody.
+    await until(() => !stage.pids("claude").some(isRunning));
+  }
 });
 
 test("a subagent can be stopped, and its row says so", async (t) => {
