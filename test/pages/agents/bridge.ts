@@ -169,7 +169,10 @@ export class ScriptedBridge {
     });
     this.answer("chatStop", ({ chatId }) => {
       const turn = this.turns.get(chatId);
-      setTimeout(() => turn?.end("", { ok: false, stopped: true }));
+      // A busy page can take this long after the test, when the chat's turn is the next test's.
+      setTimeout(() => {
+        if (turn && turn === this.turns.get(chatId)) turn.end("", { ok: false, stopped: true });
+      });
       return { ok: true, stopped: turn !== undefined };
     });
     this.answer("chatRunning", () => ({ ok: true, chatIds: [...this.turns.keys()] }));
