@@ -55,14 +55,18 @@ test("a new chat is answered, named, and goes on in its thread after a restart",
 
 test("a login that is removed while its agent works leaves no sign-in behind", async (t) => {
   const signsInAgain = 'mkdir -p "$CLAUDE_CONFIG_DIR" && touch "$CLAUDE_CONFIG_DIR/.credentials.json"';
-  const { app, stage } = onStage(t, { turns: [[{ until: "removed" }, { shell: signsInAgain }]] });
+  const { app, stage } = onStage(t, {
+    turns: [[{ run: "npm test" }, { until: "removed" }, { shell: signsInAgain }]],
+  });
   const { profile } = given(await app.zp.profileAdd({ cli: "claude", label: "Work" }));
   given(await app.zp.profileSetActive(profile));
-  const sending = app.zp.chatSend({ ...(await app.newChat()), text: "Hello" });
-  await until(() => stage.calls("claude").some(({ input }) => input.length > 0));
+  const chat = await app.newChat();
+  const sending = app.zp.chatSend({ ...chat, text: "Hello" });
+  // Earlier it may still be writing the session's first record there.
+  await until(async () => rowsOf(await app.open(chat)).includes("tool: npm test"));
   given(await app.zp.profileRemove(profile));
   stage.release("removed");
-  await sending;
+  given(await sending);
   assert.equal(existsSync(profile.dir), true);
   await app.close();
   assert.equal(existsSync(profile.dir), false);
