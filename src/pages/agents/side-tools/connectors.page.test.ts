@@ -43,7 +43,7 @@ test("an account is turned on for one chat, and goes with the message that follo
     setTheme(theme);
     await picture(`connectors-panel-${theme}`);
   }
-  assert.equal(chip().textContent, "1");
+  await until(() => chip().textContent === "1");
   await person.press("Escape");
   await send("Read my mail");
   assert.deepEqual([sentIds(), [...main.chats]], [["gmail-1"], [["a", ["gmail-1"]]]]);
