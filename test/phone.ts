@@ -82,9 +82,12 @@ export async function openPhone(t: Pick<TestContext, "after">, url: string) {
       await send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
     },
     type: (text: string) => send("Input.insertText", { text }),
-    /** What axe-core finds wrong with the page as it is. */
+    /** What axe-core finds wrong with the page as it is, its fades at their ends. */
     async barriers(): Promise<unknown> {
       await run(readFileSync(join(import.meta.dirname, "../node_modules/axe-core/axe.min.js"), "utf8"));
+      await run(
+        "document.getAnimations().forEach((fade) => fade.effect.getTiming().iterations === 1 && fade.finish())",
+      );
       return run(
         "axe.run().then(({ violations }) => violations.map(({ id, nodes }) => id + ': ' + nodes[0].html))",
       );

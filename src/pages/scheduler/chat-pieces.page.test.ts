@@ -6,6 +6,7 @@ import type { Repeat } from "../../contract/records/chat-work.ts";
 import type { Schedule } from "../../contract/zp-scheduler.ts";
 import { control, seen, texts } from "../settings/settings.fixture.ts";
 import { HOUR, keepSchedules, run, schedule } from "./scheduler.fixture.ts";
+import { refreshSchedules } from "./schedules.ts";
 
 const shop = project("shop");
 
@@ -103,7 +104,7 @@ test("a removal can be undone, and one that is refused keeps the card", async ()
   await person.click(control("Remove"));
   await until(() => texts(".schedule-card")[0]?.startsWith("Schedule removed."));
   kept.schedules = [];
-  bridge.push("onChanged", { attention: 0 });
+  await refreshSchedules();
   await until(() => texts(".schedule-card")[0] === "This schedule was deleted.");
 });
 
@@ -184,7 +185,7 @@ test("a message is repeated from its own row, and the chat shows that it is", as
   await person.click(control("Pause"));
   await until(() => seen(".repeat-manage button")[0]!.textContent === "Resume");
   await person.press("Escape");
-  assert.match(texts(".agent-repeats")[0]!, /^Repeat at 08:00 - Paused/);
+  await until(() => /^Repeat at 08:00 - Paused/.test(texts(".agent-repeats")[0]!));
 
   // A run in the background has turned it off.
   repeats = [{ ...repeats[0]!, lastRun: { status: "failed", at: 1, error: "This run did not complete." } }];
