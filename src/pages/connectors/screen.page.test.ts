@@ -1,5 +1,6 @@
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
+import { menu } from "../../design/menu.ts";
 import { control, openDashboard, seen, texts, toast } from "../settings/settings.fixture.ts";
 import { GMAIL, NOTES, scriptConnectors } from "./connectors.fixture.ts";
 
@@ -19,8 +20,10 @@ const names = () => texts(".connectors section:first-of-type .settings-row-title
 
 async function pickMore(name: string, label: string): Promise<void> {
   await person.click(control(`More for ${name}`));
-  await until(() => seen(".t-menu__item").length > 0);
-  await person.click(seen(".t-menu__item").find((item) => item.textContent === label)!);
+  // The menu before it may still be fading.
+  await until(() => menu.isOpen());
+  const items = [...menu.element()!.querySelectorAll(".t-menu__item")];
+  await person.click(items.find((item) => item.textContent === label)!);
 }
 
 test("an app is found, and its sign-in waits until it is done or cancelled", async () => {
