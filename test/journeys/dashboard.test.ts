@@ -110,10 +110,13 @@ test("a page reaches the backend, and hears of its death and its return", async 
 
 test("a screen's code and styles are loaded when it is first opened, and not before", async (t) => {
   const page = await (await openApp(t)).dashboard();
+  // Each reading below adds to the browser's list, which otherwise ends at 250 files.
+  await page.run("performance.setResourceTimingBufferSize(100_000)");
   const loaded = () =>
     page.run(`(async () => {
-      const scripts = performance.getEntriesByType("resource").filter(({ name }) => name.endsWith(".js"));
-      const texts = await Promise.all(scripts.map(async ({ name }) => (await fetch(name)).text()));
+      const names = new Set(performance.getEntriesByType("resource").map(({ name }) => name));
+      const scripts = [...names].filter((name) => name.endsWith(".js"));
+      const texts = await Promise.all(scripts.map(async (name) => (await fetch(name)).text()));
       const rules = [...document.styleSheets].flatMap(({ cssRules }) => [...cssRules]);
       return {
         agents: texts.join().includes("Agents running"),
