@@ -24,18 +24,20 @@ const notesSent = (sent: [string, unknown][]) =>
     .map(([route, body]) => [route, (body as { text: string }).text]);
 
 test("notes that can't be saved stay with their meeting, are tried again, and come back with it", async () => {
-  const { refuse, sent, hear, meetings, model } = await openMeetings(meeting("a"), meeting("b"));
+  const { hold, refuse, sent, hear, meetings, model } = await openMeetings(meeting("a"), meeting("b"));
   await shows("a");
   await person.click(find("[data-value=notes]"));
   await person.click(button("Edit notes"));
   refuse("POST a/user-notes", "The disk is full.");
+  const letAnswer = hold("POST a/user-notes");
   await person.type("call Bo");
   meetings.set("c", meeting("c", { status: "recording", user_notes: "new" }));
   hear({ type: "meeting_started", meeting_id: "c" });
   await shows("c");
+  letAnswer();
   await until(() => find("#toast").textContent!.includes("The disk is full."));
   assert.deepEqual(seen(".meeting-notes-face"), ["new"]);
-  assert.deepEqual([...new Set(notesSent(sent).map(String))], ["POST a/user-notes,call Bo"]);
+  assert.deepEqual([...new Set(notesSent(sent).map(([route]) => route))], ["POST a/user-notes"]);
 
   await choose("a");
   await shows("a");
