@@ -11,8 +11,16 @@ const CHATS_AT_ONCE = 3;
 
 const [folder = "", seed = "0"] = process.argv.slice(2);
 const random = seededRandom(Number(seed));
-const promise = (chatId: string, messageIds: string[]) =>
-  writeSync(1, `${[chatId, ...messageIds].join(" ")}\n`);
+function promise(chatId: string, messageIds: string[]): void {
+  let rest = Buffer.from(`${[chatId, ...messageIds].join(" ")}\n`);
+  while (rest.length > 0)
+    try {
+      rest = rest.subarray(writeSync(1, rest));
+    } catch (error) {
+      // The pipe is full, as the test hasn't been able to read for a while.
+      if ((error as NodeJS.ErrnoException).code !== "EAGAIN") throw error;
+    }
+}
 const shown = new Map<string, string[]>();
 
 /** So that held saves of chats and of the index fall due in the middle of these short turns too. */

@@ -53,10 +53,19 @@ export function openPhonePage(body: HTMLElement): void {
   let isReading = false;
   /** Something changed during a reading, so its answer is old already. */
   let readAgain = false;
+  /** A new one begins with a pairing and with its refusal. A reading from an earlier one comes too late to be shown. */
+  let era = 0;
   let nextPoll = 0;
   let drawnList = "";
 
+  function dropReadings(): void {
+    clearTimeout(nextPoll);
+    era++;
+    readAgain = false;
+  }
+
   async function start(): Promise<void> {
+    dropReadings();
     screens.showPairing();
     try {
       if (secret) {
@@ -68,6 +77,7 @@ export function openPhonePage(body: HTMLElement): void {
     } catch (error) {
       // One that got no answer may still be good.
       if ((error as RequestFailed).status) secret = "";
+      dropReadings();
       screens.failPairing((error as RequestFailed).message);
       return;
     }
@@ -80,9 +90,10 @@ export function openPhonePage(body: HTMLElement): void {
     if (isReading) return;
     isReading = true;
     const asked = chatId;
+    const since = era;
     try {
       const answer = await connection.readState(asked, place);
-      if (asked === chatId) {
+      if (asked === chatId && since === era) {
         isConnected = true;
         state = answer;
         setText(screens.notice, "");
@@ -92,13 +103,15 @@ export function openPhonePage(body: HTMLElement): void {
       }
     } catch (error) {
       const { status, message } = error as RequestFailed;
-      isConnected = false;
-      if (status === 401 || screens.isPairing()) screens.failPairing(message);
-      else setText(screens.notice, "Connection interrupted. Your draft is saved. Retrying...");
+      if (since === era) {
+        isConnected = false;
+        if (status === 401 || screens.isPairing()) screens.failPairing(message);
+        else setText(screens.notice, "Connection interrupted. Your draft is saved. Retrying...");
+      }
     }
     isReading = false;
     follow();
-    if (screens.isPairing()) return;
+    if (screens.isPairing() && !readAgain) return;
     const wait = isConnected ? POLL_MS : RETRY_MS;
     nextPoll = window.setTimeout(poll, readAgain ? 0 : wait);
   }
