@@ -130,8 +130,13 @@ test("a chat that can't be read leaves the empty state, not the skeleton, and th
 
 test("the read after a turn keeps the rows on screen, and what was saved while it was under way", async () => {
   const chatId = await openWith(exchanges(2));
-  const rows = all(".agent-msg-text");
+  const rows = all(".agent-msg-text, .agent-msg-user-row");
+  const button = all('[aria-label="Edit and send again"]')[0]!;
+  button.focus();
   const snapshot = structuredClone(bridge.chats.get(chatId)!);
+  // Noted on each question during its turn.
+  for (const message of snapshot.messages)
+    if (message.role === "user") Object.assign(message, { memoryRetrieval: { mode: "words" } });
   bridge.answer("chatOpen", () => {
     bridge.tell(chatId, { kind: "message", message: user("Meanwhile") });
     return { ok: true, chat: snapshot };
@@ -139,6 +144,7 @@ test("the read after a turn keeps the rows on screen, and what was saved while i
   await loadChat(chatId, { live: true });
   await frame();
   assert.ok(rows.every((row) => row.isConnected));
+  assert.equal(document.activeElement, button, "the next key would go to the agent");
   assert.equal(questions().at(-1), "Meanwhile");
 });
 

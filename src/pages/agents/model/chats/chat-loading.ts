@@ -86,7 +86,7 @@ function withHeldMessages(read: OpenedChat, held: OpenedChat, known: Set<string>
   const heldById = new Map(held.messages.map((message) => [message.id, message]));
   const messages = read.messages.map((message) => {
     const twin = heldById.get(message.id);
-    return twin && JSON.stringify(twin) === JSON.stringify(message) ? twin : message;
+    return twin && shownPartOf(twin) === shownPartOf(message) ? twin : message;
   });
 
   // What was saved, or paged in, while the read was under way is not in it.
@@ -100,4 +100,9 @@ function withHeldMessages(read: OpenedChat, held: OpenedChat, known: Set<string>
   const later = held.messages.slice(start).filter(isNews);
   const { historyBefore } = earlier.length ? held : read;
   return { ...read, historyBefore, messages: [...earlier, ...messages, ...later] };
+}
+
+/** What memory found for a question is noted on it during its turn, and no page shows it. */
+function shownPartOf(message: ChatMessage): string {
+  return JSON.stringify({ ...message, memoryRetrieval: undefined });
 }
