@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { join } from "node:path";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
-import { CONVERSATION, openChatId, savedRows, visit, WORKING_LINE } from "./visitor.ts";
+import { AT_REST, CONVERSATION, openChatId, savedRows, visit, WORKING_LINE } from "./visitor.ts";
 
 test("a newcomer goes from the first start to a streamed answer with the keyboard alone", async (t) => {
   const open = await openApp(t, { signedIn: false });
@@ -27,7 +27,7 @@ test("a newcomer goes from the first start to a streamed answer with the keyboar
   await visitor.sees(WORKING_LINE);
   stage.release("seen");
   await visitor.reads(CONVERSATION, "What shall we build?");
-  await visitor.readsAll(WORKING_LINE, []);
+  await visitor.sees(AT_REST);
 
   const rows = savedRows(join(home, "Documents", ".tamsel", "default"), await openChatId(visitor));
   assert.deepEqual(rows, ["hello there", "Hello, Grace.", "What shall we build?", "meta"]);

@@ -36,7 +36,7 @@ test("an agent's lesson and the user's rule reach a new chat, whose context can 
   await until(() => !open.app.agents.isAnswering(chatId));
   await visitor.type("/context\n");
   await visitor.reads(CONVERSATION, "Your messages");
-  assert.equal(savedChat(folder, chatId).messages.at(-1)?.kind, "context");
+  await until(() => savedChat(folder, chatId).messages.at(-1)?.kind === "context");
 
   await visitor.use("#agentContextMeter");
   await visitor.choose("See the summary");

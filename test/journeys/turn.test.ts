@@ -8,6 +8,7 @@ import { openApp } from "../app.ts";
 import { answerDialog } from "../dialogs.ts";
 import { until } from "../until.ts";
 import {
+  AT_REST,
   CONVERSATION,
   makeProject,
   newChat,
@@ -61,7 +62,7 @@ test("Escape stops a turn and keeps its words, and no message waits for a proces
 
   await visitor.type("never mind\n");
   await visitor.reads(CONVERSATION, "Something else, then.");
-  await until(() => rows().length === 6, "the closing row");
+  await visitor.sees(AT_REST);
   assert.deepEqual(rows(), [
     "do a long thing",
     "Starting on it.",
@@ -91,7 +92,8 @@ test("a message sent meanwhile joins the running turn", async (t) => {
   await until(() => stage.calls("claude").some(({ input }) => String(input).includes("and the lint")));
   stage.release("joined");
   await visitor.reads(CONVERSATION, "Tests and lint pass.");
-  await visitor.readsAll(`${WORKING_LINE}, .agent-queued`, []);
+  await visitor.readsAll(".agent-queued", []);
+  await visitor.sees(AT_REST);
   assert.deepEqual(rows(), ["run the tests", "tool", "and the lint", "Tests and lint pass.", "meta"]);
 });
 
@@ -110,7 +112,7 @@ test("queued messages go one after the other, and steering sends one at once", a
   await visitor.reads(CONVERSATION, "Two.");
   await visitor.use(".agent-queued:not(.is-leaving) .agent-queued__send");
   await visitor.reads(CONVERSATION, "Three.");
-  await visitor.readsAll(WORKING_LINE, []);
+  await visitor.sees(AT_REST);
   assert.deepEqual(rows(), ["first", "One.", "meta", "second", "Two.", "meta", "third", "Three.", "meta"]);
 });
 
@@ -175,7 +177,7 @@ test("a turn outlives its window, a quit keeps what was said, and the next start
   await tomorrow.reads(".agent-turn-footer", "Stopped");
   await tomorrow.type("go on\n");
   await tomorrow.reads(CONVERSATION, "Step three.");
-  await tomorrow.readsAll(WORKING_LINE, []);
+  await tomorrow.sees(AT_REST);
   assert.deepEqual(rows(), [
     "take three steps",
     "Step one.",

@@ -14,6 +14,8 @@ import { until } from "../until.ts";
 export const CONVERSATION = "#agentChatMessages";
 export const QUESTIONS = ".agent-question";
 export const WORKING_LINE = "#agentWorkingLine";
+/** The turn is over, and all of it is on disk. Its working line goes a moment earlier. */
+export const AT_REST = "#agentStopBtn[hidden]";
 const MOST_TABS = 60;
 
 export type Visitor = Awaited<ReturnType<typeof visit>>;
