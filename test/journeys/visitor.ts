@@ -17,6 +17,7 @@ export const WORKING_LINE = "#agentWorkingLine";
 /** The turn is over, and all of it is on disk. Its working line goes a moment earlier. */
 export const AT_REST = "#agentStopBtn[hidden]";
 const MOST_TABS = 60;
+const FOCUSABLE = "a, button, input, select, summary, textarea, [contenteditable], [tabindex]";
 
 export type Visitor = Awaited<ReturnType<typeof visit>>;
 
@@ -25,7 +26,8 @@ export async function visit(page: Page) {
   const all = (selector: string) => `[...document.querySelectorAll(${JSON.stringify(selector)})]`;
   const texts = (selector: string) =>
     page.run(`${all(selector)}.map((node) => node.textContent)`) as Promise<string[]>;
-  const focused = () => page.run("document.activeElement.ariaLabel ?? document.activeElement.innerText");
+  const nameOf = "((node) => node.ariaLabel ?? node.innerText)";
+  const focused = () => page.run(`${nameOf}(document.activeElement)`);
   const sees = (selector: string) => until(async () => (await texts(selector)).length > 0, selector);
   // The key may close the page before it is let go.
   const enter = () => person.press("Enter").catch((error) => assert.ok(page.isDestroyed(), error));
@@ -53,6 +55,9 @@ export async function visit(page: Page) {
     },
     /** Tabs to the control of that name and presses it. */
     async choose(name: string) {
+      const isThere = `${all(FOCUSABLE)}.some((node) =>
+        node.checkVisibility() && ${nameOf}(node) === ${JSON.stringify(name)})`;
+      await until(() => page.run(isThere), `"${name}" to tab to`);
       for (let presses = 0; (await focused()) !== name; presses++) {
         assert.ok(presses < MOST_TABS, `Tab never reaches "${name}"`);
         await person.press("Tab");
