@@ -59,6 +59,7 @@ test("Escape stops a turn and keeps its words, and no message waits for a proces
   await visitor.readsAll(WORKING_LINE, []);
   await visitor.reads(".agent-turn-footer", "Stopped");
   await visitor.readsAll(".agent-msg-text", ["Starting on it."]);
+  await visitor.sees(AT_REST);
 
   await visitor.type("never mind\n");
   await visitor.reads(CONVERSATION, "Something else, then.");
