@@ -61,6 +61,8 @@ export class ChatHelpers {
         onRecord(this, record);
         this.#followRows(record);
       },
+      // What a helper does next may come at once, long before the chat's turn is closed.
+      onReleased: () => this.#turnEnds(),
       onChange: () => this.#changed(),
       onOwnTurn: () => {
         if (watch === this.#watch) this.#reportWaiting();

@@ -197,8 +197,14 @@ test("in a turn, a row is finished by its first answer or closed with the turn, 
   assert.doesNotMatch(JSON.stringify([onDisk(chat), app.events]), /sk-live/);
 });
 
+interface PuppetPlan {
+  prepare?(dataDir: string): void;
+  /** What it prints when the engine has ended the first turn, and the chat has not yet. */
+  atOnce?: object[];
+}
+
 /** A chat whose agent is scripted, on a process that prints what the test says. */
-async function withPuppet(t: TestContext, prepare: (dataDir: string) => void = () => {}) {
+async function withPuppet(t: TestContext, { prepare = () => {}, atOnce = [] }: PuppetPlan = {}) {
   const clock = turnedClock();
   const app = agentsFor(t, { clock });
   prepare(app.host.dataDir);
@@ -218,6 +224,8 @@ async function withPuppet(t: TestContext, prepare: (dataDir: string) => void = (
       { kind: "agent-start", agentId: "call-1", name: "Scout", askedTo: "" },
       { kind: "agent-task", agentId: "t1", toolUseId: "call-1", name: "Scout", background: true },
     );
+    entry.watch!.released();
+    print(...atOnce);
     return undefined;
   };
   app.engine.next.push(starts);
@@ -247,6 +255,26 @@ test("a report that its CLI begins before the running turn has ended follows tha
     rowsOf(onDisk(chat)).filter((row) => row.startsWith("user")),
     ["user: Go", "user: And?", 'user: Background agent "Scout" finished'],
   );
+});
+
+test("a helper's steps and its answer are kept that come while its turn is being closed", async (t) => {
+  const by = (block: object) => ({
+    ...{ type: "assistant", parent_tool_use_id: "call-1" },
+    message: { content: [block] },
+  });
+  const atOnce = [
+    by({ type: "tool_use", id: "call-2", name: "Bash", input: { command: "ls src" } }),
+    { type: "system", subtype: "task_notification", task_id: "t1", status: "completed", summary: "Three." },
+  ];
+  const { app, address } = await withPuppet(t, { atOnce: atOnce.slice(0, 1) });
+  const { log } = given(await app.zp.chatAgentSteps(address));
+  assert.deepEqual(
+    log?.steps.map(({ detail }) => detail),
+    ["ls src"],
+  );
+
+  const { chat } = await withPuppet(t, { atOnce });
+  assert.ok(rowsOf(onDisk(chat)).includes("agent: Three."));
 });
 
 test("a helper of an earlier thread is reported by the agent of the present one", async (t) => {
@@ -286,9 +314,9 @@ test("a result that its agent has heard within a turn is waited for only ten sec
 });
 
 test("a mailbox that can't be opened keeps no helper from being followed", async (t) => {
-  const { app, address, print, scout } = await withPuppet(t, (dataDir) => {
+  const { app, address, print, scout } = await withPuppet(t, {
     // A folder stands where the file should.
-    mkdirSync(join(dataDir, "agent-mailbox", "messages.db"), { recursive: true });
+    prepare: (dataDir) => mkdirSync(join(dataDir, "agent-mailbox", "messages.db"), { recursive: true }),
   });
   print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
   const waits = app.events.flatMap((event) => (event.kind === "background-wait" ? event.items : []));

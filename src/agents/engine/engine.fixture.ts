@@ -146,10 +146,10 @@ export function listenTo(agent: HeadlessAgent) {
 }
 
 /** Lets a turn go while only agents are left, and is busy while Claude lists any. */
-export function simpleWatch(): AgentWatch & { wanted: number } {
+export function simpleWatch(): AgentWatch & { releases: number; wanted: number } {
   let listed = false;
   return {
-    wanted: 0,
+    ...{ releases: 0, wanted: 0 },
     attach(entry: WarmEntry) {
       entry.watch = this;
       entry.tap = (record) => {
@@ -158,6 +158,9 @@ export function simpleWatch(): AgentWatch & { wanted: number } {
     },
     busy: () => listed,
     claims: () => false,
+    released() {
+      this.releases++;
+    },
     wantsTurn() {
       this.wanted++;
     },

@@ -13,7 +13,7 @@ interface Row {
   readonly rows: Turn["rows"];
   log: StepLog;
   done: boolean;
-  /** Its turn is over, and the chat's watch tells how it goes on. */
+  /** No turn hears of it any more, and the chat's watch tells how it goes on. */
   held: boolean;
 }
 

@@ -18,6 +18,8 @@ export interface WatchParts {
   reportError: ReportError;
   /** Before the watch itself reads it. */
   onRecord(record: Fields): void;
+  /** The chat's turn, which may go on without it, reads the process no more. */
+  onReleased(): void;
   /** Anything that lists, rows or reports show has changed. */
   onChange(): void;
   /** The CLI began a turn by itself, while no turn of the chat held its process. */
@@ -81,6 +83,10 @@ export class ChatWatch implements AgentWatch {
 
   claims(record: Fields): boolean {
     return this.#follower.claims?.(record) ?? false;
+  }
+
+  released(): void {
+    this.#parts.onReleased();
   }
 
   wantsTurn(entry: KeptProcess): void {

@@ -34,7 +34,7 @@ function watching(cli: AgentCli, clock: TurnedClock = turnedClock()) {
       wasUserStop: () => false,
     },
     reportError: (_, error) => assert.fail(String(error)),
-    ...{ onRecord() {}, onChange() {}, onOwnTurn() {} },
+    ...{ onRecord() {}, onReleased() {}, onChange() {}, onOwnTurn() {} },
   });
   watch.attach(entry);
   const { table } = watch;

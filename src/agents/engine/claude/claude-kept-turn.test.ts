@@ -162,6 +162,8 @@ async function releasedTurn(options = CHAT) {
   const agentWatch = simpleWatch();
   const turn = await world.begin({ ...options, agentWatch });
   turn.cli.print(says.init, says.started("a"), says.listed(["a"]), says.asks("open"), says.result());
+  // At once: what the agent does next may stand in the same piece of output.
+  assert.equal(agentWatch.releases, 1);
   assert.equal((await turn.outcome())?.agentsLeft, true);
   return { ...world, ...turn, agentWatch, later: { ...options, sessionId: "s1", agentWatch } };
 }

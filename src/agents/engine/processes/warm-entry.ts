@@ -31,6 +31,8 @@ export interface AgentWatch {
   busy(): boolean;
   /** Whether a record of a parked process is its agents' own work. */
   claims(record: Fields): boolean;
+  /** A turn has let go of the process, and only the watch still hears its agents. More may come in the same moment. */
+  released(): void;
   /** The CLI began a turn by itself, which the chat should run with `adopt`. */
   wantsTurn(entry: WarmEntry): void;
   /** Whether it will report on all of this work, so that the turn need not wait for it. */

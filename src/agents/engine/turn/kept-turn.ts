@@ -103,6 +103,7 @@ export abstract class KeptTurn implements Holder {
     entry.sessionId = turn.sessionId() || entry.sessionId;
     entry.warmKey = turn.setup.settings.warmKey;
     entry.unclaimed = false;
+    entry.watch?.released();
     if (keep) this.#pool.give(entry);
     else entry.process.kill();
     turn.emit({ kind: "done" });
