@@ -94,9 +94,15 @@ test("a chat counts as read from the click on, and is marked only when something
   );
 });
 
-test("an answer takes the caret neither from the lists' keyboard nor for another chat or screen", async () => {
+test("an answer takes the caret neither from the keyboard's work nor for another chat or screen", async () => {
   await openAgentsView({ ...scene(), open: "Cart" });
-  messageBox().blur();
+  await person.press("Tab");
+  assert.equal(document.activeElement?.id, "agentSkipToChat");
+  assert.equal(cursorFreeAfterAnswer("Cart"), true);
+  await person.press("Enter");
+  assert.equal(document.activeElement?.id, "agentChatScroll");
+  assert.equal(cursorFreeAfterAnswer("Cart"), false);
+  find("#agentChatScroll").blur();
   assert.deepEqual([cursorFreeAfterAnswer("Cart"), cursorFreeAfterAnswer("Search")], [true, false]);
 
   await person.click(find("#agentListTab-current"));

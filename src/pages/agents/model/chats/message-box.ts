@@ -20,8 +20,11 @@ const DRAFT_KEY_PREFIX = "tamsel-composer-draft:";
 /** The same for the files of its long pastes. Without them the agent would get no more of a paste than its token. */
 const PASTES_KEY_PREFIX = "tamsel-composer-pastes:";
 
-/** Somebody walks the lists or reads in the column with the keyboard, or is about to change a cell of a table. */
-const KEYBOARD_WORK = ":is(.agent-nav-pane, #agentRightCol) :focus-visible, .agent-editor :focus";
+/**
+ * Somebody reads or walks the buttons with the keyboard, and their next Enter would send the draft instead. Or they are
+ * about to change a cell of a table.
+ */
+const KEYBOARD_WORK = ":focus-visible:not(.agent-composer *), .agent-editor :focus";
 
 export const drafts = ownState(() => ({
   /** An empty draft has no entry. */
