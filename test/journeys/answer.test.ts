@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { openApp } from "../app.ts";
 import { savePicture } from "../pages/runner.ts";
 import { until } from "../until.ts";
-import { visitAgents } from "./visitor.ts";
+import { AT_REST, visitAgents } from "./visitor.ts";
 
 test("a request is allowed, the answer's link opens, and the answer is saved and then deleted", async (t) => {
   const app = await openApp(t);
@@ -17,7 +17,7 @@ test("a request is allowed, the answer's link opens, and the answer is saved and
   await visitor.type("run the tests\n");
   await visitor.use(".agent-approval .t-btn--primary");
   await visitor.sees(".agent-approval-done[data-state=allow]");
-  await visitor.sees(".agent-chat-messages:has(.agent-turn-footer):not(:has(.agent-working))");
+  await visitor.sees(AT_REST);
 
   await visitor.use(".agent-md-link");
   await until(() => app.computer.cloud.calls("/report").length > 0, "the link opens in the preview column");

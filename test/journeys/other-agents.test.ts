@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
 import { savePicture } from "../pages/runner.ts";
-import { QUESTIONS, visitAgents } from "./visitor.ts";
+import { AT_REST, QUESTIONS, visitAgents } from "./visitor.ts";
 
 test("a chat whose agent is out of usage goes on with another, which knows what was said and asks in a card", async (t) => {
   const app = await openApp(t, { agents: ["claude", "cursor-agent"] });
@@ -14,7 +14,8 @@ test("a chat whose agent is out of usage goes on with another, which knows what 
   });
   const visitor = await visitAgents(app);
   await visitor.type("my colour is blue\n");
-  await visitor.sees(".agent-chat-messages:has(.agent-turn-footer):not(:has(.agent-working))");
+  await visitor.sees(".agent-turn-footer");
+  await visitor.sees(AT_REST);
   await visitor.type("paint the door\n");
   await visitor.reads(".agent-holdup-ways", "Continue with Cursor");
   await savePicture(visitor.page, "limit-offer");

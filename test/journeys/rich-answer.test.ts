@@ -5,7 +5,7 @@ import { test } from "node:test";
 import { openApp } from "../app.ts";
 import { savePicture } from "../pages/runner.ts";
 import { until } from "../until.ts";
-import { makeProject, newChat, QUESTIONS, visitAgents } from "./visitor.ts";
+import { AT_REST, makeProject, newChat, QUESTIONS, visitAgents } from "./visitor.ts";
 
 const ANSWER = `The rates are in rates.bin, and gone.ts is no more. See https://example.com/rates.
 
@@ -59,7 +59,7 @@ test("an answer draws its chart and diagram and opens its file; an option is sen
   await visitor.use("button.agent-choice");
   await visitor.readsAll(QUESTIONS, ["where are the rates", "Full"]);
   await visitor.sees(".agent-turn ~ .agent-turn .agent-turn-footer");
-  await visitor.sees(".agent-chat-messages:not(:has(.agent-working))");
+  await visitor.sees(AT_REST);
   await visitor.use('.agent-turn ~ .agent-turn [aria-label="Edit and send again"]');
   await visitor.type(" rate\n");
   await visitor.readsAll(QUESTIONS, ["where are the rates", "Full rate"]);

@@ -29,6 +29,9 @@ export async function visit(page: Page) {
   const nameOf = "((node) => node.ariaLabel ?? node.innerText)";
   const focused = () => page.run(`${nameOf}(document.activeElement)`);
   const sees = (selector: string) => until(async () => (await texts(selector)).length > 0, selector);
+  /** In the page: nobody can reach what lies behind a dialog, which takes the focus along when it closes. */
+  const isInReach = `(node) =>
+    node.checkVisibility() && [...document.querySelectorAll(".t-scrim.is-on")].every((scrim) => scrim.contains(node))`;
   // The key may close the page before it is let go.
   const enter = () => person.press("Enter").catch((error) => assert.ok(page.isDestroyed(), error));
 
@@ -49,14 +52,14 @@ export async function visit(page: Page) {
       until(async () => isDeepStrictEqual(await texts(selector), wanted), `${selector} reads ${wanted}`),
     /** Puts the focus on a control and presses it. */
     async use(selector: string) {
-      await sees(selector);
+      await until(() => page.run(`${all(selector)}.slice(0, 1).some(${isInReach})`), `${selector} to press`);
       await page.run(`${all(selector)}[0].focus()`);
       await enter();
     },
     /** Tabs to the control of that name and presses it. */
     async choose(name: string) {
-      const isThere = `${all(FOCUSABLE)}.some((node) =>
-        node.checkVisibility() && ${nameOf}(node) === ${JSON.stringify(name)})`;
+      const isThere = `${all(FOCUSABLE)}.filter(${isInReach}).some((node) =>
+        ${nameOf}(node) === ${JSON.stringify(name)})`;
       await until(() => page.run(isThere), `"${name}" to tab to`);
       for (let presses = 0; (await focused()) !== name; presses++) {
         assert.ok(presses < MOST_TABS, `Tab never reaches "${name}"`);

@@ -42,6 +42,21 @@ test("what is typed before the chats are read goes on in the message box", async
   assert.equal(element<HTMLTextAreaElement>("agentComposerInput")!.value, "Please fix it");
 });
 
+test("whoever has gone on by keyboard before the chats are read keeps the focus", async () => {
+  let release = () => {};
+  const prepare = () => {
+    release = bridge.hold("chatList");
+  };
+  const opening = openAgentsView({ projects, chats: [chat], prepare });
+  await until(() => bridge.calls("chatList").length > 0);
+  await person.press("Tab");
+  const reached = document.activeElement;
+  assert.equal(reached?.tagName, "BUTTON");
+  release();
+  await opening;
+  assert.equal(document.activeElement, reached);
+});
+
 test("the main process hears which chat is looked at, and that none is on another screen", async () => {
   await openAgentsView({ projects, chats: [chat], open: chat.id });
   assert.deepEqual(bridge.calls("setVisibleChat").at(-1), [chat.id]);

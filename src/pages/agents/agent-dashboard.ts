@@ -5,7 +5,7 @@ import { onSwitchChange } from "../shared/switches.ts";
 import { takeEarlyWords } from "./early-words.ts";
 import { refreshChats } from "./model/chats/chat-list-loading.ts";
 import { editDraft } from "./model/chats/draft-edits.ts";
-import { focusComposer } from "./model/chats/message-box.ts";
+import { focusComposer, keyboardIsElsewhere } from "./model/chats/message-box.ts";
 import { reportVisibleChats } from "./model/chats/visible-chats.ts";
 import { viewIsShown } from "./model/frame.ts";
 import { adoptRunningTurns } from "./model/live/turn-events.ts";
@@ -65,7 +65,8 @@ async function fill(): Promise<void> {
   redraw.all();
   redraw.now();
   const insert = takeEarlyWords();
-  focusComposer();
+  // Somebody may have gone on to the rail by keyboard meanwhile.
+  if (!keyboardIsElsewhere()) focusComposer();
   if (insert) editDraft(focusedPane(), { insert });
   await models;
 }

@@ -116,8 +116,11 @@ export function focusComposer(): void {
   box.setSelectionRange(box.value.length, box.value.length);
 }
 
+export function keyboardIsElsewhere(): boolean {
+  return document.querySelector(KEYBOARD_WORK) !== null;
+}
+
 /** Whether the caret may go back to the box now that a chat has answered, without taking it from other work. */
 export function cursorFreeAfterAnswer(chatId: string): boolean {
-  const isElsewhere = document.querySelector(KEYBOARD_WORK) !== null;
-  return chatId === state.activeChatId && viewIsShown() && !cursorIsTaken() && !isElsewhere;
+  return chatId === state.activeChatId && viewIsShown() && !cursorIsTaken() && !keyboardIsElsewhere();
 }
