@@ -16,6 +16,7 @@ export const QUESTIONS = ".agent-question";
 export const WORKING_LINE = "#agentWorkingLine";
 /** The turn is over, and all of it is on disk. Its working line goes a moment earlier. */
 export const AT_REST = "#agentStopBtn[hidden]";
+const MENU_ITEM = ".t-menu:not(.is-closing) .t-menu__item";
 const MOST_TABS = 60;
 const FOCUSABLE = "a, button, input, select, summary, textarea, [contenteditable], [tabindex]";
 
@@ -119,17 +120,25 @@ export function middleOf({ page }: Visitor, selector: string): Promise<Point> {
     document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect())`) as Promise<Point>;
 }
 
-/** From the menu of a row, which the mouse opens. */
+/** From the menu of a row, which the mouse opens. The lists may change their order just before the press. */
 export async function pickFromMenu(visitor: Visitor, row: string, label: string): Promise<void> {
   await visitor.readsAll(".t-scrim", []);
-  await visitor.click(await middleOf(visitor, row), { button: "right" });
+  await until(async () => {
+    const spot = await middleOf(visitor, row);
+    await visitor.click(spot, { button: "right" });
+    const isThere = (await visitor.texts(MENU_ITEM)).some((text) => text.includes(label));
+    return isThere && isDeepStrictEqual(await middleOf(visitor, row), spot);
+  }, `"${label}" in the menu of ${row}`);
   await pickItem(visitor, label);
 }
 
 /** From the menu that opens, by keyboard, once the item can be picked. */
 export async function pickItem(visitor: Visitor, label: string): Promise<void> {
-  await visitor.reads(".t-menu__item:not([aria-disabled])", label);
-  while ((await visitor.texts(".t-menu__item.is-active"))[0] !== label) await visitor.press("ArrowDown");
+  await visitor.reads(`${MENU_ITEM}:not([aria-disabled])`, label);
+  await until(async () => {
+    if ((await visitor.texts(`${MENU_ITEM}.is-active`))[0] === label) return true;
+    await visitor.press("ArrowDown");
+  }, `"${label}" to be highlighted`);
   await visitor.enter();
 }
 
