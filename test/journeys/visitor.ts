@@ -30,9 +30,9 @@ export async function visit(page: Page) {
   const nameOf = "((node) => node.ariaLabel ?? node.innerText)";
   const focused = () => page.run(`${nameOf}(document.activeElement)`);
   const sees = (selector: string) => until(async () => (await texts(selector)).length > 0, selector);
-  /** In the page: nobody can reach what lies behind a dialog, which takes the focus along when it closes. */
+  /** In the page: nobody can reach what lies behind a dialog, or in one that is on its way out. */
   const isInReach = `(node) =>
-    node.checkVisibility() && [...document.querySelectorAll(".t-scrim.is-on")].every((scrim) => scrim.contains(node))`;
+    node.checkVisibility() && node.closest(".t-scrim") === document.querySelector(".t-scrim.is-on")`;
   // The key may close the page before it is let go.
   const enter = () => person.press("Enter").catch((error) => assert.ok(page.isDestroyed(), error));
 

@@ -142,7 +142,8 @@ async function live(number: number): Promise<void> {
       await saving(`lesson ${rule}`, HERE, async () => {
         await visitor.type(`${rule}\n`);
         await visitor.use("#agentMemorySave");
-        await visitor.reads("#toast", "Shared memory saved.");
+        // The note about it may still be that of the rule before.
+        await visitor.reads(".agent-memory-field", rule);
       });
       await visitor.use("#agentMemoryClose");
     },
