@@ -67,14 +67,7 @@ export class ChatWatch implements AgentWatch {
     this.#leftBehind.delete(entry);
     this.#process = entry;
     entry.watch = this;
-    entry.tap = (record) => {
-      try {
-        if (record) this.#read(record, entry);
-        else this.#lose(entry);
-      } catch (error) {
-        this.#parts.reportError("helper-watch", error);
-      }
-    };
+    entry.tap = (record) => this.#safely(() => (record ? this.#read(record, entry) : this.#lose(entry)));
   }
 
   busy(): boolean {
@@ -86,7 +79,7 @@ export class ChatWatch implements AgentWatch {
   }
 
   released(): void {
-    this.#parts.onReleased();
+    this.#safely(() => this.#parts.onReleased());
   }
 
   wantsTurn(entry: KeptProcess): void {
@@ -123,6 +116,15 @@ export class ChatWatch implements AgentWatch {
 
   #helpersIn(entry: KeptProcess): WatchedHelper[] {
     return this.table.running.filter((helper) => this.#processOf(helper) === entry);
+  }
+
+  /** The engine calls in the middle of a turn, which must come to its end whatever fails here. */
+  #safely(work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      this.#parts.reportError("helper-watch", error);
+    }
   }
 
   #read(record: Fields, entry: KeptProcess): void {

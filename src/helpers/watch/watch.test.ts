@@ -9,12 +9,12 @@ import { scratchFolder } from "../../../test/folders.ts";
 import type { KeptProcess } from "../../agents/index.ts";
 import type { AgentCli } from "../../contract/records/agents.ts";
 import type { Fields } from "../../rules/loose-json.ts";
-import { ChatWatch } from "./chat-watch.ts";
+import { ChatWatch, type WatchParts } from "./chat-watch.ts";
 import { codexActivity } from "./clis/codex-helpers.ts";
 import { FOLLOWERS } from "./followers.ts";
 import { reportNote } from "./report-queue.ts";
 
-function watching(cli: AgentCli, clock: TurnedClock = turnedClock()) {
+function watching(cli: AgentCli, clock: TurnedClock = turnedClock(), parts: Partial<WatchParts> = {}) {
   const marks: string[] = [];
   const asked: Fields[] = [];
   const process = {
@@ -34,7 +34,7 @@ function watching(cli: AgentCli, clock: TurnedClock = turnedClock()) {
       wasUserStop: () => false,
     },
     reportError: (_, error) => assert.fail(String(error)),
-    ...{ onRecord() {}, onReleased() {}, onChange() {}, onOwnTurn() {} },
+    ...{ onRecord() {}, onReleased() {}, onChange() {}, onOwnTurn() {}, ...parts },
   });
   watch.attach(entry);
   const { table } = watch;
@@ -98,6 +98,19 @@ test("each process takes its own helpers along, also one that the chat has left 
   assert.deepEqual([table.helpers.get("Scout")?.lost, table.isRunning("Second")], [true, true]);
   next.entry.tap!();
   assert.deepEqual([table.helpers.get("Second")?.lost, watch.busy()], [true, false]);
+});
+
+test("a turn that lets its process go hears nothing of what fails here", () => {
+  const faults: unknown[] = [];
+  const onReleased = () => {
+    throw new Error("No room on the disk.");
+  };
+  const { watch } = watching("claude", turnedClock(), {
+    onReleased,
+    reportError: (source, error) => faults.push(`${source}: ${error}`),
+  });
+  watch.released();
+  assert.deepEqual(faults, ["helper-watch: Error: No room on the disk."]);
 });
 
 test("a process that was told to end has lost its helpers before it closes", () => {
