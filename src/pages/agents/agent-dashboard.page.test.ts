@@ -9,6 +9,20 @@ import { redraw } from "./model/redraw.ts";
 const projects = [project("shop")];
 const chat = chatRecord({ agentName: "Checkout", messages: exchange("Fix it", "Fixed.") });
 
+/** The view while its chats are still being read. The function returned lets the reading end. */
+async function whileReading(stored: Record<string, string> = {}): Promise<() => Promise<unknown>> {
+  let release = () => {};
+  const prepare = () => {
+    release = bridge.hold("chatList");
+  };
+  const opening = openAgentsView({ projects, chats: [chat], stored, prepare });
+  await until(() => bridge.calls("chatList").length > 0);
+  return () => {
+    release();
+    return opening;
+  };
+}
+
 test("the lists and the chat don't wait for the models", async () => {
   let release = () => {};
   const opening = openAgentsView({
@@ -26,34 +40,21 @@ test("the lists and the chat don't wait for the models", async () => {
 });
 
 test("what is typed before the chats are read goes on in the message box", async () => {
-  let release = () => {};
-  const prepare = () => {
-    release = bridge.hold("chatList");
-  };
-  const stored = { [`tamsel-composer-draft:${chat.id}`]: "Please " };
-  const opening = openAgentsView({ projects, chats: [chat], stored, prepare });
-  await until(() => bridge.calls("chatList").length > 0);
+  const open = await whileReading({ [`tamsel-composer-draft:${chat.id}`]: "Please " });
   document.body.append(earlyWordsField());
   focusEarlyWords();
   await person.type("fix");
-  release();
-  await opening;
+  await open();
   await person.type(" it");
   assert.equal(element<HTMLTextAreaElement>("agentComposerInput")!.value, "Please fix it");
 });
 
 test("whoever has gone on by keyboard before the chats are read keeps the focus", async () => {
-  let release = () => {};
-  const prepare = () => {
-    release = bridge.hold("chatList");
-  };
-  const opening = openAgentsView({ projects, chats: [chat], prepare });
-  await until(() => bridge.calls("chatList").length > 0);
+  const open = await whileReading();
   await person.press("Tab");
   const reached = document.activeElement;
   assert.equal(reached?.tagName, "BUTTON");
-  release();
-  await opening;
+  await open();
   assert.equal(document.activeElement, reached);
 });
 
@@ -84,17 +85,11 @@ test("a branch that was checked out elsewhere shows when the user comes back to 
 });
 
 test("until the chats are read, the pane doesn't say that there are none", async () => {
-  let release = () => {};
-  const prepare = () => {
-    release = bridge.hold("chatList");
-  };
-  const opening = openAgentsView({ projects, chats: [chat], prepare });
-  await until(() => bridge.calls("chatList").length > 0);
+  const open = await whileReading();
   redraw.all();
   redraw.now();
   const saysSomething = element("agentEmptyState")!.checkVisibility();
-  release();
-  await opening;
+  await open();
   assert.equal(saysSomething, false);
 });
 
