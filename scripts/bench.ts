@@ -13,13 +13,15 @@ import { useOwnFolders } from "./own-folders.ts";
 
 const root = join(import.meta.dirname, "..");
 const wanted = process.argv[2] ?? "";
-const files = globSync("test/bench/*.bench.ts", { cwd: root }).filter((file) => file.includes(wanted));
+const files = globSync("test/{bench,pages/bench}/*.bench.ts", { cwd: root }).filter((file) =>
+  file.includes(wanted),
+);
 
 useOwnFolders();
 leaveSession({ keepsDisplay: process.env.TAMSEL_HEADLESS === "0" });
 // These two read the name of the build's folder as they load.
 const { build } = await import("./build.ts");
-const { openPageRunner } = await import("../test/pages/runner.ts");
+const { openPageRunner } = await import("../test/page-runner.ts");
 await Promise.all([provideBrowser(), build()]);
 
 const figures: (Figure & { area: string })[] = [];

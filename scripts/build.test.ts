@@ -6,11 +6,11 @@ import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { type TestContext, test } from "node:test";
 import { context, type Plugin } from "esbuild";
-import { systemClock } from "../src/base/clock.ts";
-import { runProgram } from "../src/base/run-program.ts";
-import { createSocketServer } from "../src/base/socket-server.ts";
-import { hostOs } from "../src/base/system.ts";
-import { agentToolsDir, toolScript } from "../src/base/tool-scripts.ts";
+import { systemClock } from "../src/main/base/clock.ts";
+import { runProgram } from "../src/main/base/run-program.ts";
+import { createSocketServer } from "../src/main/base/socket-server.ts";
+import { hostOs } from "../src/main/base/system.ts";
+import { agentToolsDir, toolScript } from "../src/main/base/tool-scripts.ts";
 import { scratchFolder } from "../test/folders.ts";
 import { PATIENCE_MS } from "../test/patience.ts";
 import { until } from "../test/until.ts";
@@ -26,7 +26,7 @@ function checkout(t: TestContext, files: Record<string, string>) {
   return { folder, output: join(folder, "build") };
 }
 
-const fromSource = (file: string) => JSON.stringify(join(import.meta.dirname, "../src", file));
+const fromSource = (file: string) => JSON.stringify(join(import.meta.dirname, "../src/main", file));
 
 async function printedBy(script: string): Promise<string> {
   const program = { command: process.execPath, args: [script], env: {} };

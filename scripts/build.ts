@@ -5,14 +5,16 @@
 import { existsSync, globSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { type BuildOptions, build as bundle, context, type Plugin } from "esbuild";
-import { agentToolsDir, TOOL_SCRIPT_SUFFIX, TOOL_SOURCE_SUFFIX } from "../src/base/tool-scripts.ts";
-import { OWN_PLUGINS_FOLDER } from "../src/skills/skill-folders.ts";
+import { agentToolsDir, TOOL_SCRIPT_SUFFIX, TOOL_SOURCE_SUFFIX } from "../src/main/base/tool-scripts.ts";
+import { OWN_PLUGINS_FOLDER } from "../src/main/skills/skill-folders.ts";
 import { CHUNK_NAMES, useBuild, writeOutput } from "./build-output.ts";
 import { sheetsInScripts, startInOneChunk } from "./build-pages.ts";
 
 /** A run of tests has a build of its own, see `own-folders.ts`. */
 export const BUILD = process.env.TAMSEL_TEST_BUILD ?? join(import.meta.dirname, "..", "build");
 const SOURCE = join(import.meta.dirname, "..", "src");
+const MAIN = join(SOURCE, "main");
+const PAGES = join(SOURCE, "pages");
 
 const shared: BuildOptions = {
   bundle: true,
@@ -37,11 +39,11 @@ export const mainProcess = (entry: string, outdir: string): BuildOptions => ({
   outdir,
 });
 
-const main = mainProcess(join(SOURCE, "core/main.ts"), BUILD);
+const main = mainProcess(join(MAIN, "app/main.ts"), BUILD);
 
 /** Every `<name>-worker.ts` of the main process lands beside its chunks, where `workerFile` looks for it. */
 export function workers(source: string, buildFolder: string): BuildOptions {
-  const files = globSync("**/*-worker.ts", { cwd: source, exclude: ["pages/**"] });
+  const files = globSync("**/*-worker.ts", { cwd: source });
   const entryPoints = files.map((file) => join(source, file));
   return { ...inNode, entryPoints, entryNames: "[name]", outdir: buildFolder };
 }
@@ -74,18 +76,18 @@ const script = (name: string, file: string, folder: string): BuildOptions => ({
 });
 
 const hostScripts = [
-  script("script", "platform/chromium/page/transport.ts", "host"),
-  script("script", "platform/chromium/page/window.ts", "host"),
-  script("script", "platform/chromium/page/web-frame.ts", "host"),
-  script("script", "agent-browser/page/in-page.ts", "host"),
-  script("script", "voice/podcast/page/video-page.ts", "host"),
-  script("script", "pages/english/video-overlay.ts", "host"),
+  script("script", "platform/page/transport.ts", "host"),
+  script("script", "platform/page/window.ts", "host"),
+  script("script", "platform/page/web-frame.ts", "host"),
+  script("script", "pages/other-sites/agent-browser/in-page.ts", "host"),
+  script("script", "pages/other-sites/podcast/video-page.ts", "host"),
+  script("script", "pages/other-sites/english/video-overlay.ts", "host"),
 ];
 
 /** A site's page can't load our fonts, so their addresses are left as they stand. */
 const overlaySheet: BuildOptions = {
   ...shared,
-  entryPoints: [join(SOURCE, "pages/english/video-overlay.css")],
+  entryPoints: [join(PAGES, "other-sites/english/video-overlay.css")],
   outdir: join(BUILD, "host"),
   external: ["*.woff2"],
   sourcemap: false,
@@ -94,7 +96,7 @@ const overlaySheet: BuildOptions = {
 /** What a window shows outside its pages: its icon, and the theme of the host's dialogs and menus. */
 const hostFiles: BuildOptions = {
   ...shared,
-  entryPoints: [join(SOURCE, "design/icon.svg"), join(SOURCE, "design/host.css")],
+  entryPoints: [join(PAGES, "design/icon.svg"), join(PAGES, "design/host.css")],
   outdir: join(BUILD, "pages"),
   assetNames: "assets/[name]-[hash]",
   loader: { ".svg": "copy", ".woff2": "file" },
@@ -121,7 +123,7 @@ const fonts: BuildOptions = {
 
 /** The app's own skills, laid out as plugins. */
 function skillPlugins(): BuildOptions {
-  const folder = join(SOURCE, "skills", "plugins");
+  const folder = join(MAIN, "skills", "plugins");
   const files = globSync(["*/skills/*/*.md", "*/.claude-plugin/*.json"], { cwd: folder });
   return {
     ...shared,
@@ -154,7 +156,7 @@ export function page(folder: string, outdir: string): BuildOptions {
 
 /** A page hands each to the browser's audio thread by its address, `/worklets/<name>-worklet.js`. */
 function worklets(): BuildOptions {
-  const entryPoints = globSync("pages/**/*-worklet.ts", { cwd: SOURCE }).map((file) => join(SOURCE, file));
+  const entryPoints = globSync("**/*-worklet.ts", { cwd: PAGES }).map((file) => join(PAGES, file));
   return {
     ...shared,
     entryPoints,
@@ -165,16 +167,16 @@ function worklets(): BuildOptions {
 }
 
 function everything(): BuildOptions[] {
-  const pages = globSync("pages/*/start.ts", { cwd: SOURCE }).map(dirname);
+  const pages = globSync(["*/start.ts", "small-windows/*/start.ts"], { cwd: PAGES }).map(dirname);
   const bridges = globSync("pages/bridge/*-bridge.ts", { cwd: SOURCE });
   return [
     main,
-    workers(SOURCE, BUILD),
-    toolScripts(SOURCE, BUILD),
+    workers(MAIN, BUILD),
+    toolScripts(MAIN, BUILD),
     hostFiles,
     fonts,
     skillPlugins(),
-    ...pages.map((folder) => page(join(SOURCE, folder), join(BUILD, folder))),
+    ...pages.map((folder) => page(join(PAGES, folder), join(BUILD, "pages", basename(folder)))),
     worklets(),
     ...hostScripts,
     overlaySheet,
@@ -211,7 +213,7 @@ function lastChange(): number {
 
 /** The design library is no part of the app, so it is built only for who asks. It lands among the pages. */
 export async function buildLibrary(): Promise<void> {
-  const library = page(join(SOURCE, "design/library"), join(BUILD, "pages/library"));
+  const library = page(join(PAGES, "design/library"), join(BUILD, "pages/library"));
   await buildAll([library, hostFiles, ...hostScripts], BUILD);
 }
 

@@ -3,8 +3,8 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { stop } from "esbuild";
-import { hostOs } from "../src/base/system.ts";
-import { hasDisplay, openDesktop } from "../src/core/open-desktop.ts";
+import { hasDisplay, openDesktop } from "../src/main/app/open-desktop.ts";
+import { hostOs } from "../src/main/base/system.ts";
 import { provideBrowser } from "./browser.ts";
 import { BUILD, buildLibrary } from "./build.ts";
 

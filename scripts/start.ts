@@ -3,7 +3,7 @@ import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { stop } from "esbuild";
-import type { App } from "../src/core/app.ts";
+import type { App } from "../src/main/app/app.ts";
 import { makeFallbackLaunchers, playedByStandIns, provideBackend } from "../stand-ins/launchers.ts";
 import { provideBrowser } from "./browser.ts";
 import { BUILD, buildWhenChanged } from "./build.ts";
@@ -16,7 +16,7 @@ const built = buildWhenChanged().catch((error: Error) => {
   process.exit(1);
 });
 // Loaded only now, while the bundler works in its own process.
-const served = import("../stand-ins/cloud/provide.ts").then(({ provideCloud }) =>
+const served = import("../src/account-service/provide.ts").then(({ provideCloud }) =>
   provideCloud(process.env, console.log),
 );
 await Promise.all([provideBrowser(), served, built]);

@@ -26,7 +26,7 @@ useOwnFolders();
 leaveSession();
 // These two read the name of the build's folder as they load.
 const { build } = await import("./build.ts");
-const { openPageRunner } = await import("../test/pages/runner.ts");
+const { openPageRunner } = await import("../test/page-runner.ts");
 
 const checked = words.length > 0 || check();
 // Most tests need no bundle, so they have their say even when the bundler fails.

@@ -1,5 +1,5 @@
 /** Lists what pages can ask for or tell, and nobody handles. */
-import { operations } from "../src/contract/index.ts";
+import { operations } from "../src/common/contract/index.ts";
 import { withApp } from "../test/app.ts";
 
 const missing = await withApp(async ({ app }) => app.registry.unanswered());

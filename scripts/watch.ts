@@ -1,7 +1,7 @@
 /** The app as `npm start` opens it, with its pages loading anew after each change of their source. */
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import type { App } from "../src/core/app.ts";
+import type { App } from "../src/main/app/app.ts";
 import { BUILD, watch } from "./build.ts";
 import "./start.ts";
 

@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { after, test } from "node:test";
-import { createAgentShell } from "../src/agents/launch/index.ts";
+import { createAgentShell } from "../src/main/clis/launch/index.ts";
 import { makeFallbackLaunchers, playedByStandIns } from "./launchers.ts";
 import { openStage } from "./stage.ts";
 

@@ -1,5 +1,5 @@
 import { setImmediate } from "node:timers/promises";
-import type { Clock } from "../src/base/clock.ts";
+import type { Clock } from "../src/main/base/clock.ts";
 
 export interface TurnedClock extends Clock {
   /** Lets time pass. Timers run in their order, and what each sets off settles before the next one runs. */

@@ -6,7 +6,7 @@ import type { TestContext } from "node:test";
 import { spawnBrowser } from "../src/platform/chromium/browser-process.ts";
 import { findBrowser } from "../src/platform/chromium/find-browser.ts";
 import type { Page } from "../src/platform/desktop.ts";
-import { savePicture } from "./pages/runner.ts";
+import { savePicture } from "./page-runner.ts";
 import { until } from "./until.ts";
 
 export type Phone = Awaited<ReturnType<typeof openPhone>>;

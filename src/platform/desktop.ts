@@ -4,7 +4,7 @@
  * A request that a host has no way to carry out is kept on record and never fails.
  */
 
-import type { Point, Rect, Size } from "../contract/records/geometry.ts";
+import type { Point, Rect, Size } from "../common/contract/records/geometry.ts";
 import type { WebViews } from "./web-view.ts";
 
 export type { Point, Rect, Size };

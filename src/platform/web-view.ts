@@ -2,8 +2,8 @@
  * Pages of other sites. They run apart from the app's own pages and have no bridge, no permission and no downloads.
  * A web view is in no window: whoever watches it gets its picture, and sends back what the user does.
  */
-import type { Size } from "../contract/records/geometry.ts";
-import type { ViewInput, ViewOutput } from "../contract/records/web-view.ts";
+import type { Size } from "../common/contract/records/geometry.ts";
+import type { ViewInput, ViewOutput } from "../common/contract/records/web-view.ts";
 
 /** A store keeps cookies and all else that sites save, over restarts and apart from every other store. */
 export interface WebViews {

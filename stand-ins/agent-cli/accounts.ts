@@ -7,8 +7,8 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline/promises";
-import { BUILT_IN_MODELS } from "../../src/agents/catalog/built-in-models.ts";
-import { type AgentCli, CLI_FACTS } from "../../src/rules/agents/agent-clis.ts";
+import { type AgentCli, CLI_FACTS } from "../../src/common/rules/clis/agent-clis.ts";
+import { BUILT_IN_MODELS } from "../../src/main/clis/catalog/built-in-models.ts";
 import { isStaged, scenarioPart } from "../frame.ts";
 import { readScript } from "./script.ts";
 

@@ -1,5 +1,5 @@
 /** How the four stand-ins that speak the Agent Client Protocol differ. Only OpenCode's is taught by the real program. */
-import { type Fields, fieldsOf, parseJson } from "../../src/rules/loose-json.ts";
+import { type Fields, fieldsOf, parseJson } from "../../src/common/rules/loose-json.ts";
 import type { ToolAction } from "./script.ts";
 
 /** All that decides whether a call may run. */

@@ -1,6 +1,6 @@
 /** One kept process of the Grok, Kimi, OpenCode or Cursor stand-in. */
 import assert from "node:assert/strict";
-import { type Fields, fieldsOf, recordsOf, textOf } from "../../src/rules/loose-json.ts";
+import { type Fields, fieldsOf, recordsOf, textOf } from "../../src/common/rules/loose-json.ts";
 import { type AcpProgram, type Call, MANNERS, type Manners } from "./acp-manners.ts";
 import {
   newSession,

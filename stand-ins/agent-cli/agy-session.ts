@@ -4,7 +4,7 @@ import { appendFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { fieldsOf, parseJson, textOf } from "../../src/rules/loose-json.ts";
+import { fieldsOf, parseJson, textOf } from "../../src/common/rules/loose-json.ts";
 import { log } from "../frame.ts";
 import { callOf } from "./acp-manners.ts";
 import { playTurn, TURN_TOKENS } from "./plain-turn.ts";

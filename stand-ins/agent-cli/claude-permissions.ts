@@ -1,5 +1,5 @@
 /** Which of Claude's tools run, ask first, or are refused. */
-import { type Fields, recordsOf, textOf } from "../../src/rules/loose-json.ts";
+import { type Fields, recordsOf, textOf } from "../../src/common/rules/loose-json.ts";
 import type { Flags } from "./claude-flags.ts";
 import type { readSettings } from "./claude-settings.ts";
 

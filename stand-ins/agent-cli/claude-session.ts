@@ -3,7 +3,14 @@ import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
 import { text as readAll } from "node:stream/consumers";
 import { setTimeout } from "node:timers/promises";
-import { type Fields, fieldsOf, listOf, parseJson, recordsOf, textOf } from "../../src/rules/loose-json.ts";
+import {
+  type Fields,
+  fieldsOf,
+  listOf,
+  parseJson,
+  recordsOf,
+  textOf,
+} from "../../src/common/rules/loose-json.ts";
 import { log } from "../frame.ts";
 import { actionsFor } from "./answers.ts";
 import { refused, reportFailure } from "./claude-errors.ts";

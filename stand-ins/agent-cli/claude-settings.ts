@@ -3,7 +3,14 @@ import { execSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { type Fields, fieldsOf, listOf, parseJson, recordsOf, textOf } from "../../src/rules/loose-json.ts";
+import {
+  type Fields,
+  fieldsOf,
+  listOf,
+  parseJson,
+  recordsOf,
+  textOf,
+} from "../../src/common/rules/loose-json.ts";
 import { isStaged } from "../frame.ts";
 import type { Flags } from "./claude-flags.ts";
 import { print } from "./player.ts";

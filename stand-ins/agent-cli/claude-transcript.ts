@@ -2,7 +2,7 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join, sep } from "node:path";
-import { fieldsOf, parseJson } from "../../src/rules/loose-json.ts";
+import { fieldsOf, parseJson } from "../../src/common/rules/loose-json.ts";
 import { loginFolder } from "./claude-settings.ts";
 
 /** A user's own login folder is not for a stand-in to write in. There every session counts as known. */

@@ -1,6 +1,6 @@
 /** A script's actions as the records of Claude's stream-json. */
 import { resolve } from "node:path";
-import type { Fields } from "../../src/rules/loose-json.ts";
+import type { Fields } from "../../src/common/rules/loose-json.ts";
 import { printRetry, refused } from "./claude-errors.ts";
 import type { Flags } from "./claude-flags.ts";
 import { play, print, type Voice } from "./player.ts";

@@ -6,7 +6,7 @@ import { homedir } from "node:os";
 import { dirname, join, relative, resolve } from "node:path";
 import { text as readAll } from "node:stream/consumers";
 import { setTimeout } from "node:timers/promises";
-import { type Fields, fieldsOf, parseJson, recordsOf, textOf } from "../../src/rules/loose-json.ts";
+import { type Fields, fieldsOf, parseJson, recordsOf, textOf } from "../../src/common/rules/loose-json.ts";
 import { log } from "../frame.ts";
 import { type PlainVoice, plainActions, playTurn, TURN_TOKENS, type TurnEnd } from "./plain-turn.ts";
 import { Failure, print } from "./player.ts";

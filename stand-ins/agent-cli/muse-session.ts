@@ -6,7 +6,7 @@ import { appendFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { type Fields, fieldsOf, parseJson, recordsOf, textOf } from "../../src/rules/loose-json.ts";
+import { type Fields, fieldsOf, parseJson, recordsOf, textOf } from "../../src/common/rules/loose-json.ts";
 import { log } from "../frame.ts";
 import { callOf } from "./acp-manners.ts";
 import { type PlainVoice, playTurn, TURN_TOKENS, type TurnEnd } from "./plain-turn.ts";

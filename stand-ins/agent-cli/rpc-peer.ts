@@ -1,7 +1,7 @@
 /** A stand-in's end of JSON-RPC, one message a line. */
 import assert from "node:assert/strict";
 import { setTimeout } from "node:timers/promises";
-import { type Fields, fieldsOf, parseJson, textOf } from "../../src/rules/loose-json.ts";
+import { type Fields, fieldsOf, parseJson, textOf } from "../../src/common/rules/loose-json.ts";
 import { log } from "../frame.ts";
 import { Failure, inputLines, print } from "./player.ts";
 import { readScript } from "./script.ts";

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { hostedBackend } from "../../src/backend/backend.fixture.ts";
-import type { BackendEvent, DictationRow } from "../../src/contract/records/backend.ts";
+import type { BackendEvent, DictationRow } from "../../src/common/contract/records/backend.ts";
+import { hostedBackend } from "../../src/main/backend/backend.fixture.ts";
 import { until } from "../../test/until.ts";
 
 test("a dictation is played once the key may listen, and is still in History after a restart", async (t) => {

@@ -1,5 +1,5 @@
 /** The backend's stand-in is made of halves, dictation and meetings, each with its own routes. */
-import type { BackendEvent } from "../../src/contract/records/backend.ts";
+import type { BackendEvent } from "../../src/common/contract/records/backend.ts";
 import type { KeptLists } from "./lists.ts";
 import type { BackendScenario } from "./scenario.ts";
 

@@ -1,5 +1,5 @@
 /** The half of the backend's stand-in that reads and uses other apps: a single window, with what a scenario puts in it. */
-import { type Fields, textOf } from "../../src/rules/loose-json.ts";
+import { type Fields, textOf } from "../../src/common/rules/loose-json.ts";
 import type { Half, Program } from "./half.ts";
 import type { PlayedItem, PlayedWindow } from "./played-window.ts";
 

@@ -1,5 +1,5 @@
 /** Plays dictations as the real backend reports them: what the microphone hears, the words as they come, and the end. */
-import type { BackendEvent, FocusRectEvent } from "../../src/contract/records/backend.ts";
+import type { BackendEvent, FocusRectEvent } from "../../src/common/contract/records/backend.ts";
 
 export interface PlayedDictation {
   /** What is written. */

@@ -1,5 +1,5 @@
 /** Plays the speech engine's helper: it can run, as long as a scenario says what it hears. */
-import { eachLine } from "../../src/base/lines.ts";
+import { eachLine } from "../../src/main/base/lines.ts";
 import { BACKEND_SCENARIO } from "./scenario.ts";
 
 const canHear = Boolean(process.env[BACKEND_SCENARIO]);

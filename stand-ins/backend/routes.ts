@@ -1,7 +1,8 @@
 /** What the backend's stand-in answers. It keeps its switches and lists, and hears nothing without a scenario. */
-import { readJsonFile, writeWhole } from "../../src/base/whole-file.ts";
-import type { BackendEvent, BackendResult } from "../../src/contract/records/backend.ts";
-import { fieldsOf } from "../../src/rules/loose-json.ts";
+
+import type { BackendEvent, BackendResult } from "../../src/common/contract/records/backend.ts";
+import { fieldsOf } from "../../src/common/rules/loose-json.ts";
+import { readJsonFile, writeWhole } from "../../src/main/base/whole-file.ts";
 import { createDictationHalf } from "./dictation.ts";
 import { type Half, keptSwitch, type Program, Refusal, type Route, setFrom } from "./half.ts";
 import { keepLists } from "./lists.ts";

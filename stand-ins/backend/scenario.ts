@@ -1,7 +1,7 @@
 /** What the backend's stand-in plays. Without a scenario it is a healthy backend that hears nothing. */
 import { readFileSync, watch } from "node:fs";
 import { dirname } from "node:path";
-import type { BackendEvent, BackendResult } from "../../src/contract/records/backend.ts";
+import type { BackendEvent, BackendResult } from "../../src/common/contract/records/backend.ts";
 import type { PlayedCall } from "./meetings/played-call.ts";
 import type { PlayedDictation } from "./played-dictation.ts";
 import type { PlayedWindow } from "./played-window.ts";

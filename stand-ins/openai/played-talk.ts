@@ -1,6 +1,6 @@
 /** A talk that plays by itself, for somebody who looks at the app: neither side is heard, so the terminal tells both. */
 import { setTimeout as sleep } from "node:timers/promises";
-import { fieldsOf } from "../../src/rules/loose-json.ts";
+import { fieldsOf } from "../../src/common/rules/loose-json.ts";
 import type { OpenAiStandIn } from "./service.ts";
 
 export interface PlayedTurn {

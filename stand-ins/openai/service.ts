@@ -6,7 +6,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { type RTCDataChannel, RTCPeerConnection } from "werift";
-import { type Fields, fieldsOf, parseJson } from "../../src/rules/loose-json.ts";
+import { type Fields, fieldsOf, parseJson } from "../../src/common/rules/loose-json.ts";
 import { acceptSocket } from "./socket.ts";
 
 export interface OpenAiRequest {

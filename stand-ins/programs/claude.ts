@@ -1,4 +1,4 @@
-import { CLAUDE_LIST_QUESTION } from "../../src/agents/catalog/claude/claude-answers.ts";
+import { CLAUDE_LIST_QUESTION } from "../../src/main/clis/catalog/claude/claude-answers.ts";
 import { serveAccountCommand } from "../agent-cli/accounts.ts";
 import { helpText } from "../agent-cli/claude-flags.ts";
 import { ClaudeSession } from "../agent-cli/claude-session.ts";

@@ -5,7 +5,7 @@
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { WebSocket, WebSocketServer } from "ws";
-import { type Fields, fieldsOf, parseJson, textOf } from "../../src/rules/loose-json.ts";
+import { type Fields, fieldsOf, parseJson, textOf } from "../../src/common/rules/loose-json.ts";
 
 const LARGEST_FRAME = 32 * 1024;
 

@@ -4,7 +4,7 @@ import { existsSync, globSync, readdirSync, readFileSync, writeFileSync } from "
 import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import type { Clock } from "../../src/base/clock.ts";
+import type { Clock } from "../../src/main/base/clock.ts";
 import type { Action } from "../../stand-ins/agent-cli/script.ts";
 import { type Computer, withComputer } from "../app.ts";
 import { made, repository } from "../git.ts";

@@ -3,12 +3,12 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { BUILD } from "../../scripts/build.ts";
-import { openEngine } from "../../src/agent-browser/agent-browser.fixture.ts";
-import { hostIn } from "../../src/base/host.fixture.ts";
-import { runProgram } from "../../src/base/run-program.ts";
-import { createSocketServer } from "../../src/base/socket-server.ts";
-import { agentToolsDir, toolScript } from "../../src/base/tool-scripts.ts";
-import { fieldsOf } from "../../src/rules/loose-json.ts";
+import { fieldsOf } from "../../src/common/rules/loose-json.ts";
+import { openEngine } from "../../src/main/agent-browser/agent-browser.fixture.ts";
+import { hostIn } from "../../src/main/base/host.fixture.ts";
+import { runProgram } from "../../src/main/base/run-program.ts";
+import { createSocketServer } from "../../src/main/base/socket-server.ts";
+import { agentToolsDir, toolScript } from "../../src/main/base/tool-scripts.ts";
 import { serveSite } from "../site.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
 

@@ -1,8 +1,8 @@
-import { createReferences } from "../../src/analytics/references.ts";
-import { watchOperations } from "../../src/analytics/watched-operations.ts";
-import { systemClock } from "../../src/base/clock.ts";
-import type { AnyHandler } from "../../src/base/page-registry.ts";
-import { zpAgent } from "../../src/contract/zp-agent.ts";
+import { zpAgent } from "../../src/common/contract/agents.ts";
+import { createReferences } from "../../src/main/analytics/references.ts";
+import { watchOperations } from "../../src/main/analytics/watched-operations.ts";
+import { systemClock } from "../../src/main/base/clock.ts";
+import type { AnyHandler } from "../../src/main/base/page-registry.ts";
 import type { Sender } from "../../src/platform/desktop.ts";
 import { withApp } from "../app.ts";
 import type { Figure } from "./figures.ts";

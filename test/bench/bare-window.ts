@@ -1,6 +1,6 @@
 /** The least that any app with a window costs: the same browser with the same switches, on a page of one word. */
 import { join } from "node:path";
-import { hostOs } from "../../src/base/system.ts";
+import { hostOs } from "../../src/main/base/system.ts";
 import { startBrowser } from "../../src/platform/chromium/browser-process.ts";
 import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
 import { runScript } from "../../src/platform/chromium/own-page.ts";

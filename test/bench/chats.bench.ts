@@ -5,12 +5,12 @@ import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { mock } from "node:test";
 import { setTimeout } from "node:timers/promises";
-import { given, OPUS, type OpenAgents, openAgents } from "../../src/agents/agents.fixture.ts";
-import { newChat } from "../../src/agents/chats/chat-record.ts";
-import { chatPath, chatsDir } from "../../src/agents/chats/disk/chat-paths.ts";
-import type { ChatAddress } from "../../src/contract/records/chat.ts";
-import type { ChatMessage } from "../../src/contract/records/chat-message.ts";
-import { writePlainData } from "../../src/rules/plain-data.ts";
+import type { ChatAddress } from "../../src/common/contract/records/chat.ts";
+import type { ChatMessage } from "../../src/common/contract/records/chat-message.ts";
+import { writePlainData } from "../../src/common/rules/plain-data.ts";
+import { newChat } from "../../src/main/chats/chat-record.ts";
+import { chatPath, chatsDir } from "../../src/main/chats/disk/chat-paths.ts";
+import { given, OPUS, type OpenAgents, openAgents } from "../../src/main/turns/agents.fixture.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
 
 const CHATS = 200;

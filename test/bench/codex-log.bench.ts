@@ -4,7 +4,7 @@ import { appendFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
-import { readCodexContext } from "../../src/agents/engine/index.ts";
+import { readCodexContext } from "../../src/main/engine/index.ts";
 import { type Figure, ms } from "./figures.ts";
 
 const LOG_MB = 200;

@@ -2,10 +2,10 @@
 import { tmpdir } from "node:os";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { createAgentModels } from "../../src/agents/catalog/index.ts";
-import { createEngine, type EngineOptions, type HeadlessAgent } from "../../src/agents/engine/index.ts";
-import { createAgentShell } from "../../src/agents/launch/index.ts";
-import { systemClock } from "../../src/base/clock.ts";
+import { systemClock } from "../../src/main/base/clock.ts";
+import { createAgentModels } from "../../src/main/clis/catalog/index.ts";
+import { createAgentShell } from "../../src/main/clis/launch/index.ts";
+import { createEngine, type EngineOptions, type HeadlessAgent } from "../../src/main/engine/index.ts";
 import { openStage } from "../../stand-ins/stage.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
 

@@ -4,7 +4,7 @@
  */
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { pathToFileURL } from "node:url";
-import type { App } from "../../src/core/app.ts";
+import type { App } from "../../src/main/app/app.ts";
 import type { Page } from "../../src/platform/desktop.ts";
 import { until } from "../until.ts";
 

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
-import { createAgentShell } from "../../src/agents/launch/index.ts";
+import { createAgentShell } from "../../src/main/clis/launch/index.ts";
 import { type Figure, ms } from "./figures.ts";
 
 const STANDSTILL_MS = 100;

@@ -1,5 +1,5 @@
 /** A meeting of three hours in the whole app: from the click in the list, through the backend, to the transcript. */
-import { accountFolder } from "../../src/backend/index.ts";
+import { accountFolder } from "../../src/main/backend/index.ts";
 import { openMeetingStore } from "../../stand-ins/backend/meetings/store.ts";
 import { withComputer } from "../app.ts";
 import { visit } from "../journeys/visitor.ts";

@@ -6,12 +6,12 @@ import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout } from "node:timers/promises";
-import { type OpenAgents, openAgents } from "../../src/agents/agents.fixture.ts";
-import { addMemory } from "../../src/memory/memory.fixture.ts";
-import { normalizeEntry } from "../../src/memory/store/lesson.ts";
-import { recordUse } from "../../src/memory/store/lessons.ts";
-import { insertRow, lessonsDb } from "../../src/memory/store/lessons-table.ts";
-import { type MemoryPlace, memoryOf } from "../../src/memory/store/place.ts";
+import { addMemory } from "../../src/main/memory/memory.fixture.ts";
+import { normalizeEntry } from "../../src/main/memory/store/lesson.ts";
+import { recordUse } from "../../src/main/memory/store/lessons.ts";
+import { insertRow, lessonsDb } from "../../src/main/memory/store/lessons-table.ts";
+import { type MemoryPlace, memoryOf } from "../../src/main/memory/store/place.ts";
+import { type OpenAgents, openAgents } from "../../src/main/turns/agents.fixture.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
 
 const LESSONS = 2000;

@@ -3,7 +3,7 @@
  * see. It prints when things happened, by the wall clock as the page read it, so that looking costs no time.
  */
 import { pathToFileURL } from "node:url";
-import type { App } from "../../src/core/app.ts";
+import type { App } from "../../src/main/app/app.ts";
 import type { Page, Point } from "../../src/platform/desktop.ts";
 
 export interface Moments {

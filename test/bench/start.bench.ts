@@ -4,7 +4,7 @@ import { join, relative } from "node:path";
 import { text } from "node:stream/consumers";
 import { build } from "esbuild";
 import { BUILD } from "../../scripts/build.ts";
-import { systemClock, within } from "../../src/base/clock.ts";
+import { systemClock, within } from "../../src/main/base/clock.ts";
 import { type Computer, withComputer } from "../app.ts";
 import { display, openBareWindow } from "./bare-window.ts";
 import { type Figure, ms, percentile } from "./figures.ts";

@@ -1,6 +1,6 @@
 /** The whole road of a word, in the real app: from the agent's event in the main process to a drawn frame. */
 import { monitorEventLoopDelay } from "node:perf_hooks";
-import type { ChatEvent } from "../../src/contract/records/chat-event.ts";
+import type { ChatEvent } from "../../src/common/contract/records/chat-event.ts";
 import type { Page } from "../../src/platform/desktop.ts";
 import type { Action } from "../../stand-ins/agent-cli/script.ts";
 import { type OpenApp, withApp } from "../app.ts";

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { serveInstallers } from "../../src/agents/install/installers.fixture.ts";
+import { serveInstallers } from "../../src/main/clis/install/installers.fixture.ts";
 import { makeLaunchers } from "../../stand-ins/launchers.ts";
 import { newComputer, openApp, realAgents } from "../app.ts";
 import { until } from "../until.ts";

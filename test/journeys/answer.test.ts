@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
-import { savePicture } from "../pages/runner.ts";
+import { savePicture } from "../page-runner.ts";
 import { until } from "../until.ts";
 import { AT_REST, visitAgents } from "./visitor.ts";
 

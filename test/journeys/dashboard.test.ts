@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { accountFolder } from "../../src/backend/index.ts";
+import { accountFolder } from "../../src/main/backend/index.ts";
 import type { Page } from "../../src/platform/desktop.ts";
 import { APP_VERSION, openApp } from "../app.ts";
 import { personAt } from "../person.ts";

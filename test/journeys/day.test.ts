@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { leaveNoJobs, untilFile } from "../../src/jobs/jobs.fixture.ts";
+import { leaveNoJobs, untilFile } from "../../src/main/jobs/jobs.fixture.ts";
 import type { Action } from "../../stand-ins/agent-cli/script.ts";
 import { newComputer } from "../app.ts";
 import { answerDialog } from "../dialogs.ts";

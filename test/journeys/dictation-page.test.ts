@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { toneFile } from "../../src/dictation/agy/sound.fixture.ts";
+import { toneFile } from "../../src/main/dictation/agy/sound.fixture.ts";
 import { type OpenApp, openApp } from "../app.ts";
 import { answerDialog } from "../dialogs.ts";
 import { until } from "../until.ts";

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { formatTokens } from "../../src/rules/chats/format-tokens.ts";
+import { formatTokens } from "../../src/common/rules/chats/format-tokens.ts";
 import { openApp } from "../app.ts";
-import { savePicture } from "../pages/runner.ts";
+import { savePicture } from "../page-runner.ts";
 import { makeProject, newChat, openChatId, savedChat, visitAgents } from "./visitor.ts";
 
 test("Home shows an agent at work, then what it cost and what its login has left, and leads back to its chat", async (t) => {

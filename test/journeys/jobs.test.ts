@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { ended, leaveNoJobs, POSIX, untilFile } from "../../src/jobs/jobs.fixture.ts";
+import { ended, leaveNoJobs, POSIX, untilFile } from "../../src/main/jobs/jobs.fixture.ts";
 import { openApp } from "../app.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";

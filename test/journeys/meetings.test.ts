@@ -2,7 +2,7 @@ import { test } from "node:test";
 import { meetingAnswers, playedCall } from "../../stand-ins/scenes/meetings.ts";
 import { newComputer } from "../app.ts";
 import { lacksDisplay, openOwnDisplay } from "../own-display.ts";
-import { savePicture } from "../pages/runner.ts";
+import { savePicture } from "../page-runner.ts";
 import { until } from "../until.ts";
 import { CONVERSATION, QUESTIONS, visit } from "./visitor.ts";
 

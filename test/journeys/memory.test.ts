@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
-import { savePicture } from "../pages/runner.ts";
+import { savePicture } from "../page-runner.ts";
 import { until } from "../until.ts";
 import { CONVERSATION, makeProject, newChat, savedChat, visitAgents } from "./visitor.ts";
 

@@ -1,6 +1,6 @@
 import { test } from "node:test";
 import { openApp } from "../app.ts";
-import { savePicture } from "../pages/runner.ts";
+import { savePicture } from "../page-runner.ts";
 import { newChat, visitAgents } from "./visitor.ts";
 
 test("what an agent opens in its shell appears beside its chat", {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
-import { savePicture } from "../pages/runner.ts";
+import { savePicture } from "../page-runner.ts";
 import { AT_REST, QUESTIONS, visitAgents } from "./visitor.ts";
 
 test("a chat whose agent is out of usage goes on with another, which knows what was said and asks in a card", async (t) => {

@@ -1,5 +1,5 @@
 /** A visitor in front of a web page in the preview, whether in the column or in a window of its own. */
-import type { Point } from "../../src/contract/records/geometry.ts";
+import type { Point } from "../../src/common/contract/records/geometry.ts";
 import type { OpenApp } from "../app.ts";
 import { until } from "../until.ts";
 import { type Visitor, visit } from "./visitor.ts";

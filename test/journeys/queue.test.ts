@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
-import { savePicture } from "../pages/runner.ts";
+import { savePicture } from "../page-runner.ts";
 import { CONVERSATION, QUESTIONS, visitAgents } from "./visitor.ts";
 
 const WAITING = ".agent-queued:not(.is-leaving) :is(.agent-queued__text, .agent-queued__status)";

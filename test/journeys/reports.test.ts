@@ -4,7 +4,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { gunzipSync } from "node:zlib";
-import type { Call } from "../../stand-ins/cloud/service.ts";
+import type { Call } from "../../src/account-service/service.ts";
 import { newComputer } from "../app.ts";
 import { until } from "../until.ts";
 import { CONVERSATION, makeProject, newChat, visitAgents } from "./visitor.ts";

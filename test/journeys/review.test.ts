@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
 import { repository } from "../git.ts";
-import { savePicture } from "../pages/runner.ts";
+import { savePicture } from "../page-runner.ts";
 import { makeProject, newChat, visitAgents } from "./visitor.ts";
 
 const VERDICTS = ".agent-review h3";

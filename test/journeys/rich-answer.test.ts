@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
-import { savePicture } from "../pages/runner.ts";
+import { savePicture } from "../page-runner.ts";
 import { until } from "../until.ts";
 import { AT_REST, makeProject, newChat, QUESTIONS, visitAgents } from "./visitor.ts";
 

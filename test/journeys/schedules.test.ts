@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { type Clock, systemClock } from "../../src/base/clock.ts";
+import { type Clock, systemClock } from "../../src/main/base/clock.ts";
 import { openApp } from "../app.ts";
 import { until } from "../until.ts";
 import { CONVERSATION, makeProject, visit, visitAgents } from "./visitor.ts";

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { type TestContext, test } from "node:test";
-import { hostOs } from "../../src/base/system.ts";
+import { hostOs } from "../../src/main/base/system.ts";
 import { newComputer } from "../app.ts";
 import { scratchFolder } from "../folders.ts";
 

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { existsSync, readFileSync } from "node:fs";
 import { test } from "node:test";
-import { accountFolder } from "../../src/backend/index.ts";
+import { accountFolder } from "../../src/main/backend/index.ts";
 import { type OpenApp, OWNER, openApp } from "../app.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";

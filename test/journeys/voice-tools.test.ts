@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { textOf } from "../../src/rules/loose-json.ts";
-import { VOICE_ACTIONS } from "../../src/rules/voice/action-names.ts";
+import { textOf } from "../../src/common/rules/loose-json.ts";
+import { VOICE_ACTIONS } from "../../src/common/rules/voice/action-names.ts";
 import { allowAccount, makeProject, openChatId, visit, visitAgents } from "./visitor.ts";
 import { computerWithOpenAi, giveKey, speakers } from "./wren.ts";
 

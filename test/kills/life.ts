@@ -4,7 +4,7 @@
  */
 import { writeSync } from "node:fs";
 import { join } from "node:path";
-import { listJobs } from "../../src/jobs/records/job-folder.ts";
+import { listJobs } from "../../src/main/jobs/records/job-folder.ts";
 import {
   allowAccount,
   CONVERSATION,
@@ -14,7 +14,7 @@ import {
   pickItem,
   visit,
 } from "../journeys/visitor.ts";
-import { savePicture } from "../pages/runner.ts";
+import { savePicture } from "../page-runner.ts";
 import { seededRandom } from "../random.ts";
 import { thisApp } from "./this-app.ts";
 

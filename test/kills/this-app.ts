@@ -1,6 +1,6 @@
 /** For a script that `Computer.spawn` runs in the place of the app's entry: the app that it has just started. */
 import { pathToFileURL } from "node:url";
-import type { App } from "../../src/core/app.ts";
+import type { App } from "../../src/main/app/app.ts";
 import type { OpenApp } from "../app.ts";
 import { until } from "../until.ts";
 

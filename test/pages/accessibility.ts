@@ -1,6 +1,6 @@
 /** Checks a page with axe-core. A screen's page test calls this once for each state that shows something new. */
 import axe from "axe-core";
-import { type AppTheme, getTheme } from "../../src/rules/looks/agent-appearance.ts";
+import { type AppTheme, getTheme } from "../../src/common/rules/looks/agent-appearance.ts";
 import { frame } from "./harness.ts";
 
 const THEMES: AppTheme[] = ["tamsel", "light"];

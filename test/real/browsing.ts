@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { browserBeside } from "../../src/agent-browser/agent-browser.fixture.ts";
-import { given } from "../../src/agents/agents.fixture.ts";
+import { browserBeside } from "../../src/main/agent-browser/agent-browser.fixture.ts";
+import { given } from "../../src/main/turns/agents.fixture.ts";
 import { serveSite } from "../site.ts";
 import type { RealCase } from "./computer.ts";
 import { conversationOf, type Part } from "./model-server.ts";

@@ -1,8 +1,8 @@
 /** An agent uses what is turned on in its chat: a mailbox by a command, and an MCP server by its own tools. */
 import assert from "node:assert/strict";
-import { given } from "../../src/agents/agents.fixture.ts";
-import { connectorsBeside } from "../../src/connectors/connectors.fixture.ts";
-import { openNotesServer } from "../../src/connectors/servers/notes-server.fixture.ts";
+import { connectorsBeside } from "../../src/main/connectors/connectors.fixture.ts";
+import { openNotesServer } from "../../src/main/connectors/servers/notes-server.fixture.ts";
+import { given } from "../../src/main/turns/agents.fixture.ts";
 import type { RealCase } from "./computer.ts";
 import { conversationOf, type Part } from "./model-server.ts";
 

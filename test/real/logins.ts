@@ -1,7 +1,8 @@
 /** What the cases about logins and model lists ask of a computer with a real CLI. */
-import { given } from "../../src/agents/agents.fixture.ts";
-import type { AgentCli } from "../../src/contract/records/agents.ts";
-import { zpAgent } from "../../src/contract/zp-agent.ts";
+
+import { zpAgent } from "../../src/common/contract/agents.ts";
+import type { AgentCli } from "../../src/common/contract/records/clis.ts";
+import { given } from "../../src/main/turns/agents.fixture.ts";
 import { until } from "../until.ts";
 import type { RealComputer } from "./computer.ts";
 

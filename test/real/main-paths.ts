@@ -1,11 +1,11 @@
 /** What every CLI must do in a chat. */
 import assert from "node:assert/strict";
-import { given } from "../../src/agents/agents.fixture.ts";
-import { createOutputs } from "../../src/outputs/index.ts";
-import { createProjectChanges } from "../../src/project-changes/index.ts";
-import { reviewsBeside } from "../../src/review/reviews.fixture.ts";
-import { schedulesBeside } from "../../src/schedules/beside.fixture.ts";
-import { openGreet } from "../../src/tools/greet.fixture.ts";
+import { createOutputs } from "../../src/main/outputs/index.ts";
+import { createProjectChanges } from "../../src/main/project-changes/index.ts";
+import { reviewsBeside } from "../../src/main/review/reviews.fixture.ts";
+import { schedulesBeside } from "../../src/main/schedules/beside.fixture.ts";
+import { openGreet } from "../../src/main/tools/greet.fixture.ts";
+import { given } from "../../src/main/turns/agents.fixture.ts";
 import { git, repository } from "../git.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";

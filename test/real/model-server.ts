@@ -10,7 +10,7 @@ import { once } from "node:events";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
-import { type Fields, fieldsOf } from "../../src/rules/loose-json.ts";
+import { type Fields, fieldsOf } from "../../src/common/rules/loose-json.ts";
 import type { Refusal } from "../../stand-ins/agent-cli/script.ts";
 
 export type ModelScript = Record<string, Reply[]>;

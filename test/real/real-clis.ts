@@ -2,7 +2,7 @@
  * The real CLIs that the app is tried against. Another one is a row here and a folder of its id, with the `Wire` of
  * its model service and any `*.cases.ts` of its own. The main paths run for every row.
  */
-import type { AgentCli } from "../../src/rules/agents/agent-clis.ts";
+import type { AgentCli } from "../../src/common/rules/clis/agent-clis.ts";
 import { REAL_CLAUDE } from "./claude/real-claude.ts";
 import { REAL_CODEX } from "./codex/real-codex.ts";
 import type { Wire } from "./model-server.ts";

@@ -1,4 +1,5 @@
 import { assert, test } from "../../../test/pages/harness.ts";
+import { zpAgent } from "../../common/contract/agents.ts";
 import {
   bridgeObject,
   given,
@@ -9,8 +10,7 @@ import {
   packed,
   push,
   request,
-} from "../../contract/operations.ts";
-import { zpAgent } from "../../contract/zp-agent.ts";
+} from "../../common/contract/operations.ts";
 import { fakeTransport, pageErrors } from "./bridge.fixture.ts";
 import { exposeObject } from "./calls.ts";
 

@@ -1,6 +1,6 @@
 /** Makes a page's side of the objects that the contract writes down. */
 
-import { type WindowMembers, windowObjects } from "../../contract/index.ts";
+import { type WindowMembers, windowObjects } from "../../common/contract/index.ts";
 import {
   type BridgeObject,
   type GivenMembers,
@@ -8,7 +8,7 @@ import {
   type Member,
   type Members,
   type PageObject,
-} from "../../contract/operations.ts";
+} from "../../common/contract/operations.ts";
 import type { PageTransport } from "../../platform/page-transport.ts";
 import { guarded } from "../shared/guarded.ts";
 

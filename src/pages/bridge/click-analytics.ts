@@ -1,8 +1,8 @@
 /** Reports which controls people use. No text, no value and no place of the pointer is ever sent. */
 
-import { pageReports } from "../../contract/page-reports.ts";
+import { pageReports } from "../../common/contract/page-reports.ts";
+import { analyticsToken } from "../../common/rules/reports/analytics-token.ts";
 import type { PageTransport } from "../../platform/page-transport.ts";
-import { analyticsToken } from "../../rules/reports/analytics-token.ts";
 import { pageObject } from "./calls.ts";
 import { quietly } from "./start-up.ts";
 

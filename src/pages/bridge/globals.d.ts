@@ -1,6 +1,6 @@
-import type { WindowMembers } from "../../contract/index.ts";
-import type { PageObject } from "../../contract/operations.ts";
-import type { KeptKeys } from "../../contract/records/page-store.ts";
+import type { WindowMembers } from "../../common/contract/index.ts";
+import type { PageObject } from "../../common/contract/operations.ts";
+import type { KeptKeys } from "../../common/contract/records/page-store.ts";
 
 type WindowObjects = { readonly [Name in keyof WindowMembers]: PageObject<WindowMembers[Name]> };
 

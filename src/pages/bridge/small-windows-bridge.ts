@@ -1,4 +1,8 @@
-import { type BridgeRoutine, SMALL_WINDOWS, type SmallWindowName } from "../../contract/small-windows.ts";
+import {
+  type BridgeRoutine,
+  SMALL_WINDOWS,
+  type SmallWindowName,
+} from "../../common/contract/small-windows.ts";
 import type { InstallBridge, PageTransport } from "../../platform/page-transport.ts";
 import { exposeObjects } from "./calls.ts";
 import { reportClicks } from "./click-analytics.ts";

@@ -1,8 +1,8 @@
 /** What a bridge script does around its objects: reading the start arguments, reporting errors and activity. */
 
-import type { PageObject } from "../../contract/operations.ts";
-import { pageActivity, pageReports } from "../../contract/page-reports.ts";
-import type { zpAgent } from "../../contract/zp-agent.ts";
+import type { zpAgent } from "../../common/contract/agents.ts";
+import type { PageObject } from "../../common/contract/operations.ts";
+import { pageActivity, pageReports } from "../../common/contract/page-reports.ts";
 import type { PageTransport } from "../../platform/page-transport.ts";
 import { guarded } from "../shared/guarded.ts";
 import { pageObject } from "./calls.ts";

@@ -4,7 +4,7 @@
  * reload may find outdated, so both also ask for the theme now in force.
  */
 
-import { pageReports } from "../../contract/page-reports.ts";
+import { pageReports } from "../../common/contract/page-reports.ts";
 import type { PageTransport } from "../../platform/page-transport.ts";
 import { pageObject } from "./calls.ts";
 import { startValue } from "./start-up.ts";

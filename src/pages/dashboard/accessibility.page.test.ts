@@ -2,7 +2,7 @@ import "./dashboard.css";
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import "../../../test/pages/agents/view.ts";
 import { person, test, until } from "../../../test/pages/harness.ts";
-import { one } from "../../design/page.fixture.ts";
+import { one } from "../design/page.fixture.ts";
 import { initProfile } from "./account-menu.ts";
 import { createFrame } from "./frame.ts";
 import { SCREENS } from "./screens.ts";

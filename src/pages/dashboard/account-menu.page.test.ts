@@ -1,8 +1,8 @@
 import "./dashboard.css";
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, test, until } from "../../../test/pages/harness.ts";
-import { h } from "../../design/elements.ts";
-import { add, one } from "../../design/page.fixture.ts";
+import { h } from "../design/elements.ts";
+import { add, one } from "../design/page.fixture.ts";
 import { displayNameFrom, initialsFrom, initProfile } from "./account-menu.ts";
 
 const SIGNED_IN = { authenticated: true, user: { sub: "1", email: "jo.smith+x@example.com" } };

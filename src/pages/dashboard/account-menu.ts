@@ -1,9 +1,9 @@
 /** The button at the foot of the rail, and its menu: who is signed in, Settings, Help, and the way out. */
-import type { AccountUser, AuthStatus, DashboardView } from "../../contract/records/app.ts";
-import { h } from "../../design/elements.ts";
-import { type IconName, iconElement } from "../../design/icons.ts";
-import { leave, stay } from "../../design/leave.ts";
-import { type Layer, openLayers, setOpenLayer } from "../../design/open-layer.ts";
+import type { AccountUser, AuthStatus, DashboardView } from "../../common/contract/records/app.ts";
+import { h } from "../design/elements.ts";
+import { type IconName, iconElement } from "../design/icons.ts";
+import { leave, stay } from "../design/leave.ts";
+import { type Layer, openLayers, setOpenLayer } from "../design/open-layer.ts";
 import { here, onMac } from "../shared/platform-words.ts";
 import { showToast } from "../shared/toast.ts";
 

@@ -1,5 +1,5 @@
 /** What is turned on for this user, and what that hides. */
-import type { AppFeatures } from "../../contract/records/app.ts";
+import type { AppFeatures } from "../../common/contract/records/app.ts";
 
 /** Null for anything that is no record. An older main process names fewer features. */
 export function normalizeFeatures(sent: unknown): AppFeatures | null {

@@ -1,5 +1,5 @@
 /** Keeps the dictation figures current for as long as the page lives. */
-import { dictationStats } from "../shared/dictation-stats.ts";
+import { dictationStats } from "../shared/dictation/dictation-stats.ts";
 
 const BOOT_RETRY_MS = 1200;
 const POLL_MS = 30_000;

@@ -1,9 +1,9 @@
 import "./dashboard.css";
 import { ScriptedBridge } from "../../../test/pages/agents/bridge.ts";
 import { assert, person, test, until } from "../../../test/pages/harness.ts";
-import { h } from "../../design/elements.ts";
-import { takeEarlyWords } from "../agents/early-words.ts";
+import { h } from "../design/elements.ts";
 import type { CreateScreen } from "../shared/screen.ts";
+import { takeEarlyWords } from "./agents/early-words.ts";
 import { createFrame } from "./frame.ts";
 import { SCREENS, type Screens } from "./screens.ts";
 import { syncUsage } from "./usage-sync.ts";

@@ -1,11 +1,11 @@
 /** The dashboard's frame: title bar, rail, and the one screen that is shown. */
-import type { AppFeatures } from "../../contract/records/app.ts";
-import { h } from "../../design/elements.ts";
-import { earlyWordsField, focusEarlyWords } from "../agents/early-words.ts";
-import { AGENTS_MODE } from "../agents/model/frame.ts";
+import type { AppFeatures } from "../../common/contract/records/app.ts";
+import { h } from "../design/elements.ts";
 import { productEvent } from "../shared/product-events.ts";
 import type { Dashboard, ScreenName } from "../shared/screen.ts";
 import { buildToast } from "../shared/toast.ts";
+import { earlyWordsField, focusEarlyWords } from "./agents/early-words.ts";
+import { AGENTS_MODE } from "./agents/model/frame.ts";
 import { featureMarkers, normalizeFeatures } from "./app-features.ts";
 import { createRail } from "./rail.ts";
 import { createScreenSlot } from "./screen-slot.ts";

@@ -1,7 +1,5 @@
 /** What runs in the dashboard whichever screen is shown. */
-import { agentsHome } from "../agents/when-there.ts";
-import { followQuickAdd } from "../dictation/quick-add.ts";
-import { followMeetings } from "../meetings/follow-events.ts";
+
 import { afterStart } from "../shared/after-start.ts";
 import { followMicrophone } from "../shared/microphone.ts";
 import { onMac } from "../shared/platform-words.ts";
@@ -10,11 +8,14 @@ import type { Dashboard } from "../shared/screen.ts";
 import { followSwitches } from "../shared/switches.ts";
 import { followTextSizes } from "../shared/text-sizes.ts";
 import { followWindowGlass } from "../shared/window-glass.ts";
-import { showUpdateCue } from "../updates/cue.ts";
-import { followWren } from "../voice/follow-wren.ts";
 import { initProfile } from "./account-menu.ts";
+import { agentsHome } from "./agents/when-there.ts";
 import { watchBackend } from "./backend-watch.ts";
+import { followQuickAdd } from "./dictation/quick-add.ts";
+import { followMeetings } from "./meetings/follow-events.ts";
+import { showUpdateCue } from "./updates/cue.ts";
 import { syncUsage } from "./usage-sync.ts";
+import { followWren } from "./voice/follow-wren.ts";
 
 /** Starts with the page, so it should do little, and leave the rest to `import()`. Nobody waits for its promise. */
 export type DashboardPart = (dashboard: Dashboard) => unknown;
@@ -29,7 +30,7 @@ export const DASHBOARD_PARTS: DashboardPart[] = [
   () =>
     window.zpDash.onWhatsNew((notes) => {
       productEvent("whats_new_viewed", { entry_point: "dashboard" });
-      void import("../updates/whats-new.ts").then(({ showWhatsNew }) => showWhatsNew(notes));
+      void import("./updates/whats-new.ts").then(({ showWhatsNew }) => showWhatsNew(notes));
     }),
   ({ railFoot, showView }) => {
     const setOwnerName = (name: string) => void agentsHome.then((agents) => agents.setOwnerName(name));
@@ -41,7 +42,7 @@ export const DASHBOARD_PARTS: DashboardPart[] = [
   () => window.zpDash.platform === "win32" && followMicrophone(),
   (dashboard) =>
     afterStart()
-      .then(() => import("../scheduler/schedules.ts"))
+      .then(() => import("./schedules/schedules.ts"))
       .then(({ followSchedules }) => followSchedules(dashboard)),
   syncUsage,
 ];

@@ -1,6 +1,6 @@
 /** The column of screens at the window's left edge. */
-import { h } from "../../design/elements.ts";
-import { iconElement } from "../../design/icons.ts";
+import { h } from "../design/elements.ts";
+import { iconElement } from "../design/icons.ts";
 import type { ScreenName } from "../shared/screen.ts";
 import type { ScreenRow } from "./screens.ts";
 

@@ -1,5 +1,5 @@
 /** One screen's section of the page, and the life of the code that fills it. */
-import { h } from "../../design/elements.ts";
+import { h } from "../design/elements.ts";
 import { guarded } from "../shared/guarded.ts";
 import {
   type CreateScreen,

@@ -1,8 +1,8 @@
 /** The dashboard's screens. A screen's code lives in its domain's folder, and joins by its row here. */
-import type { AppFeatures, DictationTab } from "../../contract/records/app.ts";
-import type { IconName } from "../../design/icons.ts";
-import { createScreen as createHome } from "../home/screen.ts";
+import type { AppFeatures, DictationTab } from "../../common/contract/records/app.ts";
+import type { IconName } from "../design/icons.ts";
 import type { CreateScreen, ScreenName } from "../shared/screen.ts";
+import { createScreen as createHome } from "./usage/screen.ts";
 
 /** Each row has either `load` or `atStart`. */
 export interface ScreenRow {
@@ -37,19 +37,19 @@ export const SCREENS: Screens = {
     load: () => import("./behind.ts"),
     exposes: () => "agents",
   },
-  scheduler: { title: "Scheduler", icon: "clock", load: () => import("../scheduler/screen.ts") },
+  scheduler: { title: "Scheduler", icon: "clock", load: () => import("./schedules/screen.ts") },
   meetings: {
     title: "Meetings",
     namesItself: true,
     icon: "meetings",
-    load: () => import("../meetings/screen.ts"),
+    load: () => import("./meetings/screen.ts"),
     isOffered: (features) => features.meetings,
     exposes: (features) => (features?.meetings && features.dictation ? "meetings" : null),
   },
   dictation: {
     title: "Dictation",
     icon: "dictation",
-    load: () => import("../dictation/screen.ts"),
+    load: () => import("./dictation/screen.ts"),
     tabs: ["history", "dictionary", "expansions", "transcribe"] satisfies DictationTab[],
     // Dictation that is merely turned off stays in reach: its screen is where it is turned on.
     isOffered: (features) => features.dictationOffered,
@@ -58,15 +58,15 @@ export const SCREENS: Screens = {
   connectors: {
     title: "Connectors",
     icon: "connectors",
-    load: () => import("../connectors/screen.ts"),
+    load: () => import("./connectors/screen.ts"),
     exposes: () => "connectors",
   },
-  workspaces: { title: "Workspaces", icon: "layers", load: () => import("../workspaces/screen.ts") },
-  settings: { title: "Settings", namesItself: true, load: () => import("../settings/screen.ts") },
+  workspaces: { title: "Workspaces", icon: "layers", load: () => import("./workspaces/screen.ts") },
+  settings: { title: "Settings", namesItself: true, load: () => import("./settings/screen.ts") },
   help: {
     title: "Help and support",
     barTitle: "Help",
-    load: () => import("../help/screen.ts"),
+    load: () => import("./support/screen.ts"),
     exposes: () => "support",
   },
 };

@@ -1,6 +1,7 @@
 /** The dashboard page's entry. */
-import { installDesign } from "../../design/ui.ts";
+
 import { LISTENING_EVENT } from "../../platform/page-transport.ts";
+import { installDesign } from "../design/ui.ts";
 import { afterFirstPaint } from "../shared/after-start.ts";
 import { guarded } from "../shared/guarded.ts";
 import { migrateLocalStore } from "../shared/local-store-migration.ts";

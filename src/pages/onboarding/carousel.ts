@@ -1,5 +1,5 @@
-import { h } from "../../design/elements.ts";
-import { reducedMotion } from "../../design/motion.ts";
+import { h } from "../design/elements.ts";
+import { reducedMotion } from "../design/motion.ts";
 import { forThisComputer } from "./rewording.ts";
 
 const SLIDE_MS = 4500;

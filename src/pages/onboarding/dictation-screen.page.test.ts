@@ -1,9 +1,9 @@
 import "./onboarding.css";
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
-import type { PermissionStatus } from "../../contract/records/app.ts";
-import { h } from "../../design/elements.ts";
-import { one } from "../../design/page.fixture.ts";
+import type { PermissionStatus } from "../../common/contract/records/app.ts";
+import { h } from "../design/elements.ts";
+import { one } from "../design/page.fixture.ts";
 import { openDictationScreen } from "./dictation-screen.ts";
 
 function open(system: "MacIntel" | "Linux x86_64") {

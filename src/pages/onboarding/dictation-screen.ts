@@ -1,13 +1,13 @@
 /** "Set up dictation": an offer, which is off. Only who turns it on is asked for what it needs. */
-import { busy } from "../../design/busy.ts";
-import { h, setText } from "../../design/elements.ts";
-import { iconElement } from "../../design/icons.ts";
-import { permissionRows } from "../dictation/permission-rows.ts";
+import { busy } from "../design/busy.ts";
+import { h, setText } from "../design/elements.ts";
+import { iconElement } from "../design/icons.ts";
+import { permissionRows } from "../shared/dictation/permission-rows.ts";
 import {
   createDictationPermissions,
   type DictationPermission,
   type DictationPermissions,
-} from "../dictation/permissions.ts";
+} from "../shared/dictation/permissions.ts";
 import { onMac } from "./rewording.ts";
 import "./setup-screen.css";
 import { track } from "./step-analytics.ts";

@@ -1,6 +1,6 @@
 /** The pieces that the forms of sign-in are made of. */
-import { h } from "../../design/elements.ts";
-import { iconElement } from "../../design/icons.ts";
+import { h } from "../design/elements.ts";
+import { iconElement } from "../design/icons.ts";
 import { checkCode, checkEmail, checkPassword, TRY_AGAIN } from "./sign-in-checks.ts";
 
 export interface Field {

@@ -1,6 +1,6 @@
-import { isSecondClick } from "../../design/double-click.ts";
-import { h } from "../../design/elements.ts";
-import { parseMarkup } from "../../design/markup-text.ts";
+import { isSecondClick } from "../design/double-click.ts";
+import { h } from "../design/elements.ts";
+import { parseMarkup } from "../design/markup-text.ts";
 import type { MessageLine } from "./form-parts.ts";
 import { prettyAuthError } from "./sign-in-checks.ts";
 

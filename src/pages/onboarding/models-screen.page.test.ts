@@ -1,7 +1,7 @@
 import "./onboarding.css";
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
-import { one } from "../../design/page.fixture.ts";
+import { one } from "../design/page.fixture.ts";
 import { readModelStatus, statusLine } from "../shared/model-status.ts";
 import { startOnboarding } from "./onboarding.ts";
 

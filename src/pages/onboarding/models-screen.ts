@@ -1,7 +1,7 @@
 /** After an update that brought a new speech engine: waits for its model. The backend owns the download and its retries. */
-import { h } from "../../design/elements.ts";
-import { iconElement } from "../../design/icons.ts";
-import { spinnerElement } from "../../design/markup.ts";
+import { h } from "../design/elements.ts";
+import { iconElement } from "../design/icons.ts";
+import { spinnerElement } from "../design/markup.ts";
 import { type ModelStatus, readModelStatus, statusLine } from "../shared/model-status.ts";
 import { buildCarousel } from "./carousel.ts";
 import { createDownloadAnalytics } from "./download-analytics.ts";

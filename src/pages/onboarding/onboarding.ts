@@ -1,5 +1,5 @@
 /** The wizard: signing in, the agents and dictation, or the wait for a speech model after an update. */
-import { h } from "../../design/elements.ts";
+import { h } from "../design/elements.ts";
 import { openModelsScreen } from "./models-screen.ts";
 import { type AuthMode, createSignInScreen } from "./sign-in.ts";
 import { createStepAnalytics } from "./step-analytics.ts";

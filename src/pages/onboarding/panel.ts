@@ -1,5 +1,5 @@
 /** The sign-in panel: the app's icon, a heading, and one view at a time. */
-import { h } from "../../design/elements.ts";
+import { h } from "../design/elements.ts";
 import { forThisComputer } from "./rewording.ts";
 
 export interface Panel {

@@ -1,5 +1,5 @@
 /** The two views in which a code is entered: for a new account, and for a new password. */
-import { h } from "../../design/elements.ts";
+import { h } from "../design/elements.ts";
 import {
   authForm,
   codeField,

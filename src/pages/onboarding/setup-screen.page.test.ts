@@ -1,10 +1,10 @@
 import "./onboarding.css";
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
-import type { AgentStatus, InstallState } from "../../contract/records/agents.ts";
-import { h } from "../../design/elements.ts";
-import { one } from "../../design/page.fixture.ts";
-import { agentsWith, installState, login } from "../agent-setup/agent-setup.fixture.ts";
+import type { AgentStatus, InstallState } from "../../common/contract/records/clis.ts";
+import { h } from "../design/elements.ts";
+import { one } from "../design/page.fixture.ts";
+import { agentsWith, installState, login } from "../shared/clis/agent-setup.fixture.ts";
 import { openSetupScreen } from "./setup-screen.ts";
 
 async function open(agents: AgentStatus[] | null) {

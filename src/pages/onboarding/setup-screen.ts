@@ -1,15 +1,15 @@
 /** "Set up Tamsel": the agents of this computer, with the way to install and sign in to each. Nothing here is required. */
-import type { AgentCli, AgentStatus } from "../../contract/records/agents.ts";
-import { busy } from "../../design/busy.ts";
-import { dialog } from "../../design/dialog.ts";
-import { isSecondClick } from "../../design/double-click.ts";
-import { h, setText } from "../../design/elements.ts";
-import { iconElement } from "../../design/icons.ts";
-import { spinnerElement } from "../../design/markup.ts";
-import { perCli } from "../../rules/agents/agent-clis.ts";
-import { chooseAgent, createAgentRow } from "../agent-setup/agent-row.ts";
-import { isLive, watchInstalls } from "../agent-setup/installs.ts";
-import { openSignInDialog } from "../agent-setup/sign-in-dialog.ts";
+import type { AgentCli, AgentStatus } from "../../common/contract/records/clis.ts";
+import { perCli } from "../../common/rules/clis/agent-clis.ts";
+import { busy } from "../design/busy.ts";
+import { dialog } from "../design/dialog.ts";
+import { isSecondClick } from "../design/double-click.ts";
+import { h, setText } from "../design/elements.ts";
+import { iconElement } from "../design/icons.ts";
+import { spinnerElement } from "../design/markup.ts";
+import { chooseAgent, createAgentRow } from "../shared/clis/agent-row.ts";
+import { isLive, watchInstalls } from "../shared/clis/installs.ts";
+import { openSignInDialog } from "../shared/clis/sign-in-dialog.ts";
 import { countLabel } from "../shared/formats.ts";
 import { answerOf } from "../shared/main-answers.ts";
 import { forThisComputer } from "./rewording.ts";

@@ -1,8 +1,9 @@
 /** What Tamsel does, in small pictures of the app beside the sign-in form. Nothing in them can be pressed. */
-import { agentMarkElement } from "../../design/agent-marks.ts";
-import { h } from "../../design/elements.ts";
-import { type IconName, iconElement } from "../../design/icons.ts";
-import { type AgentCli, CLI_FACTS } from "../../rules/agents/agent-clis.ts";
+
+import { type AgentCli, CLI_FACTS } from "../../common/rules/clis/agent-clis.ts";
+import { agentMarkElement } from "../design/agent-marks.ts";
+import { h } from "../design/elements.ts";
+import { type IconName, iconElement } from "../design/icons.ts";
 import type { Slide } from "./carousel.ts";
 
 export function showcaseSlides(withDictation: boolean): Slide[] {

@@ -1,7 +1,7 @@
 import "./onboarding.css";
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, test, until } from "../../../test/pages/harness.ts";
-import { one } from "../../design/page.fixture.ts";
+import { one } from "../design/page.fixture.ts";
 import { startOnboarding } from "./onboarding.ts";
 import { checkCode, checkEmail, prettyAuthError, prettyResetError } from "./sign-in-checks.ts";
 

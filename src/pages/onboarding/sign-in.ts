@@ -1,5 +1,5 @@
 /** The first screen anybody sees: the sign-in panel, and beside it what Tamsel does. */
-import { h } from "../../design/elements.ts";
+import { h } from "../design/elements.ts";
 import { buildCarousel } from "./carousel.ts";
 import {
   authForm,

@@ -1,5 +1,5 @@
 /** The onboarding page's entry. */
-import { installDesign } from "../../design/ui.ts";
+import { installDesign } from "../design/ui.ts";
 import { startOnboarding } from "./onboarding.ts";
 
 installDesign(window);

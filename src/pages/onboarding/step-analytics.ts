@@ -1,4 +1,4 @@
-import type { PageEvent } from "../../rules/analytics/page-events.ts";
+import type { PageEvent } from "../../common/rules/analytics/page-events.ts";
 
 const FLOW = { flow_version: 2 };
 

@@ -1,4 +1,4 @@
-import { h } from "../../design/elements.ts";
+import { h } from "../design/elements.ts";
 
 /** Signing in is the first step, and has none of these. */
 export function stepDots(at: number, count: number): HTMLElement {

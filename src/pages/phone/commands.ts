@@ -2,8 +2,8 @@
  * The commands that this page has sent and whose end it doesn't know. Each keeps its id, so it can be sent again after a
  * lost answer without running twice. They outlast a reload.
  */
-import type { PhoneCommand, PhoneRequestState, PhoneResult } from "../../contract/records/remote.ts";
-import { fieldsOf, parseJson } from "../../rules/loose-json.ts";
+import type { PhoneCommand, PhoneRequestState, PhoneResult } from "../../common/contract/records/remote.ts";
+import { fieldsOf, parseJson } from "../../common/rules/loose-json.ts";
 import type { Connection, RequestFailed } from "./connection.ts";
 import { keep, readKept } from "./storage.ts";
 

@@ -1,6 +1,6 @@
 /** Requests to the computer that serves this page. */
-import type { PhoneState } from "../../contract/records/remote.ts";
-import { fieldsOf, textOf } from "../../rules/loose-json.ts";
+import type { PhoneState } from "../../common/contract/records/remote.ts";
+import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
 
 /** On a connection that was lost without a word, the browser itself would wait for minutes. */
 const ANSWER_MS = 30_000;

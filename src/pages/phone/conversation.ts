@@ -1,7 +1,7 @@
 /** One chat as it is read on a phone. An answer stands as it is; whatever led to it is folded into "Activity". */
-import type { PhoneChat, PhoneMessage, PhoneState } from "../../contract/records/remote.ts";
-import { writeClipboard } from "../../design/copy-button.ts";
-import { h, setText } from "../../design/elements.ts";
+import type { PhoneChat, PhoneMessage, PhoneState } from "../../common/contract/records/remote.ts";
+import { writeClipboard } from "../design/copy-button.ts";
+import { h, setText } from "../design/elements.ts";
 import { matchChildren } from "./keyed-children.ts";
 import { modelLabel } from "./names.ts";
 

@@ -1,4 +1,4 @@
-import type { PhoneChatRow, PhoneState } from "../../contract/records/remote.ts";
+import type { PhoneChatRow, PhoneState } from "../../common/contract/records/remote.ts";
 
 /** What the chats that a phone made are called until they have a title. */
 const UNNAMED = "Remote agent";

@@ -1,7 +1,7 @@
 /** Reads the shared project's whole state again and again, and brings the page into line with it. */
-import type { PhoneChatRow, PhoneResult, PhoneState } from "../../contract/records/remote.ts";
-import { h, setText } from "../../design/elements.ts";
-import { effortLabel } from "../../rules/agents/effort-levels.ts";
+import type { PhoneChatRow, PhoneResult, PhoneState } from "../../common/contract/records/remote.ts";
+import { effortLabel } from "../../common/rules/clis/effort-levels.ts";
+import { h, setText } from "../design/elements.ts";
 import { showToast } from "../shared/toast.ts";
 import { createCommands, type Pending } from "./commands.ts";
 import { createConnection, type RequestFailed } from "./connection.ts";

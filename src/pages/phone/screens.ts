@@ -1,6 +1,6 @@
 /** The page's elements: the screen before it is connected, and the workspace with its list and its conversation. */
-import { h, setText } from "../../design/elements.ts";
-import { iconElement } from "../../design/icons.ts";
+import { h, setText } from "../design/elements.ts";
+import { iconElement } from "../design/icons.ts";
 import { keep, readKept } from "./storage.ts";
 
 const LONGEST_TEXT = 16_000;

@@ -1,9 +1,9 @@
 /** The sheet in which a new agent, or the open chat's agent, gets its settings. */
-import type { PhoneSettings, PhoneState } from "../../contract/records/remote.ts";
-import { h } from "../../design/elements.ts";
-import { iconElement } from "../../design/icons.ts";
-import { CLI_FACTS, isAgentCli } from "../../rules/agents/agent-clis.ts";
-import { effortLabel } from "../../rules/agents/effort-levels.ts";
+import type { PhoneSettings, PhoneState } from "../../common/contract/records/remote.ts";
+import { CLI_FACTS, isAgentCli } from "../../common/rules/clis/agent-clis.ts";
+import { effortLabel } from "../../common/rules/clis/effort-levels.ts";
+import { h } from "../design/elements.ts";
+import { iconElement } from "../design/icons.ts";
 
 const NO_MODELS = "Install and sign in to an agent CLI on your Mac, then enable remote access again.";
 

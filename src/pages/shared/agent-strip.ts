@@ -1,7 +1,11 @@
 /** The line over a page that an agent opened, with the button that takes it from the agent or hands it back. */
 import "./agent-strip.css";
-import { h, setText } from "../../design/elements.ts";
-import { type AgentOwner, type AgentStripWords, agentStripText } from "../../rules/preview/agent-strip.ts";
+import {
+  type AgentOwner,
+  type AgentStripWords,
+  agentStripText,
+} from "../../common/rules/preview/agent-strip.ts";
+import { h, setText } from "../design/elements.ts";
 
 export function createAgentStrip(changeHands: (command: AgentStripWords["command"]) => unknown) {
   let command: AgentStripWords["command"] = "take-over";

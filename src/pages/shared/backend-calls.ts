@@ -1,5 +1,5 @@
 /** Reads and writes of the backend program, failing with a text that a screen can show. */
-import type { BackendResult } from "../../contract/records/backend.ts";
+import type { BackendResult } from "../../common/contract/records/backend.ts";
 
 /** The backend did not say why. */
 export class Unexplained extends Error {}

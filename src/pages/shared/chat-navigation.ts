@@ -1,6 +1,6 @@
 /** Settings writes the bindings, and the Agents view reads them at each press. */
-import type { ChatNavigationPrefs } from "../../contract/records/app.ts";
-import { normalizeNavigation } from "../../rules/chats/chat-navigation.ts";
+import type { ChatNavigationPrefs } from "../../common/contract/records/app.ts";
+import { normalizeNavigation } from "../../common/rules/chats/chat-navigation.ts";
 import { readStoredJson, writeStoredJson } from "./page-store.ts";
 
 const KEY = "tamsel_agent_chat_navigation";

@@ -1,4 +1,4 @@
-import { writeClipboard } from "../../design/copy-button.ts";
+import { writeClipboard } from "../design/copy-button.ts";
 import { showToast } from "./toast.ts";
 
 /** Returns whether the text is on the clipboard. The page's own way to it only works while the window has the focus. */

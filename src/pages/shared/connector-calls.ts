@@ -1,5 +1,5 @@
-import type { Answer } from "../../contract/answers.ts";
-import type { ConnectorAction, ConnectorActions } from "../../contract/zp-connectors.ts";
+import type { Answer } from "../../common/contract/answers.ts";
+import type { ConnectorAction, ConnectorActions } from "../../common/contract/connectors.ts";
 import { answerOf } from "./main-answers.ts";
 
 /** A call that fails outright reads as one that was refused. */

@@ -1,5 +1,5 @@
 import { assert, test } from "../../../test/pages/harness.ts";
-import type { KeptKeys } from "../../contract/records/page-store.ts";
+import type { KeptKeys } from "../../common/contract/records/page-store.ts";
 import { keepKeys } from "./kept-keys.ts";
 
 const KEY = "tamsel_agent_spaces";

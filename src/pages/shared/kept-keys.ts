@@ -2,8 +2,8 @@
  * The page store's keys that can't be made again, of which the main process keeps a copy. The store stays what every
  * page reads; at each load of the dashboard it is refilled from the copy, unless its own text is the newer one.
  */
-import type { KeptKeys } from "../../contract/records/page-store.ts";
-import { fieldsOf, numberOf, parseJson } from "../../rules/loose-json.ts";
+import type { KeptKeys } from "../../common/contract/records/page-store.ts";
+import { fieldsOf, numberOf, parseJson } from "../../common/rules/loose-json.ts";
 
 /**
  * A key joins by a line here, and is then changed through `writeStored` only: the next load undoes any other change.

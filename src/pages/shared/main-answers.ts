@@ -1,4 +1,4 @@
-import type { Refusal } from "../../contract/answers.ts";
+import type { Refusal } from "../../common/contract/answers.ts";
 
 /** A call to the main process that fails outright reads as one that was refused. */
 export function answerOf<Reply>(call: Promise<Reply>): Promise<Reply | Refusal> {

@@ -1,5 +1,5 @@
 /** What the backend says of its speech model, and how that reads to a user. */
-import { fieldsOf, numberOf, textOf } from "../../rules/loose-json.ts";
+import { fieldsOf, numberOf, textOf } from "../../common/rules/loose-json.ts";
 
 export interface ModelStatus {
   isReady: boolean;

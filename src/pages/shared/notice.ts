@@ -1,6 +1,6 @@
 /** The card of a small window in a corner: the product's mark, a title and a line, and a button. */
-import { h } from "../../design/elements.ts";
-import { iconElement } from "../../design/icons.ts";
+import { h } from "../design/elements.ts";
+import { iconElement } from "../design/icons.ts";
 
 export function productMark(): HTMLElement {
   return h(

@@ -1,5 +1,5 @@
 /** The page's lasting store. It may refuse any read or write, and what is in it may be anything. */
-import { type Fields, fieldsOf, parseJson } from "../../rules/loose-json.ts";
+import { type Fields, fieldsOf, parseJson } from "../../common/rules/loose-json.ts";
 import { keepKeys } from "./kept-keys.ts";
 
 let noteWritten: ReturnType<typeof keepKeys> | undefined;

@@ -1,5 +1,5 @@
 /** Which of the system's permissions the features that are turned on need. Only macOS asks for any. */
-import type { AppFeatures, PermissionStatus } from "../../contract/records/app.ts";
+import type { AppFeatures, PermissionStatus } from "../../common/contract/records/app.ts";
 import { onMac } from "./platform-words.ts";
 
 /** Until the features are known, every one counts as on. */

@@ -1,5 +1,5 @@
 /** The system tells nobody of a grant, so a card that shows one asks again and again while it is in sight. */
-import { fieldsOf } from "../../rules/loose-json.ts";
+import { fieldsOf } from "../../common/rules/loose-json.ts";
 import { getJSON } from "./backend-calls.ts";
 
 const POLL_MS = 2000;

@@ -1,5 +1,5 @@
 /** Keys and words as this computer has them. Linux goes with Windows. */
-import { computerWord } from "../../rules/computer-word.ts";
+import { computerWord } from "../../common/rules/computer-word.ts";
 
 export function onMac(): boolean {
   return window.zpDash.platform === "darwin";

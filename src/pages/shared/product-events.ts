@@ -1,4 +1,4 @@
-import type { PageEvent } from "../../rules/analytics/page-events.ts";
+import type { PageEvent } from "../../common/rules/analytics/page-events.ts";
 
 /** One event of product analytics. It never fails its caller. */
 export function productEvent(name: PageEvent, props: Record<string, unknown> = {}): void {

@@ -1,6 +1,6 @@
 /** What a screen and the dashboard around it know of each other. */
-import type { AppFeatures, DashboardView, DictationTab } from "../../contract/records/app.ts";
-import { h } from "../../design/elements.ts";
+import type { AppFeatures, DashboardView, DictationTab } from "../../common/contract/records/app.ts";
+import { h } from "../design/elements.ts";
 
 export type ScreenName = Exclude<DashboardView, DictationTab>;
 

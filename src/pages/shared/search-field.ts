@@ -1,5 +1,5 @@
-import { h } from "../../design/elements.ts";
-import { iconElement } from "../../design/icons.ts";
+import { h } from "../design/elements.ts";
+import { iconElement } from "../design/icons.ts";
 
 export interface SearchField {
   element: HTMLElement;

@@ -1,9 +1,9 @@
 /** What the cards of Settings are made of. The search reads these rows as they stand in the page. */
 import "./settings-rows.css";
-import type { SwitchName } from "../../contract/switches.ts";
-import { h, setText } from "../../design/elements.ts";
-import { iconElement } from "../../design/icons.ts";
-import { menu } from "../../design/menu.ts";
+import type { SwitchName } from "../../common/contract/switches.ts";
+import { h, setText } from "../design/elements.ts";
+import { iconElement } from "../design/icons.ts";
+import { menu } from "../design/menu.ts";
 import { here } from "./platform-words.ts";
 import { onSwitchChange, setSwitch, switches } from "./switches.ts";
 import { showToast } from "./toast.ts";

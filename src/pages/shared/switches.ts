@@ -6,7 +6,7 @@ import {
   type SwitchName,
   setterOf,
   switchDefaults,
-} from "../../contract/switches.ts";
+} from "../../common/contract/switches.ts";
 import { guarded } from "./guarded.ts";
 
 /** Each has its default until it has been read, and keeps it when it can't be. Change one with `setSwitch`. */

@@ -1,5 +1,5 @@
 /** The text sizes that the user has set. They live in the page store, and reach the styles as properties of the root. */
-import { AREAS, parseSize, type TextArea } from "../../rules/looks/text-size.ts";
+import { AREAS, parseSize, type TextArea } from "../../common/rules/looks/text-size.ts";
 import { readStored, writeStored } from "./page-store.ts";
 
 /** The window's event after a size has changed, for whatever has measured text. */

@@ -1,5 +1,5 @@
 /** The page's one toast. A new one takes the place of the one on screen. */
-import { h } from "../../design/elements.ts";
+import { h } from "../design/elements.ts";
 
 /** Without a kind it is a confirmation. */
 export type ToastKind = "error" | "quiet";

@@ -2,8 +2,8 @@
  * How much of the desktop shows through the window, which only macOS can do. The window's material is on or off; how
  * much of it is seen is `--frame-alpha` alone, so moving the slider asks nothing of the system.
  */
-import { getTheme, levelFor, surface } from "../../rules/looks/agent-appearance.ts";
-import { fieldsOf } from "../../rules/loose-json.ts";
+import { getTheme, levelFor, surface } from "../../common/rules/looks/agent-appearance.ts";
+import { fieldsOf } from "../../common/rules/loose-json.ts";
 import { readStoredJson, writeStoredJson } from "./page-store.ts";
 
 const LEVELS_KEY = "tamsel_agent_code_glass_levels";

@@ -1,4 +1,4 @@
-import { readPlainData, writePlainData } from "../../rules/plain-data.ts";
+import { readPlainData, writePlainData } from "../../common/rules/plain-data.ts";
 import type {
   BridgeReceiver,
   ConsoleMessage,

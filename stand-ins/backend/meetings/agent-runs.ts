@@ -1,9 +1,9 @@
 /** What the backend asks the user's own agent to write: a title, the notes, the names of the speakers. */
 import { randomUUID } from "node:crypto";
-import type { BackendEvent } from "../../../src/contract/records/backend.ts";
-import type { MeetingDetail } from "../../../src/contract/records/meetings.ts";
-import { fieldsOf, recordsOf, textOf } from "../../../src/rules/loose-json.ts";
-import { transcriptText } from "../../../src/rules/meetings/transcript.ts";
+import type { BackendEvent } from "../../../src/common/contract/records/backend.ts";
+import type { MeetingDetail } from "../../../src/common/contract/records/meetings.ts";
+import { fieldsOf, recordsOf, textOf } from "../../../src/common/rules/loose-json.ts";
+import { transcriptText } from "../../../src/common/rules/meetings/transcript.ts";
 
 const NOTES_FORM = `Answer with plain text alone, in this form:
 Title: <a name for the meeting, six words at most>

@@ -1,6 +1,6 @@
 /** A call that the stand-in hears because a scenario says so. */
-import type { BackendEvent, MeetingSighting } from "../../../src/contract/records/backend.ts";
-import type { MeetingDetail, TranscriptLine } from "../../../src/contract/records/meetings.ts";
+import type { BackendEvent, MeetingSighting } from "../../../src/common/contract/records/backend.ts";
+import type { MeetingDetail, TranscriptLine } from "../../../src/common/contract/records/meetings.ts";
 
 export interface PlayedCall extends Pick<MeetingSighting, "app" | "label" | "bounds"> {
   /** It is noticed that long after the scenario is read. Without this, only a recording by hand hears it. */

@@ -1,14 +1,14 @@
 /** Meetings as the backend's stand-in records and keeps them. Without a played call it hears nothing, and says so. */
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { readJsonFile, writeWhole } from "../../../src/base/whole-file.ts";
 import type {
   MeetingDetail,
   MeetingInsights,
   MeetingSettings,
-} from "../../../src/contract/records/meetings.ts";
-import { fieldsOf, textOf } from "../../../src/rules/loose-json.ts";
-import { insightsFromText } from "../../../src/rules/meetings/insights-text.ts";
+} from "../../../src/common/contract/records/meetings.ts";
+import { fieldsOf, textOf } from "../../../src/common/rules/loose-json.ts";
+import { insightsFromText } from "../../../src/common/rules/meetings/insights-text.ts";
+import { readJsonFile, writeWhole } from "../../../src/main/base/whole-file.ts";
 import { type Half, type Program, Refusal } from "../half.ts";
 import { createAgentRuns } from "./agent-runs.ts";
 import { playLines } from "./played-call.ts";

@@ -9,8 +9,8 @@ import type {
   MeetingParticipant,
   MeetingRow,
   TranscriptLine,
-} from "../../../src/contract/records/meetings.ts";
-import { fieldsOf, listOf, parseJson } from "../../../src/rules/loose-json.ts";
+} from "../../../src/common/contract/records/meetings.ts";
+import { fieldsOf, listOf, parseJson } from "../../../src/common/rules/loose-json.ts";
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS meetings (id TEXT PRIMARY KEY, title TEXT, started_at INTEGER, ended_at INTEGER,

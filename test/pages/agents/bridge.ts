@@ -1,29 +1,30 @@
 /** The main process as a page test needs it: chats in memory, every answer open to change, every call on record. */
-import type { PageObject } from "../../../src/contract/operations.ts";
-import type {
-  AgentCli,
-  EffortLadder,
-  ListedModel,
-  ModelCatalog,
-} from "../../../src/contract/records/agents.ts";
+
+import { zpAgent } from "../../../src/common/contract/agents.ts";
+import { zpDash } from "../../../src/common/contract/app.ts";
+import { zpBackend } from "../../../src/common/contract/backend.ts";
+import type { PageOfChat } from "../../../src/common/contract/chats.ts";
+import { zpConnectors } from "../../../src/common/contract/connectors.ts";
+import { zpWindowsDictation } from "../../../src/common/contract/dictation.ts";
+import type { PageObject } from "../../../src/common/contract/operations.ts";
+import { zpWebView } from "../../../src/common/contract/preview-window.ts";
 import type {
   ChatAddress,
   ChatRecord,
   ChatSendRequest,
   TurnOutcome,
-} from "../../../src/contract/records/chat.ts";
-import type { ChatNews } from "../../../src/contract/records/chat-event.ts";
-import type { ChatMessage } from "../../../src/contract/records/chat-message.ts";
-import { zpAgent } from "../../../src/contract/zp-agent.ts";
-import type { PageOfChat } from "../../../src/contract/zp-agent-chats.ts";
-import { zpBackend } from "../../../src/contract/zp-backend.ts";
-import { zpConnectors } from "../../../src/contract/zp-connectors.ts";
-import { zpDash } from "../../../src/contract/zp-dash.ts";
-import { zpWebView } from "../../../src/contract/zp-preview-window.ts";
-import { zpRemote } from "../../../src/contract/zp-remote.ts";
-import { zpScheduler } from "../../../src/contract/zp-scheduler.ts";
-import { zpWindowsDictation } from "../../../src/contract/zp-windows-dictation.ts";
-import { inline } from "../../../src/design/icons.ts";
+} from "../../../src/common/contract/records/chat.ts";
+import type { ChatNews } from "../../../src/common/contract/records/chat-event.ts";
+import type { ChatMessage } from "../../../src/common/contract/records/chat-message.ts";
+import type {
+  AgentCli,
+  EffortLadder,
+  ListedModel,
+  ModelCatalog,
+} from "../../../src/common/contract/records/clis.ts";
+import { zpRemote } from "../../../src/common/contract/remote.ts";
+import { zpScheduler } from "../../../src/common/contract/schedules.ts";
+import { inline } from "../../../src/pages/design/icons.ts";
 import { chatRecord, closing, listed, said, user } from "./records.ts";
 
 type Calls = PageObject<typeof zpAgent.members> &

@@ -1,13 +1,13 @@
 /** Projects, chats and messages for tests, with everything filled in that the test doesn't care about. */
-import type { ChatRecord, ListedChat } from "../../../src/contract/records/chat.ts";
+import type { ChatRecord, ListedChat } from "../../../src/common/contract/records/chat.ts";
 import type {
   AnswerMessage,
   ChatMessage,
   ClosingMessage,
   ToolMessage,
   UserMessage,
-} from "../../../src/contract/records/chat-message.ts";
-import type { ProjectSpace } from "../../../src/contract/records/project.ts";
+} from "../../../src/common/contract/records/chat-message.ts";
+import type { ProjectSpace } from "../../../src/common/contract/records/project.ts";
 
 const newId = (kind: string) => `${kind}-${crypto.randomUUID().slice(0, 13)}`;
 const saved = (text: string) => ({ id: newId("m"), text, at: Date.now() });

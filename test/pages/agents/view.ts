@@ -1,20 +1,20 @@
 /** The whole Agents view on a scripted bridge. It is built once a file, and starts anew for every test. */
 import "../../../src/pages/dashboard/dashboard.css";
-import type { ChatRecord } from "../../../src/contract/records/chat.ts";
-import type { ProjectSpace } from "../../../src/contract/records/project.ts";
-import { switchDefaults } from "../../../src/contract/switches.ts";
-import { h } from "../../../src/design/elements.ts";
-import { installDesign } from "../../../src/design/ui.ts";
-import { bindAgentsView } from "../../../src/pages/agents/agent-dashboard.ts";
-import { type PaneView, viewOf } from "../../../src/pages/agents/conversation/pane-view.ts";
-import { openChat } from "../../../src/pages/agents/model/chats/open-chat.ts";
-import { AGENTS_MODE, element } from "../../../src/pages/agents/model/frame.ts";
-import { resetOwnStates } from "../../../src/pages/agents/model/own-state.ts";
-import { focusedPane, paneSlots } from "../../../src/pages/agents/model/panes.ts";
-import { redraw } from "../../../src/pages/agents/model/redraw.ts";
-import { buildAgentsView } from "../../../src/pages/agents/shell/assembly.ts";
+import type { ChatRecord } from "../../../src/common/contract/records/chat.ts";
+import type { ProjectSpace } from "../../../src/common/contract/records/project.ts";
+import { switchDefaults } from "../../../src/common/contract/switches.ts";
+import { type AppTheme, getTheme } from "../../../src/common/rules/looks/agent-appearance.ts";
+import { bindAgentsView } from "../../../src/pages/dashboard/agents/agent-dashboard.ts";
+import { type PaneView, viewOf } from "../../../src/pages/dashboard/agents/conversation/pane-view.ts";
+import { openChat } from "../../../src/pages/dashboard/agents/model/chats/open-chat.ts";
+import { AGENTS_MODE, element } from "../../../src/pages/dashboard/agents/model/frame.ts";
+import { resetOwnStates } from "../../../src/pages/dashboard/agents/model/own-state.ts";
+import { focusedPane, paneSlots } from "../../../src/pages/dashboard/agents/model/panes.ts";
+import { redraw } from "../../../src/pages/dashboard/agents/model/redraw.ts";
+import { buildAgentsView } from "../../../src/pages/dashboard/agents/shell/assembly.ts";
+import { h } from "../../../src/pages/design/elements.ts";
+import { installDesign } from "../../../src/pages/design/ui.ts";
 import { switches } from "../../../src/pages/shared/switches.ts";
-import { type AppTheme, getTheme } from "../../../src/rules/looks/agent-appearance.ts";
 import { frame } from "../harness.ts";
 import { ScriptedBridge } from "./bridge.ts";
 

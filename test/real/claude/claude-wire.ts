@@ -1,7 +1,7 @@
 /** The model service that Claude Code talks to. */
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
-import { recordsOf, textOf } from "../../../src/rules/loose-json.ts";
+import { recordsOf, textOf } from "../../../src/common/rules/loose-json.ts";
 import type { Refusal } from "../../../stand-ins/agent-cli/script.ts";
 import type { Exchange, Part, Wire } from "../model-server.ts";
 

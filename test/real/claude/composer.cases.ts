@@ -1,10 +1,10 @@
 /** What the composer hands to Claude: pictures, long pastes and skills. */
 import assert from "node:assert/strict";
 import { join } from "node:path";
-import { given } from "../../../src/agents/agents.fixture.ts";
-import { createAttachments } from "../../../src/attachments/index.ts";
-import { writeWhole } from "../../../src/base/whole-file.ts";
-import { createSkills } from "../../../src/skills/index.ts";
+import { createAttachments } from "../../../src/main/attachments/index.ts";
+import { writeWhole } from "../../../src/main/base/whole-file.ts";
+import { createSkills } from "../../../src/main/skills/index.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf, type Part } from "../model-server.ts";

@@ -1,6 +1,6 @@
 /** What Claude leaves running after its turn. */
 import assert from "node:assert/strict";
-import { given } from "../../../src/agents/agents.fixture.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 

@@ -1,7 +1,7 @@
 /** Claude hands a command over, and follows a plan. */
 import assert from "node:assert/strict";
-import { given } from "../../../src/agents/agents.fixture.ts";
-import { jobsBeside, untilFile } from "../../../src/jobs/jobs.fixture.ts";
+import { jobsBeside, untilFile } from "../../../src/main/jobs/jobs.fixture.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf } from "../model-server.ts";

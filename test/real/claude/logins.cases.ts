@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { given } from "../../../src/agents/agents.fixture.ts";
-import { zpAgent } from "../../../src/contract/zp-agent.ts";
-import { cleanOutput, countCodeRequests, signInLink } from "../../../src/rules/agents/sign-in-output.ts";
+import { zpAgent } from "../../../src/common/contract/agents.ts";
+import { cleanOutput, countCodeRequests, signInLink } from "../../../src/common/rules/clis/sign-in-output.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { loginsOn } from "../logins.ts";

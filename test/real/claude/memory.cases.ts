@@ -2,11 +2,11 @@
 import assert from "node:assert/strict";
 import { existsSync, globSync } from "node:fs";
 import { join } from "node:path";
-import { given } from "../../../src/agents/agents.fixture.ts";
-import { createContext } from "../../../src/context/index.ts";
-import { addMemory, storeLesson } from "../../../src/memory/memory.fixture.ts";
-import { listEntries } from "../../../src/memory/store/lessons.ts";
-import { memoryOf } from "../../../src/memory/store/place.ts";
+import { createContext } from "../../../src/main/context/index.ts";
+import { addMemory, storeLesson } from "../../../src/main/memory/memory.fixture.ts";
+import { listEntries } from "../../../src/main/memory/store/lessons.ts";
+import { memoryOf } from "../../../src/main/memory/store/place.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { until } from "../../until.ts";
 import { REAL_CODEX } from "../codex/real-codex.ts";
 import type { RealCase } from "../computer.ts";

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { given } from "../../../src/agents/agents.fixture.ts";
-import { reviewsBeside } from "../../../src/review/reviews.fixture.ts";
+import { reviewsBeside } from "../../../src/main/review/reviews.fixture.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { repository } from "../../git.ts";
 import { until } from "../../until.ts";
 import { REAL_CODEX } from "../codex/real-codex.ts";

@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { given, HAIKU } from "../../../src/agents/agents.fixture.ts";
+import { given, HAIKU } from "../../../src/main/turns/agents.fixture.ts";
 import { until } from "../../until.ts";
 import type { OpenComputer, RealCase, RealComputer } from "../computer.ts";
 import { conversationOf } from "../model-server.ts";

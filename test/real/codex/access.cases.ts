@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { given } from "../../../src/agents/agents.fixture.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf, NAMING, type Part } from "../model-server.ts";

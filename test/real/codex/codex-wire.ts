@@ -1,6 +1,6 @@
 /** The model service that Codex talks to. */
 import { randomUUID } from "node:crypto";
-import { type Fields, recordsOf, textOf } from "../../../src/rules/loose-json.ts";
+import { type Fields, recordsOf, textOf } from "../../../src/common/rules/loose-json.ts";
 import type { Refusal } from "../../../stand-ins/agent-cli/script.ts";
 import type { Exchange, Part, Received, Wire } from "../model-server.ts";
 

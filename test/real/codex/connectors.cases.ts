@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { given } from "../../../src/agents/agents.fixture.ts";
-import { connectorsBeside } from "../../../src/connectors/connectors.fixture.ts";
+import { connectorsBeside } from "../../../src/main/connectors/connectors.fixture.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
 import type { RealCase } from "../computer.ts";
 import { usesConnectors } from "../connectors.ts";
 import { conversationOf } from "../model-server.ts";

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { given } from "../../../src/agents/agents.fixture.ts";
-import { signInLink } from "../../../src/rules/agents/sign-in-output.ts";
+import { signInLink } from "../../../src/common/rules/clis/sign-in-output.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
 import type { RealCase } from "../computer.ts";
 import { loginsOn } from "../logins.ts";
 

@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { given } from "../../../src/agents/agents.fixture.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { isRunning } from "../../processes.ts";
 import { until } from "../../until.ts";
 import type { RealCase, RealComputer } from "../computer.ts";

@@ -1,9 +1,9 @@
 /** What Home and the terminals read in Codex's own log. */
 import assert from "node:assert/strict";
-import { given } from "../../../src/agents/agents.fixture.ts";
-import { findCodexRollout } from "../../../src/base/cli-logs/session-logs.ts";
-import { CodexUsageReader } from "../../../src/usage/live/session-usage.ts";
-import { usageBeside } from "../../../src/usage/usage.fixture.ts";
+import { findCodexRollout } from "../../../src/main/base/cli-logs/session-logs.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
+import { CodexUsageReader } from "../../../src/main/usage/live/session-usage.ts";
+import { usageBeside } from "../../../src/main/usage/usage.fixture.ts";
 import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { given } from "../../../src/agents/agents.fixture.ts";
-import { cleanOutput, promptOn } from "../../../src/rules/agents/sign-in-output.ts";
+import { cleanOutput, promptOn } from "../../../src/common/rules/clis/sign-in-output.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
 import type { RealCase } from "../computer.ts";
 import { loginsOn } from "../logins.ts";
 

@@ -1,7 +1,7 @@
 /** A model service with chat completions, as OpenCode talks to one. */
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
-import { fieldsOf, recordsOf, textOf } from "../../../src/rules/loose-json.ts";
+import { fieldsOf, recordsOf, textOf } from "../../../src/common/rules/loose-json.ts";
 import type { Refusal } from "../../../stand-ins/agent-cli/script.ts";
 import type { Exchange, Part, Wire } from "../model-server.ts";
 

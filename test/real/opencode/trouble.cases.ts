@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { globSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { given } from "../../../src/agents/agents.fixture.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf } from "../model-server.ts";
 

@@ -3,8 +3,8 @@
  * menus and dialogs lie above it and it moves with what holds it. A page has one of them.
  */
 import "./web-view.css";
-import type { ViewInput, ViewOutput } from "../../../contract/records/web-view.ts";
-import { h } from "../../../design/elements.ts";
+import type { ViewInput, ViewOutput } from "../../../common/contract/records/web-view.ts";
+import { h } from "../../design/elements.ts";
 import { forwardKeyboard, forwardPointer } from "./input.ts";
 import { createPicture } from "./picture.ts";
 import { createPopups } from "./popups.ts";

@@ -1,5 +1,5 @@
 /** Hands what the user does in the web view element to the page that it shows. */
-import type { Modifiers, Pasted, ViewKey, ViewMouse } from "../../../contract/records/web-view.ts";
+import type { Modifiers, Pasted, ViewKey, ViewMouse } from "../../../common/contract/records/web-view.ts";
 import type { Stage } from "./stage.ts";
 
 const LINE_HEIGHT = 40;

@@ -1,4 +1,4 @@
-import { h } from "../../../design/elements.ts";
+import { h } from "../../design/elements.ts";
 
 const RETRY_MS = 500;
 

@@ -1,10 +1,15 @@
 /** What a browser draws outside a page's own picture: lists and pickers, the context menu, and the page's questions. */
-import type { Point } from "../../../contract/records/geometry.ts";
-import type { ViewDialog, ViewMenu, ViewOption, ViewPicker } from "../../../contract/records/web-view.ts";
-import { writeClipboard } from "../../../design/copy-button.ts";
-import { h } from "../../../design/elements.ts";
-import { type MenuItem, type MenuOptions, menu } from "../../../design/menu.ts";
-import { isCloseTabKey } from "../../../rules/preview/keys.ts";
+import type { Point } from "../../../common/contract/records/geometry.ts";
+import type {
+  ViewDialog,
+  ViewMenu,
+  ViewOption,
+  ViewPicker,
+} from "../../../common/contract/records/web-view.ts";
+import { isCloseTabKey } from "../../../common/rules/preview/keys.ts";
+import { writeClipboard } from "../../design/copy-button.ts";
+import { h } from "../../design/elements.ts";
+import { type MenuItem, type MenuOptions, menu } from "../../design/menu.ts";
 import type { Stage } from "./stage.ts";
 
 export function createPopups(stage: Stage) {

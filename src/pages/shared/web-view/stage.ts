@@ -1,4 +1,4 @@
-import type { ViewInput } from "../../../contract/records/web-view.ts";
+import type { ViewInput } from "../../../common/contract/records/web-view.ts";
 
 /** What the parts of the web view element share. */
 export interface Stage {

@@ -2,7 +2,7 @@
  * A browser without a display has a clipboard of its own. A page of the host, the only one that may read it, carries what is
  * copied there out to the system's clipboard, and what the user pastes in.
  */
-import type { Pasted } from "../../../contract/records/web-view.ts";
+import type { Pasted } from "../../../common/contract/records/web-view.ts";
 import type { Session } from "../devtools.ts";
 import { runScript } from "../own-page.ts";
 

@@ -1,5 +1,5 @@
 /** Turns what the user did in a viewer into the browser's own input. */
-import type { Modifiers, ViewKey, ViewMouse, ViewWheel } from "../../../contract/records/web-view.ts";
+import type { Modifiers, ViewKey, ViewMouse, ViewWheel } from "../../../common/contract/records/web-view.ts";
 import type { Os } from "../../desktop.ts";
 import type { Parameters, Session } from "../devtools.ts";
 

@@ -1,6 +1,6 @@
 /** What the host and its script in a page of another site say to each other. */
-import type { Point } from "../../../contract/records/geometry.ts";
-import type { ViewMenu, ViewPicker } from "../../../contract/records/web-view.ts";
+import type { Point } from "../../../common/contract/records/geometry.ts";
+import type { ViewMenu, ViewPicker } from "../../../common/contract/records/web-view.ts";
 
 /** The script's world, which the page's own scripts can't reach, and its way to the host there. */
 export const WORLD = "tamsel web view";

@@ -3,7 +3,7 @@
  * It has no display, and no page in it exists unless the host made or accepted it.
  */
 import { mkdirSync } from "node:fs";
-import type { Pasted } from "../../../contract/records/web-view.ts";
+import type { Pasted } from "../../../common/contract/records/web-view.ts";
 import { type BrowserOptions, spawnBrowser } from "../browser-process.ts";
 import { prepareProfile, removeForeignLock } from "../browser-profile.ts";
 import type { DevTools, Session } from "../devtools.ts";

@@ -1,5 +1,5 @@
 /** A web view outlives its page in the browser: one that has died or hangs is replaced at the next load. */
-import type { ViewInput } from "../../../contract/records/web-view.ts";
+import type { ViewInput } from "../../../common/contract/records/web-view.ts";
 import type { Viewer, WebView, WebViewDevTools, WebViewOwner, WebViewState } from "../../web-view.ts";
 import { NOWHERE } from "./navigation.ts";
 import type { StoreBrowser, Target } from "./store-browser.ts";

@@ -1,7 +1,7 @@
 /** One page of a store's browser, from its making to its end: its picture, its input and what it asks of the user. */
 import { setTimeout as sleep } from "node:timers/promises";
-import type { Point, Size } from "../../../contract/records/geometry.ts";
-import type { ViewDialog, ViewInput } from "../../../contract/records/web-view.ts";
+import type { Point, Size } from "../../../common/contract/records/geometry.ts";
+import type { ViewDialog, ViewInput } from "../../../common/contract/records/web-view.ts";
 import type { Clipboard, Display, Look, Os } from "../../desktop.ts";
 import type { PageLayout, Viewer, WebViewDevTools, WebViewOwner, WindowRequest } from "../../web-view.ts";
 import type { Parameters } from "../devtools.ts";

@@ -1,0 +1,65 @@
+/** A test's side of the cloud service: what it was sent, the codes it would mail, and a network that misbehaves. */
+import type { Clock } from "../main/base/clock.ts";
+import type { Reply } from "./replies.ts";
+import { type Call, type CloudService, startCloudService } from "./service.ts";
+
+/** A call that the service deals with at once, and whose answer stays on its way back. */
+export interface HeldAnswer {
+  readonly arrived: Promise<void>;
+  release(): void;
+}
+
+export interface CloudStage extends CloudService {
+  /** While false, every connection is cut: also one whose answer was on its way. */
+  isOnline: boolean;
+  /** Oldest first. */
+  calls(path: string): Call[];
+  everyCall(): readonly Call[];
+  /** It runs in the process of whoever made it, whose memory the calls would fill over hours. */
+  forgetCalls(): void;
+  lastCode(email: string): string | undefined;
+  /** From now on the path answers this and does nothing. Without a reply it is served again. */
+  answer(path: string, reply?: Reply): void;
+  /** Holds back the answer to the path's next call. */
+  hold(path: string): HeldAnswer;
+}
+
+export async function stageCloud(clock?: Clock): Promise<CloudStage> {
+  const calls: Call[] = [];
+  const codes = new Map<string, string>();
+  const replies = new Map<string, Reply | undefined>();
+  const holds = new Map<string, () => Promise<void>>();
+
+  const service = await startCloudService({
+    clock,
+    sendCode: (email, code) => codes.set(email, code),
+    async network(call, serve) {
+      calls.push(call);
+      const wait = holds.get(call.path);
+      holds.delete(call.path);
+      const reply = stage.isOnline ? (replies.get(call.path) ?? serve()) : null;
+      await wait?.();
+      return stage.isOnline ? reply : null;
+    },
+  });
+
+  const stage: CloudStage = {
+    ...service,
+    isOnline: true,
+    everyCall: () => calls,
+    forgetCalls: () => void calls.splice(0),
+    calls: (path) => calls.filter((call) => call.path === path),
+    lastCode: (email) => codes.get(email),
+    answer: (path, reply) => replies.set(path, reply),
+    hold(path) {
+      const arrival = Promise.withResolvers<void>();
+      const passage = Promise.withResolvers<void>();
+      holds.set(path, () => {
+        arrival.resolve();
+        return passage.promise;
+      });
+      return { arrived: arrival.promise, release: passage.resolve };
+    },
+  };
+  return stage;
+}

@@ -1,0 +1,93 @@
+/** The service's accounts and their sessions. They last in one file, which holds no password and no token, only digests. */
+import { createHash, randomBytes, randomUUID, scryptSync, timingSafeEqual } from "node:crypto";
+import type { AccountUser } from "../common/contract/records/app.ts";
+import type { Clock } from "../main/base/clock.ts";
+import { openStoreFile } from "../main/base/store-file.ts";
+
+const ACCESS_LIFE_S = 3600;
+/** People type their real passwords here, so a guess against the file must be slow: about a quarter of a second. */
+const COST_ON_DISK = { N: 2 ** 14, r: 8, p: 5 };
+const COST_IN_MEMORY = { N: 16 };
+
+export interface Tokens {
+  accessToken: string;
+  refreshToken: string;
+  user: AccountUser;
+  expiresIn: number;
+}
+
+interface Account {
+  user: AccountUser;
+  /** Stretched. Missing for someone who has only come through Google. */
+  password?: string;
+  sessions: { access: string; refresh: string; expiresAt: number }[];
+}
+
+export type Accounts = ReturnType<typeof openAccounts>;
+
+/** An empty `file` keeps them in memory. */
+export function openAccounts(file: string, clock: Clock) {
+  const store = openStoreFile({ file, field: "accounts", report: (_, error) => console.error(error) });
+  const accounts = new Map(Object.entries(store.read() as Record<string, Account>));
+
+  function openSession(account: Account): Tokens {
+    const accessToken = randomBytes(24).toString("base64url");
+    const refreshToken = randomBytes(24).toString("base64url");
+    const expiresAt = clock.now() + ACCESS_LIFE_S * 1000;
+    account.sessions.push({ access: digest(accessToken), refresh: digest(refreshToken), expiresAt });
+    store.write(Object.fromEntries(accounts));
+    return { accessToken, refreshToken, user: account.user, expiresIn: ACCESS_LIFE_S };
+  }
+
+  /** The account's random id is the salt. */
+  const stretch = (password: string, { user }: Account) =>
+    scryptSync(password, user.sub, 32, file ? COST_ON_DISK : COST_IN_MEMORY);
+
+  const holderOf = (isIt: (session: Account["sessions"][number]) => boolean) =>
+    [...accounts.values()].find(({ sessions }) => sessions.some(isIt));
+
+  return {
+    has: (email: string) => accounts.has(email),
+    hasPassword: (email: string) => accounts.get(email)?.password !== undefined,
+
+    /** For someone who has shown that the address is theirs. A new password ends every earlier session. */
+    admit(email: string, { name, password }: { name?: string; password?: string } = {}): Tokens {
+      const account = accounts.get(email) ?? { user: { sub: randomUUID(), email, name }, sessions: [] };
+      accounts.set(email, account);
+      if (password)
+        Object.assign(account, { password: stretch(password, account).toString("hex"), sessions: [] });
+      return openSession(account);
+    },
+
+    login(email: string, password: string): Tokens | null {
+      const account = accounts.get(email);
+      if (!account?.password) return null;
+      const fits = timingSafeEqual(Buffer.from(account.password, "hex"), stretch(password, account));
+      return fits ? openSession(account) : null;
+    },
+
+    /** A refresh token works once. */
+    refresh(refreshToken: string): Tokens | null {
+      const used = digest(refreshToken);
+      const account = holderOf(({ refresh }) => refresh === used);
+      if (!account) return null;
+      account.sessions = account.sessions.filter(({ refresh }) => refresh !== used);
+      return openSession(account);
+    },
+
+    /** Returns whether it is gone from the disk too. Otherwise it stays. */
+    remove(email: string): boolean {
+      const rest = [...accounts].filter(([address]) => address !== email);
+      return store.write(Object.fromEntries(rest)) && accounts.delete(email);
+    },
+
+    userOf(accessToken: string): AccountUser | null {
+      const shown = digest(accessToken);
+      return holderOf(({ access, expiresAt }) => access === shown && expiresAt > clock.now())?.user ?? null;
+    },
+  };
+}
+
+function digest(token: string): string {
+  return createHash("sha256").update(token).digest("hex");
+}

@@ -1,0 +1,153 @@
+/** The service's JSON API. Its sentences are the ones the sign-in screen knows. */
+import { randomInt } from "node:crypto";
+import type { ConnectedApps } from "../../stand-ins/connected-apps/connected-apps.ts";
+import type { AccountUser } from "../common/contract/records/app.ts";
+import { type Fields, recordsOf, textOf } from "../common/rules/loose-json.ts";
+import type { Clock } from "../main/base/clock.ts";
+import type { Accounts, Tokens } from "./accounts.ts";
+import { emailOf, ok, type Reply, refuse } from "./replies.ts";
+import type { Support } from "./support.ts";
+
+const CODE_LIFE_MS = 5 * 60_000;
+const CODE_TRIES = 5;
+/** Over all the codes of one address within a code's life: room for a second code after typing errors. */
+const ADDRESS_TRIES = 10;
+const PASSWORD_TRIES = 10;
+const PASSWORD_TRIES_MS = 60_000;
+const EVERY_FEATURE = { meetings: true, wren: true, remoteAccess: true };
+
+export interface RouteParts {
+  accounts: Accounts;
+  clock: Clock;
+  /** Who has said yes on the consent page, by the state the app made up. */
+  consents: Map<string, { email: string; name: string }>;
+  /** What an admin would have turned on, by e-mail address. Everybody else has every feature. */
+  features: Map<string, Fields>;
+  support: Support;
+  apps: ConnectedApps;
+  sendCode(email: string, code: string): void;
+}
+
+type Route = (body: Fields, accessToken: string) => Reply;
+
+interface SentCode {
+  code: string;
+  expiresAt: number;
+  tries: number;
+  /** When wrong codes were tried for the address. A new code inherits them, or asking for one would buy guesses. */
+  wrongAt: number[];
+  details: { name?: string; password?: string };
+}
+
+export function createRoutes({
+  accounts,
+  clock,
+  consents,
+  features,
+  support,
+  apps,
+  sendCode,
+}: RouteParts): Record<string, Route> {
+  const signUps = new Map<string, SentCode>();
+  const resets = new Map<string, SentCode>();
+  let wrongPasswords: number[] = [];
+
+  function issueCode(codes: Map<string, SentCode>, email: string, details: SentCode["details"] = {}): void {
+    const code = String(randomInt(1_000_000)).padStart(6, "0");
+    const wrongAt = codes.get(email)?.wrongAt ?? [];
+    codes.set(email, { code, expiresAt: clock.now() + CODE_LIFE_MS, tries: 0, wrongAt, details });
+    sendCode(email, code);
+  }
+
+  function redeemCode(codes: Map<string, SentCode>, body: Fields, details?: SentCode["details"]): Reply {
+    const email = emailOf(body);
+    const sent = codes.get(email);
+    if (!sent || sent.expiresAt <= clock.now()) return refuse(400, "Code expired or invalid");
+    sent.wrongAt = sent.wrongAt.filter((time) => clock.now() - time < CODE_LIFE_MS);
+    if (sent.wrongAt.length >= ADDRESS_TRIES)
+      return refuse(429, "Ten codes were wrong. Wait five minutes, then request a new one.");
+    if (++sent.tries > CODE_TRIES) return refuse(429, "Too many attempts");
+    if (sent.code !== body.code) {
+      sent.wrongAt.push(clock.now());
+      return refuse(400, "Invalid code");
+    }
+    codes.delete(email);
+    return ok(accounts.admit(email, details ?? sent.details));
+  }
+
+  function signedIn(route: (body: Fields, user: AccountUser) => Reply): Route {
+    return (body, accessToken) => {
+      const user = accounts.userOf(accessToken);
+      return user ? route(body, user) : refuse(401, "Unauthorized");
+    };
+  }
+
+  return {
+    "POST /auth/signup"(body) {
+      const email = emailOf(body);
+      const password = textOf(body.password);
+      if (!/^\S+@\S+$/.test(email)) return refuse(400, "Enter a valid email.");
+      if (password.length < 8) return SHORT_PASSWORD;
+      if (accounts.has(email)) return refuse(409, "Email already registered");
+      issueCode(signUps, email, { name: textOf(body.name), password });
+      return ok({ pending: true });
+    },
+    "POST /auth/verify": (body) => redeemCode(signUps, body),
+    "POST /auth/login"(body) {
+      wrongPasswords = wrongPasswords.filter((time) => clock.now() - time < PASSWORD_TRIES_MS);
+      if (wrongPasswords.length >= PASSWORD_TRIES) return refuse(429, "Too many attempts. Wait a minute.");
+      const tokens = accounts.login(emailOf(body), textOf(body.password));
+      if (!tokens) wrongPasswords.push(clock.now());
+      return tokensOr(tokens, "Invalid email or password");
+    },
+    "POST /auth/forgot"(body) {
+      if (accounts.has(emailOf(body))) issueCode(resets, emailOf(body));
+      return ok({ ok: true });
+    },
+    "POST /auth/reset"(body) {
+      const password = textOf(body.password);
+      return password.length < 8 ? SHORT_PASSWORD : redeemCode(resets, body, { password });
+    },
+    "POST /auth/refresh": (body) =>
+      tokensOr(accounts.refresh(textOf(body.refreshToken)), "Invalid refresh token"),
+    "POST /auth/exchange"(body) {
+      const state = textOf(body.state);
+      const consent = consents.get(state);
+      consents.delete(state);
+      if (!consent || accounts.hasPassword(consent.email)) return ok({ pending: true });
+      const { email } = consent;
+      const isNewAccount = !accounts.has(email);
+      const tokens = accounts.admit(email, { name: consent.name });
+      return ok({ ...tokens, user: { ...tokens.user, isNewAccount } });
+    },
+
+    "POST /me/usage": signedIn(({ hours }, user) =>
+      ok({
+        features: features.get(user.email) ?? EVERY_FEATURE,
+        hoursAccepted: recordsOf(hours).map(({ hour }) => hour),
+      }),
+    ),
+    // The service keeps no counts. Without a summary the app goes by its own.
+    "GET /me/stats": signedIn(() => ok({})),
+    "DELETE /me": signedIn(({ confirmation, userId }, user) => {
+      if (confirmation !== "DELETE" || userId !== user.sub) return refuse(400, "That is not this account.");
+      support.forget(user);
+      apps.forget(user);
+      return accounts.remove(user.email)
+        ? ok({ ok: true })
+        : refuse(500, "The account could not be removed from the disk.");
+    }),
+    ...Object.fromEntries(Object.entries(support.routes).map(([name, route]) => [name, signedIn(route)])),
+
+    // Nobody looks at them, so they are taken and not kept.
+    "POST /events": ({ events }) => ok({ accepted: recordsOf(events).length }),
+
+    // No admin has written any: the app falls back on what it brings along.
+    "GET /catalog/formatter": () => ok({ faqs: [] }),
+    "GET /catalog/dictionary": () => ok({ entries: [] }),
+    "GET /catalog/agent-models": () => ok({ version: 1, agents: {} }),
+  };
+}
+
+const tokensOr = (tokens: Tokens | null, error: string) => (tokens ? ok(tokens) : refuse(401, error));
+const SHORT_PASSWORD = refuse(400, "Password must be at least 8 characters");

@@ -1,0 +1,114 @@
+import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { consentPage } from "../../stand-ins/connected-apps/consent-pages.ts";
+import { scratchFolder } from "../../test/folders.ts";
+import { ADA, openCloud } from "../main/cloud/cloud.fixture.ts";
+import { createCloudFetch } from "../main/cloud/cloud-fetch.ts";
+import { cloudConfig } from "../main/cloud/config.ts";
+import { provideCloud } from "./provide.ts";
+
+test("the service of `npm start` prints its codes, and knows accounts and tokens at the next start", async (t) => {
+  const env: NodeJS.ProcessEnv = { ZP_USER_DATA_DIR: scratchFolder(t) };
+  const lines: string[] = [];
+  const post = (path: string, body: object) => createCloudFetch(cloudConfig(env).api)("POST", path, { body });
+  await provideCloud(env, (line) => lines.push(line));
+  await post("/auth/signup", ADA);
+  const { refreshToken } = await post("/auth/verify", { ...ADA, code: lines.at(-1)!.match(/\d{6}/)![0] });
+  const kept = readFileSync(join(env.ZP_USER_DATA_DIR!, "local-cloud.json"), "utf8");
+  assert.ok(!kept.includes(ADA.password) && !kept.includes(String(refreshToken)));
+
+  const first = env.TAMSEL_CLOUD_URL;
+  await provideCloud(env, () => {});
+  assert.notEqual(env.TAMSEL_CLOUD_URL, first);
+  await post("/auth/login", ADA);
+  await post("/auth/refresh", { refreshToken });
+  await assert.rejects(post("/auth/refresh", { refreshToken }), { status: 401 });
+});
+
+test("a real service that the environment names is left in its place", async () => {
+  const env = { TAMSEL_CLOUD_URL: "https://cloud.test" };
+  await provideCloud(env, assert.fail);
+  assert.deepEqual(env, { TAMSEL_CLOUD_URL: "https://cloud.test" });
+});
+
+test("a code is good for five minutes and five tries", async (t) => {
+  const { auth, service, clock } = await openCloud(t);
+  const verify = () => auth.verifyEmail(ADA.email, service.lastCode(ADA.email)!);
+  await auth.signupEmail(ADA.email, ADA.password, ADA.name);
+  await clock.turn(300_000);
+  await assert.rejects(verify(), /expired/);
+
+  await auth.signupEmail(ADA.email, ADA.password, ADA.name);
+  for (let tries = 0; tries < 5; tries++)
+    await assert.rejects(auth.verifyEmail(ADA.email, "guess"), /Invalid/);
+  await assert.rejects(verify(), /Too many/);
+});
+
+test("ten wrong guesses end it for five minutes, however many new codes are asked for", async (t) => {
+  const { service, cloudFetch, clock } = await openCloud(t);
+  service.accounts.admit(ADA.email, ADA);
+  const forgot = () => cloudFetch("POST", "/auth/forgot", { body: ADA });
+  const reset = (code: string) => cloudFetch("POST", "/auth/reset", { body: { ...ADA, code } });
+  for (let tries = 0; tries < 10; tries++) {
+    await forgot();
+    await assert.rejects(reset("guess"), /Invalid/);
+  }
+  await forgot();
+  await assert.rejects(reset(service.lastCode(ADA.email)!), /Wait five minutes/);
+
+  await clock.turn(300_000);
+  await forgot();
+  assert.ok((await reset(service.lastCode(ADA.email)!)).accessToken);
+});
+
+test("a web page can neither call the service nor put markup into its consent page", async (t) => {
+  const { config } = await openCloud(t);
+  const { status } = await fetch(`${config.api.baseUrl}/auth/signup`, {
+    method: "POST",
+    body: JSON.stringify(ADA),
+  });
+  assert.equal(status, 403);
+  assert.doesNotMatch(consentPage('"><script>'), /<script/);
+});
+
+test("the page that stands in for Google lets nobody into an account that has a password", async (t) => {
+  const { config, service, cloudFetch } = await openCloud(t);
+  const state = "made-up";
+  const consent = (email: string) =>
+    fetch(`${config.google.callbackUrl}?${new URLSearchParams({ state, email })}`);
+  const exchange = () => cloudFetch("POST", "/auth/exchange", { body: { state } });
+
+  // Also when the password came after the consent.
+  await consent(ADA.email);
+  service.accounts.admit(ADA.email, ADA);
+  assert.deepEqual(await exchange(), { pending: true });
+
+  assert.match(await (await consent(ADA.email.toUpperCase())).text(), /has a password/);
+  assert.deepEqual(await exchange(), { pending: true });
+  await consent("someone.else@example.com");
+  assert.ok((await exchange()).accessToken);
+});
+
+test("guessing a password stops after ten tries, for a minute", async (t) => {
+  const { auth, service, clock } = await openCloud(t);
+  service.accounts.admit(ADA.email, ADA);
+  for (let tries = 0; tries < 10; tries++)
+    await assert.rejects(auth.loginEmail(ADA.email, "guess"), /Invalid/);
+  await assert.rejects(auth.loginEmail(ADA.email, ADA.password), /Too many/);
+  await clock.turn(60_000);
+  assert.equal((await auth.loginEmail(ADA.email, ADA.password))?.email, ADA.email);
+});
+
+test("what a stranger sends is not kept: the service lives in the app's own memory", async (t) => {
+  const { config, service } = await openCloud(t);
+  const body = Buffer.alloc(100_000);
+  await fetch(`${config.api.baseUrl}/auth/login`, { method: "POST", body });
+  await fetch(`${config.api.baseUrl}/storage/unsigned`, { method: "PUT", body });
+  const kept = [...service.calls("/auth/login"), ...service.calls("/storage/unsigned")];
+  assert.deepEqual(
+    kept.map(({ content }) => content.length),
+    [0, 0],
+  );
+});

@@ -1,0 +1,179 @@
+/** A cloud service for one computer. It listens on loopback, inside the process that starts it. */
+import { randomBytes } from "node:crypto";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import type { IncomingHttpHeaders, IncomingMessage } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { buffer } from "node:stream/consumers";
+import {
+  ALLOW_PATH,
+  APPS_PATH,
+  type ConnectedApps,
+  openConnectedApps,
+} from "../../stand-ins/connected-apps/connected-apps.ts";
+import {
+  allowPage,
+  CALLBACK_PATH,
+  CONSENT_PATH,
+  consentPage,
+  EXAMPLE_PERSON,
+  finishedPage,
+  hasPasswordPage,
+} from "../../stand-ins/connected-apps/consent-pages.ts";
+import { type Fields, fieldsOf, parseJson } from "../common/rules/loose-json.ts";
+import { type Clock, systemClock } from "../main/base/clock.ts";
+import { messageOf } from "../main/base/page-registry.ts";
+import type { Environment } from "../main/base/system.ts";
+import { cloudVariables } from "../main/cloud/config.ts";
+import { type Accounts, openAccounts } from "./accounts.ts";
+import { emailOf, type Reply, refuse } from "./replies.ts";
+import { createRoutes, type RouteParts } from "./routes.ts";
+import { createStorage, type SignedFor, STORAGE_PATH } from "./storage.ts";
+import { createSupport } from "./support.ts";
+
+/** Anybody on this computer can add one, so only the latest are kept. */
+const MOST_CONSENTS = 20;
+
+export interface Call {
+  method: string;
+  path: string;
+  query: URLSearchParams;
+  headers: IncomingHttpHeaders;
+  content: Buffer;
+  body: Fields;
+}
+
+export interface ServiceOptions {
+  /** Where the accounts last, with their connected apps, tickets and logs beside it. Without it they end with the service. */
+  file?: string;
+  clock?: Clock;
+  /** In the place of an e-mail. */
+  sendCode(email: string, code: string): void;
+  /** Stands between a call and the service, for tests. Null cuts the connection. */
+  network?(call: Call, serve: () => Reply): Promise<Reply | null>;
+}
+
+export interface CloudService extends Pick<RouteParts, "features"> {
+  readonly accounts: Accounts;
+  readonly apps: ConnectedApps;
+  /** The variables that point an app with this environment at the service. */
+  variablesFor(env: Environment): Record<string, string>;
+  uploadAddress(upload: SignedFor): string;
+  close(): void;
+}
+
+export async function startCloudService(options: ServiceOptions): Promise<CloudService> {
+  const { file = "", clock = systemClock, sendCode, network = async (_, serve) => serve() } = options;
+  // New at every start, and known to the app alone: no page in a browser can call the service.
+  const apiKey = randomBytes(20).toString("hex");
+  const accounts = openAccounts(file, clock);
+  const storage = createStorage();
+  let scratch: string | undefined;
+  const support = createSupport({ folder: supportFolder, clock, storage, url: () => url });
+  const apps = openConnectedApps(file && join(dirname(file), "local-apps.json"), clock, () => url);
+  const parts: RouteParts = {
+    accounts,
+    clock,
+    sendCode,
+    support,
+    apps,
+    consents: new Map(),
+    features: new Map(),
+  };
+  const routes = createRoutes(parts);
+
+  function supportFolder(): string {
+    if (file) return join(dirname(file), "local-support");
+    scratch ??= mkdtempSync(join(tmpdir(), "tamsel-support-"));
+    return scratch;
+  }
+
+  function serve({ method, path, query, headers, content, body }: Call): Reply {
+    if (method === "PUT" && path.startsWith(STORAGE_PATH)) return storage.put(path, headers, content);
+    if (path === CONSENT_PATH) return { status: 200, body: consentPage(query.get("state") ?? "") };
+    if (path === CALLBACK_PATH) return takeConsent(query);
+    if (path === ALLOW_PATH) return letIn(query);
+    if (headers["x-api-key"] !== apiKey) return refuse(403, "Forbidden");
+    const accessToken = headers.authorization?.replace(/^Bearer /, "") ?? "";
+    try {
+      if (path.startsWith(APPS_PATH)) {
+        const user = accounts.userOf(accessToken);
+        return user ? apps.answer(method, path, body, user) : refuse(401, "Unauthorized");
+      }
+      const reportId = /^\/me\/errors\/([\w-]+)\/complete$/.exec(path)?.[1];
+      const route = reportId ? "/me/errors/complete" : path;
+      return (
+        routes[`${method} ${route}`]?.(reportId ? { ...body, reportId } : body, accessToken) ??
+        refuse(404, "Not found")
+      );
+    } catch (error) {
+      return refuse(500, `The service on this computer failed: ${messageOf(error)}`);
+    }
+  }
+
+  function takeConsent(query: URLSearchParams): Reply {
+    const email = emailOf({ email: query.get("email") });
+    const person = email ? { email, name: query.get("name") ?? "" } : EXAMPLE_PERSON;
+    if (accounts.hasPassword(person.email)) return { status: 403, body: hasPasswordPage() };
+    const { consents } = parts;
+    consents.set(query.get("state") ?? "", person);
+    for (const state of [...consents.keys()].slice(0, -MOST_CONSENTS)) consents.delete(state);
+    return { status: 200, body: finishedPage() };
+  }
+
+  /** The page first, and then what the user answered on it. */
+  function letIn(query: URLSearchParams): Reply {
+    const app = apps.waitingFor(query.get("ticket"));
+    if (app && !query.has("answer"))
+      return { status: 200, body: allowPage(ALLOW_PATH, app, query.get("ticket")!) };
+    apps.decide(query);
+    return { status: 200, body: finishedPage() };
+  }
+
+  /** Any web page can send a body of any size here, and it would fill the memory of the app itself. */
+  async function readCall(request: IncomingMessage): Promise<Call> {
+    const { method = "GET", url = "/", headers } = request;
+    const { pathname: path, searchParams: query } = new URL(url, "http://localhost");
+    const isInvited = headers["x-api-key"] === apiKey || storage.expects(path);
+    const content = isInvited ? await buffer(request) : Buffer.alloc(0);
+    return { method, path, query, headers, content, body: fieldsOf(parseJson(content.toString())) };
+  }
+
+  // An import would load Node's whole web client too, while the user waits for the window.
+  const server = process.getBuiltinModule("node:http").createServer(async (request, response) => {
+    const reply = await readCall(request).then(
+      (call) => network(call, () => serve(call)),
+      () => null,
+    );
+    if (!reply) return void response.destroy();
+    const { status, body } = reply;
+    const isPage = typeof body === "string";
+    response.writeHead(status, { "content-type": isPage ? "text/html" : "application/json" });
+    response.end(isPage ? body : JSON.stringify(body));
+  });
+  await once(server.listen(0, "127.0.0.1").unref(), "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  return {
+    accounts,
+    apps,
+    features: parts.features,
+    variablesFor(env) {
+      const names = cloudVariables(env);
+      return {
+        [names.baseUrl]: url,
+        [names.apiKey]: apiKey,
+        [names.isLocal]: "1",
+        [names.webClientId]: "tamsel-on-this-computer",
+        [names.consentUrl]: url + CONSENT_PATH,
+      };
+    },
+    uploadAddress: (upload) => url + storage.presign(upload),
+    close() {
+      server.close().closeAllConnections();
+      if (scratch) rmSync(scratch, { recursive: true, force: true });
+    },
+  };
+}

@@ -1,4 +1,0 @@
-export { MASK, type Redactor, redactor } from "../../rules/redactor.ts";
-export { EnvStore } from "./agent-env.ts";
-export { chatScopes } from "./env-scopes.ts";
-export { registerVariableOperations } from "./variable-operations.ts";

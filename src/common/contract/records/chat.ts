@@ -1,0 +1,256 @@
+import type { Attachment, ChatMessage, TurnOrigin } from "./chat-message.ts";
+import type { ApprovalLevel, EffortLevel } from "./clis.ts";
+import type { TokenUsage } from "./usage.ts";
+
+/** The kinds that a chat's first message decides, once, and that are saved with it. */
+export type SavedKind = "fix" | "design" | "build";
+
+export interface ChatAddress {
+  /** The project's folder. */
+  repoPath: string;
+  chatId: string;
+}
+
+/** How a chat's turns run, and how they are reviewed. */
+export interface ComposerSettings {
+  /** The agent's model, as the id of a `ModelChoice`. */
+  coderChoiceId: string;
+  /** Empty: no review. */
+  reviewerChoiceId: string;
+  /** The app chooses among the CLI's models each time; the choice id then holds its latest pick. */
+  coderAuto: boolean;
+  reviewerAuto: boolean;
+  /** Empty: the model's own default. */
+  effort: EffortLevel | "";
+  reviewerEffort: EffortLevel | "";
+  /** Of one role's fast and ultrafast at most one is on. */
+  fast: boolean;
+  reviewerFast: boolean;
+  ultrafast: boolean;
+  reviewerUltrafast: boolean;
+  /** The id of an `OutputMode`. */
+  mode: string;
+  /** The login the chat is pinned to; empty for whichever is active. */
+  accountId: string;
+  approvalLevel: ApprovalLevel;
+}
+
+export type ChatCategory = SavedKind;
+
+export interface ChatTotals {
+  input: number;
+  output: number;
+  costUsd: number;
+  turns: number;
+}
+
+/** What a chat and its row in the project's list have in common. */
+interface ChatFacts extends ComposerSettings {
+  id: string;
+  title: string;
+  agentName: string;
+  /** The folder or worktree row the chat runs in; empty for the project itself. */
+  worktreeId: string;
+  /** The older name of `worktreeId`, which always holds the same. */
+  workspaceId: string;
+  cwd: string;
+  branchSlug: string;
+  /** How full the agent's context is; 0 when nothing was measured yet. */
+  contextTokens: number;
+  contextWindow: number;
+  /** Earlier chats whose content the first turn is given. */
+  contextChatIds: string[];
+  bookmarked: boolean;
+  pinned: boolean;
+  createdAt: number;
+  /** When the chat was last talked to. Lists are ordered by it, so the app's own bookkeeping leaves it alone. */
+  updatedAt: number;
+  totals: ChatTotals;
+}
+
+/** One saved chat. */
+export interface ChatRecord extends ChatFacts {
+  /** Oldest first. */
+  messages: ChatMessage[];
+  /** False keeps its turns from full access whatever the approval level says. */
+  fullPermissions: boolean;
+  /** As its session was prepared. Never handed to a run as it stands: the file may have been written by anybody. */
+  env: Record<string, string>;
+  /** Other source folders of the project that the agent may read and edit. */
+  extraDirs: string[];
+  scheduleId?: string;
+  category?: ChatCategory;
+  notes?: string;
+  notesAt?: number;
+  readAt?: number;
+  savedAnswers?: SavedAnswer[];
+  sideAnswers?: SideAnswer[];
+
+  /** The CLI's own thread the chat is on; empty before the first answer. */
+  sessionId: string;
+  /** Every thread the chat has had, by the CLI, "|" and the login. */
+  threads: Record<string, string>;
+  /** The login that thread lies in. It matters when the chat is pinned to none and the active one changes. */
+  threadLogin?: string;
+  /** What each thread was told already, by the same key. */
+  sentContext?: Record<string, ToldContext>;
+  /** The last running total each thread reported, by thread id. */
+  usageTotals?: Record<string, TokenUsage>;
+  /** The next turn hands the conversation to an agent that has not seen it. */
+  handoverPending: boolean;
+  /** The folder the thread last worked in, until it was told of the move. */
+  movedFrom?: string;
+  /** The window is the CLI's own figure, not one read from the model's name. */
+  contextWindowMeasured?: boolean;
+
+  /** The last written summary for export, and what it was made from. */
+  summary: string;
+  summaryStamp: string;
+  /** The note a fresh thread starts from. It covers the messages before the index `contextNoteThrough`. */
+  contextNote: string;
+  contextNoteThrough: number;
+  contextNoteAt: number;
+  /** The choice id of the model that wrote it, or "user". */
+  contextNoteBy: string;
+  /** The note waits for the moment between two turns when the thread is replaced. */
+  contextSwapReady: boolean;
+  /** The thread was replaced; the next turn gives the new one the note. */
+  contextSeedPending: boolean;
+  /** The user changed the note; the next turn passes that on. */
+  contextNoteNotify: boolean;
+  /** The note as older versions kept it, read while `contextNote` is empty. */
+  compactSummary: string;
+  compactedAt: number;
+
+  /** The reset time of the usage window whose coming end was last announced. */
+  limitNoteResetsAt?: number;
+  /** The plan the last turn left unfinished. */
+  planCarry?: string;
+  /** What edits of sent messages removed; the latest three. */
+  rewound?: { at: number; messageId: string; messages: ChatMessage[] }[];
+}
+
+export interface ToldContext {
+  mode: string;
+  full: boolean;
+  memory: string[];
+  runnerInstructionsStamp: string;
+  notesAt: number;
+}
+
+/** A chat as it is opened: whole, or its latest exchanges. */
+export interface OpenedChat extends ChatRecord {
+  /** Only on a page of a chat: its first message when there are older ones, else null. */
+  historyBefore?: string | null;
+}
+
+/** A chat in its project's list, without the conversation. */
+export interface ChatIndexRow extends ChatFacts {
+  scheduleId: string;
+  messageCount: number;
+  hasNotes: boolean;
+  category: ChatCategory | "";
+  /** How the last turn ended. All empty for a chat nobody has written to. */
+  lastRole: "user" | "assistant" | "";
+  lastKind: "text" | "error" | "";
+  lastAt: number;
+  question: string;
+  lastLine: string;
+  /** An answer newer than this is unread. */
+  readAt: number;
+  /** Lines the chat's agent changed. */
+  changes: { added: number; removed: number };
+}
+
+export interface ListedChat extends ChatIndexRow {
+  /** When the running turn began; 0 when idle. */
+  activeStartedAt: number;
+  jobRunning: boolean;
+}
+
+export interface NewChat extends Partial<ComposerSettings> {
+  repoPath: string;
+  cwd?: string;
+  agentName?: string;
+  branchSlug?: string;
+  worktreeId?: string;
+  fullPermissions?: boolean;
+  env?: Record<string, string>;
+  extraDirs?: string[];
+}
+
+/** A message for a chat's agent. */
+export interface ChatWords extends ChatAddress {
+  /** The sender's own name for the message. The saved row carries it as `sendId`. */
+  id?: string;
+  /** What the agent reads. */
+  text: string;
+  /** What the chat shows, when that is something else. */
+  display?: string;
+  attachments?: Attachment[];
+  /** The composer as it was when the message was written. */
+  settings?: Partial<ComposerSettings>;
+  connectorConnectionIds?: string[];
+}
+
+/** One turn asked of the main process. */
+export interface ChatSendRequest extends ChatWords {
+  /** The user did not write these words: a suggestion or a reply button. */
+  suggested?: boolean;
+  /** Absent for the user's own messages. */
+  origin?: TurnOrigin;
+  /** With the origin "agents": the CLI already began this turn by itself. */
+  adopt?: boolean;
+  scheduleId?: string;
+  scheduleName?: string;
+}
+
+/** How a turn went. A stopped one is not ok and has no error. */
+export interface TurnOutcome {
+  ok: boolean;
+  stopped?: boolean;
+  /** Nothing was saved or started, so the message is still the sender's. */
+  refused?: boolean;
+  /** Refused because the chat is answering. */
+  busy?: boolean;
+  error?: string;
+  /** The app answered the message itself. */
+  command?: "context";
+  /** Only for a schedule's run. */
+  needsUser?: boolean;
+  question?: string;
+  summary?: string;
+}
+
+/** A question that a run beside the agent's turn answered. */
+export interface SideAnswer {
+  /** The id of the queued message. */
+  id: string;
+  question: string;
+  answer: string;
+  /** The user message that opened the turn which was running. */
+  turnId: string;
+  model: string;
+  at: number;
+  answeredAt: number;
+}
+
+/** Where a message goes that was put to such a run: it has its answer, or it is for the agent. */
+export type SideReply =
+  | { ok: true; route: "answer"; text: string; model: string; error: "" }
+  | { ok: true; route: "queue"; model: string; error: string }
+  | { ok: true; route: "send" }
+  | { ok: false; route: "queue"; error: string };
+
+/** An answer the user kept. The text is a copy, so later changes to the turn leave it alone. */
+export interface SavedAnswer {
+  /** The id of the turn's closing message. */
+  id: string;
+  title: string;
+  text: string;
+  model: string;
+  /** The user message that opened the turn; may be empty. */
+  userId: string;
+  at: number;
+  savedAt: number;
+}

@@ -1,0 +1,108 @@
+/** A chat's approval level. The composer's menu and the turn's run decide from this one table. */
+import type { AgentCli, ApprovalLevel } from "../../contract/records/clis.ts";
+import { textOf } from "../loose-json.ts";
+
+export { sanitizeRow } from "./approval-card.ts";
+
+/** In the menu's order. */
+export const LEVELS: readonly ApprovalLevel[] = ["ask", "auto", "full"];
+const DEFAULT_LEVEL: ApprovalLevel = "full";
+
+export const LABELS: Readonly<Record<ApprovalLevel, string>> = {
+  ask: "Ask for approval",
+  auto: "Approve for me",
+  full: "Full access",
+};
+
+const FULL_WHY = "Runs every action without asking";
+
+/** What each level below full access means with a CLI. One without words for a level can't offer it. */
+interface LevelWords {
+  name: string;
+  ask?: string;
+  auto?: string;
+  unavailable?: string;
+}
+
+const AGENTS: Readonly<Record<AgentCli, LevelWords>> = {
+  claude: {
+    name: "Claude",
+    ask: "Asks before every edit, command and web request",
+    auto: "Runs safe actions and blocks risky ones, then asks if it keeps being blocked",
+  },
+  codex: {
+    name: "Codex",
+    ask: "Asks before leaving this project or using the internet",
+    auto: "Codex reviews each request itself and never asks",
+  },
+  agy: { name: "Agy", unavailable: "Not available for Agy yet" },
+  grok: {
+    name: "Grok",
+    ask: "Asks before every edit, command and web request. Deny ends its turn",
+    auto: "Runs safe actions and blocks risky ones without asking",
+  },
+  muse: {
+    name: "Muse",
+    ask: "Asks before every command and file change",
+    auto: "Muse reviews each action and asks only when it is unsure",
+  },
+  kimi: {
+    name: "Kimi",
+    ask: "Asks before commands, and before edits outside a git project",
+    auto: "Asks only before risky commands and sensitive files",
+  },
+  opencode: {
+    name: "OpenCode",
+    ask: "Asks before every edit, command and web request. Deny ends its turn",
+    auto: "Runs actions OpenCode allows and still asks when its own rules say so",
+  },
+  cursor: {
+    name: "Cursor",
+    ask: "Asks before actions that need permission",
+    auto: "Cursor reviews actions and asks when it is unsure",
+  },
+};
+
+export interface LevelRow {
+  id: ApprovalLevel;
+  label: string;
+  why: string;
+  disabled: boolean;
+}
+
+/** The short name that the approval menu and the card show. */
+export function nameOf(cli: string | undefined): string {
+  return wordsOf(cli)?.name ?? "The agent";
+}
+
+export function normalizeLevel(level: unknown): ApprovalLevel {
+  const wanted = textOf(level).trim().toLowerCase();
+  return LEVELS.find((known) => known === wanted) ?? DEFAULT_LEVEL;
+}
+
+export function supports(cli: string | undefined, level: unknown): boolean {
+  const wanted = normalizeLevel(level);
+  return wanted === "full" || Boolean(wordsOf(cli)?.[wanted]);
+}
+
+/** The level a turn really runs at. The stored one counts again after a switch to a CLI that offers it. */
+export function effectiveLevel(cli: string | undefined, level: unknown): ApprovalLevel {
+  return supports(cli, level) ? normalizeLevel(level) : "full";
+}
+
+export function levelsFor(cli: string | undefined): LevelRow[] {
+  const words = wordsOf(cli);
+  return LEVELS.map((id) => {
+    const why = id === "full" ? FULL_WHY : words?.[id];
+    return {
+      id,
+      label: LABELS[id],
+      why: why ?? words?.unavailable ?? "Not available for this agent",
+      disabled: !why,
+    };
+  });
+}
+
+function wordsOf(cli: string | undefined): LevelWords | undefined {
+  return Object.entries(AGENTS).find(([id]) => id === cli)?.[1];
+}

@@ -1,0 +1,66 @@
+/** What a chat says and offers when its agent is out of usage and no other login is left. */
+
+import type { LimitFacts } from "../../contract/records/chat-message.ts";
+import type { ListedModel, LoginStatus } from "../../contract/records/clis.ts";
+import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "./agent-clis.ts";
+
+/** An agent that can carry on, as the model that it would run. */
+export type Alternative = Pick<ListedModel, "id" | "cli" | "label">;
+
+interface Offered {
+  choices: readonly Alternative[];
+  loginsOf(cli: AgentCli): readonly Pick<LoginStatus, "active" | "loggedIn">[];
+  /** A choice id. */
+  preferred: string;
+}
+
+/** At most one for each CLI. One whose login could not be read is offered: its turn will say if it is signed out. */
+export function pickAlternatives(
+  { cli: from, spent }: LimitFacts,
+  { choices, loginsOf, preferred }: Offered,
+): Alternative[] {
+  return AGENT_CLIS.flatMap((cli) => {
+    const logins = loginsOf(cli);
+    const login = logins.find(({ active }) => active) ?? logins[0];
+    if (cli === from || spent?.includes(cli) || login?.loggedIn === false) return [];
+    const own = choices.filter((choice) => choice.cli === cli);
+    return own.find(({ id }) => id === preferred) ?? own[0] ?? [];
+  });
+}
+
+export function cardText(
+  limit: LimitFacts,
+  alternatives: readonly Alternative[],
+): { title: string; body: string } {
+  const from = CLI_FACTS[limit.cli].label;
+  const who = alternatives.length > 1 ? "The one you pick" : "It";
+  const names = anyOf(alternatives.map(({ cli }) => cli));
+  const carry = names && `${names} can pick up this chat. ${who} gets the whole conversation.`;
+  if (limit.transient) {
+    const body = carry ? `Try again in a moment, or keep going. ${carry}` : "Try again in a moment.";
+    return { title: `${from} is busy right now`, body };
+  }
+  if (carry) return { title: "Keep going with another agent", body: `${untilWhen(limit)} ${carry}` };
+  const others = (["codex", "agy", "claude"] as const).filter((cli) => cli !== limit.cli).slice(0, 2);
+  return {
+    title: `${from} is out of usage`,
+    body: `${untilWhen(limit)} To keep going now, sign in to ${anyOf(others)}, or add another login, in Settings, Agents.`,
+  };
+}
+
+/** What is saved, for everything that reads a chat without drawing it. */
+export function limitPlainText(limit: LimitFacts): string {
+  return limit.transient
+    ? `${CLI_FACTS[limit.cli].label} is busy right now. Try again in a moment, or switch this chat to another agent.`
+    : `${untilWhen(limit)} Switch this chat to another agent to keep going, or add another login in Settings, Agents.`;
+}
+
+function untilWhen({ cli, resetText }: LimitFacts): string {
+  return `${CLI_FACTS[cli].label} ${resetText ? `resets ${resetText}` : "is out of usage for now"}.`;
+}
+
+function anyOf(clis: readonly AgentCli[]): string {
+  const names = clis.map((cli) => CLI_FACTS[cli].label);
+  const last = names.pop() ?? "";
+  return names.length > 0 ? `${names.join(", ")} or ${last}` : last;
+}

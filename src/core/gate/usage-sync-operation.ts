@@ -1,9 +1,0 @@
-import type { PageRegistry } from "../../base/page-registry.ts";
-import { zpDash } from "../../contract/zp-dash.ts";
-
-/** The dashboard reads nothing from the answer but that the sync is over. */
-export function registerUsageSync(registry: PageRegistry, syncUsage: () => Promise<unknown>): void {
-  registry.handle(zpDash.members.syncUsageNow, async () => {
-    await syncUsage().catch(() => {});
-  });
-}

@@ -1,0 +1,147 @@
+/** Agents' tabs as real pages, with a browser of their own and no app around them. */
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { buildSync } from "esbuild";
+import type { Size } from "../../common/contract/records/geometry.ts";
+import { findBrowser } from "../../platform/chromium/find-browser.ts";
+import { createWebViews } from "../../platform/chromium/web/index.ts";
+import type { WebView } from "../../platform/web-view.ts";
+import type { Host } from "../base/host.ts";
+import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
+import { writeWhole } from "../base/whole-file.ts";
+import { type AgentPage, checkAgentBrowserTarget } from "../preview/index.ts";
+import { createTools } from "../tools/index.ts";
+import type { OpenAgents } from "../turns/agents.fixture.ts";
+import { createBrowserEngine, type TabDriver } from "./engine.ts";
+import { createAgentBrowser } from "./index.ts";
+
+const nothing = () => {};
+
+/** Built in memory, because not every test may write to the build folder. */
+export function scriptFrom(file: string): string {
+  const entry = join(import.meta.dirname, "../..", file);
+  const options = { bundle: true, write: false, format: "iife", globalName: "script" } as const;
+  return buildSync({ ...options, entryPoints: [entry] }).outputFiles[0]!.text;
+}
+
+export function openPages() {
+  const folder = mkdtempSync(join(tmpdir(), "tamsel-agent-browser-"));
+  const bounds = { x: 0, y: 0, width: 1440, height: 900 };
+  const views = createWebViews({
+    os: "linux",
+    browser: {
+      program: findBrowser({ os: "linux", env: process.env })!,
+      profile: folder,
+      display: false,
+      isRoot: process.getuid?.() === 0,
+    },
+    frameScript: scriptFrom("platform/page/web-frame.ts"),
+    clipboard: { async writeText() {}, writeImage: async () => true },
+    displays: () => [{ id: 1, bounds, workArea: bounds, scaleFactor: 1 }],
+    look: () => ({ tone: "light", background: "#ffffff" }),
+  });
+  const tabs = new Map<string, { view: WebView; driver: TabDriver; isOpen: boolean; states: string[] }>();
+
+  return {
+    tab: (chat: string) => tabs.get(chat)!,
+    open(chat: string, driver: TabDriver, changed: () => void = nothing): AgentPage {
+      const view = views.open("store", {
+        mayNavigate: () => true,
+        windowRequested: nothing,
+        chooseFiles: async () => [],
+        loadStarted: nothing,
+        changed,
+        loadFailed: nothing,
+        gone: nothing,
+        closed: nothing,
+        downloadRefused: nothing,
+        copied: nothing,
+      });
+      const tab = { view, driver, isOpen: true, states: [] as string[] };
+      tabs.set(chat, tab);
+      return {
+        view,
+        load: view.load.bind(view),
+        isOpen: () => tab.isOpen,
+        isInSight: () => true,
+        setOwner: (owner) =>
+          void tab.states.push(
+            owner ? `${owner.busy ? "busy" : "idle"}${owner.takenOver ? " taken" : ""}` : "nobody's",
+          ),
+        used: nothing,
+      };
+    },
+    async close() {
+      await views.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+export function openEngine() {
+  const pages = openPages();
+  const planners = new Set<string>();
+  const engine = createBrowserEngine({
+    mayAct: (chat) => !planners.has(chat),
+    script: scriptFrom("pages/other-sites/agent-browser/in-page.ts"),
+    checkAddress: checkAgentBrowserTarget,
+    openTab: async (chat, _, driver) => pages.open(chat, driver),
+    show: (chat, page, state) => page.setOwner({ agent: "", chatTitle: "", chat, ...state }),
+  });
+
+  return {
+    engine,
+    /** The chats whose agent only reads and plans. */
+    planners,
+    tab: pages.tab,
+    close: pages.close,
+    /** The reply's text, with every time in it left out. */
+    async ask(chat: string, steps: object[], observe = "none") {
+      const { text, ok, image } = await engine.run(chat, { steps, observe });
+      return { ok, image, text: text.replaceAll(/ ?\(\d+ ms\)/g, "") };
+    },
+    /** As a column of this size would. */
+    show: (chat: string, size: Size) => pages.tab(chat).view.watch({ size, draw: nothing, receive: nothing }),
+  };
+}
+
+/**
+ * Gives the app's agents the browser, as a command and as an MCP server. The server makes the file "server-started" in
+ * the project.
+ */
+export async function browserBeside(app: OpenAgents) {
+  const pages = openPages();
+  const resourcesPath = join(app.host.dataDir, "resources");
+  const script = (name: string, before = "") => {
+    const source = pathToFileURL(join(import.meta.dirname, "commands", `${name}.tool.ts`));
+    writeWhole(toolScript(agentToolsDir(resourcesPath), name), `${before}import("${source}");`);
+  };
+  script("tamsel-browser-cli");
+  script(
+    "tamsel-browser-mcp",
+    'import { writeFileSync } from "node:fs"; writeFileSync("server-started", "");',
+  );
+  writeWhole(
+    join(resourcesPath, "host", "in-page.js"),
+    scriptFrom("pages/other-sites/agent-browser/in-page.ts"),
+  );
+
+  const desktop = { ...app.host.desktop, app: { execPath: process.execPath, resourcesPath } };
+  const host = { ...app.host, desktop } as Host;
+  const browser = createAgentBrowser(host, {
+    preview: { openAgentTab: async (_, { owner, driver }) => pages.open(owner.chat, driver) },
+  });
+  const tools = createTools(host, { commands: [browser.command] });
+  await tools.startSteps?.serve?.sockets?.();
+  app.agents.setParticipants([
+    tools.participant,
+    browser.participant,
+    ...Object.values(app.agents.participants),
+  ]);
+  return async () => {
+    tools.quitSteps?.stopIntake?.sockets?.();
+    await pages.close();
+  };
+}

@@ -1,0 +1,235 @@
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, before, beforeEach, test } from "node:test";
+import { scratchFolder } from "../../../test/folders.ts";
+import { type Site, serveSite } from "../../../test/site.ts";
+import { until } from "../../../test/until.ts";
+import { openEngine } from "./agent-browser.fixture.ts";
+
+/** All that makes real pages hard: a page that never stops asking, a banner over it, and parts that come late. */
+const SHOP = `<title>Shop</title>
+  <button class="row" id="order" onclick="say('ordered')">Order</button>
+  <div id="banner" style="position: fixed; inset: 0; padding: 100px">We use cookies <button onclick="banner.remove()">Accept</button></div>
+  <label class="row">Name <input onchange="say(this.value)"></label>
+  <select class="row" aria-label="Size" onchange="say(this.value)"><option value="s">Small<option value="l">Large</select>
+  <button class="row" onclick="file.click()">Attach</button><input type="file" id="file" hidden onchange="say(this.files[0].name)">
+  <p class="row" onmouseenter="say('hovered')" ondblclick="say('twice')">word</p>
+  <iframe title="Pay" width="300" height="100"></iframe>
+  <div style="height: 3000px"></div>
+  <script>
+    document.querySelector("iframe").src = location.origin.replace("localhost", "127.0.0.1") + "/pay";
+    fetch("/poll");
+    onscroll = () => say("scrolled");
+    setTimeout(() => order.insertAdjacentHTML("afterend", "<button class=row onclick='say(1)'>Late</button>"), 800);
+  </script>`;
+const CHAT = "chat";
+
+let site: Site;
+let browser: ReturnType<typeof openEngine>;
+
+before(async () => {
+  browser = openEngine();
+  site = await serveSite({
+    "/": (response) => response.writeHead(302, { location: "/shop" }).end(),
+    "/shop": SHOP,
+    "/pay": `<button onclick="say('paid')">Pay now</button><input aria-label="Card" oninput="say(this.value)">`,
+    "/poll": () => {},
+    "/missing": (response) =>
+      response.writeHead(404, { "content-type": "text/html" }).end("<title>Lost</title>"),
+    "/next": `<title>Next</title><h1>Next page</h1><button disabled>Off</button><a class="row" href="/missing">Away</a>
+      <a class="row" href="/aside" target="_blank">Aside</a>
+      <button class="row" onclick="say(confirm('Sure?'))">Ask</button><button class="row" onclick="alert('Saved'); say('told')">Tell</button>`,
+  });
+});
+after(async () => {
+  await browser?.close();
+  site?.close();
+});
+beforeEach(() => {
+  site.said.length = 0;
+});
+
+const hears = (...texts: string[]) =>
+  until(() => texts.every((text) => site.said.includes(text)), `the page to say ${texts}`);
+const goto = (path: string) => ({ action: "goto", url: site.url(path) });
+const refIn = (outline: string, name: string) => new RegExp(`"${name}".*\\[ref=(\\w+)\\]`).exec(outline)?.[1];
+
+test("every action works through a redirect, a banner, a foreign frame, late parts and a long poll", async (t) => {
+  const letter = join(scratchFolder(t), "letter.txt");
+  writeFileSync(letter, "");
+  const first = await browser.ask(CHAT, [goto("/")], "outline");
+  assert.match(first.text, /opened a new tab among this chat's preview tabs.*Page: "Shop" at \S+\/shop\n/s);
+  // A page counts as loaded before the frames in it, which come late on a busy computer.
+  const outline = await until(async () => {
+    const { text } = await browser.ask(CHAT, [], "full");
+    return refIn(text, "Pay now") && refIn(text, "Card") ? text : "";
+  });
+  const order = refIn(outline, "Order");
+
+  const covered = await browser.ask(CHAT, [{ action: "click", ref: order }]);
+  assert.match(covered.text, /FAILED: e\d+ is covered by div#banner "We use cookies Accept"/);
+  const worked = await browser.ask(CHAT, [
+    { action: "click", selector: "button", name: "accept" },
+    { action: "click", ref: order },
+    { action: "click", selector: "button", name: "Late" },
+    { action: "fill", selector: "input", name: "Name", text: "Bob" },
+    { action: "press", key: "Home" },
+    { action: "type", text: "Big " },
+    { action: "press", key: "Tab" },
+    { action: "select", selector: "select", value: "Large" },
+    { action: "upload", selector: "button", name: "Attach", paths: [letter] },
+    { action: "hover", selector: "p" },
+    { action: "click", selector: "p", double: true },
+    { action: "click", ref: refIn(outline, "Pay now") },
+    { action: "fill", ref: refIn(outline, "Card"), text: "4242" },
+    { action: "scroll" },
+  ]);
+  assert.equal(worked.ok, true, worked.text);
+  await hears("ordered", "1", "Big Bob", "l", "letter.txt", "hovered", "twice", "paid", "4242", "scrolled");
+
+  const travelled = await browser.ask(
+    CHAT,
+    [
+      { action: "upload", selector: "#file", paths: [letter] },
+      goto("/next"),
+      { action: "back" },
+      { action: "forward" },
+      { action: "reload" },
+      { action: "wait", text: "Next page" },
+      { action: "find", text: "AWAY" },
+      { action: "eval", expression: "({ at: location.pathname })" },
+      { action: "click", selector: "a", name: "Aside" },
+      { action: "click", selector: "a", name: "Away" },
+      { action: "console" },
+    ],
+    "outline",
+  );
+  assert.match(
+    travelled.text,
+    /find "AWAY": ok 1 match:\n {3}- link "Away" url=.*= \{"at":"\/next"\}.*asked for a new tab at \S+\/aside;.*console: ok \n {3}.*request: 404 .*Page: "Lost" at \S+\/missing/s,
+  );
+  assert.equal(travelled.ok, true, travelled.text);
+});
+
+test("a later read tells what has changed, and a new size of the page keeps clicks in place", async () => {
+  await browser.ask(CHAT, [goto("/next")], "outline");
+  assert.match((await browser.ask(CHAT, [], "outline")).text, /Outline: no change since the last read\.$/);
+  browser.show(CHAT, { width: 600, height: 400 });
+  const resized = await browser.ask(CHAT, [
+    { action: "viewport", width: 1200, height: 500 },
+    { action: "click", selector: "button", name: "Tell" },
+    { action: "eval", expression: "innerWidth" },
+  ]);
+  assert.match(resized.text, /1200 by 500, shown at 50% to fit the tab.*= 1200.*- alert: Saved/s);
+  await hears("told");
+  const { image = "" } = await browser.ask(CHAT, [], "screenshot");
+  // A JPEG names its height and width after this mark.
+  const picture = Buffer.from(image, "base64");
+  const frame = picture.indexOf(Buffer.from([0xff, 0xc0]));
+  assert.deepEqual([picture.readUInt16BE(frame + 7), picture.readUInt16BE(frame + 5)], [1200, 500]);
+  await browser.ask(CHAT, [{ action: "viewport", reset: true }]);
+});
+
+test("a step that fails says why, and the rest is not run", async () => {
+  const read = await browser.ask(CHAT, [goto("/next")], "full");
+  const away = refIn(read.text, "Away");
+  const cases: [object, RegExp][] = [
+    [{ action: "goto", url: "/etc/passwd" }, /Choose a local HTML page/],
+    [{ action: "goto", url: "localhost:9" }, /the page did not load: net::ERR_\w+/],
+    [goto("/next"), /^$/],
+    [{ action: "click", ref: away }, /element e\d+ is no longer on the page/],
+    [{ action: "click", ref: "12" }, /"12" is not an element ref/],
+    [{ action: "click", ref: "f9e1" }, /the frame of f9e1 is gone/],
+    [{ action: "click", selector: "button" }, /"button" matches 3 visible elements; add a name/],
+    [{ action: "click", selector: "a[" }, /"a\[" is not a CSS selector the page accepts/],
+    [{ action: "click", selector: "button", name: "Off" }, /e\d+ is disabled/],
+    [{ action: "select", selector: "h1", value: "x" }, /e\d+: not a dropdown/],
+    [{ action: "wait", text: "next", ms: 10 }, /"next" did not appear within 0 s; the page has "Next page"/],
+    [{ action: "eval", expression: "no.where" }, /ReferenceError: no is not defined/],
+    [{ action: "viewport", width: 150 }, /viewport needs a width and height between 200 and 3840/],
+    [{ action: "upload", selector: "h1", paths: ["x.txt"] }, /"x.txt" is not an absolute path/],
+    [{ action: "upload", selector: "h1", paths: ["/"] }, /no file at \//],
+    [{ action: "press", key: "Hyper+a" }, /"Hyper" is not a modifier/],
+    [
+      { action: "click", selector: "button", name: "Ask" },
+      /the page asks "Sure\?"; only the user can answer/,
+    ],
+  ];
+  for (const [step, why] of cases) {
+    const { text, ok } = await browser.ask(CHAT, [step, { action: "wait" }]);
+    if (why.source === "^$") assert.equal(ok, true, text);
+    else assert.match(text, new RegExp(`FAILED: .*${why.source}.*\\nSteps 2 to 2 were not run`));
+  }
+  // The question is closed with the page that asked it.
+  assert.equal((await browser.ask(CHAT, [goto("/next")])).ok, true);
+});
+
+test("a tab that the user has taken is read and not changed, until it is handed back", async () => {
+  await browser.ask(CHAT, [goto("/next")]);
+  const { driver, states } = browser.tab(CHAT);
+  states.length = 0;
+  driver.touched();
+  const steps = [
+    { action: "find", text: "next" },
+    { action: "click", selector: "a", name: "Away" },
+    { action: "wait" },
+  ];
+  const refused = await browser.ask(CHAT, steps, "outline");
+  assert.match(
+    refused.text,
+    /find "next": ok.*\n2\. click "a" named "Away": REFUSED\..*\nSteps 3 to 3 were not run\..*heading "Next page".*taken over/s,
+  );
+  browser.engine.handBack(CHAT);
+  assert.equal((await browser.ask(CHAT, steps)).ok, true);
+  assert.deepEqual(states, ["idle taken", "busy taken", "idle taken", "idle", "busy", "idle"]);
+});
+
+test("a tab that its chat no longer uses is taken over by itself", async () => {
+  await browser.ask("two", [goto("/next")]);
+  const { driver, states } = browser.tab("two");
+  browser.engine.release("two");
+  await browser.ask("two", [goto("/next")]);
+  assert.equal(driver.control("take-over"), true);
+  assert.equal(states.at(-1), "idle taken");
+  assert.equal((await browser.ask("two", [{ action: "reload" }])).ok, true);
+});
+
+test("an agent that only plans opens and reads pages, and does nothing on them", async (t) => {
+  browser.planners.add(CHAT);
+  t.after(() => browser.planners.clear());
+  const { text } = await browser.ask(
+    CHAT,
+    [goto("/next"), { action: "click", selector: "a", name: "Away" }],
+    "outline",
+  );
+  assert.match(text, /^1\..*: ok.*\n2\. .*REFUSED\. You only read and plan.*heading "Next page"/s);
+});
+
+test("a tab is busy until the last of several requests is answered", async () => {
+  await browser.ask(CHAT, [goto("/next")]);
+  const { states } = browser.tab(CHAT);
+  states.length = 0;
+  await Promise.all([500, 10].map((ms) => browser.ask(CHAT, [{ action: "wait", ms }])));
+  assert.deepEqual(states, ["busy", "busy", "busy", "idle"]);
+});
+
+test("Stop ends a request before its next step", async () => {
+  await browser.ask(CHAT, [goto("/next")]);
+  const running = browser.ask(CHAT, [
+    { action: "wait", ms: 300 },
+    { action: "click", selector: "a", name: "Away" },
+  ]);
+  browser.engine.stop(CHAT);
+  assert.deepEqual((await running).text, "1. wait 300 ms: ok\nThe user stopped this chat.");
+  assert.match((await browser.ask(CHAT, [{ action: "wait" }])).text, /at \S+\/next$/);
+});
+
+test("a chat without a tab is told how to get one, and a closed tab is opened anew", async () => {
+  const start = 'No page is open for this chat. Start with {"action":"goto","url":"..."}.';
+  assert.deepEqual(await browser.ask("new", []).then(({ ok, text }) => [ok, text]), [false, start]);
+  assert.match((await browser.ask("new", [{ action: "reload" }])).text, /no page is open for this chat yet/);
+  await browser.ask("new", [goto("/next")]);
+  browser.tab("new").isOpen = false;
+  assert.match((await browser.ask("new", [goto("/next")])).text, /opened a new tab/);
+});

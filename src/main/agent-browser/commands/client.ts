@@ -1,0 +1,30 @@
+/** Asks the app's browser for this chat. It is part of both commands, so keep its imports few. */
+
+import { fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { askAsChat, sentenceFor } from "../../base/socket-client.ts";
+import { CALL_LIMIT_MS, MAX_REPLY_CHARS } from "./limits.ts";
+
+export interface Reply {
+  ok: boolean;
+  text: string;
+  /** A JPEG in base 64; empty without one. */
+  image: string;
+}
+
+const NOT_HERE =
+  "The Tamsel preview browser is not available here. It only works in a chat run by the Tamsel app.";
+
+const TOO_SLOW = "The Tamsel app did not answer within 2 minutes.";
+
+/** Every failure is a reply too, in words for the agent. */
+export async function askBrowser(request: object): Promise<Reply> {
+  const { TAMSEL_BROWSER_SOCK, TAMSEL_BROWSER_CHAT } = process.env;
+  if (!TAMSEL_BROWSER_SOCK || !TAMSEL_BROWSER_CHAT) return { ok: false, text: NOT_HERE, image: "" };
+  const asked = await askAsChat("TAMSEL_BROWSER", request, {
+    timeoutMs: CALL_LIMIT_MS,
+    maxAnswerChars: MAX_REPLY_CHARS,
+  });
+  if (!asked.ok) return { ok: false, text: sentenceFor(asked, TOO_SLOW), image: "" };
+  const { ok, text, image } = fieldsOf(asked.answer);
+  return { ok: ok === true, text: textOf(text), image: textOf(image) };
+}

@@ -1,0 +1,235 @@
+/** Runs an agent's requests on its chat's own tab, one step after the other, and keeps out of the user's way there. */
+
+import { type Fields, textOf } from "../../common/rules/loose-json.ts";
+import type { AddressCheck } from "../../common/rules/preview/address.ts";
+import type { AgentPage } from "../preview/index.ts";
+import { ruleOf } from "./actions.ts";
+import { changesPage, describeStep, readRequest, type Step } from "./request.ts";
+import { type PageAction, runStep } from "./steps.ts";
+import { readPage } from "./tab/read-page.ts";
+import { StepError, TabSession } from "./tab/tab-session.ts";
+
+export interface BrowserReply {
+  /** Every step ran, and the page was read. */
+  ok: boolean;
+  text: string;
+  /** A JPEG in base 64. */
+  image?: string;
+}
+
+export interface TabOwnerState {
+  busy: boolean;
+  takenOver: boolean;
+}
+
+export interface TabDriver {
+  touched(): void;
+  control(action: "take-over" | "hand-back"): boolean;
+}
+
+export interface EngineNeeds {
+  /** The text of `page/in-page.ts`. */
+  script: string;
+  checkAddress(address: unknown): AddressCheck;
+  openTab(chatId: string, url: string, driver: TabDriver): Promise<AgentPage>;
+  show(chatId: string, page: AgentPage, state: TabOwnerState): void;
+  /** False while the chat's agent only reads and plans. */
+  mayAct(chatId: string): boolean;
+}
+
+interface ChatTab {
+  session: TabSession;
+  /** The requests that are at work in it: an agent may send several at once. */
+  running: number;
+  takenOver: boolean;
+  rest?: NodeJS.Timeout;
+}
+
+/** One request's part in its chat's tab. */
+interface Work {
+  readonly chatId: string;
+  tab: ChatTab | undefined;
+  /** A request that only reads is not shown as work. */
+  readonly isSeen: boolean;
+}
+
+const MAX_LISTED_ERRORS = 10;
+/** After so long without a request, a page that nobody watches rests. */
+const REST_MS = 30_000;
+const NO_PAGE = 'No page is open for this chat. Start with {"action":"goto","url":"..."}.';
+const REFUSAL =
+  "REFUSED. The user took over this tab: they clicked or typed in it, or pressed Take over. Do not use the browser again in this turn. Tell the user what you were about to do and ask them to continue; their next message hands the tab back.";
+const ONLY_PLANS =
+  "REFUSED. You only read and plan in this turn, so do nothing on a site. goto, scroll, find and reading the page work.";
+const TAKEN_OVER =
+  "The user has taken over this tab. Reading it still works; changing it is refused until they hand it back or send a new message.";
+
+export function createBrowserEngine({ script, checkAddress, openTab, show, mayAct }: EngineNeeds) {
+  const tabs = new Map<string, ChatTab>();
+  /** How often the user has stopped each chat. */
+  const stops = new Map<string, number>();
+
+  function tabOf(chatId: string): ChatTab | undefined {
+    const tab = tabs.get(chatId);
+    if (!tab || tab.session.page.isOpen()) return tab;
+    tabs.delete(chatId);
+    return undefined;
+  }
+
+  function tell(chatId: string, { session, running, takenOver }: ChatTab): void {
+    if (session.page.isOpen()) show(chatId, session.page, { busy: running > 0, takenOver });
+  }
+
+  function setTakenOver(chatId: string, tab: ChatTab | undefined, takenOver: boolean): boolean {
+    if (!tab?.session.page.isOpen()) return false;
+    if (tab.takenOver !== takenOver) {
+      tab.takenOver = takenOver;
+      tell(chatId, tab);
+    }
+    return true;
+  }
+
+  async function open(chatId: string, url: string): Promise<ChatTab> {
+    // Each tab for itself: two requests at once can open two, of which the chat keeps one.
+    const page = await openTab(chatId, url, {
+      touched: () => void setTakenOver(chatId, tab, true),
+      control: (action) => setTakenOver(chatId, tab, action === "take-over"),
+    });
+    const tab: ChatTab = { session: new TabSession(page, script), running: 0, takenOver: false };
+    tab.session.isAgentsTurn = () => tab.running > 0 && !tab.takenOver;
+    tabs.set(chatId, tab);
+    return tab;
+  }
+
+  function join(work: Work, tab: ChatTab): void {
+    leave(work);
+    work.tab = tab;
+    tab.running++;
+    clearTimeout(tab.rest);
+    tab.session.keepDrawing(true);
+    tab.session.page.used();
+    if (work.isSeen) tell(work.chatId, tab);
+  }
+
+  function leave({ tab, chatId, isSeen }: Work): void {
+    if (!tab) return;
+    tab.running--;
+    tab.session.page.used();
+    if (tab.running === 0) tab.rest = setTimeout(() => tab.session.keepDrawing(false), REST_MS).unref();
+    if (isSeen) tell(chatId, tab);
+  }
+
+  async function run(chatId: string, asked: Fields): Promise<BrowserReply> {
+    const request = readRequest(asked);
+    if (typeof request === "string") return { ok: false, text: request };
+    const { steps, observe } = request;
+    const work: Work = { chatId, tab: undefined, isSeen: steps.length > 0 };
+    const tab = tabOf(chatId);
+    if (tab) join(work, tab);
+    try {
+      const { lines, ok, isStopped } = await runSteps(work, steps);
+      const reply = (more: string[], isOk: boolean, image?: string) => ({
+        ok: ok && isOk,
+        text: [...lines, ...more].join("\n"),
+        image,
+      });
+      if (isStopped) return reply(["The user stopped this chat."], false);
+      const session = sessionOf(work);
+      if (!session) return reply([NO_PAGE], steps.length > 0);
+      try {
+        await session.attach();
+      } catch (error) {
+        return reply([messageFor(error)], false);
+      }
+      const read = await readPage(session, observe);
+      const errors = steps.some(({ action }) => action === "console") ? [] : errorLines(session);
+      const end = work.tab!.takenOver ? ["", TAKEN_OVER] : [];
+      return reply([...read.lines, ...errors, ...end], read.ok, read.image);
+    } finally {
+      leave(work);
+    }
+  }
+
+  async function runSteps(work: Work, steps: Step[]) {
+    const lines: string[] = [];
+    const stopsBefore = stops.get(work.chatId);
+    for (const [index, step] of steps.entries()) {
+      if (stops.get(work.chatId) !== stopsBefore) return { lines, ok: false, isStopped: true };
+      const { line, ok } = await runOne(work, step);
+      lines.push(`${index + 1}. ${describeStep(step)}: ${line}`);
+      if (ok) continue;
+      if (index + 1 < steps.length) lines.push(`Steps ${index + 2} to ${steps.length} were not run.`);
+      return { lines, ok };
+    }
+    return { lines, ok: true };
+  }
+
+  async function runOne(work: Work, step: Step): Promise<{ line: string; ok: boolean }> {
+    if (work.tab?.takenOver && changesPage(step)) return { line: REFUSAL, ok: false };
+    if (ruleOf(step.action).does && !mayAct(work.chatId)) return { line: ONLY_PLANS, ok: false };
+    const since = Date.now();
+    const took = () => `(${Date.now() - since} ms)`;
+    try {
+      const note = await noteOf(work, step, since);
+      return { line: `ok ${took()}${note && ` ${note}`}`, ok: true };
+    } catch (error) {
+      return { line: `FAILED ${took()}: ${messageFor(error)}`, ok: false };
+    }
+  }
+
+  async function noteOf(work: Work, step: Step, since: number): Promise<string> {
+    if (step.action === "goto") return goto(work, step.url, since);
+    const session = sessionOf(work);
+    if (!session) throw new StepError("no page is open for this chat yet; start with a goto step");
+    await session.attach();
+    return runStep(session, step as Step & { action: PageAction }, since);
+  }
+
+  async function goto(work: Work, address: unknown, since: number): Promise<string> {
+    const checked = checkAddress(address);
+    if (!checked.ok) throw new StepError(checked.error || "that address cannot be opened");
+    const isNew = !sessionOf(work);
+    if (isNew) join(work, await open(work.chatId, checked.url));
+    const { session } = work.tab!;
+    const problem = await session.load(checked.url);
+    // A new session has heard nothing of the load.
+    const unseen = await session.attach();
+    if (!unseen) await session.untilNavigating(since);
+    await session.settle(unseen ? Date.now() : since, { unseen });
+    if (problem) throw new StepError(`the page did not load: ${problem}`);
+    if (!isNew) return "";
+    return session.page.isInSight()
+      ? "opened a new tab among this chat's preview tabs; the user sees it when they open this chat"
+      : "opened a new tab off screen (the Agents screen is not showing)";
+  }
+
+  return {
+    run,
+    /** Whenever the user writes to the chat. */
+    handBack: (chatId: string) => void setTakenOver(chatId, tabOf(chatId), false),
+    /** Lets the step that runs finish, and no other begin. */
+    stop: (chatId: string) => void stops.set(chatId, (stops.get(chatId) ?? 0) + 1),
+    release(chatId: string): void {
+      tabOf(chatId)?.session.page.setOwner(null);
+      tabs.delete(chatId);
+      stops.delete(chatId);
+    },
+  };
+}
+
+function errorLines(session: TabSession): string[] {
+  const errors = session.takeErrors();
+  if (errors.length === 0) return [];
+  const listed = errors.slice(-MAX_LISTED_ERRORS).map(({ kind, text }) => `- ${kind}: ${text}`);
+  return ["", `Errors from the page since the last call (${errors.length}):`, ...listed];
+}
+
+/** Undefined once the user has closed the tab. */
+function sessionOf({ tab }: Work): TabSession | undefined {
+  return tab?.session.page.isOpen() ? tab.session : undefined;
+}
+
+function messageFor(error: unknown): string {
+  const { message } = error as Error;
+  return error instanceof StepError ? message : `unexpected error: ${textOf(message)}`;
+}

@@ -1,0 +1,131 @@
+/**
+ * The browser that agents drive: each chat has a tab of its own in the preview column, where the user watches and can
+ * take over. The engine is loaded when the first agent asks for it.
+ */
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { ChatRecord } from "../../common/contract/records/chat.ts";
+import { isUntitled, NEW_CHAT, shownName } from "../../common/rules/chats/agent-chat-name.ts";
+import { CLI_FACTS, cliOf } from "../../common/rules/clis/agent-clis.ts";
+import type { Domain } from "../base/domain.ts";
+import { onFirstUse } from "../base/first-use.ts";
+import type { Host } from "../base/host.ts";
+import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
+import { checkAgentBrowserTarget, type Preview } from "../preview/index.ts";
+import type { AgentCommand } from "../tools/index.ts";
+import { createPlanningChats, type TurnParticipant } from "../turns/agents.ts";
+import { CALL_LIMIT_MS, MAX_REQUEST_CHARS } from "./commands/limits.ts";
+
+export interface AgentBrowser extends Domain {
+  readonly command: AgentCommand;
+  readonly participant: TurnParticipant;
+}
+
+/** What the strip of a chat's tab says, and where the tab belongs. As of the chat's last launch. */
+interface ChatNote {
+  agent: string;
+  chatTitle: string;
+  folder: string;
+}
+
+const MAX_TITLE_CHARS = 80;
+
+export function createAgentBrowser(
+  host: Host,
+  { preview }: { preview: Pick<Preview, "openAgentTab"> },
+): AgentBrowser {
+  const { resourcesPath } = host.desktop.app;
+  const notes = new Map<string, ChatNote>();
+  const noteOf = (chatId: string) => notes.get(chatId) ?? { agent: "", chatTitle: "", folder: "" };
+
+  const planners = createPlanningChats();
+
+  const engine = onFirstUse(async () => {
+    const { createBrowserEngine } = await import("./engine.ts");
+    return createBrowserEngine({
+      script: readFileSync(join(resourcesPath, "host", "in-page.js"), "utf8"),
+      checkAddress: checkAgentBrowserTarget,
+      mayAct: (chatId) => !planners.has(chatId),
+      openTab(chat, url, driver) {
+        const { folder, ...owner } = noteOf(chat);
+        return preview.openAgentTab(url, {
+          owner: { ...owner, chat, busy: true, takenOver: false },
+          folder,
+          driver,
+        });
+      },
+      show(chat, page, state) {
+        const { agent, chatTitle } = noteOf(chat);
+        page.setOwner({ agent, chatTitle, chat, ...state });
+      },
+    });
+  });
+  const handBack = (chatId: string) => engine.loaded?.handBack(chatId);
+
+  return {
+    command: {
+      name: "tamsel-browser",
+      about: ["Written by Tamsel. Lets an agent open and test web pages in the chat's own preview tab."],
+      variables({ address, chat }) {
+        const cli = cliOf(chat.coderChoiceId);
+        const agent = cli && CLI_FACTS[cli].label.replace(/ Code$/, "");
+        notes.set(address.chatId, {
+          agent,
+          chatTitle: isNamed(chat) ? shownName(chat).slice(0, MAX_TITLE_CHARS) : "",
+          folder: chat.cwd || address.repoPath,
+        });
+        return { TAMSEL_BROWSER_MCP: toolScript(agentToolsDir(resourcesPath), "tamsel-browser-mcp") };
+      },
+      socket: {
+        name: "agent-browser.sock",
+        label: "preview browser",
+        prefix: "TAMSEL_BROWSER",
+        maxRequestChars: MAX_REQUEST_CHARS,
+        maxAnswerMs: CALL_LIMIT_MS,
+        refuse: (text) => ({ ok: false, text }),
+        async answer(request, { chatId }) {
+          const startedAt = host.clock.now();
+          let ok = false;
+          try {
+            const reply = await (await engine.load()).run(chatId, request);
+            ok = reply.ok;
+            return reply;
+          } finally {
+            host.analytics.track("browser_automation_completed", {
+              operation: "apply",
+              success: ok,
+              duration_ms: host.clock.now() - startedAt,
+              trigger: "agent",
+            });
+          }
+        },
+      },
+    },
+    participant: {
+      name: "agent-browser",
+      begin(turn) {
+        const { chatId } = turn.address;
+        if (turn.trigger === "user" || turn.trigger === "phone") handBack(chatId);
+        // A message that the running turn takes in is one of the user's too.
+        return {
+          beforeSend: () => void planners.note(turn),
+          onEvent: ({ kind }) => kind === "joined" && handBack(chatId),
+        };
+      },
+      stop({ chatId }) {
+        engine.loaded?.stop(chatId);
+        return undefined;
+      },
+      chatDeleted({ chatId }) {
+        engine.loaded?.release(chatId);
+        notes.delete(chatId);
+      },
+    },
+  };
+}
+
+/** Before its first answer a chat may have no name that would tell the user which one is meant. */
+function isNamed(chat: ChatRecord): boolean {
+  const name = shownName(chat);
+  return name !== NEW_CHAT && !isUntitled(name);
+}

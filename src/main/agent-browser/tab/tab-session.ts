@@ -1,0 +1,335 @@
+/** The browser tool's hold on one tab: its DevTools session, and what that has told of the page. */
+import { setTimeout as sleep } from "node:timers/promises";
+import type { WebViewDevTools } from "../../../platform/web-view.ts";
+import { systemClock, within } from "../../base/clock.ts";
+import type { AgentPage } from "../../preview/index.ts";
+import { clip, quoted } from "../outline/clip.ts";
+
+/** Its message is written for the agent, and shown to it unchanged. */
+export class StepError extends Error {}
+
+// biome-ignore lint/suspicious/noExplicitAny: the protocol has hundreds of shapes; callers name the fields they read
+export type Answer = any;
+
+export interface PageError {
+  kind: "console" | "warning" | "exception" | "request" | "alert";
+  text: string;
+}
+
+/** A frame of another site runs in a process of its own, and has node ids of its own. */
+export interface ForeignFrame {
+  session: string;
+  /** It is never given to another frame, so that refs stay true from one read to the next. */
+  number: number;
+}
+
+const COMMAND_LIMIT_MS = 10_000;
+const LOAD_LIMIT_MS = 15_000;
+const STILL_LOADING = `the page was still loading after ${LOAD_LIMIT_MS / 1000} s`;
+const QUIET_MS = 150;
+const MOST_QUIET_WAIT_MS = 1000;
+/** A request that lasts longer is a long poll, and no part of the page's loading. */
+const LONG_REQUEST_MS = 5000;
+const PROBE_MS = 150;
+const MAX_ERRORS = 50;
+const DOMAINS = {
+  ...{ Page: {}, Runtime: {}, Log: {}, DOM: {} },
+  // Nobody asks for what the page has loaded, and its process would keep up to 100 MB of it.
+  Network: { maxTotalBufferSize: 0, maxResourceBufferSize: 0 },
+};
+const ENDLESS = /^(?:WebSocket|EventSource|Ping)$/;
+
+export async function withLimit<Value>(work: Promise<Value>, ms: number, what: string): Promise<Value> {
+  const late = Symbol("late");
+  const result = await within(systemClock, ms, work, late);
+  if (result === late) throw new StepError(`${what} took longer than ${Math.round(ms / 1000)} s`);
+  return result as Value;
+}
+
+export class TabSession {
+  readonly page: AgentPage;
+  /** By their frame ids. */
+  readonly frames = new Map<string, ForeignFrame>();
+  lastOutline: string[] | null = null;
+  /** The file input for which the page has asked to open a chooser. */
+  chooser: { node: number; session: string } | null = null;
+
+  /** Whether what the page says now is said to the agent. */
+  isAgentsTurn = () => false;
+  /** The address for which the page has asked for a new tab, which is then the user's. */
+  openedAside = "";
+
+  /** Runs in the page, see `page/in-page.ts`. */
+  readonly #script: string;
+  readonly #frameNumbers = new Map<string, number>();
+  /** What the page is loading, and since when. */
+  readonly #requests = new Map<string, number>();
+  #tools: WebViewDevTools | null = null;
+  #connecting: Promise<void> | null = null;
+  #errors: PageError[] = [];
+  #committedAt = 0;
+  #readyAt = 0;
+  /** Within one document, as to a heading. */
+  #movedAt = 0;
+  /** What the page asks the user, who alone may answer. Until then it does nothing else. */
+  #question = "";
+  #interruption = Promise.withResolvers<never>();
+
+  constructor(page: AgentPage, script: string) {
+    this.page = page;
+    this.#script = script;
+    this.#interruption.promise.catch(() => {});
+  }
+
+  /** Connects when it isn't connected, or when the page had to be replaced. Answers whether that was so. */
+  async attach(): Promise<boolean> {
+    if (this.#tools?.isOpen() && !this.#connecting) return false;
+    this.#connecting ??= this.#connect().finally(() => {
+      this.#connecting = null;
+    });
+    await this.#connecting;
+    return true;
+  }
+
+  async #connect(): Promise<void> {
+    if (!this.page.isOpen()) throw new StepError("the tab was closed");
+    const opened = this.page.view.openDevTools().catch((error) => {
+      throw new StepError(`the tab could not be controlled (${error.message})`);
+    });
+    this.#tools = await withLimit(opened, LOAD_LIMIT_MS, "the first page");
+    this.frames.clear();
+    this.#requests.clear();
+    this.#question = "";
+    this.#listen();
+    await this.#enable();
+    await this.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: "iframe" }],
+    }).catch(() => {});
+  }
+
+  #enable(session?: string): Promise<unknown> {
+    const enable = ([domain, options]: [string, object]) => this.send(`${domain}.enable`, options, session);
+    return Promise.all(Object.entries(DOMAINS).map(enable));
+  }
+
+  async send(method: string, parameters = {}, session?: string): Promise<Answer> {
+    if (!this.#tools?.isOpen() || !this.page.isOpen()) throw new StepError("the tab was closed");
+    if (this.#question) throw this.#questionError();
+    const answered = this.#tools.send(method, parameters, session || undefined);
+    return withLimit(Promise.race([answered, this.#interruption.promise]), COMMAND_LIMIT_MS, method);
+  }
+
+  /** Calls a function of the script in the main page. */
+  async run<Value>(name: string, ...values: unknown[]): Promise<Value> {
+    return this.evaluate(this.#call(name, JSON.stringify(values).slice(1, -1)));
+  }
+
+  async evaluate(expression: string): Promise<Answer> {
+    const { result, exceptionDetails } = await this.send("Runtime.evaluate", {
+      expression,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new StepError(clip(thrownIn(exceptionDetails), 300));
+    return result.value;
+  }
+
+  /** The element itself, or the text that says why there is none. */
+  async findElement(...values: unknown[]): Promise<{ objectId?: string; value?: string } | null> {
+    const expression = this.#call("pickElement", JSON.stringify(values).slice(1, -1));
+    const { result, exceptionDetails } = await this.send("Runtime.evaluate", { expression });
+    return exceptionDetails ? null : result;
+  }
+
+  /** Calls a function of the script on an element, in that element's own frame. */
+  async callOn(element: PageElement, name: string, ...values: object[]): Promise<Answer> {
+    const { result, exceptionDetails } = await this.send(
+      "Runtime.callFunctionOn",
+      {
+        objectId: element.objectId,
+        functionDeclaration: `function (...values) { return ${this.#call(name, "this, ...values")} }`,
+        arguments: values,
+        returnByValue: true,
+        awaitPromise: true,
+      },
+      element.session,
+    );
+    if (exceptionDetails) throw new StepError(clip(thrownIn(exceptionDetails), 300));
+    return result.value;
+  }
+
+  #call(name: string, values: string): string {
+    return `(() => { ${this.#script}; return script.${name} })()(${values})`;
+  }
+
+  /** The errors since the last call. */
+  takeErrors(): PageError[] {
+    const errors = this.#errors;
+    this.#errors = [];
+    return errors;
+  }
+
+  scale = () => this.#tools?.scale() ?? 1;
+  layOut = (layout: Parameters<WebViewDevTools["layOut"]>[0]) => this.#tools?.layOut(layout);
+  capture = () => this.#tools?.capture();
+  /** An animated page that nobody watches should cost nothing while its agent does something else. */
+  keepDrawing = (on: boolean) => this.#tools?.isOpen() && this.#tools.keepDrawing(on);
+
+  /** Answers the browser's word for why the page can't load. */
+  async load(url: string): Promise<string> {
+    const begun = Promise.withResolvers<void>();
+    const loading = this.page.load(url, begun.resolve);
+    // For a first page the browser may have to start, which is no part of the page's time.
+    await Promise.race([begun.promise, loading]);
+    const problem = await within(systemClock, LOAD_LIMIT_MS, loading, null);
+    if (problem !== null) return problem;
+    // While the next document is awaited, the page that is there answers nothing.
+    this.page.view.stop();
+    throw new StepError(STILL_LOADING);
+  }
+
+  /** After a step that sends the page elsewhere, which may take a moment to begin. */
+  async untilNavigating(since: number): Promise<void> {
+    const hasBegun = () =>
+      this.page.view.state().loading || Math.max(this.#committedAt, this.#movedAt) >= since;
+    while (!hasBegun() && Date.now() - since < MOST_QUIET_WAIT_MS) await sleep(10);
+  }
+
+  /**
+   * Waits until a person could use the page, and it has stopped asking for things. The full load comes seconds later
+   * on a heavy page. A load that began before the session did is `unseen`: nothing has told of it.
+   */
+  async settle(since: number, { unseen = false } = {}): Promise<void> {
+    await sleep(40);
+    let probedAt = 0;
+    while (this.page.view.state().loading && this.#readyAt < since) {
+      if (!this.page.isOpen()) throw new StepError("the tab was closed");
+      if (this.#question) throw this.#questionError();
+      if (Date.now() - since > LOAD_LIMIT_MS) {
+        if (this.#committedAt < since) this.page.view.stop();
+        throw new StepError(STILL_LOADING);
+      }
+      // The old page still reads as complete until the new one has come.
+      if ((unseen || this.#committedAt >= since) && Date.now() - probedAt > PROBE_MS) {
+        probedAt = Date.now();
+        const found = await this.run<{ state: string; url: string }>("whereItIs").catch(() => null);
+        if (found && found.state !== "loading" && !/^(?:about:blank.*)?$/.test(found.url)) break;
+      }
+      await sleep(25);
+    }
+
+    const quietFrom = Date.now();
+    for (let busyAt = quietFrom; Date.now() - quietFrom < MOST_QUIET_WAIT_MS; await sleep(25)) {
+      const now = Date.now();
+      for (const [id, startedAt] of this.#requests)
+        if (now - startedAt > LONG_REQUEST_MS) this.#requests.delete(id);
+      if (this.#requests.size > 0) busyAt = now;
+      else if (now - busyAt >= QUIET_MS) return;
+    }
+  }
+
+  #listen(): void {
+    const onPage = (method: string, listener: (event: Answer) => void) => this.#tools!.on(method, listener);
+    onPage("Target.attachedToTarget", ({ sessionId, targetInfo: { targetId, type } }) => {
+      if (type !== "iframe") return;
+      const number = this.#frameNumbers.get(targetId) ?? this.#frameNumbers.size + 1;
+      this.#frameNumbers.set(targetId, number);
+      this.frames.set(targetId, { session: sessionId, number });
+      this.#listenTo(sessionId);
+      this.#enable(sessionId).catch(() => {});
+    });
+    onPage("Target.detachedFromTarget", ({ sessionId }) => {
+      for (const [id, { session }] of this.frames) if (session === sessionId) this.frames.delete(id);
+    });
+    onPage("Page.navigatedWithinDocument", () => {
+      this.#movedAt = Date.now();
+    });
+    onPage("Page.frameNavigated", ({ frame }) => {
+      if (frame.parentId) return;
+      // The old document's requests will never be reported as finished.
+      this.#requests.clear();
+      this.#committedAt = Date.now();
+    });
+    onPage("Page.domContentEventFired", () => {
+      this.#readyAt = Date.now();
+    });
+    onPage("Page.javascriptDialogOpening", ({ type, message }) => this.#asked(type, message));
+    onPage("Page.javascriptDialogClosed", () => {
+      this.#question = "";
+    });
+    this.#listenTo("");
+  }
+
+  /** What counts from the page and from its frames alike. */
+  #listenTo(session: string): void {
+    const on = (method: string, listener: (event: Answer) => void) =>
+      this.#tools!.on(method, listener, session || undefined);
+    on("Page.windowOpen", ({ url }) => {
+      this.openedAside = url;
+    });
+    on("Page.fileChooserOpened", ({ backendNodeId = 0 }) => {
+      this.chooser = { node: backendNodeId, session };
+    });
+    on("Network.requestWillBeSent", ({ requestId, type }) => {
+      if (!ENDLESS.test(type)) this.#requests.set(requestId, Date.now());
+    });
+    on("Network.loadingFinished", ({ requestId }) => this.#requests.delete(requestId));
+    on("Network.loadingFailed", ({ requestId, canceled, type, errorText }) => {
+      this.#requests.delete(requestId);
+      if (!canceled && type !== "Ping")
+        this.#note("request", `${errorText || "failed"} (${type || "request"})`);
+    });
+    on("Network.responseReceived", ({ response: { status, url } }) => {
+      if (status >= 400) this.#note("request", `${status} ${url}`);
+    });
+    on("Runtime.consoleAPICalled", ({ type, args }) => {
+      if (!/^(?:error|assert|warning)$/.test(type)) return;
+      const words = args.map((arg: Answer) => ("value" in arg ? arg.value : (arg.description ?? "")));
+      this.#note(type === "warning" ? "warning" : "console", words.join(" "));
+    });
+    on("Runtime.exceptionThrown", ({ exceptionDetails }) =>
+      this.#note("exception", thrownIn(exceptionDetails)),
+    );
+    on("Log.entryAdded", ({ entry: { level, text, url } }) => {
+      if (level === "error") this.#note("console", text + (url ? ` (${url})` : ""));
+    });
+  }
+
+  #note(kind: PageError["kind"], text: string): void {
+    this.#errors = [...this.#errors, { kind, text: clip(text, 300) }].slice(-MAX_ERRORS);
+  }
+
+  /**
+   * A page that shows a message waits for it to be closed. One that asks whether to leave was told to go by the agent.
+   * Any other answer is the user's.
+   */
+  #asked(type: string, message: string): void {
+    if (this.isAgentsTurn() && (type === "alert" || type === "beforeunload")) {
+      if (type === "alert") this.#note("alert", message);
+      this.#tools?.send("Page.handleJavaScriptDialog", { accept: true }).catch(() => {});
+      return;
+    }
+    this.#question = message || type;
+    this.#interruption.reject(this.#questionError());
+    this.#interruption = Promise.withResolvers();
+    this.#interruption.promise.catch(() => {});
+  }
+
+  #questionError(): StepError {
+    return new StepError(
+      `the page asks ${quoted(this.#question)}; only the user can answer that, in the tab`,
+    );
+  }
+}
+
+export interface PageElement {
+  objectId: string;
+  /** That of its frame; empty for the page itself. */
+  session: string;
+}
+
+function thrownIn({ exception, text }: Answer): string {
+  return exception?.description ?? text ?? "exception";
+}

@@ -1,0 +1,23 @@
+import type { Answer } from "../../../common/contract/answers.ts";
+import type { Shell } from "../../../platform/desktop.ts";
+import { refusalOf } from "../../base/page-registry.ts";
+
+/** An agent may have written the address, and any other scheme could start a program. */
+const SCHEMES = ["http:", "https:", "mailto:"];
+
+/** Hands a link to the user's browser or mail program. */
+export async function openUrl(shell: Pick<Shell, "openExternal">, url: unknown): Promise<Answer> {
+  const text = typeof url === "string" ? url.trim() : "";
+  if (!text) return { ok: false, error: "A link is required" };
+  const address = URL.parse(text);
+  if (!address) return { ok: false, error: "That link is not a valid address" };
+  if (!SCHEMES.includes(address.protocol))
+    return { ok: false, error: `Tamsel does not open ${address.protocol} links` };
+  try {
+    // Not the text that came: what was checked is what gets opened.
+    await shell.openExternal(address.href);
+    return { ok: true };
+  } catch (error) {
+    return refusalOf(error);
+  }
+}

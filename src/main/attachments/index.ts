@@ -1,0 +1,135 @@
+/** The files that go with a message: picking, saving and capturing them, and handing pictures to the model. */
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { mkdir, stat, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { zpAgent } from "../../common/contract/agents.ts";
+import type { Answer, Cancelable } from "../../common/contract/answers.ts";
+import type { FileDialog } from "../../common/contract/files.ts";
+import type { Attachment } from "../../common/contract/records/chat-message.ts";
+import { cliOf } from "../../common/rules/clis/agent-clis.ts";
+import { isImageFile, isSavedPaste, PASTES_FOLDER } from "../../common/rules/composer/attachment-kinds.ts";
+import { textOf } from "../../common/rules/loose-json.ts";
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
+import { runProgram } from "../base/run-program.ts";
+import { type Agents, isReadOnly, type TurnParticipant } from "../turns/agents.ts";
+import { createDropFolder } from "./drop-folder.ts";
+import { imageBlocks } from "./image-blocks.ts";
+import { captureProgram } from "./screenshot.ts";
+
+const MAX_BYTES = 25 * 1024 * 1024;
+const CAPTURE_TIMEOUT_MS = 5 * 60_000;
+const PASTE_NAME = "Pasted text.txt";
+const NOTHING_DROPPED = { ok: false, error: "Nothing was dropped." } as const;
+const CANCELED = { ok: false, canceled: true } as const;
+
+export interface Attachments extends Domain {
+  readonly participant: TurnParticipant;
+  /** For files that an agent is shown by their path. Each lies there for a day. */
+  dropFolder(): Promise<string>;
+}
+
+export function createAttachments(
+  host: Host,
+  { agents }: { agents: Pick<Agents, "findProgram"> },
+): Attachments {
+  const { desktop, mainWindow, env } = host;
+  const drops = createDropFolder(env.TMPDIR || tmpdir(), host.clock);
+  const pastes = join(host.dataDir, PASTES_FOLDER);
+  const quitting = new AbortController();
+
+  async function pickFile({ title, properties = [], filters }: FileDialog = {}) {
+    const takesFolders = properties.includes("openDirectory");
+    const paths = await desktop.dialog.open(mainWindow.window(), {
+      title: title || "Attach a file",
+      kind: takesFolders ? (properties.includes("openFile") ? "file-or-folder" : "folder") : "file",
+      multiple: properties.includes("multiSelections"),
+      filters,
+    });
+    return paths[0] ? ({ ok: true, path: paths[0], paths } as const) : CANCELED;
+  }
+
+  async function saveBytes(name: string, bytes: unknown): Promise<Answer<{ path: string }>> {
+    if (!(bytes instanceof Uint8Array) || bytes.length === 0) return NOTHING_DROPPED;
+    if (bytes.length > MAX_BYTES)
+      return { ok: false, error: "That file is over 25 MB, so it was not added." };
+    return { ok: true, path: await drops.save(name, bytes) };
+  }
+
+  async function savePaste(text: unknown): Promise<Answer<{ path: string; name: string }>> {
+    if (typeof text !== "string" || !text) return { ok: false, error: "There is no pasted text to save." };
+    if (Buffer.byteLength(text) > MAX_BYTES)
+      return { ok: false, error: "That text is over 25 MB. It is still available in the composer." };
+    const folder = join(pastes, randomUUID());
+    const path = join(folder, PASTE_NAME);
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await writeFile(path, text, { mode: 0o600 });
+    return { ok: true, path, name: PASTE_NAME };
+  }
+
+  async function captureScreenshot(): Promise<Cancelable<{ path: string }>> {
+    const program = captureProgram(host.os, agents.findProgram);
+    if (!program) return { ok: false, error: "Screenshots are not available on this computer yet." };
+    const path = await drops.newPath("screenshot.png");
+    const wasVisible = mainWindow.window()?.isVisible();
+    const { ok } = await runProgram(
+      { ...program, args: [...program.args, path], env },
+      { timeoutMs: CAPTURE_TIMEOUT_MS, signal: quitting.signal },
+    );
+    if (wasVisible)
+      void mainWindow.openDashboard(undefined, { userAsked: true, reason: "screenshot-restore" });
+    return ok && existsSync(path) ? { ok: true, path } : CANCELED;
+  }
+
+  /** Only a single picture is ever opened to the page, whatever a chat's file names. */
+  async function pictureAddress(path: string): Promise<Answer<{ url: string }>> {
+    if (!isImageFile(path) || !(await stat(path)).isFile())
+      return { ok: false, error: "That is not a picture." };
+    return { ok: true, url: desktop.files.allow(path) };
+  }
+
+  function operations(registry: PageRegistry): void {
+    const { members } = zpAgent;
+    registry.handle(members.pickFile, (_, options) => pickFile(options).catch(refusalOf));
+    registry.handle(members.saveDroppedFile, (_, { name, bytes }) =>
+      saveBytes(textOf(name), bytes).catch(refusalOf),
+    );
+    registry.handle(members.savePastedText, (_, text) => savePaste(text).catch(refusalOf));
+    registry.handle(members.captureScreenshot, () => captureScreenshot().catch(refusalOf));
+    registry.handle(members.pictureAddress, (_, { path }) => pictureAddress(textOf(path)).catch(refusalOf));
+    registry.handle(members.stageDroppedPath, (_, { path }) =>
+      path ? drops.stage(path).then((staged) => ({ ok: true, path: staged }), refusalOf) : NOTHING_DROPPED,
+    );
+  }
+
+  async function imagesFor(cli: string, attachments: Attachment[]) {
+    const takesImages = cli === "claude" || cli === "cursor";
+    return takesImages && attachments.length > 0 ? imageBlocks(attachments, desktop.pictures) : undefined;
+  }
+
+  return {
+    operations,
+    dropFolder: drops.folder,
+    participant: {
+      name: "attachments",
+      begin: ({ cli, message }) => ({
+        async beforeSend() {
+          const images = await imagesFor(cli, message.attachments);
+          return images && { images };
+        },
+      }),
+      imagesToJoin: (cli, { attachments }) => imagesFor(cli, attachments),
+      launch({ chat, settings, text }) {
+        // A read-only Claude is refused every file outside its folders, also the user's own pasted words.
+        if (cliOf(settings.choiceId) !== "claude" || !isReadOnly(settings.mode)) return undefined;
+        const earlier = chat.messages.flatMap((row) => (row.role === "user" && row.attachments) || []);
+        const hasPastes = text.includes(pastes) || earlier.some(({ path }) => isSavedPaste(path));
+        return hasPastes && existsSync(pastes) ? { extraDirs: [pastes] } : undefined;
+      },
+    },
+    quitSteps: { release: { screenshot: () => quitting.abort() } },
+  };
+}

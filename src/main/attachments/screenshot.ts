@@ -1,0 +1,22 @@
+/** The user picks a part of the screen with the system's own program. */
+
+import type { Os } from "../../platform/desktop.ts";
+import type { Program } from "../base/run-program.ts";
+
+/** In the order in which they are tried. Each takes the file to write as its last argument. */
+const LINUX_PROGRAMS = {
+  "gnome-screenshot": ["--area", "--file"],
+  spectacle: ["--region", "--background", "--nonotify", "--output"],
+  maim: ["--select"],
+  scrot: ["--select"],
+  import: ["-silent"],
+};
+
+/** `find` answers a program's path, or nothing when it is not installed. */
+export function captureProgram(os: Os, find: (name: string) => string): Program | undefined {
+  if (os === "darwin") return { command: "/usr/sbin/screencapture", args: ["-i", "-x"] };
+  if (os !== "linux") return undefined;
+  return Object.entries(LINUX_PROGRAMS)
+    .map(([name, args]) => ({ command: find(name), args }))
+    .find(({ command }) => command);
+}

@@ -1,0 +1,118 @@
+/** Where Claude Code and Codex keep the logs of their sessions. The files are theirs, and are only read. */
+import { readdirSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { fieldsOf, numberOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
+import type { Environment } from "../system.ts";
+import { codeOf, readJsonFile } from "../whole-file.ts";
+import { readBytes } from "./jsonl-follower.ts";
+
+/** Codex files its logs by year, month and day. Its older releases put them at the top. */
+export const ROLLOUT_DEPTH = 4;
+const FIRST_LINE_BYTES = 64 * 1024;
+
+export interface ClaudeSession {
+  pid: number;
+  sessionId: string;
+  cwd: string;
+  /** Seen so far: busy, idle, shell, waiting. */
+  status: string;
+  startedAt: number;
+  statusUpdatedAt: number;
+  transcriptPath: string;
+}
+
+const homeOf = (env: Environment) => env.HOME || homedir();
+const claudeDir = (env: Environment) => env.CLAUDE_CONFIG_DIR?.trim() || join(homeOf(env), ".claude");
+
+const claudeSessionsDir = (env: Environment) => join(claudeDir(env), "sessions");
+export const claudeProjectsDir = (env: Environment) => join(claudeDir(env), "projects");
+export const claudeProjectSlug = (folder: string) => folder.replaceAll(/[^a-zA-Z0-9]/g, "-");
+/** The folder of the login that a run with these variables is on. */
+export const codexHome = (env: Environment, home = homeOf(env)) =>
+  env.CODEX_HOME?.trim() || join(home, ".codex");
+export const codexSessionsDir = (env: Environment, home?: string) => join(codexHome(env, home), "sessions");
+export const isRolloutName = (name: string) => name.startsWith("rollout-") && name.endsWith(".jsonl");
+
+/** The Claude that was started last in a folder and still runs. Its status file outlives it. */
+export function findClaudeSession(folder: string, { env }: { env: Environment }): ClaudeSession | null {
+  const dir = claudeSessionsDir(env);
+  let best: ClaudeSession | null = null;
+  for (const { name } of entriesOf(dir)) {
+    if (!name.endsWith(".json")) continue;
+    const file = readJsonFile(join(dir, name));
+    const found = fieldsOf(file.state === "read" && file.value);
+    const [cwd, sessionId, pid] = [textOf(found.cwd), textOf(found.sessionId), numberOf(found.pid)];
+    if (!cwd || resolve(cwd) !== resolve(folder) || !sessionId || !pidAlive(pid)) continue;
+    const startedAt = numberOf(found.startedAt);
+    if (best && best.startedAt >= startedAt) continue;
+    best = {
+      pid,
+      sessionId,
+      cwd,
+      status: textOf(found.status).trim().toLowerCase(),
+      startedAt,
+      statusUpdatedAt: numberOf(found.statusUpdatedAt) || numberOf(found.updatedAt),
+      transcriptPath: join(claudeProjectsDir(env), claudeProjectSlug(cwd), `${sessionId}.jsonl`),
+    };
+  }
+  return best;
+}
+
+/** The folder's log that Codex wrote to last. Empty when there is none. */
+export function findCodexRollout(
+  folder: string,
+  { env, notBefore = 0 }: { env: Environment; notBefore?: number },
+): string {
+  let best = { file: "", modifiedAt: -1 };
+  for (const file of rolloutsIn(codexSessionsDir(env), 0)) {
+    const modifiedAt = modifiedAtOf(file);
+    if (modifiedAt < notBefore || modifiedAt <= best.modifiedAt) continue;
+    if (readCodexCwd(file) === resolve(folder)) best = { file, modifiedAt };
+  }
+  return best.file;
+}
+
+function readCodexCwd(file: string): string {
+  try {
+    const [firstLine = ""] = readBytes(file, 0, FIRST_LINE_BYTES).toString().split("\n", 1);
+    const cwd = textOf(fieldsOf(fieldsOf(parseJson(firstLine)).payload).cwd);
+    return cwd && resolve(cwd);
+  } catch {
+    return "";
+  }
+}
+
+function rolloutsIn(dir: string, depth: number): string[] {
+  return entriesOf(dir).flatMap((entry) => {
+    const path = join(dir, entry.name);
+    if (entry.isDirectory()) return depth < ROLLOUT_DEPTH ? rolloutsIn(path, depth + 1) : [];
+    return isRolloutName(entry.name) ? [path] : [];
+  });
+}
+
+function entriesOf(dir: string) {
+  try {
+    return readdirSync(dir, { withFileTypes: true });
+  } catch {
+    return [];
+  }
+}
+
+function modifiedAtOf(file: string): number {
+  try {
+    return statSync(file).mtimeMs;
+  } catch {
+    return -1;
+  }
+}
+
+function pidAlive(pid: number): boolean {
+  if (!Number.isInteger(pid) || pid <= 0) return false;
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    // The process is there, and belongs to another user.
+    return codeOf(error) === "EPERM";
+  }
+}

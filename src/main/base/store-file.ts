@@ -1,0 +1,58 @@
+/** The file of a store that is read once and held in memory: `{version: 1, <field>: {...}}`, for its owner only. */
+import { type Fields, fieldsOf, isFields } from "../../common/rules/loose-json.ts";
+import type { ReportError } from "./reporting.ts";
+import { readJsonFile, setAside, writeWhole } from "./whole-file.ts";
+
+export interface StoreFile {
+  /** Empty when there is no file. One that is damaged or from a newer version is reported and moved aside. */
+  read(): Fields;
+  /** A failure is reported and answered, not thrown: what is in memory stays in force. */
+  write(content: object): boolean;
+}
+
+export interface StoreFileOptions {
+  /** Empty for a store that lives in memory only. */
+  file: string;
+  field: string;
+  report: ReportError;
+  /** Each write waits for the disk. */
+  flush?: boolean;
+}
+
+const VERSION = 1;
+
+export function openStoreFile({ file, field, report, flush }: StoreFileOptions): StoreFile {
+  let holdsUnread = false;
+
+  /** No write happens while an unread file is in the way. */
+  function attempt(work: () => void): boolean {
+    try {
+      if (holdsUnread) setAside(file);
+      holdsUnread = false;
+      work();
+      return true;
+    } catch (error) {
+      report("store-file", error);
+      return false;
+    }
+  }
+
+  return {
+    read() {
+      const found = file ? readJsonFile(file) : undefined;
+      if (!found || found.state === "missing") return {};
+      const { version, [field]: content } = fieldsOf(found.state === "read" && found.value);
+      if (Number(version) === VERSION && isFields(content)) return content;
+
+      holdsUnread = true;
+      // The parser's own message would quote the file, which may hold secrets.
+      attempt(() => report("store-file", new Error(`${file} could not be read and was moved aside.`)));
+      return {};
+    },
+
+    write(content) {
+      const text = JSON.stringify({ version: VERSION, [field]: content }, null, 2);
+      return !file || attempt(() => writeWhole(file, text, { ownerOnly: true, flush }));
+    },
+  };
+}

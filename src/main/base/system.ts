@@ -1,0 +1,14 @@
+import path from "node:path";
+import type { Os } from "../../platform/desktop.ts";
+
+export type Environment = Readonly<Record<string, string | undefined>>;
+
+/** The system this process runs on. For defaults and the program's start; a rule is given its `Os`. */
+export function hostOs(): Os {
+  if (process.platform === "darwin" || process.platform === "win32") return process.platform;
+  return "linux";
+}
+
+export function pathsOf(os: Os): path.PlatformPath {
+  return os === "win32" ? path.win32 : path.posix;
+}

@@ -1,0 +1,39 @@
+import assert from "node:assert/strict";
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { scratchFolder } from "../../../test/folders.ts";
+import { readJsonFile, removeCutWrites, setAside, writeWhole } from "./whole-file.ts";
+
+test("an owner-only file loses the wider rights that it and a leftover had", (t) => {
+  const file = join(scratchFolder(t), "session.json");
+  for (const path of [file, `${file}.${process.pid}.tmp`]) writeFileSync(path, "old", { mode: 0o644 });
+  writeWhole(file, "new", { ownerOnly: true });
+  assert.equal(readFileSync(file, "utf8"), "new");
+  assert.equal(statSync(file).mode & 0o777, 0o600);
+});
+
+test("a write that fails leaves nothing behind", (t) => {
+  const folder = scratchFolder(t);
+  mkdirSync(join(folder, "taken"));
+  assert.throws(() => writeWhole(join(folder, "taken"), "text"));
+  assert.deepEqual(readdirSync(folder), ["taken"]);
+});
+
+test("what a killed app was writing goes once nobody can be writing it any more", (t) => {
+  const folder = scratchFolder(t);
+  for (const name of ["session.json", "session.json.4711.tmp", "notes.tmp"])
+    writeFileSync(join(folder, name), "");
+  removeCutWrites(folder);
+  assert.equal(readdirSync(folder).length, 3);
+  removeCutWrites(folder, Date.now() + 120_000);
+  assert.deepEqual(readdirSync(folder).sort(), ["notes.tmp", "session.json"]);
+});
+
+test("a damaged file is told from a missing one, and keeps its content when it is set aside", (t) => {
+  const file = join(scratchFolder(t), "store.json");
+  writeFileSync(file, '{"half');
+  assert.equal(readJsonFile(file).state, "damaged");
+  assert.equal(readFileSync(setAside(file), "utf8"), '{"half');
+  assert.equal(readJsonFile(file).state, "missing");
+});

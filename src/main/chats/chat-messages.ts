@@ -1,0 +1,150 @@
+/** A conversation is one flat list. Each message is added the moment it is complete, not when its turn is. */
+
+import type { Answer } from "../../common/contract/answers.ts";
+import type { ChatAddress, ChatRecord, ChatTotals } from "../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
+import { sanitizeText } from "../../common/rules/answers/agent-output.ts";
+import { classify, savedCategory } from "../../common/rules/chats/agent-chat-category.ts";
+import { NEW_CHAT } from "../../common/rules/chats/agent-chat-name.ts";
+import { isReport, opensTurn } from "../../common/rules/chats/turns.ts";
+import { numberOf, withinDepth } from "../../common/rules/loose-json.ts";
+import type { Clock } from "../base/clock.ts";
+import { CHAT_GONE } from "./chat-address.ts";
+import { type MessageDraft, savedMessage } from "./chat-message-fields.ts";
+import { titleFrom } from "./chat-titles.ts";
+import type { ChatFiles } from "./disk/chat-files.ts";
+import { whyNotSaved } from "./disk/save-failures.ts";
+
+const MAX_REWINDS = 3;
+
+/** Messages were taken out of a chat, beginning at the index `from`. */
+export interface Cut {
+  chat: ChatRecord;
+  from: number;
+  dropped: ChatMessage[];
+  /** The first of them is sent again at once, perhaps in other words. */
+  isResent?: true;
+}
+
+export function createMessageLog(files: ChatFiles, clock: Clock) {
+  /** Null when the chat is gone. */
+  function appendMessage(address: ChatAddress, draft: MessageDraft): ChatMessage | null {
+    const chat = files.readChat(address);
+    if (!chat) return null;
+    const message = savedMessage(withinDepth(draft), clock.now());
+    const fields = {
+      ...(message.role === "user" && namedAfter(message, chat)),
+      totals: counted(chat.totals, [message], 1),
+      updatedAt: message.at,
+    };
+    files.changeChat(address, { fields, append: [message] });
+    return message;
+  }
+
+  /** For a message that its sender still has: it is on disk when this answers ok, and otherwise not in the chat. */
+  async function appendFlushed(
+    address: ChatAddress,
+    draft: MessageDraft,
+  ): Promise<Answer<{ message: ChatMessage }>> {
+    const before = files.readChat(address);
+    const message = appendMessage(address, draft);
+    if (!before || !message) return CHAT_GONE;
+    const failure = await files.flushOrRefuse(address);
+    if (!failure) return { ok: true, message };
+
+    const { title, category } = before;
+    const messages = files.readChat(address)?.messages.filter(({ id }) => id !== message.id);
+    files.updateChat(address, { title, category, messages }, { quiet: true });
+    return { ok: false, error: whyNotSaved(failure) };
+  }
+
+  /** Finishes a row that was written when something began. Null when the chat or the row is gone. */
+  function updateMessage(address: ChatAddress, id: string, patch: Partial<ChatMessage>): ChatMessage | null {
+    const at = files.readChat(address)?.messages.findLastIndex((message) => message.id === id) ?? -1;
+    if (at < 0) return null;
+    const fields = patch.text && patch.role !== "user" ? { ...patch, text: sanitizeText(patch.text) } : patch;
+    const mutation = { fields: { updatedAt: clock.now() }, message: { id, fields } };
+    // A list shows the sum of the changed lines.
+    const change = "changes" in patch ? files.changeChat : files.changeUnlisted;
+    return change(address, mutation)?.messages[at] ?? null;
+  }
+
+  /** Takes a message out with all that follows. The file keeps them, so an edit that went too far back loses no work. */
+  function rewindTo(address: ChatAddress, messageId: string): Cut | null {
+    const chat = files.readChat(address);
+    const from = chat?.messages.findIndex((message) => message.id === messageId) ?? -1;
+    if (!chat || from < 0) return null;
+    const entry = { at: clock.now(), messageId, messages: chat.messages.slice(from) };
+    const rewound = [...(chat.rewound ?? []), entry].slice(-MAX_REWINDS);
+    const made = cut(address, chat, { from, count: entry.messages.length }, { rewound });
+    return made && { ...made, isResent: true };
+  }
+
+  /** Takes out for good a message of the user's and the whole turn that is drawn under it, reports included. */
+  function deleteExchange(address: ChatAddress, messageId: string): Cut | null {
+    const chat = files.readChat(address);
+    const from = chat?.messages.findIndex(({ id, role }) => id === messageId && role === "user") ?? -1;
+    if (!chat || from < 0) return null;
+    const next = chat.messages.findIndex(
+      (message, at) => at > from && opensTurn(message) && !isReport(message),
+    );
+    return cut(address, chat, { from, count: (next < 0 ? chat.messages.length : next) - from });
+  }
+
+  function cut(
+    address: ChatAddress,
+    chat: ChatRecord,
+    { from, count }: { from: number; count: number },
+    further: Partial<ChatRecord> = {},
+  ): Cut | null {
+    const dropped = chat.messages.slice(from, from + count);
+    const messages = chat.messages.toSpliced(from, count);
+    const shortened = files.updateChat(address, {
+      ...further,
+      ...(!messages.some(isUsers) && unnamed(chat, dropped)),
+      messages,
+      totals: counted(chat.totals, dropped, -1),
+    });
+    return shortened && { chat: shortened, from, dropped };
+  }
+
+  return { appendMessage, appendFlushed, updateMessage, rewindTo, deleteExchange };
+}
+
+/** The last thing that one side really said. */
+export function lastTextMessage(chat: ChatRecord, role: ChatMessage["role"]): ChatMessage | undefined {
+  return chat.messages.findLast(
+    (message) => message.role === role && message.kind === "text" && message.text.trim() !== "",
+  );
+}
+
+function namedAfter(message: ChatMessage, chat: ChatRecord): Partial<ChatRecord> {
+  return {
+    title: chat.title === NEW_CHAT ? titleFrom(message) || NEW_CHAT : chat.title,
+    category: savedCategory(chat.category) || classify((chat.messages.find(isUsers) ?? message).text),
+  };
+}
+
+/** Lets the next message name the chat again, unless its title came from somewhere else. */
+function unnamed(chat: ChatRecord, dropped: ChatMessage[]): Partial<ChatRecord> {
+  const title = chat.title === titleFrom(dropped.find(isUsers)) ? NEW_CHAT : chat.title;
+  return { title, category: undefined };
+}
+
+/** A review adds its tokens, but is no turn. */
+function counted(totals: ChatTotals, messages: ChatMessage[], sign: 1 | -1): ChatTotals {
+  const moved = (total: number, figure: unknown) => Math.max(0, total + sign * numberOf(figure));
+  return messages.reduce((sum, message) => {
+    if (!("usage" in message) || !message.usage) return sum;
+    return {
+      input: moved(sum.input, message.usage.input),
+      output: moved(sum.output, message.usage.output),
+      costUsd: moved(sum.costUsd, message.usage.costUsd),
+      turns: moved(sum.turns, message.kind === "review" ? 0 : 1),
+    };
+  }, totals);
+}
+
+function isUsers(message: ChatMessage): boolean {
+  return message.role === "user";
+}

@@ -1,0 +1,164 @@
+/** What a window does to saved chats outside a turn. */
+
+import { zpAgent } from "../../common/contract/agents.ts";
+import type { ChangedRow, PageOfChat } from "../../common/contract/chats.ts";
+import type { ChatAddress, ChatRecord, ListedChat } from "../../common/contract/records/chat.ts";
+import { listOf, numberOf, textOf } from "../../common/rules/loose-json.ts";
+import type { Clock } from "../base/clock.ts";
+import { type PageRegistry, type ReplyOf, refusalOf } from "../base/page-registry.ts";
+import type { AgentModels } from "../clis/catalog/index.ts";
+import { isFolder, isInside, type OwnFolders, PROJECT_GONE } from "../projects/index.ts";
+import type { ChatStore } from "./agent-chats.ts";
+import { addressOf, CHAT_GONE } from "./chat-address.ts";
+import { AGENT_MAX_CHARS, cleanNotes } from "./chat-notes.ts";
+import { chatPage, renderedChat } from "./chat-pages.ts";
+import { chatProperties, createPropertiesSum } from "./chat-properties.ts";
+import { createOwnChatList } from "./copied-chats.ts";
+import { summarise } from "./disk/chat-index-row.ts";
+import { whyNotSaved } from "./disk/save-failures.ts";
+import { nextSavedAnswers } from "./saved-answers.ts";
+
+const MAX_NAME_CHARS = 80;
+const MAX_SUMMED_CHATS = 2000;
+
+export interface ChatOperationParts {
+  chats: ChatStore;
+  folders: Pick<OwnFolders, "add" | "has">;
+  clock: Clock;
+  models: Pick<AgentModels, "autoSettings">;
+  activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning">;
+}
+
+export function registerChatOperations(registry: PageRegistry, parts: ChatOperationParts): void {
+  const { chats, folders, clock, activityOf } = parts;
+  const { members } = zpAgent;
+  const listOwnChats = createOwnChatList(chats, clock.now);
+  const quietly = (payload: ChatAddress, updates: Partial<ChatRecord>) =>
+    chats.updateChat(addressOf(payload), updates, { quiet: true });
+
+  registry.handle(members.chatList, (_, payload) => listChats(addressOf(payload).repoPath).catch(refusalOf));
+  registry.handle(members.chatOpen, (_, payload) => openChat(payload).catch(refusalOf));
+
+  registry.handle(members.chatCreate, async (_, request) => {
+    const { repoPath } = addressOf(request);
+    if (!repoPath) return { ok: false, error: "No project selected" };
+    const chat = chats.createChat(repoPath, parts.models.autoSettings(null, request));
+    const address = { repoPath, chatId: chat.id };
+    // Better to hear of a folder that takes no chat now than after the first answer.
+    const failure = await chats.flushChat(address);
+    if (failure) {
+      chats.discardChat(address);
+      return { ok: false, error: whyNotSaved(failure) };
+    }
+    folders.add(repoPath, [chat.cwd, ...chat.extraDirs]);
+    return { ok: true, chat };
+  });
+
+  registry.handle(members.chatRename, (_, payload) => {
+    const agentName = textOf(payload.agentName).trim().slice(0, MAX_NAME_CHARS);
+    if (!agentName) return { ok: false, error: "Give the agent a name." };
+    return changedRow(chats.updateChat(addressOf(payload), { agentName }));
+  });
+
+  registry.handle(members.chatBookmark, (_, payload) =>
+    changedRow(quietly(payload, { bookmarked: Boolean(payload.bookmarked) })),
+  );
+  registry.handle(members.chatPin, (_, payload) =>
+    changedRow(quietly(payload, { pinned: Boolean(payload.pinned) })),
+  );
+
+  registry.handle(members.chatMarkRead, (_, payload) => {
+    const chat = chats.readChat(addressOf(payload));
+    const readAt = numberOf(payload.at) || clock.now();
+    // A second window or a late call must never make a chat unread again.
+    return changedRow(readAt > numberOf(chat?.readAt) ? quietly(payload, { readAt }) : chat);
+  });
+
+  registry.handle(members.chatSetContext, (_, payload) => {
+    const contextChatIds = listOf(payload.contextChatIds).map(textOf).filter(Boolean);
+    return { ok: chats.updateChat(addressOf(payload), { contextChatIds }) !== null };
+  });
+
+  registry.handle(members.chatNotes, (_, payload) => {
+    const chat = chats.readChat(addressOf(payload));
+    return chat ? { ok: true, notes: chat.notes ?? "", max: AGENT_MAX_CHARS } : CHAT_GONE;
+  });
+
+  registry.handle(members.chatSetNotes, async (_, payload) => {
+    const chat = chats.readChat(addressOf(payload));
+    if (!chat) return { ok: false, error: "That chat is gone, so the notes were not saved." };
+    const notes = cleanNotes(textOf(payload.notes));
+    if (notes !== (chat.notes ?? "")) quietly(payload, { notes, notesAt: clock.now() });
+    // The window says "Saved" at this answer, and a killed app must keep that word.
+    const failure = await chats.flushChat(addressOf(payload));
+    if (failure) return { ok: false, error: whyNotSaved(failure) };
+    return { ok: true, hasNotes: notes.trim() !== "" };
+  });
+
+  registry.handle(members.chatSavedAnswer, async (_, payload) => {
+    const chat = chats.readChat(addressOf(payload));
+    if (!chat) return CHAT_GONE;
+    const before = chat.savedAnswers ?? [];
+    const answer = nextSavedAnswers(before, payload, clock.now());
+    if (!answer.ok || answer.savedAnswers === before) return answer;
+    if (!quietly(payload, { savedAnswers: answer.savedAnswers })) return CHAT_GONE;
+    const failure = await chats.flushOrRefuse(addressOf(payload));
+    if (!failure) return answer;
+    quietly(payload, { savedAnswers: before });
+    return { ok: false, error: whyNotSaved(failure) };
+  });
+
+  registry.handle(members.chatProperties, async (_, payload) => {
+    const chat = await chats.loadChat(addressOf(payload));
+    return chat ? { ok: true, properties: chatProperties(chat) } : CHAT_GONE;
+  });
+
+  registry.handle(members.projectProperties, async (_, payload) => {
+    const { repoPath } = addressOf(payload);
+    if (!repoPath) return { ok: false, error: "This project has no folder." };
+    const chatIds = listOf(payload.chatIds).map(textOf).filter(Boolean).slice(0, MAX_SUMMED_CHATS);
+    const sum = createPropertiesSum();
+    for (const chatId of chatIds) {
+      const chat = await chats.loadChat({ repoPath, chatId });
+      if (chat) sum.add(chat);
+    }
+    const properties = sum.result();
+    return { ok: true, properties: { ...properties, unread: chatIds.length - properties.chats } };
+  });
+
+  async function listChats(repoPath: string): Promise<ReplyOf<typeof members.chatList>> {
+    const rows = repoPath ? await listOwnChats(repoPath) : [];
+    // A drive that is not plugged in must not look as if its chats had been deleted.
+    if (repoPath && rows.length === 0 && !isFolder(repoPath)) return { ok: false, error: PROJECT_GONE };
+    return {
+      ok: true,
+      chats: rows.map((row) => ({ ...inItsProject(repoPath, row), ...activityOf(row.id) })),
+    };
+  }
+
+  /** A chat that came with a copied or renamed project names the old folder, and works in the new one. */
+  function inItsProject<Chat extends Pick<ChatRecord, "cwd" | "worktreeId">>(
+    repoPath: string,
+    chat: Chat,
+  ): Chat {
+    const { cwd, worktreeId } = chat;
+    const isHere = !cwd || worktreeId || isInside(cwd, repoPath) || folders.has(repoPath, cwd);
+    return isHere ? chat : { ...chat, cwd: repoPath };
+  }
+
+  async function openChat(request: ChatAddress & PageOfChat): Promise<ReplyOf<typeof members.chatOpen>> {
+    const address = addressOf(request);
+    const saved = await chats.loadChat(address);
+    if (!saved) return CHAT_GONE;
+    const chat = inItsProject(address.repoPath, saved);
+    if (chat !== saved) chats.updateChat(address, { cwd: chat.cwd }, { quiet: true });
+    const opened = request.exchangeLimit ? chatPage(chat, request) : renderedChat(chat);
+    if (!opened)
+      return { ok: false, error: "This conversation changed. Reopen it to load earlier messages." };
+    return { ok: true, chat: opened };
+  }
+}
+
+function changedRow(chat: ChatRecord | null): ChangedRow {
+  return chat ? { ok: true, chat: summarise(chat) } : CHAT_GONE;
+}

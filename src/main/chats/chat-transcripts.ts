@@ -1,0 +1,134 @@
+/** A chat as plain text: for an agent that takes it over, for one that reads it as context, and for people. */
+import type { ChatRecord } from "../../common/contract/records/chat.ts";
+import type { ChatMessage, PlanView, ToolMessage } from "../../common/contract/records/chat-message.ts";
+import { rewriteChoices } from "../../common/rules/answers/agent-choices.ts";
+import { sanitizeMessage } from "../../common/rules/answers/agent-output.ts";
+import { recordsOf, textOf } from "../../common/rules/loose-json.ts";
+import { endingOf } from "../../common/rules/review/review-log.ts";
+
+const MAX_HANDOVER_MESSAGE_CHARS = 2000;
+/** Only kinds whose text the conversation draws: a chat that came with a clone could hide orders in any other. */
+const HANDOVER_KINDS: readonly ChatMessage["kind"][] = [
+  "text",
+  "tool",
+  "agent",
+  "review",
+  "context",
+  "schedule",
+];
+/** The most that a rename gives a chat. The window cuts a name off, so the end of a longer one is never seen. */
+const MAX_NAME_CHARS = 80;
+const GAP = "[Some of the middle of this conversation is not shown.]";
+
+type Conversation = Pick<ChatRecord, "agentName" | "messages">;
+
+/** When it has to cut, it keeps the goal (the first request) and what the next turn carries on from (the end). */
+export function handoverTranscript(
+  chat: Conversation,
+  maxChars: number,
+): { text: string; complete: boolean } {
+  const told = handedOver(spoken(chat));
+  const rows = told.map((message) => {
+    const body = clipped(message.text.trim(), MAX_HANDOVER_MESSAGE_CHARS);
+    return message.kind === "tool" ? toolLine(message, body) : `${heading(chat, message)}\n\n${body}`;
+  });
+  const whole = rows.join("\n\n");
+  if (whole.length <= maxChars) return { text: whole, complete: true };
+
+  const request = told.findIndex(({ role }) => role === "user");
+  const first = Math.max(0, request);
+  const head = `${rows[first]}\n\n${GAP}\n\n`;
+  let room = maxChars - head.length;
+  let start = rows.length;
+  while (start - 1 > first && rows[start - 1]!.length + 2 <= room) room -= rows[--start]!.length + 2;
+  return { text: (head + rows.slice(start).join("\n\n")).trim(), complete: false };
+}
+
+/** Everything but the thinking. */
+export function exportChat(chat: ChatRecord): string {
+  const { title, agentName, totals } = chat;
+  const head = [
+    `Agent: ${agentName || "agent"}`,
+    `Started: ${new Date(chat.createdAt).toJSON()}`,
+    `Turns: ${totals.turns}  Tokens in ${totals.input}, out ${totals.output}`,
+  ];
+  const blocks = spoken(chat).flatMap((message) => {
+    if (message.kind === "thinking") return [];
+    if (message.kind === "tool") return toolLine(message, message.text).trimEnd();
+    return [heading(chat, message), rewriteChoices(message.text)];
+  });
+  return `${[`# ${title}`, head.join("\n"), ...blocks].join("\n\n")}\n`;
+}
+
+/** Of each turn the request, how many tools it took, and the last answer. */
+export function briefChat(chat: ChatRecord): string {
+  const blocks = [`# ${shownName(chat.title)}`];
+  const tools = new Map<string, number>();
+  let answer: ChatMessage | undefined;
+
+  function endTurn(): void {
+    const used = [...tools].map(([name, count]) => `${name} x${count}`);
+    if (used.length > 0) blocks.push(`(Tools used: ${used.join(", ")})`);
+    if (answer) blocks.push(heading(chat, answer), rewriteChoices(answer.text.trim()));
+    tools.clear();
+    answer = undefined;
+  }
+
+  for (const message of spoken(chat)) {
+    if (message.kind === "tool") tools.set(toolName(message), (tools.get(toolName(message)) ?? 0) + 1);
+    if (message.kind !== "text") continue;
+    if (message.role === "user") endTurn();
+    if (!message.text.trim()) continue;
+    if (message.role === "user") blocks.push(heading(chat, message), message.text.trim());
+    else answer = message;
+  }
+  endTurn();
+  return blocks.join("\n\n");
+}
+
+export function clipped(text: string, limit: number): string {
+  return text.length > limit ? `${text.slice(0, limit)} [...]` : text;
+}
+
+/** Of the plans only the newest, and as its card shows it: by its steps. */
+function handedOver(messages: ChatMessage[]): ChatMessage[] {
+  const plan = messages.findLast((message) => message.kind === "plan" && message.plan?.steps);
+  return messages.flatMap((message) => {
+    if (message === plan && message.kind === "plan") return { ...message, text: planText(message.plan) };
+    return isHandedOver(message) ? message : [];
+  });
+}
+
+function planText({ steps }: PlanView): string {
+  const lines = recordsOf(steps).map(
+    ({ title, status }) => `- [${status === "done" ? "x" : " "}] ${textOf(title)}`,
+  );
+  return ["Plan:", ...lines].join("\n");
+}
+
+function isHandedOver(message: ChatMessage): boolean {
+  const isPlanUpkeep = message.kind === "tool" && message.planCall;
+  // Without a verdict a review's text isn't drawn, and has nothing to tell.
+  if (isPlanUpkeep || endingOf(message)) return false;
+  return HANDOVER_KINDS.includes(message.kind) && message.text.trim() !== "";
+}
+
+function spoken({ messages }: Conversation): ChatMessage[] {
+  return messages.map(sanitizeMessage);
+}
+
+function heading({ agentName }: Conversation, { role }: ChatMessage): string {
+  return `## ${role === "user" ? "You" : shownName(agentName) || "Agent"}`;
+}
+
+function toolLine(message: ToolMessage, detail: string): string {
+  return `- [tool] ${toolName(message)}${message.refused ? " (not allowed)" : ""}: ${detail}`;
+}
+
+function toolName({ name }: ToolMessage): string {
+  return shownName(name) || "tool";
+}
+
+function shownName(name: unknown): string {
+  return textOf(name).slice(0, MAX_NAME_CHARS).split("\n")[0]!.trim();
+}

@@ -1,0 +1,29 @@
+import type { Clock } from "../base/clock.ts";
+import { createChatStore } from "./agent-chats.ts";
+import { type ChatWriteRequest, writeChatFile } from "./disk/chat-file-write.ts";
+import type { ChatWriter } from "./disk/chat-writer.ts";
+
+/** The real writes, on this thread. While `refuses` names a code for a file, its saves fail with that. */
+export function watchedDisk() {
+  const requests: ChatWriteRequest[] = [];
+  const writer: ChatWriter = async (request) => {
+    requests.push(request);
+    const code = disk.refuses(request.file);
+    return code ? { file: request.file, code, error: `${code}: refused` } : writeChatFile(request);
+  };
+  const disk = { writer, requests, refuses: (_file: string): string => "" };
+  return disk;
+}
+
+export function openStore(clock: Clock, writer: ChatWriter) {
+  const reports: string[] = [];
+  const store = createChatStore({
+    clock,
+    writer,
+    loginFor: (_, accountId) => accountId || "default",
+    onSaveError: ({ error }) => reports.push(error),
+    onIndexRebuilt: () => reports.push("rebuilt"),
+    onFirstChat() {},
+  });
+  return { ...store, reports };
+}

@@ -1,0 +1,61 @@
+/**
+ * Whoever copies a project's folder copies its chats, ids included. All that the app holds for a chat goes by its id, so
+ * the two would show each other's words. Each chat of the copy gets an id of its own when the copy is first listed.
+ */
+import type { ChatIndexRow, ChatRecord } from "../../common/contract/records/chat.ts";
+import { behindLinks, isInside } from "../projects/index.ts";
+import type { ChatStore } from "./agent-chats.ts";
+import { newChatId } from "./chat-record.ts";
+
+type Files = Pick<ChatStore, "listChats" | "loadChat" | "hasChat" | "replaceChat">;
+
+export function createOwnChatList(files: Files, now: () => number) {
+  /** The project that each id was listed for. */
+  const owners = new Map<string, string>();
+  const renewals = new Map<string, Promise<void>>();
+
+  function isCopied(repoPath: string, { id, cwd }: ChatIndexRow): boolean {
+    // At a start, the copy may be listed before the project that the chat was made in.
+    const owner = owners.get(id) ?? (cwd || repoPath);
+    const isTaken =
+      owner !== repoPath &&
+      !isInside(cwd, repoPath) &&
+      files.hasChat({ repoPath: owner, chatId: id }) &&
+      behindLinks(owner) !== behindLinks(repoPath);
+    if (!isTaken) owners.set(id, repoPath);
+    return isTaken;
+  }
+
+  async function renew(repoPath: string, rows: ChatIndexRow[]): Promise<void> {
+    const ids = new Map(rows.map(({ id }) => [id, newChatId(now())]));
+    for (const [chatId, id] of ids) {
+      const chat = await files.loadChat({ repoPath, chatId });
+      if (chat) await files.replaceChat({ repoPath, chatId }, copyOf(chat, id, ids));
+    }
+  }
+
+  return async function listOwnChats(repoPath: string): Promise<ChatIndexRow[]> {
+    await renewals.get(repoPath);
+    const rows = await files.listChats(repoPath);
+    const copied = rows.filter((row) => isCopied(repoPath, row));
+    if (copied.length === 0) return rows;
+    const renewal = renewals.get(repoPath) ?? renew(repoPath, copied);
+    renewals.set(repoPath, renewal);
+    await renewal.finally(() => renewals.delete(repoPath));
+    return files.listChats(repoPath);
+  };
+}
+
+/** The CLI's thread stays with the original: it would go on in that folder. */
+function copyOf(chat: ChatRecord, id: string, ids: Map<string, string>): ChatRecord {
+  return {
+    ...chat,
+    id,
+    contextChatIds: chat.contextChatIds.map((other) => ids.get(other) ?? other),
+    sessionId: "",
+    threads: {},
+    sentContext: {},
+    contextTokens: 0,
+    handoverPending: chat.messages.length > 0,
+  };
+}

@@ -1,0 +1,25 @@
+/** A change to a chat travels to the writer thread as this small record, and both sides apply it the same way. */
+import type { ChatRecord } from "../../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
+
+export interface ChatMutation {
+  /** Each replaces the field of its name. */
+  fields?: Partial<ChatRecord>;
+  append?: ChatMessage[];
+  /** Laid over the one saved message with this id. */
+  message?: { id: string; fields: Partial<ChatMessage> };
+}
+
+/** Never edits what it is given: what stays the same is shared between the old value and the new. */
+export function applyChatMutation(chat: ChatRecord, { fields, append, message }: ChatMutation): ChatRecord {
+  const next = { ...chat, ...fields };
+  // The writer applies this to a file as it finds it, which may be one written by hand.
+  if (!Array.isArray(next.messages)) next.messages = [];
+  if (append?.length) next.messages = [...next.messages, ...append];
+  if (!message) return next;
+
+  const at = next.messages.findLastIndex((saved) => saved?.id === message.id);
+  if (at < 0) throw new Error(`Saved message ${message.id} was not found`);
+  next.messages = next.messages.with(at, Object.assign({}, next.messages[at], message.fields));
+  return next;
+}

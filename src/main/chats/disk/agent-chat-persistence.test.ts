@@ -1,0 +1,162 @@
+import assert from "node:assert/strict";
+import fs, { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import { basename, dirname, join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
+import { Worker } from "node:worker_threads";
+import { turnedClock } from "../../../../test/clock.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { until } from "../../../../test/until.ts";
+import { onDisk, rowsOf } from "../../turns/agents.fixture.ts";
+import { openStore, watchedDisk } from "../chats.fixture.ts";
+import { chatPath, indexPath } from "./chat-paths.ts";
+import { type ChatWriter, createChatWriter } from "./chat-writer.ts";
+
+async function savedChat(t: TestContext, writer?: ChatWriter) {
+  const [clock, disk, repoPath] = [turnedClock(), watchedDisk(), scratchFolder(t)];
+  const store = openStore(clock, writer ?? disk.writer);
+  const chat = { repoPath, chatId: store.createChat(repoPath, {}).id };
+  await store.flushChat(chat);
+  disk.requests.length = 0;
+  const say = (text: string) => store.appendMessage(chat, { role: "assistant", kind: "text", text });
+  const written = () =>
+    disk.requests.splice(0).map((request) => {
+      if (basename(request.file) === "index.json") return "index";
+      return "changes" in request ? request.changes.length : "whole";
+    });
+  return { clock, disk, store, chat, say, written };
+}
+
+test("a chat that never rests is written as its changes every 2 s, and its index every 10 s and last", async (t) => {
+  const { clock, store, chat, say, written } = await savedChat(t);
+  for (let step = 0; step < 15; step++) {
+    say(`Step ${step}`);
+    assert.equal(store.readChat(chat)?.messages.length, step + 1);
+    await clock.turn(660);
+  }
+  assert.deepEqual(written(), [4, 4, 4]);
+  await clock.turn(100);
+  assert.deepEqual(written(), [3, "index"]);
+  assert.deepEqual(onDisk(chat), JSON.parse(JSON.stringify(store.readChat(chat))));
+  assert.equal(clock.waiting(), 0);
+});
+
+test("an index that is overdue is not written between a chat's change and its row's", async (t) => {
+  const { clock, chat, say } = await savedChat(t);
+  say("One");
+  const late = clock.now() + 10_000;
+  t.mock.method(clock, "now", () => late);
+  say("Two");
+  await setImmediate();
+  const { chats } = JSON.parse(readFileSync(indexPath(chat.repoPath), "utf8"));
+  assert.deepEqual([chats[0].messageCount, onDisk(chat).messages.length], [2, 2]);
+});
+
+test("only their owner can read the chats", { skip: process.platform === "win32" }, async (t) => {
+  const file = chatPath((await savedChat(t)).chat);
+  const modes = [file, dirname(file), dirname(dirname(file))].map((path) => statSync(path).mode & 0o777);
+  assert.deepEqual(modes, [0o600, 0o700, 0o700]);
+});
+
+test("a failed save is told once, stays in memory and goes whole the next time", async (t) => {
+  const { clock, disk, store, chat, say, written } = await savedChat(t);
+  disk.refuses = () => "EIO";
+  for (const text of ["One", "Two"]) {
+    say(text);
+    await clock.turn(2000);
+  }
+  assert.deepEqual([written(), store.reports], [[1, "whole"], ["EIO: refused"]]);
+  assert.equal((await store.flushWrites())?.code, "EIO");
+
+  disk.refuses = () => "";
+  assert.equal(await store.flushWrites(), null);
+  assert.deepEqual(rowsOf(onDisk(chat)), ["text: One", "text: Two"]);
+});
+
+test("a failed save is tried again by itself, at least once a minute, until it works", async (t) => {
+  const { clock, disk, store, chat, say, written } = await savedChat(t);
+  disk.refuses = (file) => (file === chatPath(chat) ? "ENOSPC" : "");
+  say("One");
+  for (let second = 0; second < 600; second++) await clock.turn(1000);
+  assert.ok(written().length < 30, "a disk that stays full is not written to all the time");
+
+  disk.refuses = () => "";
+  for (let second = 0; second < 60; second++) await clock.turn(1000);
+  assert.deepEqual([rowsOf(onDisk(chat)), store.reports.length, clock.waiting()], [["text: One"], 1, 0]);
+});
+
+test("a write that runs out of room leaves the old file whole", async (t) => {
+  const { clock, store, chat, say } = await savedChat(t);
+  const write = fs.writeFileSync;
+  t.mock.method(fs, "writeFileSync", (file: string, text: string) => {
+    write(file, text.slice(0, 10));
+    throw new Error("ENOSPC: no space left on device");
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.reset();
+    syncBuiltinESMExports();
+  });
+  say("One");
+  await clock.turn(2000);
+  assert.match(store.reports[0]!, /ENOSPC/);
+  assert.deepEqual([onDisk(chat).messages, readdirSync(dirname(chatPath(chat))).length], [[], 2]);
+});
+
+test("a change from outside is never written over", async (t) => {
+  const { store, chat, say } = await savedChat(t);
+  const retitle = (title: string) =>
+    writeFileSync(chatPath(chat), JSON.stringify({ ...onDisk(chat), title }));
+  retitle("Theirs");
+  assert.equal(store.readChat(chat)?.title, "Theirs");
+
+  say("One");
+  retitle("Theirs again");
+  assert.deepEqual([await store.flushChat(chat), store.reports], [null, []]);
+  assert.deepEqual([onDisk(chat).title, rowsOf(onDisk(chat))], ["Theirs again", ["text: One"]]);
+});
+
+test("two copies that write one chat at the same moments lose none of each other's rows", async (t) => {
+  const { store, chat } = await savedChat(t, createChatWriter());
+  const copies = [store, openStore(turnedClock(), createChatWriter())];
+  await Promise.all(
+    copies.map(async (copy) => {
+      for (let step = 0; step < 100; step++) {
+        copy.appendMessage(chat, { role: "assistant", kind: "text", text: `Step ${step}` });
+        await copy.flushWords(chat);
+      }
+    }),
+  );
+  for (const copy of copies) assert.equal(await copy.flushWrites(), null);
+  assert.equal(onDisk(chat).messages.length, 200);
+});
+
+test("more chats than the cache holds can wait to be written", async (t) => {
+  const { store, chat } = await savedChat(t);
+  const { repoPath } = chat;
+  const others = Array.from({ length: 30 }, () => ({ repoPath, chatId: store.createChat(repoPath, {}).id }));
+  for (const other of others)
+    assert.ok(store.appendMessage(other, { role: "user", kind: "text", text: "Hi" }));
+  await store.flushWrites();
+  assert.deepEqual(others.flatMap((other) => rowsOf(onDisk(other))).length, 30);
+});
+
+test("a writer thread that dies is replaced, and what it held is written all the same", async (t) => {
+  const workers: Worker[] = [];
+  const writer = createChatWriter(() => {
+    const diesAtOnce = workers.length === 1;
+    const real = join(import.meta.dirname, "agent-chat-write-worker.ts");
+    workers.push(diesAtOnce ? new Worker("process.exit(3)", { eval: true }) : new Worker(real));
+    return workers.at(-1)!;
+  });
+  const { clock, store, chat, say } = await savedChat(t, writer);
+  await workers[0]!.terminate();
+
+  say("One");
+  await clock.turn(2000);
+  await until(() => onDisk(chat).messages.length);
+
+  assert.deepEqual([workers.length, store.reports], [3, ["Chat writer exited (3)"]]);
+  assert.equal(await store.flushWrites(), null);
+});

@@ -1,0 +1,306 @@
+/**
+ * The write queue between the chat store and the disk. It keeps the latest value of the files in use, so that every
+ * reader sees a change at once, and holds each save for a while, so that the many of a busy turn become one write.
+ *
+ * A save replaces only the file that was read. When somebody else has written it since, their version is read and
+ * merged first. Values are shared with their readers and never edited: a change makes a new one.
+ */
+import { basename, dirname } from "node:path";
+import type { ChatRecord } from "../../../common/contract/records/chat.ts";
+import type { CancelTimer, Clock } from "../../base/clock.ts";
+import type { ChatMutation } from "./agent-chat-mutation.ts";
+import { FILE_CHANGED, readStored, stampOf } from "./chat-file-write.ts";
+import { INDEX_FILE } from "./chat-paths.ts";
+import { type ChatWriter, WRITER_DIED } from "./chat-writer.ts";
+
+const CHAT_HOLD_MS = 2000;
+const INDEX_HOLD_MS = 10_000;
+const MAX_CACHED = 24;
+/** The wait before a failed save is tried again doubles from the first of these up to the second. */
+const FIRST_RETRY_MS = 5000;
+const LAST_RETRY_MS = 30_000;
+/** How often one save merges a file that keeps changing, before it counts as failed. */
+const MAX_MERGES = 5;
+
+export interface SaveFailure {
+  file: string;
+  error: string;
+  /** The system's name for it, such as "ENOSPC"; may be empty. */
+  code: string;
+}
+
+/** What the queue has to know about a chat, or about an index. */
+export interface FileKind<Value extends object> {
+  /** Makes the value of what the disk holds. Null for what it can't use. */
+  revive(stored: unknown): Value | null;
+  /** Merges our version with somebody else's. Null discards ours. */
+  merge(versions: Versions<Value>): Value | null;
+}
+
+export interface Versions<Value> {
+  file: string;
+  /** What the disk held when we last read or wrote it. */
+  base: Value | null;
+  ours: Value;
+  /** What it holds now. Null when the file is gone. */
+  theirs: Value | null;
+  isKept: boolean;
+}
+
+export interface ChatPersistenceOptions {
+  clock: Clock;
+  writer: ChatWriter;
+  /** Told when a file's saves begin to fail, and not again before one has worked. */
+  onError(failure: SaveFailure): void;
+}
+
+interface Entry {
+  kind: FileKind<object>;
+  /** Null stands for a deleted file. */
+  value: object | null;
+  /** What the file held when it was last read or written, and its stamp then; empty when there was none. */
+  base: object | null;
+  stamp: string;
+  /** The file with that stamp could not be read. */
+  isDamaged?: boolean;
+  /** The mutations that turn the file into `value`. Null when the whole value has to be written. */
+  changes: ChatMutation[] | null;
+  waiting?: Save;
+  writing?: Save;
+  /** The last save failed, so the disk lacks changes that only `value` still has. */
+  retry?: { at: number; waitMs: number };
+}
+
+interface Save {
+  dueAt: number;
+  done: PromiseWithResolvers<SaveFailure | null>;
+}
+
+export class ChatPersistence {
+  readonly #options: ChatPersistenceOptions;
+  /** The least recently used first. */
+  readonly #entries = new Map<string, Entry>();
+  readonly #kept = new Set<string>();
+  #writing = false;
+  #cancelWake: CancelTimer | undefined;
+  #cancelRetries: CancelTimer | undefined;
+
+  constructor(options: ChatPersistenceOptions) {
+    this.#options = options;
+  }
+
+  /** A file's latest value. */
+  read<Value extends object>(file: string, kind: FileKind<Value>): Value | null {
+    this.#catchUp(file);
+    const entry = this.#entries.get(file) ?? load(file, kind);
+    if (!entry) return null;
+    this.#entries.delete(file);
+    this.#entries.set(file, entry);
+    this.#trim();
+    return entry.value as Value | null;
+  }
+
+  /** Whether it is in memory. */
+  has(file: string): boolean {
+    return this.#entries.has(file);
+  }
+
+  /** `next` is what the mutation makes of the value that was just read. Only the mutation goes to the writer. */
+  change(file: string, kind: FileKind<ChatRecord>, next: ChatRecord, mutation: ChatMutation): void {
+    this.#queue(file, kind, next).changes?.push(mutation);
+  }
+
+  /** Null deletes the file. */
+  write<Value extends object>(file: string, kind: FileKind<Value>, value: Value | null): void {
+    this.#queue(file, kind, value).changes = null;
+  }
+
+  /** Until the returned function is called, the value stays in memory, whatever becomes of the file. */
+  async keep(file: string): Promise<() => void> {
+    // What others wrote before now is theirs to decide, and while a save is under way the stamp can't tell.
+    const writing = () => this.#entries.get(file)?.writing;
+    while (writing()) await writing()?.done.promise;
+    this.#catchUp(file);
+    this.#kept.add(file);
+    return () => this.#kept.delete(file);
+  }
+
+  /** The files whose latest value is not on disk. */
+  unsaved(): string[] {
+    return [...this.#entries].filter(([, entry]) => isUnsaved(entry)).map(([file]) => file);
+  }
+
+  /**
+   * Writes these files now, and returns those that could not be written even at a second try with the whole value.
+   * Saves that are made meanwhile don't hold it open.
+   */
+  async flush(files: string[]): Promise<SaveFailure[]> {
+    const failures = await this.#hurry(files);
+    return failures.length > 0 ? this.#hurry(failures.map(({ file }) => file)) : [];
+  }
+
+  /** Gives up what a file still has to save. */
+  drop(file: string): void {
+    this.#entries.get(file)?.waiting?.done.resolve(null);
+    this.#entries.delete(file);
+  }
+
+  /** Another copy of the app may share the project, and an agent may clean it out or have git set it back. */
+  #catchUp(file: string): void {
+    const entry = this.#entries.get(file);
+    if (!entry || entry.writing || stampOf(file) === entry.stamp) return;
+    if (isUnsaved(entry) || this.#kept.has(file)) this.#merge(file, entry);
+    else this.#entries.delete(file);
+  }
+
+  /** Returns false when our version was given up. */
+  #merge(file: string, entry: Entry): boolean {
+    const { kind, base, value: ours } = entry;
+    if (!ours) return true;
+    const { stamp, stored } = readStored(file);
+    const theirs = kind.revive(stored);
+    const isDamaged = stamp !== "" && !theirs;
+    const value = isDamaged ? ours : kind.merge({ file, base, ours, theirs, isKept: this.#kept.has(file) });
+    if (value)
+      Object.assign(entry, { value, base: isDamaged ? base : theirs, stamp, isDamaged, changes: null });
+    else this.drop(file);
+    return value !== null;
+  }
+
+  #queue(file: string, kind: FileKind<object>, value: object | null): Entry {
+    const entry = this.#entries.get(file) ?? { kind, value, base: null, stamp: "", changes: null };
+    const hold = isIndex(file) ? INDEX_HOLD_MS : CHAT_HOLD_MS;
+    entry.value = value;
+    // A change does not restart the timer of a pending save, so a file that changes all the time is still written.
+    entry.waiting ??= newSave(this.#options.clock.now() + hold);
+    if (!value) entry.waiting.dueAt = 0;
+
+    this.#entries.set(file, entry);
+    // The write starts only after the caller has returned, because the caller still has to add the chat's row to the
+    // index.
+    queueMicrotask(() => this.#pump());
+    return entry;
+  }
+
+  async #hurry(files: string[]): Promise<SaveFailure[]> {
+    const saves = files.flatMap((file) => {
+      const entry = this.#entries.get(file);
+      if (!entry) return [];
+      if (entry.retry && !entry.writing) entry.waiting ??= newSave(0);
+      if (entry.waiting) entry.waiting.dueAt = 0;
+      return (entry.waiting ?? entry.writing)?.done.promise ?? [];
+    });
+    this.#pump();
+    return (await Promise.all(saves)).filter((failure) => failure !== null);
+  }
+
+  #pump(): void {
+    if (this.#writing) return;
+    this.#cancelWake?.();
+    const { clock } = this.#options;
+    const now = clock.now();
+    const waiting = [...this.#entries].flatMap(([file, entry]) =>
+      entry.waiting ? [{ file, entry, save: entry.waiting }] : [],
+    );
+    const due = waiting.filter(({ save }) => save.dueAt <= now);
+    if (due.length === 0) {
+      const soonest = Math.min(...waiting.map(({ save }) => save.dueAt));
+      if (waiting.length > 0) this.#cancelWake = clock.after(soonest - now, () => this.#pump());
+      return;
+    }
+
+    // An index takes the chats of its folder along and goes last. So on disk it never says more than they do, and
+    // after a crash the chats that it lags behind are exactly those with a newer file.
+    const indexes = due.filter(({ file }) => isIndex(file));
+    const folders = new Set(indexes.map(({ file }) => dirname(file)));
+    const chats = waiting.filter(
+      ({ file, save }) => !isIndex(file) && (save.dueAt <= now || folders.has(dirname(file))),
+    );
+
+    this.#writing = true;
+    const writes = [...chats, ...indexes].map(({ file, entry, save }) => this.#save(file, entry, save));
+    void Promise.all(writes).then(() => {
+      this.#writing = false;
+      this.#trim();
+      this.#pump();
+    });
+  }
+
+  async #save(file: string, entry: Entry, save: Save): Promise<void> {
+    entry.waiting = undefined;
+    entry.writing = save;
+    let failure = await this.#send(file, entry);
+    for (let merges = 0; failure?.code === FILE_CHANGED && merges < MAX_MERGES; merges++)
+      failure = this.#merge(file, entry) ? await this.#send(file, entry) : null;
+    entry.writing = undefined;
+
+    if (failure) this.#noteFailure(entry, failure);
+    else entry.retry = undefined;
+    save.done.resolve(failure);
+  }
+
+  async #send(file: string, entry: Entry): Promise<SaveFailure | null> {
+    const { value, changes, stamp: baseStamp } = entry;
+    // An index is made again from the chats, so a damaged one is not worth keeping.
+    const setsAside = entry.isDamaged && !isIndex(file);
+    entry.changes = [];
+    const result = await this.#options.writer(
+      changes && baseStamp ? { file, baseStamp, changes } : { file, baseStamp, data: value, setsAside },
+    );
+    if ("error" in result) {
+      entry.changes = null;
+      return result;
+    }
+    Object.assign(entry, { base: value, stamp: result.stamp, isDamaged: false });
+    return null;
+  }
+
+  #noteFailure(entry: Entry, failure: SaveFailure): void {
+    const { clock, onError } = this.#options;
+    const earlier = entry.retry;
+    const waitMs = earlier ? Math.min(earlier.waitMs * 2, LAST_RETRY_MS) : FIRST_RETRY_MS;
+    entry.retry = { at: clock.now() + waitMs, waitMs };
+    // A repeating timer, because that kind doesn't keep the process alive for a disk that stays full.
+    this.#cancelRetries ??= clock.every(FIRST_RETRY_MS, () => this.#retryFailed());
+    if (earlier) return;
+    if (failure.code === WRITER_DIED) entry.waiting ??= newSave(0);
+    onError(failure);
+  }
+
+  #retryFailed(): void {
+    const now = this.#options.clock.now();
+    const failed = [...this.#entries].flatMap(([file, { retry }]) => (retry ? [{ file, ...retry }] : []));
+    void this.#hurry(failed.filter(({ at }) => at <= now).map(({ file }) => file));
+    if (failed.length > 0) return;
+    this.#cancelRetries?.();
+    this.#cancelRetries = undefined;
+  }
+
+  #trim(): void {
+    let surplus = this.#entries.size - MAX_CACHED;
+    for (const [file, entry] of this.#entries) {
+      if (surplus <= 0) return;
+      if (isUnsaved(entry) || this.#kept.has(file)) continue;
+      this.#entries.delete(file);
+      surplus--;
+    }
+  }
+}
+
+function load(file: string, kind: FileKind<object>): Entry | undefined {
+  const { stamp, stored } = readStored(file);
+  const value = kind.revive(stored);
+  return value ? { kind, value, base: value, stamp, changes: [] } : undefined;
+}
+
+function newSave(dueAt: number): Save {
+  return { dueAt, done: Promise.withResolvers() };
+}
+
+function isUnsaved(entry: Entry): boolean {
+  return Boolean(entry.waiting || entry.writing || entry.retry);
+}
+
+function isIndex(file: string): boolean {
+  return basename(file) === INDEX_FILE;
+}

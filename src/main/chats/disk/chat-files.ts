@@ -1,0 +1,235 @@
+/**
+ * Making, reading, changing, listing and deleting chats. No change yields, so none needs a lock within this process.
+ * A record that is handed out is shared with the write queue: never edit one.
+ */
+import { existsSync, rm } from "node:fs";
+import { rename } from "node:fs/promises";
+import { basename, resolve } from "node:path";
+import { setImmediate } from "node:timers/promises";
+import type { ChatAddress, ChatRecord } from "../../../common/contract/records/chat.ts";
+import { withinDepth } from "../../../common/rules/loose-json.ts";
+import type { Clock } from "../../base/clock.ts";
+import type { Unlock } from "../../base/process-lock.ts";
+import { type NewChatRequest, newChat, revivedChat, worktreeFields } from "../chat-record.ts";
+import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
+import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
+import { isLinked, projectOf, readStored } from "./chat-file-write.ts";
+import { createChatIndex } from "./chat-index.ts";
+import { lockTurn } from "./chat-locks.ts";
+import { CHAT_FILE, hasOtherWords } from "./chat-merge.ts";
+import { changesDir, chatPath, chatsDir, INDEX_FILE, indexPath, sanitizeId } from "./chat-paths.ts";
+import type { ChatWriter } from "./chat-writer.ts";
+
+export interface ChatStoreOptions {
+  clock: Clock;
+  writer: ChatWriter;
+  /** The id of the login that runs a CLI for a chat that is pinned to `accountId`, or to none. */
+  loginFor(choiceId: string, accountId: string): string;
+  /** With `isAnswered`, whoever asked for the save tells the user. */
+  onSaveError(failure: SaveFailure, facts: { isAnswered: boolean }): void;
+  onIndexRebuilt(repoPath: string): void;
+  /** A project is about to get its first chat. */
+  onFirstChat(repoPath: string): void;
+}
+
+export type ChatFiles = ReturnType<typeof createChatFiles>;
+
+export function createChatFiles(options: ChatStoreOptions) {
+  const { clock } = options;
+  /** The files of the chats that wait in `flushOrRefuse`. */
+  const answered = new Set<string>();
+  const queue = new ChatPersistence({
+    clock,
+    writer: options.writer,
+    onError: (failure) => options.onSaveError(failure, { isAnswered: answered.has(failure.file) }),
+  });
+  const index = createChatIndex({ queue, clock, onRebuilt: options.onIndexRebuilt });
+  /** By file, for the chats that this copy has locked. Each resolves when its lock is free. */
+  const locks = new Map<string, Promise<void>>();
+  let lastLoad = Promise.resolve();
+
+  function createChat(repoPath: string, request: NewChatRequest): ChatRecord {
+    if (!existsSync(chatsDir(repoPath))) options.onFirstChat(repoPath);
+    const chat = newChat(request, clock.now());
+    queue.write(chatPath({ repoPath, chatId: chat.id }), CHAT_FILE, chat);
+    index.put(repoPath, chat);
+    return chat;
+  }
+
+  /** Null when it is missing or can't be read. */
+  function readChat(address: ChatAddress): ChatRecord | null {
+    if (!address.repoPath || isIndexName(address)) return null;
+    const chat = queue.read(chatPath(address), CHAT_FILE);
+    // "../x" finds the file of "x". Under that second name it could run two turns at once.
+    return chat?.id === address.chatId ? chat : null;
+  }
+
+  /** For a chat that may not be in memory. A long one takes milliseconds to parse, so several go one at a time. */
+  async function loadChat(address: ChatAddress): Promise<ChatRecord | null> {
+    if (!queue.has(chatPath(address))) {
+      lastLoad = lastLoad.then(() => setImmediate());
+      await lastLoad;
+    }
+    return readChat(address);
+  }
+
+  /** Without reading it: this is asked every few seconds. */
+  function hasChat(address: ChatAddress): boolean {
+    const file = chatPath(address);
+    return existsSync(file) || queue.unsaved().includes(file);
+  }
+
+  /** Lists are ordered by when a chat was last talked to, so the app's own bookkeeping is `quiet`. */
+  function updateChat(address: ChatAddress, updates: Partial<ChatRecord>, { quiet = false } = {}) {
+    const fields = { ...updates, id: address.chatId, ...(!quiet && { updatedAt: clock.now() }) };
+    return changeChat(address, { fields });
+  }
+
+  function changeChat(address: ChatAddress, mutation: ChatMutation): ChatRecord | null {
+    const chat = changeUnlisted(address, mutation);
+    if (chat) index.put(address.repoPath, chat);
+    return chat;
+  }
+
+  /** For what changes many times in a turn: the chat's row in the index follows with its next other change. */
+  function changeUnlisted(address: ChatAddress, change: ChatMutation): ChatRecord | null {
+    const chat = readChat(address);
+    if (!chat) return null;
+    const mutation = withinDepth({ ...change, fields: { ...worktreeFields(chat), ...change.fields } });
+    const next = applyChatMutation(chat, mutation);
+    queue.change(chatPath(address), CHAT_FILE, next, mutation);
+    return next;
+  }
+
+  function deleteChat(address: ChatAddress): void {
+    const { repoPath, chatId } = address;
+    if (isLinked(chatsDir(repoPath))) return;
+    // A damaged chat can be deleted too, but never by an id that is another file's name.
+    if (isIndexName(address) || (sanitizeId(chatId) !== chatId && !readChat(address))) return;
+    queue.write(chatPath(address), CHAT_FILE, null);
+    index.remove(repoPath, chatId);
+    rm(changesDir(address), { recursive: true, force: true }, () => {});
+  }
+
+  /** Puts another record, of another id, in the chat's place. A chat whose successor can't be written stays. */
+  async function replaceChat(address: ChatAddress, successor: ChatRecord): Promise<void> {
+    const next = { ...address, chatId: successor.id };
+    if (isLinked(chatsDir(address.repoPath))) return;
+    queue.write(chatPath(next), CHAT_FILE, successor);
+    index.put(address.repoPath, successor);
+    if (await flushOrRefuse(next)) return discardChat(next);
+    await rename(changesDir(address), changesDir(next)).catch(() => {});
+    deleteChat(address);
+  }
+
+  /** Takes back a new chat that could not be written. */
+  function discardChat(address: ChatAddress): void {
+    queue.drop(chatPath(address));
+    index.remove(address.repoPath, address.chatId);
+  }
+
+  /**
+   * Makes the chat this copy's alone, for a turn or a cut, and keeps it in memory: no word of a turn depends on its
+   * file staying where it is. Null while another copy of the app has it. Flush before unlocking.
+   */
+  async function lockChat(address: ChatAddress): Promise<Unlock | null> {
+    const file = chatPath(address);
+    // This copy's own lock may still be closing after a cut, and must not be mistaken for another copy's.
+    while (locks.has(file)) await locks.get(file);
+    const { promise, resolve } = Promise.withResolvers<void>();
+    locks.set(file, promise);
+    const unlock = await lockTurn(file);
+    const letGo = unlock && (await queue.keep(file));
+    function leave(): void {
+      letGo?.();
+      unlock?.();
+      locks.delete(file);
+      resolve();
+    }
+    if (unlock) return leave;
+    leave();
+    return null;
+  }
+
+  /** Waits until the chat is on disk as it is now, and returns why when it can't be. */
+  async function flushChat(address: ChatAddress): Promise<SaveFailure | null> {
+    const file = chatPath(address);
+    const failures = await queue.flush([file, indexPath(address.repoPath)]);
+    // An index that lags behind is mended from the chats the next time it is read.
+    return failures.find((failure) => failure.file === file) ?? null;
+  }
+
+  /** The same without the index, which would take every other chat of the project along. */
+  async function flushWords(address: ChatAddress): Promise<void> {
+    await queue.flush([chatPath(address)]);
+  }
+
+  /** The same for a caller that takes its change back when it fails, and says why itself. */
+  async function flushOrRefuse(address: ChatAddress): Promise<SaveFailure | null> {
+    const file = chatPath(address);
+    answered.add(file);
+    const [failure] = await queue.flush([file]);
+    answered.delete(file);
+    return failure ?? null;
+  }
+
+  /** Whether nothing of the project is left to write. Only then may its state folder be moved. */
+  async function flushProject(repoPath: string): Promise<boolean> {
+    // A read of the index is finished first: after the folder has moved, it would find the remaining chats gone.
+    await index.list(repoPath);
+    await queue.flush(unsavedIn(repoPath));
+    return unsavedIn(repoPath).length === 0;
+  }
+
+  /** Gives up what is left to write of a project whose folder is no longer there. */
+  function dropProject(repoPath: string): void {
+    for (const file of unsavedIn(repoPath)) queue.drop(file);
+  }
+
+  function unsavedIn(repoPath: string): string[] {
+    return queue.unsaved().filter((file) => projectOf(file) === resolve(repoPath));
+  }
+
+  /** Waits until nothing at all is left to write, and returns the first chat whose words can't be. */
+  async function flushWrites(): Promise<SaveFailure | null> {
+    for (let files = queue.unsaved(); files.length > 0; files = queue.unsaved()) {
+      const failures = await queue.flush(files);
+      const lost = failures.filter(({ file }) => holdsUnsavedWords(file));
+      for (const failure of failures) if (!lost.includes(failure)) queue.drop(failure.file);
+      if (lost[0]) return lost[0];
+    }
+    return null;
+  }
+
+  /** Not worth keeping the app open for: a read mark, an index, and the chats of a project that is gone. */
+  function holdsUnsavedWords(file: string): boolean {
+    if (!existsSync(projectOf(file)) || basename(file) === INDEX_FILE) return false;
+    const held = queue.read(file, CHAT_FILE);
+    return held !== null && hasOtherWords(held, revivedChat(readStored(file).stored));
+  }
+
+  return {
+    createChat,
+    readChat,
+    loadChat,
+    hasChat,
+    updateChat,
+    changeChat,
+    changeUnlisted,
+    deleteChat,
+    replaceChat,
+    discardChat,
+    listChats: index.list,
+    lockChat,
+    flushChat,
+    flushWords,
+    flushOrRefuse,
+    flushProject,
+    dropProject,
+    flushWrites,
+  };
+}
+
+function isIndexName({ chatId }: ChatAddress): boolean {
+  return sanitizeId(chatId).toLowerCase() === "index";
+}

@@ -1,0 +1,187 @@
+/**
+ * A project's index lets a list of hundreds of chats be drawn without opening one. It is only ever a summary of the
+ * chat files: whenever it is read from disk it is brought in line with them, so losing it loses nothing.
+ */
+import { readdirSync, rm, statSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { setImmediate } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
+import type { ChatIndexRow, ChatRecord } from "../../../common/contract/records/chat.ts";
+import { fieldsOf, recordsOf } from "../../../common/rules/loose-json.ts";
+import type { Clock } from "../../base/clock.ts";
+import { newChat, withDefaults, worktreeFields } from "../chat-record.ts";
+import type { ChatPersistence, FileKind, Versions } from "./agent-chat-persistence.ts";
+import { isLinked, TEMPORARY_ENDING } from "./chat-file-write.ts";
+import { summarise } from "./chat-index-row.ts";
+import { CHAT_FILE } from "./chat-merge.ts";
+import { chatFileName, INDEX_FILE, indexPath } from "./chat-paths.ts";
+
+/** No write takes this long, so a temporary file of that age is what a crash left. */
+const ABANDONED_AFTER_MS = 10 * 60_000;
+
+interface Index {
+  chats: ChatIndexRow[];
+}
+
+/** Yields to the event loop after each chat that it had to open. */
+type Reading = Generator<void, ChatIndexRow[]>;
+
+export interface ChatIndexOptions {
+  queue: ChatPersistence;
+  clock: Clock;
+  /** An index that could not be read was made anew. */
+  onRebuilt(repoPath: string): void;
+}
+
+export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
+  const kind: FileKind<Index> = { revive: revivedIndex, merge };
+
+  /** The values that are known to match their chats. Any other has just come from the disk. */
+  const checked = new WeakSet<Index>();
+
+  /** By project. Whoever needs the rows goes on with the reading that another has begun. */
+  const readings = new Map<string, Reading>();
+
+  /** Newest first. Without its index a large project takes a second to read, and turns are streaming meanwhile. */
+  async function list(repoPath: string): Promise<ChatIndexRow[]> {
+    for (;;) {
+      const rows = readFurther(repoPath);
+      if (rows) return rows;
+      await setImmediate();
+    }
+  }
+
+  /** The same, but synchronous. */
+  function rowsOf(repoPath: string): ChatIndexRow[] {
+    for (;;) {
+      const rows = readFurther(repoPath);
+      if (rows) return rows;
+    }
+  }
+
+  function readFurther(repoPath: string): ChatIndexRow[] | undefined {
+    const reading = readings.get(repoPath) ?? read(repoPath);
+    readings.delete(repoPath);
+    const step = reading.next();
+    if (step.done) return step.value;
+    readings.set(repoPath, reading);
+  }
+
+  function* read(repoPath: string): Reading {
+    const file = indexPath(repoPath);
+    const index = queue.read(file, kind);
+    if (index && checked.has(index)) return index.chats;
+    if (isLinked(dirname(file))) return [];
+
+    const writtenAt = modifiedAt(file);
+    const { rows, outdated } = yield* matchedWithFiles(dirname(file), index?.chats ?? [], writtenAt);
+    const damaged = !index && writtenAt > 0;
+    if (damaged) onRebuilt(repoPath);
+    if (outdated || damaged) return save(repoPath, rows);
+    if (index) checked.add(index);
+    return rows;
+  }
+
+  function put(repoPath: string, chat: ChatRecord): void {
+    const rows = rowsOf(repoPath);
+    const at = rows.findIndex((row) => row.id === chat.id);
+    save(repoPath, at < 0 ? [...rows, summarise(chat)] : rows.with(at, summarise(chat)));
+  }
+
+  function remove(repoPath: string, chatId: string): void {
+    const rows = rowsOf(repoPath);
+    const others = rows.filter((row) => row.id !== chatId);
+    if (others.length < rows.length) save(repoPath, others);
+  }
+
+  function save(repoPath: string, rows: ChatIndexRow[]): ChatIndexRow[] {
+    const index = newestFirst(rows);
+    checked.add(index);
+    queue.write(indexPath(repoPath), kind, index);
+    return index.chats;
+  }
+
+  /** Opens only the chats that the index lacks, or that were written after it. */
+  function* matchedWithFiles(folder: string, listed: ChatIndexRow[], indexWrittenAt: number) {
+    const names = namesIn(folder);
+    sweep(folder, names);
+    const unsaved = new Set(queue.unsaved().filter((file) => dirname(file) === folder));
+    const rows = new Map(listed.map((row) => [join(folder, chatFileName(row.id)), row]));
+    const files = new Set([
+      ...names.filter((name) => name.endsWith(".json")).map((name) => join(folder, name)),
+      ...rows.keys(),
+      ...unsaved,
+    ]);
+    files.delete(join(folder, INDEX_FILE));
+
+    let outdated = false;
+    for (const file of files) {
+      const writtenAt = modifiedAt(file);
+      if (rows.has(file) && !unsaved.has(file) && writtenAt > 0 && writtenAt < indexWrittenAt) continue;
+      const row = rowFrom(file);
+      if (row) rows.set(file, row);
+      if (row || rows.delete(file)) outdated = true;
+      yield;
+    }
+    return { rows: [...rows.values()], outdated };
+  }
+
+  /** Where two versions of the index disagree about a chat, the chat decides. */
+  function merge({ file, ours, theirs }: Versions<Index>): Index {
+    if (!theirs) return { ...ours };
+    const [ourRows, theirRows] = [rowsById(ours), rowsById(theirs)];
+    const rows = [...new Map([...theirRows, ...ourRows])].flatMap(([id, row]) => {
+      const isAgreed = isDeepStrictEqual(ourRows.get(id), theirRows.get(id));
+      return isAgreed ? row : (rowFrom(join(dirname(file), chatFileName(id))) ?? []);
+    });
+    return newestFirst(rows);
+  }
+
+  function rowFrom(file: string): ChatIndexRow | null {
+    const chat = queue.read(file, CHAT_FILE);
+    // A copy under another name would be listed twice and open as the original.
+    return chat && basename(file) === chatFileName(chat.id) ? summarise(chat) : null;
+  }
+
+  function sweep(folder: string, names: string[]): void {
+    for (const name of names.filter((name) => name.endsWith(TEMPORARY_ENDING))) {
+      const file = join(folder, name);
+      if (clock.now() - modifiedAt(file) > ABANDONED_AFTER_MS) rm(file, () => {});
+    }
+  }
+
+  return { list, put, remove };
+}
+
+function revivedIndex(stored: unknown): Index | null {
+  const { chats } = fieldsOf(stored);
+  if (!Array.isArray(chats)) return null;
+  const blank = summarise(newChat({}, 0));
+  const rows = recordsOf(chats).filter((row) => typeof row.id === "string");
+  return { chats: rows.map((row) => ({ ...withDefaults(blank, row), ...worktreeFields(row) })) };
+}
+
+function newestFirst(rows: ChatIndexRow[]): Index {
+  return { chats: rows.toSorted((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0)) };
+}
+
+function rowsById({ chats }: Index): Map<string, ChatIndexRow> {
+  return new Map(chats.map((row) => [row.id, row]));
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+/** 0 when there is no such file. */
+function modifiedAt(file: string): number {
+  try {
+    return statSync(file).mtimeMs;
+  } catch {
+    return 0;
+  }
+}

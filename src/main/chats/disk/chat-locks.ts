@@ -1,0 +1,38 @@
+/** The two locks by which copies of the app share a chat: one for the length of a turn, one for each write. */
+import { statSync } from "node:fs";
+import { basename } from "node:path";
+import { setTimeout } from "node:timers/promises";
+import { takeLock, type Unlock } from "../../base/process-lock.ts";
+import { projectOf } from "./chat-file-write.ts";
+
+const WRITE_PATIENCE_MS = 5000;
+const WRITE_POLL_MS = 5;
+
+/** Null while another copy holds it. */
+export function lockTurn(file: string): Promise<Unlock | null> {
+  return takeLock(`turn ${fileId(file)}`);
+}
+
+/**
+ * Makes one step of checking a file's stamp and replacing it. A copy that was suspended in the middle of a write must
+ * not hold up the others for ever, so after a while the check alone has to do.
+ */
+export async function lockWrite(file: string): Promise<Unlock> {
+  const name = `write ${fileId(file)}`;
+  for (let waited = 0; waited < WRITE_PATIENCE_MS; waited += WRITE_POLL_MS) {
+    const unlock = await takeLock(name);
+    if (unlock) return unlock;
+    await setTimeout(WRITE_POLL_MS);
+  }
+  return () => {};
+}
+
+/** The same by whichever path the project is reached. */
+function fileId(file: string): string {
+  try {
+    const { dev, ino } = statSync(projectOf(file), { bigint: true });
+    return `${dev}:${ino} ${basename(file)}`;
+  } catch {
+    return file;
+  }
+}

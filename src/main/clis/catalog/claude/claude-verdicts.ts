@@ -1,0 +1,111 @@
+/** What the user's own Claude said of the models that are checked first. A probe is paid for, so it is all saved. */
+
+import type { ModelCheck } from "../../../../common/contract/records/clis.ts";
+import { fieldsOf, isFields, numberOf, textOf } from "../../../../common/rules/loose-json.ts";
+import type { Clock } from "../../../base/clock.ts";
+import { type FileCache, isModelId } from "../lists/list-rules.ts";
+import type { ModelLists } from "../model-lists.ts";
+import type { ProbeVerdict } from "./claude-answers.ts";
+
+export interface ProbeOptions {
+  /** Probes every such model again. */
+  recheck?: boolean;
+  /** Probes again those that got a no. */
+  retestRejected?: boolean;
+}
+
+const REASON_CHARS = 300;
+
+export function createClaudeVerdicts({
+  models,
+  cache,
+  clock,
+}: {
+  models: ModelLists;
+  cache: FileCache;
+  clock: Clock;
+}) {
+  const verdicts = new Map<string, boolean>();
+  const notes = new Map<string, ProbeVerdict & { at: number }>();
+  /** Of the Claude that gave the verdicts. */
+  let version = "";
+
+  function save(): void {
+    // No model's id begins with an underscore.
+    cache.writeCache({
+      ...Object.fromEntries(verdicts),
+      ...(version && { __claudeVersion: version }),
+      ...(notes.size > 0 && { __checks: Object.fromEntries(notes) }),
+    });
+    models.useClaudeVerdicts(verdicts);
+  }
+
+  return {
+    loadSaved(): void {
+      const { __claudeVersion, __checks, ...saved } = fieldsOf(cache.readCache());
+      version = textOf(__claudeVersion);
+      for (const [model, accepted] of Object.entries(saved))
+        if (isModelId(model)) verdicts.set(model, Boolean(accepted));
+      for (const [model, note] of Object.entries(fieldsOf(__checks))) {
+        if (!isModelId(model) || !isFields(note)) continue;
+        const accepted = typeof note.accepted === "boolean" ? note.accepted : null;
+        notes.set(model, {
+          accepted,
+          reason: textOf(note.reason).slice(0, REASON_CHARS),
+          at: numberOf(note.at),
+        });
+      }
+      models.useClaudeVerdicts(verdicts);
+    },
+
+    /** Another Claude may know what this one refused, and loses no model. Answers what it forgot. */
+    alignWith(to: string): { from: string; to: string; dropped: string[] } {
+      const from = version;
+      const dropped = [...verdicts.keys()].filter((model) => to && to !== from && !verdicts.get(model));
+      for (const model of dropped) {
+        verdicts.delete(model);
+        notes.delete(model);
+      }
+      version = to || from;
+      return { from, to, dropped };
+    },
+
+    /** One after the other. A plain model is tried only when its long form got a definite no. Answers the definite verdicts. */
+    async probeAll(
+      probe: (model: string) => Promise<ProbeVerdict>,
+      { recheck, retestRejected }: ProbeOptions,
+    ) {
+      const settled: { model: string; accepted: boolean }[] = [];
+
+      async function ask(model: string): Promise<void> {
+        if (!recheck && verdicts.has(model) && (verdicts.get(model) || !retestRejected)) return;
+        const { accepted, reason } = await probe(model);
+        notes.set(model, { accepted, reason: reason.slice(0, REASON_CHARS), at: clock.now() });
+        if (accepted !== null) {
+          verdicts.set(model, accepted);
+          settled.push({ model, accepted });
+        }
+        save();
+      }
+
+      for (const { row, fallback } of models.checkedClaudeRows()) {
+        await ask(row.model);
+        if (fallback && verdicts.get(row.model) === false) await ask(fallback.model);
+      }
+      save();
+      return settled;
+    },
+
+    /** The models that the picker leaves out, and why. */
+    modelChecks(): ModelCheck[] {
+      const heldBack = models.checkedClaudeRows().filter(({ isShown }) => !isShown);
+      return heldBack.map(({ row: { model, label } }) => ({
+        model,
+        label: label || model,
+        state: verdicts.get(model) === false ? "hidden" : "checking",
+        reason: notes.get(model)?.reason ?? "",
+        at: notes.get(model)?.at ?? 0,
+      }));
+    },
+  };
+}

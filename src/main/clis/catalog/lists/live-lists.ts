@@ -1,0 +1,124 @@
+/** Asks the CLIs which models they have, each on its default login. A CLI that gives no list keeps the one in use. */
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { type AgentCli, CLI_FACTS } from "../../../../common/rules/clis/agent-clis.ts";
+import { runGuarded } from "../../../base/orphan-guard.ts";
+import type { Log } from "../../../base/reporting.ts";
+import type { AgentShell } from "../../launch/index.ts";
+import type { ModelRow } from "../built-in-models.ts";
+import {
+  CLAUDE_LIST_QUESTION,
+  cleanClaudeCliModels,
+  parseClaudeInitModels,
+} from "../claude/claude-answers.ts";
+import type { ModelLists } from "../model-lists.ts";
+import * as parsers from "./list-parsers.ts";
+import { fileCache } from "./list-rules.ts";
+
+export interface LiveListParts {
+  shell: AgentShell;
+  models: ModelLists;
+  dataDir: string;
+  log: Log;
+  /** Ends the reads that are under way. */
+  closing?: AbortSignal;
+}
+
+export interface LiveLists {
+  /** Takes the lists that the last run saved, so that a turn before the first read runs on real ids. */
+  loadSaved(): void;
+  /** Answers whether the CLI gave a list. Those who ask meanwhile share the read. Never rejects. */
+  readCliCatalog(cli: AgentCli): Promise<boolean>;
+}
+
+const LIST_TIMEOUT_MS = 15_000;
+
+export function createLiveLists({ shell, models, dataDir, log, closing }: LiveListParts): LiveLists {
+  const cache = (name: string) => fileCache(join(dataDir, name), log);
+  const saved = {
+    claude: cache("claude-cli-models.json"),
+    codex: cache("codex-model-catalog.json"),
+    agy: cache("agy-model-catalog.json"),
+    // It has no built-in list, so without this one a start would say for seconds that there is no agent.
+    opencode: cache("opencode-model-catalog.json"),
+  };
+  const reading = new Map<AgentCli, Promise<boolean>>();
+
+  /** A command that fails may still have printed its list. */
+  async function printed(cli: AgentCli, args: readonly string[], limits = {}): Promise<string> {
+    const launch = shell.launchFor(CLI_FACTS[cli].command, args);
+    if (!launch.ok || closing?.aborted) return "";
+    const program = { ...launch, cwd: shell.home };
+    return (await runGuarded(program, { timeoutMs: LIST_TIMEOUT_MS, signal: closing, ...limits })).stdout;
+  }
+
+  function folderOf(variable: string, ...inHome: string[]): string {
+    return shell.runEnv()[variable]?.trim() || join(shell.home, ...inHome);
+  }
+
+  async function rowsOf(cli: Exclude<AgentCli, "claude">): Promise<ModelRow[]> {
+    switch (cli) {
+      case "codex":
+        return parsers.parseCodexCatalog(await printed(cli, ["debug", "models"]));
+      case "agy":
+        return parsers.parseAgyCatalog(await printed(cli, ["models"]));
+      case "opencode":
+        return parsers.parseOpencodeCatalog(await printed(cli, ["models"]));
+      case "cursor":
+        return parsers.parseCursorCatalog(await printed(cli, ["models"]));
+      case "grok":
+        return parsers.parseGrokCatalog(await textIn(folderOf("GROK_HOME", ".grok"), "models_cache.json"));
+      case "kimi":
+        return parsers.parseKimiCatalog(
+          await textIn(folderOf("KIMI_CODE_HOME", ".kimi-code"), "config.toml"),
+        );
+      case "muse":
+        return museRows(join(folderOf("XDG_DATA_HOME", ".local", "share"), "muse", "model-catalog"));
+    }
+  }
+
+  async function read(cli: AgentCli): Promise<boolean> {
+    if (cli === "claude") {
+      const { args, ...limits } = CLAUDE_LIST_QUESTION;
+      const reported = parseClaudeInitModels(await printed(cli, args, limits));
+      if (reported.length > 0) saved.claude.writeCache(reported);
+      return models.useClaudeReport(reported);
+    }
+    const rows = await rowsOf(cli);
+    if (rows.length > 0 && cli in saved) saved[cli as keyof typeof saved].writeCache(rows);
+    return models.useList(cli, rows);
+  }
+
+  return {
+    loadSaved() {
+      models.useClaudeReport(cleanClaudeCliModels(saved.claude.readCache()));
+      models.useList("codex", parsers.codexRows(saved.codex.readCache()));
+      models.useList("agy", parsers.agyRows(saved.agy.readCache()));
+      models.useList("opencode", parsers.opencodeRows(saved.opencode.readCache()));
+    },
+    readCliCatalog(cli) {
+      const answer =
+        reading.get(cli) ??
+        read(cli).then((answered) => {
+          reading.delete(cli);
+          models.noteCliCheck(cli, answered);
+          return answered;
+        });
+      reading.set(cli, answer);
+      return answer;
+    },
+  };
+}
+
+async function museRows(folder: string): Promise<ModelRow[]> {
+  const names = await readdir(folder).catch(() => []);
+  for (const name of names.filter((each) => each.endsWith(".json")).sort()) {
+    const rows = parsers.parseMuseCatalog(await textIn(folder, name));
+    if (rows.length > 0) return rows;
+  }
+  return [];
+}
+
+function textIn(folder: string, name: string): Promise<string> {
+  return readFile(join(folder, name), "utf8").catch(() => "");
+}

@@ -1,0 +1,78 @@
+/** What every update, repair and version query of an agent CLI runs through. */
+
+import { type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
+import type { Clock } from "../../base/clock.ts";
+import { killWhenAppDies } from "../../base/orphan-guard.ts";
+import { failedRun, type RunLimits, type RunResult, runProgram } from "../../base/run-program.ts";
+import { type AgentShell, preserveAliasLine, quoteLine, verifyLauncher } from "../launch/index.ts";
+
+type Words = [string, ...string[]];
+
+/** None of them rejects. */
+export interface ShellRunner {
+  /** A question, which the app's end ends too. */
+  runShell(argv: Words, timeoutMs: number): Promise<RunResult>;
+  /**
+   * A command that writes a CLI's files. Stopped part way it may leave them half written, so the quit leaves it alone,
+   * and it is ended only when it must be taken to hang: it holds the lock that every install waits for.
+   */
+  runInstall(argv: Words): Promise<RunResult>;
+  /** Empty when the CLI doesn't tell. */
+  versionOf(cli: AgentCli): Promise<string>;
+}
+
+export const INSTALL_LIMIT_MS = 20 * 60_000;
+export const TOOK_TOO_LONG = `Stopped after ${INSTALL_LIMIT_MS / 60_000} minutes with no result.`;
+const VERSION_TIMEOUT_MS = 15_000;
+
+export function createShellRunner(shell: AgentShell, clock: Clock, closing?: AbortSignal): ShellRunner {
+  const runShell: ShellRunner["runShell"] = (argv, timeoutMs) =>
+    run(argv, { timeoutMs, signal: closing, onStart: killWhenAppDies });
+
+  async function run([name, ...args]: Words, limits: RunLimits): Promise<RunResult> {
+    if (closing?.aborted) return failedRun("Tamsel is quitting.");
+    await shell.warmLoginPath();
+    const env = shell.runEnv();
+    const launcher = shell.launcherFor(name);
+    if (launcher.error) return failedRun(launcher.error);
+
+    let line = quoteLine([launcher.command, ...launcher.args, ...args]);
+    if (name === CLI_FACTS.cursor.command) {
+      const verdict = await verifyLauncher(launcher, env);
+      if (!verdict.ok) return failedRun(verdict.error);
+      if (args[0] === "update" && shell.os !== "win32") line = preserveAliasLine(line);
+    }
+    return runProgram({ ...shell.shellCommandFor(line), env }, limits);
+  }
+
+  return {
+    runShell,
+    async runInstall(argv) {
+      const tooLong = new AbortController();
+      const cancelLimit = clock.after(INSTALL_LIMIT_MS, () => tooLong.abort());
+      const result = await run(argv, { timeoutMs: 0, signal: tooLong.signal });
+      cancelLimit();
+      return tooLong.signal.aborted ? { ...result, stderr: `${result.stderr}\n${TOOK_TOO_LONG}` } : result;
+    },
+    async versionOf(cli) {
+      // Muse has no version command: its launcher keeps it up to date itself.
+      if (cli === "muse") return "";
+      const { ok, stdout, stderr } = await runShell(
+        [CLI_FACTS[cli].command, "--version"],
+        VERSION_TIMEOUT_MS,
+      );
+      // A script that crashes prints its runtime's version.
+      return ok ? parseVersion(`${stdout}\n${stderr}`) : "";
+    },
+  };
+}
+
+export function parseVersion(text: string): string {
+  return /\d+\.\d+\.\d+[\w.-]*/.exec(text)?.[0] ?? "";
+}
+
+/** A stand-in doesn't count: it has no updates, and what it says of models is not worth keeping. */
+export function isInstalled(shell: AgentShell, cli: AgentCli): boolean {
+  const program = shell.resolveExecutable(CLI_FACTS[cli].command);
+  return program !== "" && !shell.isStandIn(program);
+}

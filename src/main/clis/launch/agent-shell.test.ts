@@ -1,0 +1,210 @@
+import assert from "node:assert/strict";
+import { copyFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import test, { type TestContext } from "node:test";
+import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
+import { runProgram } from "../../base/run-program.ts";
+import type { Environment } from "../../base/system.ts";
+import type { AgentShell } from "./agent-shell.ts";
+import { SYSTEM_PATH, scratchComputer } from "./computer.fixture.ts";
+import { shellQuote } from "./posix-line.ts";
+
+const WORDS = ["-p", 'it\'s "$HOME" `id` 100%\nnext line 🙂', ""];
+const TELL =
+  "console.log(JSON.stringify({ words: process.argv.slice(2), flags: process.execArgv, env: process.env }))";
+
+function installs(t: TestContext) {
+  const computer = scratchComputer(t);
+  const { script, write, link } = computer;
+  const teller = write("tell.cjs", TELL);
+  const tell = `exec ${shellQuote(process.execPath)} ${shellQuote(teller)} "$@"`;
+
+  /** A node that signs what it runs. */
+  const node = (folder: string, name: string) =>
+    script(`${folder}/node`, `WHICH_NODE=${name} exec ${shellQuote(process.execPath)} "$@"`);
+
+  function npmPackage(prefix: string, command: string, shebang = "#!/usr/bin/env node") {
+    write(`${prefix}/lib/node_modules/@maker/cli/bin/cli.cjs`, `${shebang}\n${TELL}`);
+    return link(`${prefix}/bin/${command}`, "../lib/node_modules/@maker/cli/bin/cli.cjs");
+  }
+  return { ...computer, tell, node, npmPackage };
+}
+
+async function start(shell: AgentShell, name: string, own: Environment = {}, lead: string[] = []) {
+  await shell.warmLoginPath();
+  const launch = shell.launchFor(name, [...lead, ...WORDS], own);
+  assert.ok(launch.ok);
+  const { ok, stdout, stderr } = await runProgram(launch, { timeoutMs: 60_000 });
+  assert.ok(ok, stderr);
+  const told: { words: string[]; flags: string[]; env: Record<string, string> } = JSON.parse(stdout);
+  assert.deepEqual(told.words, WORDS);
+  return { ...told, launch, path: told.env.PATH!.split(":") };
+}
+
+test("a native program starts with its words, its own variables and the user's PATH", async (t) => {
+  const { home, place, write, tell, openShell } = installs(t);
+  copyFileSync("/bin/sh", place(".local/bin/claude"));
+  write(".profile", 'PATH="$HOME/tools:/usr/bin:/bin"');
+  const shell = openShell({
+    PATH: `${SYSTEM_PATH}:/given/to/the/app`,
+    CLAUDECODE: "1",
+    CLAUDE_CODE_ENTRYPOINT: "cli",
+    TAMSEL_MEETINGS_DB: "/of/another/turn",
+    TAMSEL_CONNECTORS_CAPABILITY: "of another turn",
+    TAMSEL_CLOUD_API_KEY: "the app's",
+    TAMSEL_DEV_CLOUD_API_KEY: "the app's",
+    QUENBAR_CLOUD_API_KEY: "the app's",
+    TAMSEL_CLOUD_URL: "https://user:password@cloud.test",
+    TAMSEL_DEVTOOLS_PORT: "9333",
+    CLAUDE_CODE_GIT_BASH_PATH: "kept",
+    CLAUDE_CONFIG_DIR: "/of/the/app",
+  });
+
+  const own = { PATH: "/chat/commands", CLAUDE_CONFIG_DIR: "/login", CLAUDE_CODE_OWN: "kept" };
+  const { env, path } = await start(shell, "claude", own, ["-c", tell, "claude"]);
+
+  assert.deepEqual(
+    path.filter((folder) => !/^\/(opt|usr\/local)/.test(folder)),
+    [
+      "/chat/commands",
+      join(home, "tools"),
+      "/usr/bin",
+      "/bin",
+      join(home, ".local/bin"),
+      "/given/to/the/app",
+    ],
+  );
+  assert.deepEqual(
+    Object.fromEntries(Object.entries(env).filter(([name]) => /^(CLAUDE|TAMSEL|QUENBAR)/.test(name))),
+    { CLAUDE_CONFIG_DIR: "/login", CLAUDE_CODE_OWN: "kept", CLAUDE_CODE_GIT_BASH_PATH: "kept" },
+  );
+});
+
+test("each of the CLIs is found in an install folder that no PATH names, and starts", async (t) => {
+  const { script, tell, openShell } = installs(t);
+  const commands = AGENT_CLIS.map((cli) => CLI_FACTS[cli].command);
+  for (const command of commands) script(`.local/bin/${command}`, `export WHO=${command}\n${tell}`);
+  const shell = openShell();
+  const runs = await Promise.all(commands.map((command) => start(shell, command)));
+  assert.deepEqual(
+    runs.map(({ env }) => env.WHO),
+    commands,
+  );
+});
+
+test("a node script runs on the node of its own install, not on the first of the PATH", async (t) => {
+  const { write, link, node, npmPackage, openShell } = installs(t);
+  write(".profile", 'PATH="$HOME/first:$HOME/a prefix/bin:$HOME/nodeless/bin:$HOME/pinned/bin:$PATH"');
+  node("first", "first");
+  node("a prefix/bin", "beside");
+  npmPackage("a prefix", "codex", "#!/usr/bin/env -S node --no-warnings");
+  node("far/bin", "of-the-prefix");
+  link(".local/bin/kimi", npmPackage("far", "kimi"));
+  npmPackage("nodeless", "opencode");
+  node("pinned/bin", "beside");
+  npmPackage("pinned", "grok", `#!${process.execPath}`);
+  const shell = openShell();
+
+  const runs = await Promise.all(["codex", "kimi", "opencode", "grok"].map((name) => start(shell, name)));
+  assert.deepEqual(
+    runs.map(({ env, flags }) => [env.WHICH_NODE, ...flags]),
+    [["beside", "--no-warnings"], ["of-the-prefix"], ["first"], [undefined]],
+  );
+});
+
+test("of two nvm versions the newer one runs, unless the user's shell chose the other", async (t) => {
+  const { write, node, npmPackage, openShell } = installs(t);
+  const [older, newer] = ["v20.11.1", "v22.3.0"].map((version) => {
+    node(`.nvm/versions/node/${version}/bin`, version);
+    return dirname(npmPackage(`.nvm/versions/node/${version}`, "muse"));
+  });
+  node(".nvm/versions/node/v24.0.0/bin", "holds-no-agent");
+
+  const unaided = await start(openShell(), "muse");
+  assert.equal(unaided.env.WHICH_NODE, "v22.3.0");
+  assert.deepEqual(
+    unaided.path.filter((folder) => folder.includes(".nvm")),
+    [newer, older],
+  );
+
+  write(".profile", `PATH=${shellQuote(older!)}:"$PATH"`);
+  assert.equal((await start(openShell(), "muse")).env.WHICH_NODE, "v20.11.1");
+});
+
+test("the login shell runs the line, unless it can't: a moved home, a shell like csh, a missing shell", async (t) => {
+  const { home, script, write, tell, openShell } = installs(t);
+  script(".local/bin/agy", tell);
+  write(".profile", "export FROM_PROFILE=yes");
+  const tcsh = script(
+    "shells/tcsh",
+    'case "$1" in -??*) echo "Unknown option" >&2; exit 1;; esac; exec /bin/sh "$@"',
+  );
+
+  const cases: [env: Environment, own: Environment, flag: string, fromProfile: string | undefined][] = [
+    [{}, { HOME: home }, "-lc", "yes"],
+    [{}, { HOME: join(home, "login") }, "-c", undefined],
+    [{ SHELL: tcsh }, {}, "-c", undefined],
+    [{ SHELL: join(home, "shells/zsh") }, {}, "-lc", "yes"],
+  ];
+  for (const [env, own, flag, fromProfile] of cases) {
+    const run = await start(openShell(env), "agy", own);
+    assert.deepEqual(
+      [run.launch.command, run.launch.args[0], run.env.FROM_PROFILE],
+      ["/bin/sh", flag, fromProfile],
+    );
+    assert.ok(run.path.includes(join(home, ".local/bin")));
+  }
+});
+
+test("what is not a program is passed over, and the shell says so in its own words", async (t) => {
+  const { place, openShell } = installs(t);
+  const folder = dirname(dirname(place("tools/no-such-agent/a-folder")));
+  const shell = openShell({ PATH: `${folder}:${SYSTEM_PATH}` });
+  assert.deepEqual(shell.launcherFor("no-such-agent"), {
+    command: "no-such-agent",
+    args: [],
+    resolved: "",
+    runtime: "",
+  });
+
+  const launch = shell.launchFor("no-such-agent", []);
+  assert.ok(launch.ok);
+  assert.match((await runProgram(launch, { timeoutMs: 60_000 })).stderr, /no-such-agent/);
+});
+
+test("a cursor-agent that leads into Grok's folder is refused", (t) => {
+  const { script, link, openShell } = installs(t);
+  link(".local/bin/cursor-agent", script(".grok/bin/agent", "true"));
+  assert.deepEqual(openShell().launchFor("cursor-agent", []), {
+    ok: false,
+    error: "The Cursor command points to Grok. Reinstall Cursor in Settings, Agents.",
+  });
+});
+
+test("a CLI in the folder of last resort runs only while the computer has no other agent", async (t) => {
+  const { home, script, write, tell, openShell } = installs(t);
+  script("last/claude", `export WHO=last\n${tell}`);
+  const open = () => openShell({ TAMSEL_FALLBACK_PATH: join(home, "last") });
+  assert.equal((await start(open(), "claude")).env.WHO, "last");
+
+  script("tools/muse", tell);
+  write(".profile", 'PATH="$PATH:$HOME/tools"');
+  const shell = open();
+  await shell.warmLoginPath();
+  assert.equal(shell.resolveExecutable("claude"), "");
+});
+
+test("the user's start-up files can't move a run off its login", async (t) => {
+  const { home, script, write, tell, openShell } = installs(t);
+  script(".local/bin/muse", tell);
+  write(".profile", "export XDG_CONFIG_HOME=/usual XDG_DATA_HOME=/usual CODEX_HOME=/usual");
+  const login = join(home, "login");
+
+  const { env, launch } = await start(openShell(), "muse", {
+    XDG_CONFIG_HOME: login,
+    XDG_DATA_HOME: login,
+    TOKEN: "hunter22",
+  });
+  assert.deepEqual([env.XDG_CONFIG_HOME, env.XDG_DATA_HOME, env.CODEX_HOME], [login, login, "/usual"]);
+  assert.ok(!launch.args.join(" ").includes("hunter22"), "everybody can read a command line");
+});

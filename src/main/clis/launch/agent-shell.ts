@@ -1,0 +1,99 @@
+/** The one place that decides how an agent CLI is started: with which PATH, as which program, through which shell. */
+import { homedir } from "node:os";
+import type { Answer } from "../../../common/contract/answers.ts";
+import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
+import type { Os } from "../../../platform/desktop.ts";
+import { type Clock, systemClock } from "../../base/clock.ts";
+import { type Environment, hostOs } from "../../base/system.ts";
+import { posixRules } from "./agent-shell-posix.ts";
+import { windowsRules } from "./agent-shell-windows.ts";
+import { cursorRefusal } from "./cursor-command.ts";
+import { directLauncher, type Launcher, type ShellCommand } from "./launch-rules.ts";
+import { createLoginPath, type LoginPath } from "./login-path.ts";
+import { quoteLine } from "./posix-line.ts";
+import { stripInheritedAgentSession, type Variables, variablesOf } from "./session-markers.ts";
+import { realWindowsComputer, type WindowsComputer } from "./windows-path.ts";
+
+/** All it takes to start a process. */
+export interface Launch extends ShellCommand {
+  env: Variables;
+}
+
+/**
+ * `own` is always what a run adds (its login's variables, its chat's), never the whole environment. Nothing here
+ * waits for the user's shell: await `warmLoginPath` before a start.
+ */
+export interface AgentShell extends LoginPath {
+  readonly os: Os;
+  readonly home: string;
+  /** How to start a CLI with these arguments, or why it must not be started. */
+  launchFor(name: string, args: readonly string[], own?: Environment): Answer<Launch>;
+  /** The app's variables less its secrets and an outer agent's markers, the run's own over them, and the user's PATH. */
+  runEnv(own?: Environment): Variables;
+  mergePath(first: string, second: string): string;
+  /** Empty when there is no such program. These two look on the user's PATH unless given another. */
+  resolveExecutable(name: string, pathValue?: string): string;
+  launcherFor(name: string, pathValue?: string): Launcher;
+  /** What runs a line of quoted words. On Windows it throws for a line that needs a shell. */
+  shellCommandFor(line: string, own?: Environment): ShellCommand;
+}
+
+export interface AgentShellOptions {
+  os?: Os;
+  /** The app's own variables. */
+  env?: Environment;
+  home?: string;
+  clock?: Clock;
+  windows?: WindowsComputer;
+}
+
+export function createAgentShell({
+  os = hostOs(),
+  env = process.env,
+  home = (os !== "win32" && env.HOME) || homedir(),
+  clock = systemClock,
+  windows = realWindowsComputer(env, home),
+}: AgentShellOptions = {}): AgentShell {
+  const rules = os === "win32" ? windowsRules(windows) : posixRules({ env, home, clock });
+  const userPath = createLoginPath(rules, env, clock);
+
+  const pathFor = (own: Environment) => rules.mergePath(rules.pathOf(own), userPath.loginPath());
+
+  /** With two spellings of the name in one environment, Windows would pick either. */
+  function withPath(variables: Environment, pathValue: string): Variables {
+    const others = variablesOf(variables, (name) => !rules.isPathName(name));
+    return pathValue ? { ...others, PATH: pathValue } : others;
+  }
+
+  function runEnv(own: Environment = {}): Variables {
+    return withPath({ ...stripInheritedAgentSession(env), ...own }, pathFor(own));
+  }
+
+  function launcherFor(name: string, pathValue = userPath.loginPath()): Launcher {
+    const launcher = rules.launcherFor(name, pathValue);
+    const error = name === CLI_FACTS.cursor.command && launcher.resolved && cursorRefusal(launcher.resolved);
+    return error ? { ...directLauncher(name, launcher.resolved), error } : launcher;
+  }
+
+  function shellCommandFor(line: string, own: Environment = {}): ShellCommand {
+    return rules.shellCommandFor(line, pathFor(own), own);
+  }
+
+  return {
+    ...userPath,
+    os,
+    home,
+    runEnv,
+    launcherFor,
+    shellCommandFor,
+    mergePath: rules.mergePath,
+    resolveExecutable: (name, pathValue = userPath.loginPath()) => rules.resolveExecutable(name, pathValue),
+
+    launchFor(name, args, own = {}) {
+      const launcher = launcherFor(name, pathFor(own));
+      if (launcher.error) return { ok: false, error: launcher.error };
+      const line = quoteLine([launcher.command, ...launcher.args, ...args]);
+      return { ok: true, ...shellCommandFor(line, own), env: runEnv(own) };
+    },
+  };
+}

@@ -1,0 +1,42 @@
+import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
+import type { Environment } from "../../base/system.ts";
+
+/** A folder is only ever added to a PATH for holding one of these. */
+export const AGENT_BINARIES = AGENT_CLIS.map((cli) => CLI_FACTS[cli].command);
+
+/** The front of a launch line: what stands before the CLI's own arguments. */
+export interface Launcher {
+  command: string;
+  args: string[];
+  /** Where the CLI was found; empty when it was not. */
+  resolved: string;
+  /** The node that runs a CLI which is a script; else empty. */
+  runtime: string;
+  /** Why it must not be started, in words for the user. */
+  error?: string;
+}
+
+export interface ShellCommand {
+  command: string;
+  args: string[];
+}
+
+/** What differs between starting a program on Windows and everywhere else. */
+export interface LaunchRules {
+  pathOf(env: Environment): string;
+  isPathName(name: string): boolean;
+  /** The first one's entries stay in front. Empty entries and repeats go. */
+  mergePath(first: string, second: string): string;
+  /** The user's PATH as their own set-up has it now, with the install folders; empty when it can't be learnt. */
+  resolveLoginPath(signal: AbortSignal): Promise<string>;
+  withAgentDirs(pathValue: string): string;
+  /** Empty when there is no such program. */
+  resolveExecutable(name: string, pathValue: string): string;
+  launcherFor(name: string, pathValue: string): Launcher;
+  shellCommandFor(line: string, pathValue: string, own: Environment): ShellCommand;
+}
+
+/** A program that starts as itself. One that wasn't found keeps its name, so the failure names it. */
+export function directLauncher(name: string, resolved: string): Launcher {
+  return { command: resolved || name, args: [], resolved, runtime: "" };
+}

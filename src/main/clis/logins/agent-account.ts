@@ -1,0 +1,35 @@
+import { join } from "node:path";
+import type { AgentProfile } from "../../../common/contract/records/clis.ts";
+import { fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import type { Environment } from "../../base/system.ts";
+import { readJsonFile } from "../../base/whole-file.ts";
+
+interface Computer {
+  env: Environment;
+  home: string;
+}
+
+/**
+ * The e-mail address a login is signed in as, told without starting its CLI; empty when not known. Claude keeps it
+ * in a file. For the others it is what their status last said.
+ */
+export function accountFor(profile: AgentProfile | null, computer: Computer): string {
+  if (!profile) return "";
+  const current = profile.cli === "claude" ? readClaudeEmail(claudeConfigFile(profile.dir, computer)) : "";
+  return current || normalise(profile.account);
+}
+
+function claudeConfigFile(profileDir: string, { env, home }: Computer): string {
+  return join(profileDir || env.CLAUDE_CONFIG_DIR?.trim() || home, ".claude.json");
+}
+
+function readClaudeEmail(file: string): string {
+  const config = readJsonFile(file);
+  if (config.state !== "read") return "";
+  return normalise(textOf(fieldsOf(fieldsOf(config.value).oauthAccount).emailAddress));
+}
+
+/** So that one address never counts as two accounts. */
+function normalise(email: string): string {
+  return email.includes("@") ? email.trim().toLowerCase() : "";
+}

@@ -1,0 +1,77 @@
+/**
+ * Which agent CLIs are installed, and which of their logins are signed in. A CLI without a terminal can't ask for a
+ * sign-in; it just fails. No credential file is ever opened here.
+ */
+
+import type { AgentProfile, AgentStatus, LoginStatus } from "../../../common/contract/records/clis.ts";
+import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
+import { runGuarded } from "../../base/orphan-guard.ts";
+import { type AgentShell, type Variables, verifyLauncher } from "../launch/index.ts";
+import type { ProfileStore } from "./agent-profiles.ts";
+import { credentialFiles } from "./credential-files.ts";
+import { type SignInState, STATUS_QUESTIONS, UNDETERMINED } from "./status-answers.ts";
+
+const STATUS_LIMITS = { timeoutMs: 20_000, maxBytes: 1024 * 1024 };
+
+/** One process at a time: this runs while the app starts, beside whatever the user is waiting for. */
+export async function describeAll(shell: AgentShell, store: ProfileStore): Promise<AgentStatus[]> {
+  const agents: AgentStatus[] = [];
+  for (const cli of AGENT_CLIS) {
+    const { label } = CLI_FACTS[cli];
+    const { installed, path } = await locate(shell, cli);
+    const profiles: LoginStatus[] = [];
+    for (const profile of installed ? store.list(cli) : [])
+      profiles.push(await describe(shell, store, profile));
+    const note = installed ? "" : missingNote(label, shell.isStandIn(path));
+    agents.push({ id: cli, label, installed, path, canLogin: true, canLogout: true, profiles, note });
+  }
+  return agents;
+}
+
+function missingNote(label: string, hasStandIn: boolean): string {
+  return hasStandIn
+    ? `A stand-in answers until you install ${label}.`
+    : `You need to install ${label} first.`;
+}
+
+/** A stand-in doesn't count, or the real CLI could never be installed from the app. */
+export async function locate(
+  shell: AgentShell,
+  cli: AgentCli,
+): Promise<{ installed: boolean; path: string }> {
+  const launcher = shell.launcherFor(CLI_FACTS[cli].command);
+  const path = launcher.resolved;
+  if (shell.isStandIn(path)) return { installed: false, path };
+  if (cli !== "cursor" || !path) return { installed: path !== "", path };
+  if (launcher.error) return { installed: false, path: "" };
+  return { installed: (await verifyLauncher(launcher, shell.runEnv())).ok, path };
+}
+
+async function describe(shell: AgentShell, store: ProfileStore, profile: AgentProfile): Promise<LoginStatus> {
+  const { cli, id, label, dir } = profile;
+  const { loggedIn, account, method } = await statusFor(shell, cli, store.envFor(cli, id));
+  if (account && account !== profile.account) store.setAccount(cli, id, account);
+  if (loggedIn !== null) store.noteSignedIn(cli, id, loggedIn);
+  return {
+    id,
+    label,
+    dir,
+    account: account || profile.account,
+    loggedIn,
+    method,
+    active: id === store.activeId(cli),
+  };
+}
+
+/** Never rejects. */
+export async function statusFor(shell: AgentShell, cli: AgentCli, login: Variables): Promise<SignInState> {
+  const question = STATUS_QUESTIONS[cli];
+  if ("args" in question) {
+    const launch = shell.launchFor(CLI_FACTS[cli].command, question.args, login);
+    return launch.ok ? question.read(await runGuarded(launch, STATUS_LIMITS)) : UNDETERMINED;
+  }
+  const env = shell.runEnv(login);
+  if (shell.os === "win32") return question.decide(env, credentialFiles(cli, env, shell.home).length > 0);
+  const program = { ...shell.shellCommandFor(question.line, login), env };
+  return question.read(await runGuarded(program, STATUS_LIMITS));
+}

@@ -1,0 +1,24 @@
+/** Where the CLIs without a command for it keep a sign-in. These files are tested and deleted by name, never opened. */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
+import type { Environment } from "../../base/system.ts";
+import { namesIn } from "./login-folders.ts";
+
+/** Those that exist, of the login that a run with this whole environment is on. */
+export function credentialFiles(cli: AgentCli, env: Environment, home: string): string[] {
+  switch (cli) {
+    case "agy":
+      return [join(env.HOME || home, ".gemini", "antigravity-cli", "antigravity-oauth-token")].filter(
+        existsSync,
+      );
+    case "muse":
+      return [join(env.XDG_CONFIG_HOME || join(home, ".config"), "muse", "auth.json")].filter(existsSync);
+    case "kimi": {
+      const folder = join(env.KIMI_CODE_HOME || join(home, ".kimi-code"), "credentials");
+      return namesIn(folder).flatMap((name) => (name.endsWith(".json") ? join(folder, name) : []));
+    }
+    default:
+      return [];
+  }
+}

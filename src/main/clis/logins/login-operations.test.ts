@@ -1,0 +1,102 @@
+import assert from "node:assert/strict";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import test, { type TestContext } from "node:test";
+import { scratchFolder } from "../../../../test/folders.ts";
+import type { AgentProfile, AgentStatus } from "../../../common/contract/records/clis.ts";
+import { noAnalytics } from "../../base/analytics.ts";
+import { systemClock } from "../../base/clock.ts";
+import { callsFrom } from "../../base/page-calls.fixture.ts";
+import { scratchComputer } from "../launch/computer.fixture.ts";
+import { ProfileStore } from "./agent-profiles.ts";
+import { registerLoginOperations } from "./login-operations.ts";
+
+function setUp(t: TestContext) {
+  const computer = scratchComputer(t);
+  const shell = computer.openBlinkeredShell();
+  const profiles = new ProfileStore({
+    dir: scratchFolder(t),
+    shell,
+    clock: systemClock,
+    report: assert.fail,
+  });
+  const { request } = callsFrom("dashboard", (registry) =>
+    registerLoginOperations(registry, {
+      shell,
+      profiles,
+      clock: systemClock,
+      analytics: noAnalytics,
+      tell() {},
+      modelChecks: () => [],
+      onRefresh() {},
+    }),
+  );
+  async function status(cli: string, fresh = false) {
+    const { agents } = (await request("zpAgent.authStatus", { fresh })) as { agents: AgentStatus[] };
+    return agents.find(({ id }) => id === cli)!;
+  }
+  const add = async (cli: string) =>
+    ((await request("zpAgent.profileAdd", { cli, label: "Work" })) as { profile: AgentProfile }).profile;
+  return { ...computer, profiles, request, status, add };
+}
+
+test("each login is asked on its own, past the shell's banner, and its account is remembered", async (t) => {
+  const { script, write, profiles, request, status, add } = setUp(t);
+  write(".profile", "echo Welcome; echo 'a warning' >&2");
+  script(
+    ".local/bin/claude",
+    `[ "$*" = "auth status" ] && cat "$CLAUDE_CONFIG_DIR/status" || echo '{"loggedIn":false}'`,
+  );
+  const work = await add("claude");
+  writeFileSync(join(work.dir, "status"), '{"loggedIn":true,"email":"jo@work.example"}');
+  await request("zpAgent.profileSetActive", { cli: "claude", id: work.id });
+
+  assert.deepEqual(
+    (await status("claude")).profiles.map(({ label, loggedIn, account, active }) => [
+      label,
+      loggedIn,
+      account,
+      active,
+    ]),
+    [
+      ["Default", false, "", false],
+      ["Work", true, "jo@work.example", true],
+    ],
+  );
+  assert.equal(profiles.get("claude", work.id)?.account, "jo@work.example");
+  assert.equal(profiles.failover("claude", work.id).ok, false, "the other one is signed out");
+});
+
+test("Muse and Kimi are never started for it: a key or a file tells", async (t) => {
+  const { script, write, status, add } = setUp(t);
+  for (const cli of ["muse", "kimi"]) script(`.local/bin/${cli}`, "exit 1");
+  const states = async (cli: string) =>
+    (await status(cli)).profiles.map(({ loggedIn, method }) => loggedIn && method);
+  await add("muse");
+  write(".config/muse/auth.json", "");
+  write(".kimi-code/credentials/notes.txt", "");
+  const credentials = join((await add("kimi")).dir, "credentials");
+  mkdirSync(credentials);
+  writeFileSync(join(credentials, "a.json"), "");
+  assert.deepEqual(
+    [await states("muse"), await states("kimi")],
+    [
+      ["Meta account", false],
+      [false, "Kimi account"],
+    ],
+  );
+
+  write(".profile", "export KIMI_API_KEY=k");
+  assert.deepEqual(await states("kimi"), ["API key", "API key"]);
+});
+
+test("a missing CLI has a note and no logins, until a fresh look finds it; a false Cursor stays missing", async (t) => {
+  const { script, status } = setUp(t);
+  const { installed, note, profiles } = await status("codex");
+  assert.deepEqual([installed, note, profiles], [false, "You need to install Codex first.", []]);
+
+  const path = script(".local/bin/codex", "echo Logged in");
+  script(".local/bin/cursor-agent", "echo Some other agent");
+  assert.equal((await status("codex", true)).path, path);
+  assert.equal((await status("cursor")).installed, false);
+});

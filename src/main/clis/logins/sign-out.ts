@@ -1,0 +1,50 @@
+import { unlinkSync } from "node:fs";
+import type { zpAgent } from "../../../common/contract/agents.ts";
+import { type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
+import { messageOf, type ReplyOf } from "../../base/page-registry.ts";
+import { runProgram } from "../../base/run-program.ts";
+import { codeOf } from "../../base/whole-file.ts";
+import type { AgentShell, Variables } from "../launch/index.ts";
+import { locate, statusFor } from "./agent-auth.ts";
+import { credentialFiles } from "./credential-files.ts";
+
+type SignedOut = ReplyOf<typeof zpAgent.members.authLogout>;
+
+/** Null for a CLI that has no such command. */
+const LOGOUT_ARGS: Record<AgentCli, string[] | null> = {
+  claude: ["auth", "logout"],
+  codex: ["logout"],
+  agy: null,
+  grok: ["logout"],
+  muse: ["logout"],
+  kimi: null,
+  opencode: ["auth", "logout"],
+  cursor: ["logout"],
+};
+
+const LIMITS = { timeoutMs: 30_000, maxBytes: 1024 * 1024 };
+
+/** Everything follows from the login's own variables, so no other login is touched. */
+export async function logout(shell: AgentShell, cli: AgentCli, login: Variables): Promise<SignedOut> {
+  const args = LOGOUT_ARGS[cli];
+  if (!args) return deleteAll(credentialFiles(cli, shell.runEnv(login), shell.home));
+  if (cli === "cursor" && !(await locate(shell, cli)).installed)
+    return { ok: false, output: "Install Cursor before signing out." };
+
+  // OpenCode has a sign-in for each provider. Unless told which, it asks, and takes no answer for a job well done.
+  const provider = cli === "opencode" && (await statusFor(shell, cli, login)).account;
+  const launch = shell.launchFor(CLI_FACTS[cli].command, provider ? [...args, provider] : args, login);
+  if (!launch.ok) return launch;
+  const { ok, stdout, stderr } = await runProgram(launch, LIMITS);
+  const stayed = provider && (await statusFor(shell, cli, login)).account === provider;
+  return { ok: ok && !stayed, output: stdout.trim() || stderr.trim() };
+}
+
+function deleteAll(files: string[]): SignedOut {
+  try {
+    for (const file of files) unlinkSync(file);
+    return { ok: true, output: files.length > 0 ? "Signed out." : "Already signed out." };
+  } catch (error) {
+    return { ok: false, error: `Could not delete the saved login: ${codeOf(error) || messageOf(error)}` };
+  }
+}

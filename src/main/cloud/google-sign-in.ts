@@ -1,0 +1,49 @@
+/** The user signs in in their browser. Google tells the cloud, which keeps the tokens until the app asks for them. */
+import { randomBytes } from "node:crypto";
+import type { Fields } from "../../common/rules/loose-json.ts";
+import type { Shell } from "../../platform/desktop.ts";
+import { type Clock, sleep } from "../base/clock.ts";
+import type { ApiPost } from "./auth-requests.ts";
+import type { CloudConfig } from "./config.ts";
+
+const POLL_MS = 1000;
+const PATIENCE_MS = 120_000;
+
+export interface GoogleParts {
+  google: CloudConfig["google"];
+  apiPost: ApiPost;
+  shell: Pick<Shell, "openExternal">;
+  clock: Clock;
+}
+
+/** Rejects with the signal's reason at its next look after the signal has fired. */
+export async function collectGoogleTokens(parts: GoogleParts, signal: AbortSignal): Promise<Fields> {
+  const { google, apiPost, shell, clock } = parts;
+  if (!google.webClientId) throw new Error("Google sign-in is not set up here. Use your email instead.");
+  const state = randomBytes(24).toString("base64url");
+  await shell.openExternal(consentAddress(google, state)).catch((cause) => {
+    throw new Error("Could not open your browser. Use your email instead.", { cause });
+  });
+
+  for (const deadline = clock.now() + PATIENCE_MS; clock.now() < deadline; ) {
+    await sleep(clock, POLL_MS);
+    signal.throwIfAborted();
+    const answer = await apiPost("/auth/exchange", { state }).catch(() => null);
+    signal.throwIfAborted();
+    if (answer?.accessToken) return answer;
+  }
+  throw new Error("Google sign-in timed out");
+}
+
+function consentAddress(google: CloudConfig["google"], state: string): string {
+  const query = Object.entries({
+    response_type: "code",
+    client_id: google.webClientId,
+    redirect_uri: google.callbackUrl,
+    scope: google.scopes,
+    state,
+    access_type: "offline",
+    prompt: "select_account",
+  });
+  return `${google.consentUrl}?${query.map(([name, value]) => `${name}=${encodeURIComponent(value)}`).join("&")}`;
+}

@@ -1,0 +1,87 @@
+/** `session.json`: for its owner only, with the two tokens encrypted. None of these throws. */
+import { chmodSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { AccountUser } from "../../common/contract/records/app.ts";
+import { fieldsOf, isFields, numberOf, parseJson, textOf } from "../../common/rules/loose-json.ts";
+import { messageOf } from "../base/page-registry.ts";
+import type { Log } from "../base/reporting.ts";
+import type { SecretStore } from "../base/secret-store.ts";
+import { readJsonFile, writeWhole } from "../base/whole-file.ts";
+
+export interface AuthSession {
+  readonly accessToken: string;
+  /** Empty when the cloud gave none: the session then ends with its access token. */
+  readonly refreshToken: string;
+  readonly user: AccountUser | null;
+  readonly expires_at: number;
+}
+
+export interface SessionFile {
+  /** Null also while the secret store is locked; the file stays, for a later try. */
+  load(): AuthSession | null;
+  /** Returns whether it is on disk. */
+  persist(session: AuthSession): boolean;
+  clear(): void;
+}
+
+export interface SessionFileParts {
+  dataDir: string;
+  secrets: Pick<SecretStore, "encrypt" | "decrypt">;
+  log: Log;
+}
+
+export function openSessionFile({ dataDir, secrets, log }: SessionFileParts): SessionFile {
+  const file = join(dataDir, "session.json");
+  const removeLegacyFile = () => attempt(() => rmSync(join(dataDir, "session.bin")));
+
+  return {
+    load() {
+      const found = readJsonFile(file);
+      if (found.state !== "read") return null;
+      // Earlier versions wrote the tokens as they are, and kept whatever rights the file had.
+      attempt(() => chmodSync(file, 0o600));
+      const record = fieldsOf(found.value);
+      const { tokens } = record;
+      const plain = typeof tokens === "string" ? fieldsOf(parseJson(secrets.decrypt(tokens) ?? "")) : record;
+      if (!plain.accessToken) return null;
+      return {
+        accessToken: textOf(plain.accessToken),
+        refreshToken: textOf(plain.refreshToken),
+        user: userFrom(record.user),
+        expires_at: numberOf(record.expires_at),
+      };
+    },
+
+    persist({ accessToken, refreshToken, ...rest }) {
+      try {
+        const tokens = secrets.encrypt(JSON.stringify({ accessToken, refreshToken }));
+        writeWhole(file, JSON.stringify({ ...rest, tokens }), { ownerOnly: true });
+        removeLegacyFile();
+        return true;
+      } catch (error) {
+        log(`[auth] persist failed: ${messageOf(error)}`);
+        return false;
+      }
+    },
+
+    clear() {
+      // In place, which works in a folder that refuses the removal: an empty record signs nobody in.
+      attempt(() => writeFileSync(file, "{}", { mode: 0o600 }));
+      attempt(() => rmSync(file));
+      removeLegacyFile();
+    },
+  };
+}
+
+/** Keeps whatever else the cloud says of the user. */
+export function userFrom(sent: unknown): AccountUser | null {
+  return isFields(sent) ? { ...sent, sub: textOf(sent.sub), email: textOf(sent.email) } : null;
+}
+
+function attempt(step: () => void): void {
+  try {
+    step();
+  } catch {
+    // These steps are only precautions, so a failure is ignored.
+  }
+}

@@ -1,0 +1,130 @@
+/** Who is signed in. Answers come late and in any order, so each counts only for the session that asked for it. */
+
+import type { AccountUser } from "../../common/contract/records/app.ts";
+import { type Fields, numberOf, textOf } from "../../common/rules/loose-json.ts";
+import type { Listen } from "../../platform/desktop.ts";
+import { Signal } from "../../platform/signal.ts";
+import type { Clock } from "../base/clock.ts";
+import type { ApiPost } from "./auth-requests.ts";
+import { statusOf } from "./exchange.ts";
+import { type AuthSession, type SessionFile, userFrom } from "./session-file.ts";
+
+const RENEW_BEFORE_MS = 60_000;
+const DEFAULT_LIFE_S = 3600;
+
+export interface SessionKeeper {
+  /** Renewed first when it is due. A cloud out of reach leaves it as it is: being offline signs nobody out. */
+  getValidSession(): Promise<AuthSession | null>;
+  /** Null when it is due for renewal. */
+  freshSession(): AuthSession | null;
+  /** One renewal is in flight at a time. Answers whatever session holds afterwards; null when none can be renewed. */
+  refreshSession(): Promise<AuthSession | null>;
+  /** These two don't look at the expiry. */
+  isAuthenticated(): boolean;
+  currentUser(): AccountUser | null;
+  /** Changes when a session begins or ends, and not with a renewal. */
+  sessionNumber(): number;
+  /** Takes nothing over from the session before, which may have been someone else's. */
+  begin(tokens: Fields): void;
+  end(): void;
+  /** For the quit: begins no more renewals, and resolves when the one under way has been stored. */
+  close(): Promise<void>;
+  readonly onBegun: Listen<[user: AccountUser]>;
+  /** The cloud has refused to renew this user's session, which ends right afterwards. */
+  readonly onRefused: Listen<[user: AccountUser]>;
+}
+
+export function createSessionKeeper(parts: {
+  file: SessionFile;
+  apiPost: ApiPost;
+  clock: Clock;
+}): SessionKeeper {
+  const { file, apiPost, clock } = parts;
+  let session: AuthSession | null = null;
+  let renewal: { of: AuthSession; done: Promise<void> } | null = null;
+  let number = 0;
+  let isClosed = false;
+  let isSaved = true;
+  const begun = new Signal<[AccountUser]>();
+  const refused = new Signal<[AccountUser]>();
+
+  /** After a sign-out the file is not asked again: a disk that refused to clear it must not undo that. */
+  function current(): AuthSession | null {
+    if (number === 0) session ??= file.load();
+    return session;
+  }
+
+  function freshSession(): AuthSession | null {
+    const held = current();
+    return held && clock.now() < held.expires_at - RENEW_BEFORE_MS ? held : null;
+  }
+
+  async function getValidSession(): Promise<AuthSession | null> {
+    return freshSession() ?? refreshSession();
+  }
+
+  async function refreshSession(): Promise<AuthSession | null> {
+    const held = current();
+    if (!held?.refreshToken) return null;
+    if (isClosed) return held;
+    // A refresh token works once: the second of two renewals would be refused, and end the session just renewed.
+    if (renewal?.of !== held) renewal = { of: held, done: renew(held) };
+    const joined = renewal;
+    await joined.done;
+    if (renewal === joined) renewal = null;
+    return current();
+  }
+
+  async function renew(held: AuthSession): Promise<void> {
+    try {
+      const tokens = await apiPost("/auth/refresh", { refreshToken: held.refreshToken });
+      // A network's own sign-in page answers 200 too.
+      if (session === held && tokens.accessToken) store(tokens, held);
+    } catch (error) {
+      if (session !== held || statusOf(error) !== 401) return;
+      if (held.user) refused.emit(held.user);
+      end();
+    }
+  }
+
+  function store(tokens: Fields, renewed?: AuthSession): void {
+    session = {
+      accessToken: textOf(tokens.accessToken),
+      refreshToken: textOf(tokens.refreshToken || renewed?.refreshToken),
+      user: userFrom(tokens.user ?? renewed?.user),
+      expires_at: clock.now() + (numberOf(tokens.expiresIn) || DEFAULT_LIFE_S) * 1000,
+    };
+    isSaved = file.persist(session);
+  }
+
+  function end(): void {
+    number += 1;
+    session = null;
+    file.clear();
+  }
+
+  return {
+    getValidSession,
+    freshSession,
+    refreshSession,
+    isAuthenticated: () => current() !== null,
+    currentUser: () => current()?.user ?? null,
+    sessionNumber: () => number,
+    begin(tokens) {
+      // Should the write fail, the next launch must find nobody rather than the account before.
+      end();
+      store(tokens);
+      if (session?.user) begun.emit(session.user);
+    },
+    end,
+    async close() {
+      // A renewal whose answer is not stored has spent the refresh token, and the next start would be signed out.
+      isClosed = true;
+      await renewal?.done;
+      // A disk that was full when it was renewed may have room by now.
+      if (session && !isSaved) isSaved = file.persist(session);
+    },
+    onBegun: begun.listen,
+    onRefused: refused.listen,
+  };
+}

@@ -1,0 +1,72 @@
+/** Gives each turn the accounts that came with its message, and takes them back at its end. */
+import { isReadOnly, type Turn, type TurnHooks, type TurnParticipant } from "../turns/agents.ts";
+import type { ConnectorGrant, ConnectorRuntime } from "./runtime.ts";
+
+const NOT_PREPARED =
+  "Tamsel connector access could not be prepared for this turn. The user can check Connectors in Tamsel.\n\n";
+const NOT_ALLOWED = {
+  schedule:
+    "This scheduled run did not start: its schedule changed, or a chosen app is not allowed in this chat. Open Scheduler to check it.",
+  repeat:
+    "Repeat paused because its saved connector access or source message changed. Open Repeat to review it.",
+};
+
+interface ParticipantParts {
+  /** Nothing while no account was ever connected. */
+  load(): Promise<ConnectorRuntime | undefined>;
+  /** The script that a CLI runs as an MCP server. */
+  bridge: string;
+}
+
+export function connectorsParticipant({ load, bridge }: ParticipantParts): TurnParticipant {
+  return {
+    name: "connectors",
+    async launch({ address }) {
+      const runtime = await load();
+      if (!runtime) return undefined;
+      const env = runtime.envForChat(address);
+      const servers = await runtime.mcpServersForChat(address);
+      const bridges = {
+        TAMSEL_MCP_SERVERS: servers.join(),
+        TAMSEL_MCP_BRIDGE: bridge,
+        TAMSEL_MCP_PROJECT: address.repoPath,
+      };
+      return {
+        env: { ...env, ...(servers.length > 0 && bridges) },
+        secrets: env ? [env.TAMSEL_CONNECTORS_CAPABILITY] : [],
+      };
+    },
+    begin: (turn) => turnHooks(turn, load),
+    chatDeleted: async (address) => (await load())?.chatDeleted(address),
+  };
+}
+
+function turnHooks(turn: Turn, load: ParticipantParts["load"]): TurnHooks {
+  // A report that the app asks for by itself reaches no account.
+  const named = turn.trigger === "background_continuation" ? [] : turn.request.connectorConnectionIds;
+  let apps: string[] = [];
+  let grant: ConnectorGrant | null = null;
+
+  return {
+    async context() {
+      const runtime = await load();
+      if (!runtime) return undefined;
+      const readOnly = isReadOnly(turn.settings.mode);
+      turn.onDispose(runtime.beginTurn(turn.address, { connectionIds: named, readOnly }));
+      try {
+        apps = runtime.withoutMcp(named ?? []);
+        grant = await runtime.forTurn(turn.address, named ?? []);
+        if (!grant) return undefined;
+        turn.onDispose(grant.revoke);
+        return await runtime.promptForTurn(grant);
+      } catch {
+        return NOT_PREPARED;
+      }
+    },
+    /** Nobody is there to notice that the agent had to do without one. */
+    objection: () =>
+      turn.trigger === "schedule" && apps.length > (grant?.connectionIds.length ?? 0)
+        ? NOT_ALLOWED[turn.request.origin === "schedule" ? "schedule" : "repeat"]
+        : undefined,
+  };
+}

@@ -1,0 +1,73 @@
+/** Where a server sends the user's browser back to after a sign-in: one page on this computer, for one answer. */
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
+import { PlainError } from "../../../common/rules/plain-error.ts";
+
+const PATH = "/signed-in";
+
+export interface RedirectListener {
+  url: string;
+  /** Goes along with the user, and has to come back with them. */
+  state: string;
+  /** The code that the tokens are given for. */
+  code: Promise<string>;
+  close(): void;
+}
+
+export async function listenForRedirect(): Promise<RedirectListener> {
+  const state = randomBytes(32).toString("base64url");
+  const { promise: code, resolve, reject } = Promise.withResolvers<string>();
+  // Nobody may be waiting yet.
+  code.catch(() => {});
+
+  const server = process.getBuiltinModule("node:http").createServer((request, response) => {
+    const { pathname, searchParams } = new URL(request.url ?? "/", "http://127.0.0.1");
+    const headers = {
+      "content-type": "text/html; charset=utf-8",
+      "cache-control": "no-store",
+      connection: "close",
+    };
+    // Any page of the user's browser can call this port, and must not end the sign-in.
+    if (pathname !== PATH || !isSame(searchParams.get("state") ?? "", state)) {
+      response.writeHead(404, headers).end(page("This is not the sign-in that Tamsel waits for."));
+      return;
+    }
+    const given = searchParams.get("code");
+    response
+      .writeHead(200, headers)
+      .end(
+        page(
+          given ? "Signed in. You can close this tab and go back to Tamsel." : "Tamsel was not allowed in.",
+        ),
+      );
+    server.close();
+    if (given) resolve(given);
+    else reject(new PlainError("The server did not let Tamsel in. Try again, and allow it there."));
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}${PATH}`,
+    state,
+    code,
+    close: () => void server.close().closeAllConnections(),
+  };
+}
+
+function isSame(given: string, expected: string): boolean {
+  return given.length === expected.length && timingSafeEqual(Buffer.from(given), Buffer.from(expected));
+}
+
+function page(words: string): string {
+  return `<!doctype html>
+<html lang="en">
+<meta name="viewport" content="width=device-width">
+<title>Tamsel</title>
+<style>
+  :root { color-scheme: light dark; font: 16px/24px system-ui, sans-serif; }
+  body { display: grid; place-items: center; min-height: 90vh; margin: 0 24px; }
+</style>
+<p>${words}</p>
+</html>`;
+}

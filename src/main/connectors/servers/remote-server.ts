@@ -1,0 +1,253 @@
+/** Speaks with remote MCP servers. The client library is large, so this file is read on first use. */
+import {
+  type OAuthClientProvider,
+  type OAuthDiscoveryState,
+  refreshAuthorization,
+  selectClientAuthMethod,
+  UnauthorizedError,
+} from "@modelcontextprotocol/sdk/client/auth.js";
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import {
+  OAuthError,
+  ServerError,
+  TemporarilyUnavailableError,
+  TooManyRequestsError,
+} from "@modelcontextprotocol/sdk/server/auth/errors.js";
+import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
+import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import { ErrorCode, McpError, ResultSchema } from "@modelcontextprotocol/sdk/types.js";
+import { PlainError } from "../../../common/rules/plain-error.ts";
+import { RefusedCall, SignedOutError } from "../failures.ts";
+import type { ConnectorTool } from "../store.ts";
+import { listenForRedirect } from "./redirect-listener.ts";
+import { isSafe } from "./server-address.ts";
+
+const CALL_MS = 60_000;
+const CLOSE_MS = 2000;
+/** A server that never ends its list must not fill the memory. */
+const MOST_PAGES = 50;
+const ABOUT_US = { name: "tamsel", version: "1" };
+
+/** Everything that a later call or a renewal needs. All of it is secret. */
+export interface Credentials {
+  client: OAuthClientInformationMixed;
+  tokens: OAuthTokens;
+  discovery: OAuthDiscoveryState;
+}
+
+export interface SignInParts {
+  address: string;
+  openExternal(url: string): Promise<void>;
+  signal: AbortSignal;
+}
+
+/** Has the user sign in in their browser, unless the server asks for no sign-in. */
+export async function signIn({
+  address,
+  openExternal,
+  signal,
+}: SignInParts): Promise<{ credentials?: Credentials; tools: ConnectorTool[] }> {
+  const redirect = await listenForRedirect();
+  const held: Partial<Credentials> = {};
+  let verifier = "";
+  const provider: OAuthClientProvider = {
+    redirectUrl: redirect.url,
+    clientMetadata: {
+      client_name: "Tamsel",
+      redirect_uris: [redirect.url],
+      grant_types: ["authorization_code", "refresh_token"],
+      response_types: ["code"],
+      token_endpoint_auth_method: "none",
+    },
+    state: () => redirect.state,
+    clientInformation: () => held.client,
+    saveClientInformation: (client) => void Object.assign(held, { client }),
+    tokens: () => held.tokens,
+    saveTokens: (tokens) => void Object.assign(held, { tokens }),
+    discoveryState: () => held.discovery,
+    saveDiscoveryState: (discovery) => void Object.assign(held, { discovery }),
+    codeVerifier: () => verifier,
+    saveCodeVerifier(text) {
+      verifier = text;
+    },
+    async redirectToAuthorization(url) {
+      signal.throwIfAborted();
+      if (!isSafe(url, new URL(address))) throw new PlainError(UNSAFE);
+      await openExternal(url.href);
+    },
+  };
+  const open = () =>
+    new StreamableHTTPClientTransport(new URL(address), {
+      authProvider: provider,
+      fetch: safeFetch(address, signal),
+    });
+
+  try {
+    const transport = open();
+    const tools = await readTools(transport, signal).catch((error) => {
+      if (!(error instanceof UnauthorizedError)) throw error;
+    });
+    if (tools) return { tools };
+    await transport.finishAuth(await unlessAborted(redirect.code, signal));
+    return { tools: await readTools(open(), signal), credentials: held as Credentials };
+  } catch (error) {
+    if (held.tokens) revokeTokens(address, held as Credentials).catch(() => {});
+    const { authorizationServerMetadata: offers } = held.discovery ?? {};
+    if (offers && !offers.registration_endpoint)
+      throw new PlainError("This server lets no new apps sign in, so Tamsel can't connect to it.");
+    throw error;
+  } finally {
+    redirect.close();
+  }
+}
+
+async function readTools(
+  transport: StreamableHTTPClientTransport,
+  signal: AbortSignal,
+): Promise<ConnectorTool[]> {
+  const client = new Client(ABOUT_US);
+  const options = { signal, timeout: CALL_MS };
+  try {
+    await client.connect(transport as Transport, options);
+    if (!client.getServerCapabilities()?.tools) return [];
+    const tools: ConnectorTool[] = [];
+    let cursor: string | undefined;
+    for (let page = 0; page < MOST_PAGES; page++) {
+      const answer = await client.listTools({ cursor }, options);
+      tools.push(...answer.tools.map(asKept));
+      cursor = answer.nextCursor;
+      if (!cursor) break;
+    }
+    return tools;
+  } finally {
+    await end(client, transport);
+  }
+}
+
+/** What an agent needs of it. Pictures and the shape of results would soon fill the store. */
+function asKept({ name, title, description, inputSchema, annotations }: ConnectorTool): ConnectorTool {
+  return { name, title, description, inputSchema, annotations };
+}
+
+/** How a session signs its requests. */
+export interface Signing {
+  /** Empty for a server that asks for no sign-in. */
+  token(): string;
+  /** For a token that the server has refused. Throws a `SignedOutError` when there is no other. */
+  renew(refused: string): Promise<string>;
+}
+
+export type ServerSession = Awaited<ReturnType<typeof openSession>>;
+
+export async function openSession(address: string, signing: Signing) {
+  const send = safeFetch(address);
+  const signed: FetchLike = async (url, init) => {
+    const sendWith = (token: string) => {
+      const headers = new Headers(init?.headers);
+      if (token) headers.set("authorization", `Bearer ${token}`);
+      return send(url, { ...init, headers });
+    };
+    const token = signing.token();
+    const answer = await sendWith(token);
+    if (answer.status !== 401) return answer;
+    await answer.body?.cancel();
+    // The server has not looked at the request, so nothing happens twice.
+    const second = await sendWith(await signing.renew(token));
+    if (second.status === 401) throw new SignedOutError("the server refuses a new token too");
+    return second;
+  };
+  const transport = new StreamableHTTPClientTransport(new URL(address), { fetch: signed });
+  const client = new Client(ABOUT_US);
+  await client.connect(transport as Transport, { timeout: CALL_MS });
+
+  return {
+    /** The server's own answer. */
+    async call(name: string, args: Record<string, unknown>): Promise<object> {
+      const request = { method: "tools/call", params: { name, arguments: args } };
+      try {
+        return await client.request(request, ResultSchema, { timeout: CALL_MS });
+      } catch (error) {
+        if (error instanceof McpError && error.code === ErrorCode.InvalidParams)
+          throw new RefusedCall(error.message, { cause: error });
+        throw error;
+      }
+    },
+    close: () => end(client, transport),
+  };
+}
+
+/** Throws a `SignedOutError` when the server refuses, and anything else when it could not be asked. */
+export async function renewTokens(address: string, credentials: Credentials): Promise<Credentials> {
+  const { client, tokens, discovery } = credentials;
+  if (!tokens.refresh_token) throw new SignedOutError("the server gave nothing to renew the sign-in with");
+  try {
+    const renewed = await refreshAuthorization(discovery.authorizationServerUrl, {
+      metadata: discovery.authorizationServerMetadata,
+      clientInformation: client,
+      refreshToken: tokens.refresh_token,
+      resource: discovery.resourceMetadata?.resource,
+      fetchFn: safeFetch(address),
+    });
+    return { ...credentials, tokens: renewed };
+  } catch (error) {
+    const isBusy = [ServerError, TemporarilyUnavailableError, TooManyRequestsError].some(
+      (kind) => error instanceof kind,
+    );
+    if (error instanceof OAuthError && !isBusy) throw new SignedOutError("refused", { cause: error });
+    throw error;
+  }
+}
+
+/** Ends the access at the server. False where it offers no way to. */
+export async function revokeTokens(address: string, credentials: Credentials): Promise<boolean> {
+  const { client, tokens, discovery } = credentials;
+  const metadata = discovery.authorizationServerMetadata;
+  const endpoint = metadata && "revocation_endpoint" in metadata && metadata.revocation_endpoint;
+  if (!endpoint) return false;
+  const method = selectClientAuthMethod(client, metadata.token_endpoint_auth_methods_supported ?? []);
+  const secret = client.client_secret ?? "";
+  const basic = Buffer.from(`${encodeURIComponent(client.client_id)}:${encodeURIComponent(secret)}`);
+  for (const [kind, token] of Object.entries({
+    refresh_token: tokens.refresh_token,
+    access_token: tokens.access_token,
+  })) {
+    if (!token) continue;
+    const body = new URLSearchParams({ token, token_type_hint: kind });
+    if (method !== "client_secret_basic") body.set("client_id", client.client_id);
+    if (method === "client_secret_post") body.set("client_secret", secret);
+    const headers =
+      method === "client_secret_basic" ? { authorization: `Basic ${basic.toString("base64")}` } : {};
+    const signal = AbortSignal.timeout(CALL_MS);
+    const answer = await safeFetch(address, signal)(endpoint, { method: "POST", headers, body });
+    await answer.body?.cancel();
+    if (!answer.ok) throw new Error(`the server answered ${answer.status}`);
+  }
+  return true;
+}
+
+const UNSAFE = "This server's sign-in is not encrypted, so Tamsel does not use it.";
+
+/** For every request to a server and to whoever signs users in for it. */
+function safeFetch(address: string, signal?: AbortSignal): FetchLike {
+  return async (url, init) => {
+    if (!isSafe(new URL(url), new URL(address))) throw new PlainError(UNSAFE);
+    const signals = [signal, init?.signal].filter((one) => one instanceof AbortSignal);
+    return fetch(url, { ...init, redirect: init?.redirect ?? "error", signal: AbortSignal.any(signals) });
+  };
+}
+
+/** The server may keep something for the session, so it is told, but nobody waits long for that. */
+async function end(client: Client, transport: StreamableHTTPClientTransport): Promise<void> {
+  const told = transport.terminateSession().catch(() => {});
+  await Promise.race([told, new Promise((resolve) => setTimeout(resolve, CLOSE_MS).unref())]);
+  await client.close().catch(() => {});
+}
+
+function unlessAborted<Value>(work: Promise<Value>, signal: AbortSignal): Promise<Value> {
+  const aborted = new Promise<never>((_, reject) =>
+    signal.addEventListener("abort", () => reject(signal.reason), { once: true }),
+  );
+  signal.throwIfAborted();
+  return Promise.race([work, aborted]);
+}

@@ -1,0 +1,156 @@
+/** The accounts on MCP servers: their tokens, and the sessions that chats have open there. */
+
+import type { ChatAddress } from "../../../common/contract/records/chat.ts";
+import { type Fields, parseJson } from "../../../common/rules/loose-json.ts";
+import { PlainError } from "../../../common/rules/plain-error.ts";
+import type { SecretStore } from "../../base/secret-store.ts";
+import type { Accounts } from "../accounts.ts";
+import { RefusedCall, SignedOutError } from "../failures.ts";
+import type { ConnectionRow } from "../store.ts";
+import type { Credentials, ServerSession, SignInParts } from "./remote-server.ts";
+
+const MASK = "••••••";
+
+interface OpenSession {
+  chatId: string;
+  accountId: string;
+  session: Promise<ServerSession>;
+}
+
+export type ServerAccounts = ReturnType<typeof createServerAccounts>;
+
+export function createServerAccounts({
+  accounts,
+  secrets,
+}: {
+  accounts: Accounts;
+  secrets: Pick<SecretStore, "encrypt" | "decrypt">;
+}) {
+  const remote = () => import("./remote-server.ts");
+  const sessions = new Set<OpenSession>();
+  const renewals = new Map<string, Promise<string>>();
+  /** By the stored secret that they replace: renewed sign-ins that have not been saved yet. */
+  const unsaved = new Map<string, { row: ConnectionRow; credentials: Credentials }>();
+
+  function seal(credentials: Credentials): string {
+    try {
+      return secrets.encrypt(JSON.stringify(credentials));
+    } catch (cause) {
+      throw new PlainError("Your computer's secret store is locked. Unlock it and try again.", { cause });
+    }
+  }
+
+  /** Nothing for a server that asks for no sign-in. */
+  function credentialsOf({ secret }: Pick<ConnectionRow, "secret">): Credentials | undefined {
+    if (!secret) return undefined;
+    const renewed = unsaved.get(secret);
+    if (renewed) return renewed.credentials;
+    const text = secrets.decrypt(secret);
+    if (!text)
+      throw new PlainError(
+        "The account's sign-in can't be read. Unlock your computer's secret store, or reconnect the account.",
+      );
+    return parseJson(text) as Credentials;
+  }
+
+  const tokenOf = (id: string) => credentialsOf(accounts.given(id))?.tokens.access_token ?? "";
+
+  /** Requests that are refused together share one renewal, since most servers take a renewal token only once. */
+  async function renew(id: string, refused: string): Promise<string> {
+    const held = tokenOf(id);
+    if (held !== refused) return held;
+    const renewal = renewals.get(id) ?? renewTokens(accounts.given(id)).finally(() => renewals.delete(id));
+    renewals.set(id, renewal);
+    const token = await renewal;
+    saveRenewed();
+    // The user may have signed out meanwhile.
+    accounts.given(id);
+    return token;
+  }
+
+  async function renewTokens(row: ConnectionRow): Promise<string> {
+    const credentials = credentialsOf(row);
+    if (!credentials) throw new SignedOutError("the server wants a sign-in now");
+    const renewed = await (await remote()).renewTokens(row.address!, credentials);
+    unsaved.set(row.secret!, { row, credentials: renewed });
+    return renewed.tokens.access_token;
+  }
+
+  /** What a full disk or a locked secret store refuses is tried again: the server takes the one before no more. */
+  function saveRenewed(): void {
+    for (const [before, { row, credentials }] of unsaved) {
+      if (renewals.has(row.id)) continue;
+      try {
+        const stored = accounts.find(row.id);
+        if (stored?.secret === before) accounts.update(row, { secret: seal(credentials) });
+        if (stored) unsaved.delete(before);
+      } catch {}
+    }
+  }
+
+  async function sessionFor({ chatId }: ChatAddress, { id, address }: ConnectionRow): Promise<ServerSession> {
+    const open = [...sessions].find((one) => one.chatId === chatId && one.accountId === id);
+    if (open) return open.session;
+    const signing = { token: () => tokenOf(id), renew: (refused: string) => renew(id, refused) };
+    const session = remote().then(({ openSession }) => openSession(address!, signing));
+    const opened = { chatId, accountId: id, session };
+    sessions.add(opened);
+    session.catch(() => sessions.delete(opened));
+    return session;
+  }
+
+  function close(which: (session: OpenSession) => boolean): void {
+    for (const one of [...sessions].filter(which)) {
+      sessions.delete(one);
+      one.session.then(
+        (session) => session.close(),
+        () => {},
+      );
+    }
+  }
+
+  return {
+    async signIn(parts: SignInParts): Promise<Pick<ConnectionRow, "tools" | "secret">> {
+      const { credentials, tools } = await (await remote()).signIn(parts);
+      return { tools, secret: credentials && seal(credentials) };
+    },
+
+    async call(chat: ChatAddress, row: ConnectionRow, tool: string, args: Fields): Promise<unknown> {
+      saveRenewed();
+      const before = tokenOf(row.id);
+      const masked = <Said>(said: Said) =>
+        withoutTokens(said, [before, accounts.find(row.id) ? tokenOf(row.id) : ""]);
+      try {
+        return masked(await (await sessionFor(chat, row)).call(tool, { ...args }));
+      } catch (error) {
+        if (error instanceof RefusedCall) throw new RefusedCall(masked(error.message), { cause: error });
+        // The next call begins anew: the server may have dropped the session.
+        if (!(error instanceof PlainError))
+          close(({ chatId, accountId }) => chatId === chat.chatId && accountId === row.id);
+        throw error;
+      }
+    },
+
+    /** Returns whether the server has ended the access. One that asked for no sign-in has none to end. */
+    async revoke({ address, secret }: Pick<ConnectionRow, "address" | "secret">): Promise<boolean> {
+      const credentials = credentialsOf({ secret });
+      return credentials && address ? (await remote()).revokeTokens(address, credentials) : true;
+    },
+
+    chatIsIdle: (chatId: string) => close((one) => one.chatId === chatId),
+    accountIsGone: (accountId: string) => close((one) => one.accountId === accountId),
+    closeAll(): void {
+      saveRenewed();
+      close(() => true);
+    },
+  };
+}
+
+/** Some servers tell what they were sent. */
+function withoutTokens<Said>(said: Said, tokens: string[]): Said {
+  const text = JSON.stringify(said);
+  const told = tokens.filter((token) => token && text.includes(token));
+  return told.length > 0
+    ? JSON.parse(told.reduce((rest, token) => rest.replaceAll(token, MASK), text))
+    : said;
+}

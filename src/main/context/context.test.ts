@@ -1,0 +1,322 @@
+import assert from "node:assert/strict";
+import { existsSync, readFileSync } from "node:fs";
+import { type TestContext, test } from "node:test";
+import { until } from "../../../test/until.ts";
+import { REDACTED_MARK } from "../../common/rules/chats/redacted-mark.ts";
+import { agentsFor, CODEX, given, type Script, untilStopped } from "../turns/agents.fixture.ts";
+import { parseClaudeContextMarkdown } from "./claude-figures.ts";
+import { createContext } from "./index.ts";
+
+async function open(t: TestContext, fields = {}) {
+  const app = agentsFor(t);
+  const context = createContext(app.host, app);
+  context.operations?.(app.registry);
+  app.agents.setParticipants([
+    ...Object.values(app.agents.participants),
+    ...Object.values(context.participants),
+  ]);
+  const chat = await app.newChat(fields);
+  const { usual } = app.engine;
+  const writer = { play: ((agent) => agent.tell({ kind: "text", text: "## Goal\nShip it." })) as Script };
+  app.engine.usual = (agent) => (agent.options.lean ? writer.play(agent) : usual(agent));
+  return {
+    ...app,
+    context,
+    chat,
+    writer,
+    saved: () => app.agents.chats.readChat(chat)!,
+    writers: () => app.engine.agents.filter(({ options }) => options.lean),
+    lastTurn: () => app.engine.agents.findLast(({ options }) => !options.lean)!,
+    async say(...texts: string[]) {
+      for (const text of texts) {
+        given(await app.zp.chatSend({ ...chat, text }));
+        await until(() => !app.agents.isWorking(chat.chatId));
+      }
+    },
+    compact: async () => given(await app.zp.chatCompactNow(chat)).status,
+    fill: (tokens: number) => app.agents.chats.setContext(chat, { tokens, window: 200_000, measured: true }),
+    addRows(count: number) {
+      for (let at = 0; at < count; at++)
+        app.agents.chats.appendMessage(chat, {
+          role: "assistant",
+          kind: "text",
+          text: `<${at}>`.padEnd(1900, "x"),
+        });
+    },
+  };
+}
+
+/** A writer that answers when the test lets it. */
+function slowWriter() {
+  const go = Promise.withResolvers<void>();
+  const play: Script = (agent) => go.promise.then(() => agent.tell({ kind: "text", text: "## Goal\nLate." }));
+  return { play, finish: go.resolve };
+}
+
+test("a full chat moves to a fresh thread with its note and its last exchanges, and keeps every message", async (t) => {
+  const app = await open(t);
+  await app.say("Use tabs");
+  app.fill(119_999);
+  await app.say("Second");
+  assert.equal(app.writers().length, 0);
+  app.fill(120_000);
+  await app.say("Third");
+  await until(() => app.saved().contextSeedPending);
+  assert.match(app.writers()[0]!.prompt, /Use tabs/);
+  assert.doesNotMatch(app.writers()[0]!.prompt, /Second/);
+  assert.ok(app.engine.released.includes("thread-1"));
+  const summary = given(await app.zp.chatContextSummary(app.chat));
+  assert.deepEqual([summary.fresh, summary.used, summary.compactAt], [true, 0, 120_000]);
+
+  await app.say("Fourth");
+  assert.equal(app.lastTurn().options.sessionId, "");
+  assert.match(app.lastTurn().prompt, /Ship it\..*Second.*Third.*Now:\nFourth$/s);
+  assert.doesNotMatch(app.lastTurn().prompt, /Use tabs/);
+  assert.equal(app.saved().messages.length, 12);
+  const page = readFileSync(given(await app.zp.chatContextFile(app.chat)).path, "utf8");
+  assert.match(page, /covers your first 1 of 4 messages.*your last 3 messages.*Ship it/s);
+});
+
+test("a chat whose tab was closed is not made ready for a next message", async (t) => {
+  const app = await open(t);
+  await app.say("First", "Second");
+  app.fill(120_000);
+  app.engine.next.push(async () => {
+    given(await app.zp.chatStop({ ...app.chat, closeTab: true }));
+    return undefined;
+  });
+  await app.say("Third");
+  assert.deepEqual([app.writers().length, app.saved().messages.at(-1)!.kind], [0, "meta"]);
+});
+
+test("the user's edit wins over a writer at work, and the thread hears it once", async (t) => {
+  const app = await open(t);
+  await app.say("One", "Two");
+  const slow = slowWriter();
+  app.writer.play = slow.play;
+  const compacting = app.compact();
+  await until(() => app.writers().length === 1);
+  assert.equal(await app.compact(), "busy");
+  assert.deepEqual(await app.zp.chatPrewarm(app.chat), { ok: false, skipped: "note-writing" });
+  assert.equal(
+    (await app.zp.chatContextNoteSave({ ...app.chat, text: "x".repeat(12_001), basedOnThrough: 0 })).ok,
+    false,
+  );
+  given(await app.zp.chatContextNoteSave({ ...app.chat, text: "Mine\r\n", basedOnThrough: 9 }));
+  slow.finish();
+  assert.equal(await compacting, "stopped");
+  assert.deepEqual([app.saved().contextNote, app.saved().contextNoteThrough], ["Mine", 0]);
+  await app.say("Three");
+  assert.match(app.lastTurn().prompt, /^The user edited.*Mine.*Three$/s);
+  await app.say("Four");
+  assert.equal(app.lastTurn().prompt, "Four");
+});
+
+test("a note that lands during an answer waits for its end, and one after a switch leaves the new thread alone", async (t) => {
+  const app = await open(t);
+  await app.say("One", "Two");
+  app.engine.next.push(untilStopped);
+  const turn = app.zp.chatSend({ ...app.chat, text: "Three" });
+  await until(() => app.lastTurn().prompt === "Three");
+  assert.equal(await app.compact(), "waiting");
+  assert.equal(app.saved().sessionId, "thread-1");
+  await app.agents.stop(app.chat);
+  await turn;
+  await until(() => app.saved().sessionId === "");
+
+  await app.say("Four", "Five");
+  const slow = slowWriter();
+  app.writer.play = slow.play;
+  const compacting = app.compact();
+  await until(() => app.writers().length === 2);
+  given(await app.zp.chatSend({ ...app.chat, text: "Six", settings: { coderChoiceId: CODEX } }));
+  slow.finish();
+  assert.equal(await compacting, "moved");
+  assert.notEqual(app.saved().sessionId, "");
+});
+
+test("complaints are no notes: every writer is tried, the thread stays, and the next turn doesn't ask again", async (t) => {
+  const app = await open(t);
+  app.writer.play = (agent) => agent.tell({ kind: "text", text: "Not logged in · Please run /login" });
+  await app.say("One", "Two");
+  app.fill(150_000);
+  assert.equal(await app.compact(), "failed");
+  await app.say("Three");
+  assert.deepEqual(
+    app.writers().map(({ options }) => options.choiceId?.split(":")[0]),
+    ["claude", "codex", "agy", "kimi"],
+  );
+  assert.deepEqual([app.saved().sessionId, app.saved().contextNote], ["thread-1", ""]);
+});
+
+test("a long chat is read whole, in several runs, before another agent takes it over", async (t) => {
+  const app = await open(t);
+  await app.say("One");
+  app.addRows(100);
+  given(await app.zp.chatSend({ ...app.chat, text: "Go on", settings: { coderChoiceId: CODEX } }));
+  const [first = "", second = ""] = app.writers().map(({ prompt }) => prompt);
+  assert.equal((first + second).match(/<\d+>/g)?.length, 100);
+  assert.match(second, /<notes>\n## Goal/);
+  assert.match(app.lastTurn().prompt, /^This conversation has been going.*Ship it\.\n\n---\n\nNow:\nGo on$/s);
+  assert.ok(
+    app.events.some((event) => event.kind === "working" && /handover note for Codex/.test(event.text)),
+  );
+});
+
+test("Stop ends the note inside a send, and a cut ends one in the background", async (t) => {
+  const app = await open(t);
+  app.writer.play = untilStopped;
+  await app.say("One", "Two");
+  const compacting = app.compact();
+  await until(() => app.writers().length === 1);
+  given(await app.zp.chatRewind({ ...app.chat, messageId: app.saved().messages[3]!.id }));
+  assert.equal(await compacting, "stopped");
+
+  app.addRows(10);
+  const turn = app.zp.chatSend({ ...app.chat, text: "Three" });
+  await until(() => app.writers().length === 2);
+  await app.agents.stop(app.chat);
+  assert.equal((await turn).stopped, true);
+  assert.deepEqual(
+    [app.writers().length, app.lastTurn().prompt, app.saved().handoverPending],
+    [2, "Two", true],
+  );
+});
+
+test("no note is written on for a project that has moved, and a deleted chat leaves no summary behind", async (t) => {
+  const app = await open(t);
+  await app.say("One", "Two");
+  app.writer.play = untilStopped;
+  const compacting = app.compact();
+  await until(() => app.writers().length === 1);
+  app.context.folderUser.moved?.({ source: app.chat.repoPath, destination: "/elsewhere" });
+  assert.equal(await compacting, "stopped");
+
+  const { path } = given(await app.zp.chatContextFile(app.chat));
+  given(await app.zp.chatDelete(app.chat));
+  assert.equal(existsSync(path), false);
+});
+
+test("no secret reaches a writer, a note, its page or the report", async (t) => {
+  const app = await open(t);
+  const { chat, zp } = app;
+  const secret = "sk-0123456789abcdef";
+  // It is in the chat's rows, because it became a secret only afterwards.
+  await app.say(`Sign in with ${secret}`, "Two", "Three");
+  given(
+    await zp.envSet({ worktreeId: "", repoPath: chat.repoPath, name: "KEY", value: secret, secret: true }),
+  );
+  const isMasked = (text: string) => assert.ok(text.includes(REDACTED_MARK) && !text.includes(secret), text);
+
+  t.mock.method(app.agents, "readClaudeContext", async () => ({ ok: false, error: `Bad key ${secret}` }));
+  await app.say("/context");
+  isMasked(JSON.stringify(app.saved().messages.at(-1)));
+
+  app.writer.play = (agent) => agent.tell({ kind: "text", text: `## Key facts\n${secret}` });
+  assert.equal(await app.compact(), "swapped");
+  isMasked(app.writers()[0]!.prompt);
+  isMasked(app.saved().contextNote);
+
+  const { path } = given(
+    await zp.chatContextNoteSave({ ...chat, text: `Mine: ${secret}`, basedOnThrough: 0 }),
+  );
+  isMasked(app.saved().contextNote);
+  isMasked(readFileSync(path, "utf8"));
+});
+
+for (const { sizes, tools, used, expected } of [
+  {
+    sizes: [
+      [600, 800],
+      [830, 950],
+    ],
+    tools: 0,
+    used: 950,
+    expected: "~500 130 ~240 80",
+  },
+  {
+    sizes: [
+      [0, 900],
+      [0, 960],
+    ],
+    tools: 2,
+    used: 960,
+    expected: "~300 ~110 ~240 ~310",
+  },
+  {
+    sizes: [
+      [600, 8000],
+      [500, 700],
+    ],
+    tools: 0,
+    used: 700,
+    expected: "~490 10 ~40 160",
+  },
+  {
+    sizes: [
+      [0, 0],
+      [0, 0],
+    ],
+    tools: 0,
+    used: 0,
+    expected: "~110 ~240 ~0",
+  },
+])
+  test(`/context runs no agent, and splits ${used} tokens as ${expected}`, async (t) => {
+    const app = await open(t, { coderChoiceId: CODEX });
+    const { chats } = app.agents;
+    for (const [at, [contextFirst, contextTokens]] of sizes.entries()) {
+      chats.appendMessage(app.chat, { role: "user", kind: "text", text: "u".repeat(at ? 40 : 400) });
+      for (let left = at ? 0 : tools; left > 0; left--)
+        chats.appendMessage(app.chat, { role: "assistant", kind: "tool", name: "Bash", text: "ls" });
+      chats.appendMessage(app.chat, { role: "assistant", kind: "text", text: "a".repeat(at ? 160 : 800) });
+      chats.appendMessage(app.chat, {
+        role: "assistant",
+        kind: "meta",
+        text: "",
+        contextFirst,
+        contextTokens,
+      });
+    }
+    app.fill(used);
+    assert.deepEqual(await app.zp.chatSend({ ...app.chat, text: " /CONTEXT" }), {
+      ok: true,
+      command: "context",
+    });
+    const card = app.saved().messages.at(-1);
+    assert.ok(card?.kind === "context");
+    assert.equal(
+      card.report.rows.map(({ tokens, exact }) => `${exact ? "" : "~"}${tokens}`).join(" "),
+      expected,
+    );
+    assert.equal(app.engine.agents.length, 0);
+  });
+
+test("a Claude that is signed out is named in the app's words, beside the app's own figures", async (t) => {
+  const app = await open(t);
+  await app.say("One");
+  const error = "Not logged in · Please run /login";
+  t.mock.method(app.agents, "readClaudeContext", async () => ({ ok: false, error }));
+  await app.say("/context");
+  const card = app.saved().messages.at(-1);
+  assert.ok(card?.kind === "context");
+  assert.equal(card.report.nativeError, "Claude Code is signed out. Sign in under Settings, Agents.");
+});
+
+test("of Claude's screen only the table of categories is read", () => {
+  const screen = `## Context Usage\n**Model:** opus\n**Tokens:** 29.5k / 1m (3%)
+### Estimated usage by category
+| Category | Tokens | Percentage |\n|---|---|---|\n| System prompt | 1,234 | 50% |\n| Skills | < 20 | - |\n| Odd | 5kb | 0% |
+### MCP Tools\n| Tool | 9 | 1% |`;
+  assert.deepEqual(parseClaudeContextMarkdown(screen), {
+    model: "opus",
+    used: 29_500,
+    window: 1e6,
+    rows: [
+      { label: "System prompt", tokens: 1234, share: 0.5 },
+      { label: "Skills", tokens: 20, share: 0 },
+      { label: "Odd", tokens: 0, share: 0 },
+    ],
+  });
+  assert.equal(parseClaudeContextMarkdown("Unknown command"), null);
+});

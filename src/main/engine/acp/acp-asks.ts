@@ -1,0 +1,92 @@
+import { acpDecisionSent, acpReply, fromAcp } from "../../../common/rules/approvals/approval-acp.ts";
+import { type Decision, questionsFit } from "../../../common/rules/approvals/approval-card.ts";
+import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import type { Turn } from "../turn/turn.ts";
+import { type Ask, TurnAsks } from "../turn/turn-asks.ts";
+import { type AcpAccess, type AcpServer, PERMISSION_REQUEST } from "./acp-server.ts";
+import { CANCELLED, cursorCard, interactionReply, isCursorRequest, skipped } from "./cursor-requests.ts";
+
+const TOO_MANY_QUESTIONS = "Tamsel cannot show this many questions or options at once. Ask fewer at a time.";
+
+/** The requests of one turn. The CLI waits for each answer for ever, so every one gets one. */
+export class AcpAsks {
+  /** The last request that was turned down. `goneOn`: the CLI has said or begun something since. */
+  refusal?: { by: "user" | "app"; goneOn?: true };
+  readonly #turn: Turn;
+  readonly #server: AcpServer;
+  readonly #showsCards: boolean;
+  readonly #cards: TurnAsks;
+
+  constructor(turn: Turn, server: AcpServer, { planning, level }: AcpAccess) {
+    this.#turn = turn;
+    this.#server = server;
+    this.#cards = new TurnAsks(turn);
+    // It may ask in a turn that it began by itself, after the chat's level has changed.
+    this.#showsCards = !planning && !server.access.full && Boolean(level || server.access.level);
+  }
+
+  /** False for a request that is left to the process's own answer. */
+  ask(request: Fields): boolean {
+    if (request.method !== PERMISSION_REQUEST && !isCursorRequest(request)) return false;
+    if (this.#turn.stopped) this.#server.respond(request, CANCELLED);
+    else return isCursorRequest(request) ? this.#askForCursor(request) : this.#askPermission(request);
+    return true;
+  }
+
+  /** The turn is over, and whoever asked goes on without it. */
+  cancelAll(): void {
+    this.#cards.refuseAll();
+  }
+
+  #askPermission(request: Fields): boolean {
+    const { choice, settings } = this.#turn.setup;
+    const params = fieldsOf(request.params);
+    if (!this.#showsCards) {
+      if (!this.#server.access.full) this.#noteRefusal(params, "app");
+      return false;
+    }
+    const card = fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli);
+    this.#show(request, card, (decision) => {
+      const sent = acpDecisionSent(params, decision);
+      if (sent === "deny" || sent === "cancel") this.#noteRefusal(params, "user");
+      return [acpReply(params, decision), sent];
+    });
+    return true;
+  }
+
+  #askForCursor(request: Fields): boolean {
+    const { lean, readOnly, noTools, maskSecrets } = this.#turn.setup.settings;
+    const params = fieldsOf(request.params);
+    if (lean || readOnly || noTools) return false;
+    if (!questionsFit(params.questions)) this.#server.respond(request, skipped(TOO_MANY_QUESTIONS));
+    else
+      this.#show(request, cursorCard(request.method, fieldsOf(maskSecrets(params))), (decision, answer) => {
+        const reply = interactionReply(request, decision, answer);
+        return [reply, ["answered", "accepted"].includes(reply.outcome.outcome) ? "allow" : "deny"];
+      });
+    return true;
+  }
+
+  #show(
+    request: Fields,
+    card: Ask["card"],
+    answer: (decision: Decision, message: string) => [reply: object, sent: Decision],
+  ): void {
+    const server = this.#server;
+    // By the request itself, so that a CLI which uses an id twice still gets both answers.
+    this.#cards.ask(request, {
+      card,
+      refuse: () => server.respond(request, CANCELLED),
+      respond(decision, message) {
+        const [reply, sent] = answer(decision, message);
+        server.respond(request, reply);
+        return sent;
+      },
+    });
+  }
+
+  #noteRefusal({ toolCall }: Fields, by: "user" | "app"): void {
+    this.refusal = { by };
+    this.#turn.emit({ kind: "tool-refused", toolUseId: textOf(fieldsOf(toolCall).toolCallId) });
+  }
+}

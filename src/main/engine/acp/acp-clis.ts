@@ -1,0 +1,113 @@
+/** The four CLIs that speak the Agent Client Protocol, and all in which they differ. */
+import type { Environment } from "../../base/system.ts";
+import { modelFor } from "../../clis/catalog/index.ts";
+import { checkCursorHelp } from "../../clis/launch/index.ts";
+import { askCli } from "../setup/ask-cli.ts";
+import { standingPrompt } from "../setup/standing-prompt.ts";
+import { accessOf } from "../setup/turn-argv.ts";
+import type { TurnSetup } from "../setup/turn-setup.ts";
+import type { StreamReader } from "../turn/turn-reader.ts";
+import { grokReader, kimiReader, opencodeReader } from "./acp-readers.ts";
+import { type AcpRecords, grokRecords, kimiRecords, opencodeRecords } from "./acp-records.ts";
+import type { AcpAccess, AcpOpening, AcpServer } from "./acp-server.ts";
+import {
+  configureCursor,
+  configureGrok,
+  configureKimi,
+  configureOpencode,
+  type SessionSettings,
+} from "./acp-settings.ts";
+
+export interface AcpCli extends AcpOpening {
+  /** Without one it has no one-shot run, also not as the way out of a failed start. */
+  oneShotSwitch?: string;
+  /** Rejects, with words for the user, when the program is not to be started. */
+  verify?(setup: TurnSetup): Promise<void>;
+  /** Variables that hold whatever the user has set. An undefined one is taken away. */
+  env?(access: AcpAccess): Environment;
+  settings(setup: TurnSetup, access: AcpAccess): SessionSettings;
+  configure(server: AcpServer, settings: SessionSettings): Promise<void>;
+  takesImages?: true;
+  records(): AcpRecords;
+  reader(setup: TurnSetup): StreamReader;
+  /** It reports on its background agents in turns that it begins by itself. */
+  adopts?: true;
+}
+
+export function acpAccess({ settings }: TurnSetup, cli: AcpCli): AcpAccess {
+  const { planning, full, asking } = accessOf(settings);
+  const rules = cli.sessionMeta ? standingPrompt(settings.mode, full, settings.modePaths) : "";
+  return { planning, full, level: asking ?? "", rules };
+}
+
+export const GROK: AcpCli = {
+  name: "Grok",
+  oneShotSwitch: "TAMSEL_GROK_ONESHOT",
+  // With a level its approvals set the limit, and a sandbox would refuse what the user has allowed.
+  env: ({ planning, full, level }) => ({
+    GROK_SANDBOX: planning ? "read-only" : full || level ? undefined : "workspace",
+  }),
+  reopen: "session/resume",
+  // Both flags are always named, so that a resumed session can't keep the level that it had.
+  sessionMeta: ({ level, rules }) => ({
+    yoloMode: !level,
+    autoMode: level === "auto",
+    ...(rules && { rules }),
+  }),
+  settings: (setup) => ({ model: setup.choice.model, effort: setup.effort ?? "", modeId: "" }),
+  configure: configureGrok,
+  records: grokRecords,
+  reader: grokReader,
+  adopts: true,
+};
+
+export const KIMI: AcpCli = {
+  name: "Kimi",
+  oneShotSwitch: "TAMSEL_KIMI_ONESHOT",
+  reopen: "session/resume",
+  settings: (setup, { planning, level }) => ({
+    model: setup.choice.alias || setup.choice.model,
+    effort: setup.effort ?? "",
+    // At full access it asks and the app says yes. The mode is named even then, or a session that planned would go on so.
+    modeId: planning ? "plan" : level === "auto" ? "yolo" : "default",
+  }),
+  configure: configureKimi,
+  records: kimiRecords,
+  reader: kimiReader,
+};
+
+/** What it may do is set by variables that its one-shot run needs too: `opencode-access.ts`. */
+export const OPENCODE: AcpCli = {
+  name: "OpenCode",
+  oneShotSwitch: "TAMSEL_OPENCODE_ONESHOT",
+  reopen: "session/resume",
+  settings: ({ choice }, { planning }) => ({
+    model: choice.model,
+    effort: "",
+    modeId: planning ? "plan" : "build",
+  }),
+  configure: configureOpencode,
+  records: opencodeRecords,
+  reader: opencodeReader,
+};
+
+export const CURSOR: AcpCli = {
+  name: "Cursor",
+  async verify(setup) {
+    const checked = checkCursorHelp(await askCli(setup, ["--help"]));
+    if (!checked.ok) throw new Error(checked.error);
+  },
+  capabilities: { subagents: true, parameterizedModelPicker: true },
+  reopen: "session/load",
+  modelList: "cursor/list_available_models",
+  settings: (setup, { planning }) => ({
+    // The app's own passes ask every CLI for a low effort, which this model need not have.
+    model: modelFor(setup.choice, setup.settings.lean ? (setup.effort ?? "") : setup.settings.effort),
+    effort: "",
+    modeId: planning ? "plan" : "agent",
+  }),
+  configure: configureCursor,
+  takesImages: true,
+  records: opencodeRecords,
+  reader: opencodeReader,
+};

@@ -1,0 +1,155 @@
+/** What a kept process says, as records of the format that `acp-readers.ts` reads. */
+import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { wasNotAllowed } from "./acp-readers.ts";
+
+/** For one turn. */
+export interface AcpRecords {
+  of(notification: Fields): Fields[];
+  /** Before the card for this call is shown, so that its words and its row stand above it. */
+  beforeAsking?(toolCall: Fields): Fields[];
+  /** The figures of the closing record, from the answer to the prompt and what came before it. */
+  figures(answer: Fields): Fields;
+}
+
+const GROK_NOTIFICATION = "_x.ai/session_notification";
+const GROK_TOOL_META = "x.ai/tool";
+const TICKS_PER_USD = 1e10;
+
+const TURN_OPENERS: readonly unknown[] = ["agent_message_chunk", "agent_thought_chunk", "tool_call"];
+
+/** The names by which the conversation knows a call of each kind. */
+const KIND_NAMES = new Map([
+  ["execute", "shell"],
+  ["fetch", "webfetch"],
+  ["search", "grep"],
+  ...["read", "edit", "delete", "move"].map((kind): [string, string] => [kind, kind]),
+]);
+
+/** Empty for any other message. */
+export function sessionUpdateIn({ method, params }: Fields): Fields {
+  return method === "session/update" ? fieldsOf(fieldsOf(params).update) : {};
+}
+
+export function grokUpdateIn({ method, params }: Fields): Fields {
+  return method === GROK_NOTIFICATION ? fieldsOf(fieldsOf(params).update) : {};
+}
+
+export function acpStartsTurn(notification: Fields): boolean {
+  return TURN_OPENERS.includes(sessionUpdateIn(notification).sessionUpdate);
+}
+
+export function grokRecords(): AcpRecords {
+  let turnUsage: Fields = {};
+  return {
+    of(notification) {
+      const { sessionUpdate, usage } = grokUpdateIn(notification);
+      if (usage && sessionUpdate === "response_completed") return [{ type: "usage", usage }];
+      if (usage && sessionUpdate === "turn_completed") turnUsage = fieldsOf(usage);
+      const update = sessionUpdateIn(notification);
+      if (update.sessionUpdate !== "tool_call") return chunkIn(update);
+      return [toolCall(update, fieldsOf(fieldsOf(update._meta)[GROK_TOOL_META]).name || update.title)];
+    },
+    figures() {
+      const cacheRead = numberOf(turnUsage.cachedReadTokens);
+      const cacheWrite = numberOf(turnUsage.cacheCreationTokens);
+      const usage = {
+        // Here Grok counts the cached tokens into the input, and in its one-shot run it doesn't.
+        input_tokens: Math.max(0, numberOf(turnUsage.inputTokens) - cacheRead - cacheWrite),
+        output_tokens: turnUsage.outputTokens,
+        cache_read_input_tokens: cacheRead,
+        cache_creation_input_tokens: cacheWrite,
+      };
+      return { usage, total_cost_usd: numberOf(turnUsage.costUsdTicks) / TICKS_PER_USD };
+    },
+  };
+}
+
+/** Kimi tells only how long the conversation is, and no tokens of a turn. */
+export function kimiRecords(): AcpRecords {
+  return {
+    of(notification) {
+      const update = sessionUpdateIn(notification);
+      if (update.sessionUpdate === "tool_call") return [toolCall(update, update.title || update.kind)];
+      return update.sessionUpdate === "usage_update" ? contextIn(update) : chunkIn(update);
+    },
+    figures: () => ({}),
+  };
+}
+
+/**
+ * Also Cursor's. A call is announced before its input is known, and changes its title on the way. It gets one row,
+ * as soon as it says what it acts on, or else when it ends.
+ */
+export function opencodeRecords(): AcpRecords {
+  const calls = new Map<string, { name: string; shown: boolean; input: Fields }>();
+  let sessionCost = 0;
+
+  function follow(update: Fields, { now = false } = {}): Fields[] {
+    const toolCallId = textOf(update.toolCallId);
+    const call = calls.get(toolCallId) ?? { name: nameOf(update), shown: false, input: {} };
+    if (toolCallId) calls.set(toolCallId, call);
+    const { cwd: _, ...input } = fieldsOf(update.rawInput);
+    const hasInput = Object.keys(input).length > 0;
+    const hasEnded = update.status === "completed" || update.status === "failed";
+    call.input = { ...call.input, ...input };
+    const outcome = {
+      ...fieldsOf(update.rawOutput),
+      type: "tool_outcome",
+      toolCallId,
+      input: call.input,
+      title: update.title,
+    };
+    const ending = hasEnded ? [outcome] : [];
+    if (call.shown || !(hasInput || hasEnded || now)) return ending;
+
+    call.shown = true;
+    const path = update.kind === "edit" || !hasInput ? recordsOf(update.locations)[0]?.path : undefined;
+    const rawInput =
+      hasInput || path ? { path, ...input } : { title: wasNotAllowed(outcome) ? undefined : update.title };
+    return [toolCall({ toolCallId, rawInput }, call.name), ...ending];
+  }
+
+  return {
+    of(notification) {
+      const update = sessionUpdateIn(notification);
+      if (update.sessionUpdate === "tool_call" || update.sessionUpdate === "tool_call_update")
+        return follow(update);
+      if (update.sessionUpdate !== "usage_update") return chunkIn(update);
+      sessionCost = Math.max(sessionCost, numberOf(fieldsOf(update.cost).amount));
+      return contextIn(update);
+    },
+    beforeAsking: (call) => (calls.has(textOf(call.toolCallId)) ? follow(call, { now: true }) : []),
+    figures(answer) {
+      // OpenCode gives the tokens of the turn's last request only, so a turn of several is undercounted.
+      const figures = fieldsOf(answer.usage);
+      const usage = {
+        input_tokens: figures.inputTokens,
+        output_tokens: numberOf(figures.outputTokens) + numberOf(figures.thoughtTokens),
+        cache_read_input_tokens: figures.cachedReadTokens,
+        cache_creation_input_tokens: figures.cachedWriteTokens,
+      };
+      return { usage, session_cost_usd: sessionCost };
+    },
+  };
+}
+
+/** A title of one word is the tool's own name. A longer one describes this one call. */
+function nameOf({ title, kind }: Fields): string {
+  const named = textOf(title);
+  return /^[\w-]+$/.test(named) ? named : (KIND_NAMES.get(textOf(kind)) ?? (named || textOf(kind)));
+}
+
+function chunkIn({ sessionUpdate, content, text }: Fields): Fields[] {
+  const data = fieldsOf(content).text ?? text;
+  if (typeof data !== "string") return [];
+  if (sessionUpdate === "agent_thought_chunk") return [{ type: "thought", data }];
+  return sessionUpdate === "agent_message_chunk" ? [{ type: "text", data }] : [];
+}
+
+function toolCall({ toolCallId, rawInput }: Fields, toolName: unknown): Fields {
+  return { type: "tool_call", toolCallId, toolName, rawInput };
+}
+
+function contextIn({ used, size }: Fields): Fields[] {
+  return numberOf(used) > 0 ? [{ type: "usage", usage: { input_tokens: used }, window: size }] : [];
+}

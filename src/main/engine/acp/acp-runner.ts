@@ -1,0 +1,73 @@
+/** Finds or starts the process for a turn of Grok, Kimi, OpenCode or Cursor. The turn itself: `acp-turn.ts`. */
+import { messageOf } from "../../base/page-registry.ts";
+import type { TurnResult } from "../agent-events.ts";
+import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
+import { launchSignature } from "../processes/warm-entry.ts";
+import { type KeptRunner, ownerOf, takeForTurn } from "../turn/kept-runner.ts";
+import type { RunOneShot } from "../turn/kept-turn.ts";
+import type { Turn } from "../turn/turn.ts";
+import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn/turn-result.ts";
+import { type AcpCli, acpAccess } from "./acp-clis.ts";
+import { acpStartsTurn } from "./acp-records.ts";
+import { AcpServer } from "./acp-server.ts";
+import { AcpTurn } from "./acp-turn.ts";
+
+export function acpEngine(cli: AcpCli): { reader: AcpCli["reader"]; kept: KeptRunner } {
+  const kept: KeptRunner = {
+    run: (turn, pool, runOneShot) => run(cli, turn, pool, runOneShot),
+    startsTurn: acpStartsTurn,
+    adopts: cli.adopts ?? false,
+    oneShotSwitch: cli.oneShotSwitch,
+    runsEveryTurn: !cli.oneShotSwitch,
+  };
+  return { reader: cli.reader, kept };
+}
+
+async function run(
+  cli: AcpCli,
+  turn: Turn,
+  pool: WarmClaudePool,
+  runOneShot: RunOneShot,
+): Promise<TurnResult> {
+  const { setup } = turn;
+  const { services, choice, settings } = setup;
+  const access = acpAccess(setup, cli);
+  const plan = {
+    cli,
+    access,
+    settings: cli.settings(setup, access),
+    ...(cli.oneShotSwitch && { runOneShot }),
+  };
+  const runOn = (server: AcpServer) => new AcpTurn(turn, server, pool, plan).run();
+  const owner = ownerOf(turn);
+  if (turn.adopt) {
+    const reporting = pool.takeAdoptable(owner);
+    return reporting instanceof AcpServer ? runOn(reporting) : NOTHING_TO_ADOPT;
+  }
+
+  const { args } = setup.argv({ kept: true, sessionId: owner.sessionId });
+  const launch = () => setup.launch(args, cli.env?.(access));
+  // Before `learnFlags`, which adds variables that differ for every process. Those follow from the access and folders.
+  const signature = JSON.stringify([launchSignature(launch(), settings.cwd), access, settings.extraDirs]);
+  const parked = settings.warm && !settings.lean && takeForTurn(turn, pool, signature);
+  if (parked instanceof AcpServer) return runOn(parked);
+
+  let server: AcpServer;
+  try {
+    await untilStopped(turn, Promise.all([cli.verify?.(setup), setup.learnFlags()]));
+    if (turn.stopped) return stoppedBeforeStart(turn);
+    server = new AcpServer(services.start(choice.cli, launch(), settings.cwd), services.clock, cli, access);
+  } catch (error) {
+    return cli.oneShotSwitch
+      ? runOneShot()
+      : failedToStart(turn, messageOf(error) || `${cli.name} could not start.`);
+  }
+  return runOn(Object.assign(server, { signature }));
+}
+
+function failedToStart(turn: Turn, message: string): TurnResult {
+  turn.settled = true;
+  if (!turn.stopped) turn.emit({ kind: "error", message });
+  turn.emit({ kind: "done" });
+  return { ok: false, error: message, sessionId: turn.sessionId() };
+}

@@ -1,0 +1,292 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { type Fields, fieldsOf, recordsOf } from "../../../common/rules/loose-json.ts";
+import type { AgentOptions } from "../agent-options.ts";
+import { CHAT, type Puppet, puppetEngine, simpleWatch } from "../engine.fixture.ts";
+import { ACP_CHOICES, acp, answerLast, lastRequest, repliesTo, SESSION, serveUntil } from "./acp.fixture.ts";
+
+type Cli = keyof typeof ACP_CHOICES;
+const CLIS = Object.keys(ACP_CHOICES) as Cli[];
+const ASK = { fullPermissions: false, approval: "ask" } as const;
+const AUTO = { fullPermissions: false, approval: "auto" } as const;
+const PLANNER = { mode: "planner" };
+
+/** A chat's turn, once its process has been sent the request of that method. */
+async function turnOf(id: Cli, options: AgentOptions = {}, method?: string, world = puppetEngine()) {
+  const turn = await world.begin({ ...CHAT, choiceId: ACP_CHOICES[id], ...options });
+  return { ...world, ...turn, world, cli: await serveUntil(world.puppets, method) };
+}
+
+const paramsOf = (cli: Puppet, method: RegExp) =>
+  cli.heard.filter((record) => method.test(String(record.method))).map(({ params }) => fieldsOf(params));
+
+const settingsOf = (cli: Puppet) =>
+  paramsOf(cli, /^session\/set_/).map(
+    ({ configId = "mode", value, modeId }) => `${configId}=${value ?? modeId}`,
+  );
+
+test("every process is told its access, whatever the user's variables and the session's past", async () => {
+  const cases: [Cli, AgentOptions, string][] = [
+    ["grok", {}, "agent --always-approve --no-leader stdio, yolo"],
+    ["grok", PLANNER, "agent --always-approve --no-leader stdio, read-only, yolo"],
+    ["grok", { fullPermissions: false }, "agent --always-approve --no-leader stdio, workspace, yolo"],
+    ["grok", ASK, "agent --no-leader stdio"],
+    ["grok", AUTO, "agent --no-leader stdio, auto"],
+    ["kimi", {}, "acp, mode=default"],
+    ["kimi", { ...AUTO, ...PLANNER }, "acp, mode=plan"],
+    ["kimi", AUTO, "acp, mode=yolo"],
+    ["opencode", PLANNER, "acp, mode=plan"],
+    ["cursor", ASK, "--trust acp, mode=agent"],
+    ["cursor", { lean: true, readOnly: true, effort: "low" }, "--trust acp, mode=plan"],
+  ];
+  for (const [id, options, told] of cases) {
+    const { cli } = await turnOf(id, { sessionId: "s1", env: { GROK_SANDBOX: "off" }, ...options });
+    const meta = fieldsOf(paramsOf(cli, /resume|load/)[0]?._meta);
+    const parts = [
+      cli.launch.args.join(" "),
+      id === "grok" && cli.launch.env.GROK_SANDBOX,
+      meta.yoloMode && "yolo",
+      meta.autoMode && "auto",
+      ...settingsOf(cli).filter((setting) => setting.startsWith("mode=")),
+    ];
+    assert.equal(parts.filter(Boolean).join(", "), told);
+  }
+});
+
+test("a further turn sends only what has changed, and a change of access costs the process", async () => {
+  const first = await turnOf("kimi", { effort: "high" });
+  const { cli, world } = first;
+  assert.deepEqual(settingsOf(cli), ["model=kimi-code/k3", "thinking=high", "mode=default"]);
+  cli.print(acp.update({ sessionUpdate: "current_mode_update", currentModeId: "yolo" }));
+  await answerLast(cli);
+  assert.deepEqual([(await first.sent).ok, first.agent.sessionId], [true, "s1"]);
+
+  await turnOf("kimi", { effort: "low", sessionId: "s1" }, undefined, world);
+  assert.deepEqual(settingsOf(cli).slice(3), ["thinking=low", "mode=default"]);
+  await answerLast(cli);
+  await turnOf("kimi", { ...ASK, sessionId: "s1" }, undefined, world);
+  assert.deepEqual([cli.signals, world.puppets.length], [["SIGTERM"], 2]);
+});
+
+test("a request that no user sees is granted at full access only, in a turn and after it", async () => {
+  for (const id of CLIS) {
+    for (const [options, reply] of [
+      [{}, "allow_once"],
+      [PLANNER, "reject_once"],
+      [{ fullPermissions: false }, "reject_once"],
+    ] as const) {
+      const { cli, all } = await turnOf(id, options);
+      cli.print(acp.asks(0));
+      await answerLast(cli);
+      cli.print(acp.asks("late"));
+      assert.deepEqual(
+        [repliesTo(cli, 0), repliesTo(cli, "late"), all("approval")],
+        [[reply], [reply], []],
+        id,
+      );
+    }
+    const { cli } = await turnOf(id, ASK);
+    cli.print(acp.asks("open"));
+    await answerLast(cli);
+    cli.print(acp.asks("late"));
+    assert.deepEqual([repliesTo(cli, "open"), repliesTo(cli, "late")], [["cancelled"], ["reject_once"]], id);
+  }
+});
+
+test("how a turn ends after a refusal", async () => {
+  const cases: [Cli, AgentOptions, stopReason: string, goesOn: boolean, end: RegExp][] = [
+    ["grok", ASK, "cancelled", false, /^stopped$/],
+    ["grok", ASK, "cancelled", true, /^stopped$/],
+    ["opencode", ASK, "end_turn", false, /^stopped$/],
+    ["opencode", ASK, "end_turn", true, /^ok$/],
+    ["kimi", ASK, "end_turn", false, /^ok$/],
+    ["kimi", ASK, "cancelled", false, /^Kimi cancelled the turn/],
+    ["opencode", PLANNER, "end_turn", false, /^OpenCode stopped before it finished: it needed an approval/],
+  ];
+  for (const [id, options, stopReason, goesOn, end] of cases) {
+    const { cli, agent, all, sent, errors } = await turnOf(id, options);
+    cli.print(acp.asks(1));
+    agent.answerApproval(all("approval")[0]?.approval.requestId ?? "", "deny");
+    if (goesOn) cli.print(acp.text("Then another way."));
+    await answerLast(cli, { stopReason });
+    const { ok, stopped, error } = await sent;
+    assert.match(ok ? "ok" : stopped ? "stopped" : error, end);
+    assert.deepEqual(
+      [errors(), all("tool-refused")[0]?.toolUseId, cli.signals],
+      [error ? [error] : [], "c1", []],
+    );
+  }
+});
+
+test("a failure before the message falls back to a one-shot run, and none after it does", async () => {
+  const cases: [Cli, AgentOptions, at: string, does: string | number, end: RegExp][] = [
+    ["kimi", {}, "session/new", "Authentication required", /^-p .*Hello/s],
+    ["grok", {}, "initialize", 2, /^--prompt-file/],
+    // The session that was just opened holds nothing, and is left behind.
+    ["opencode", {}, "session/set_config_option", 1, /^run --format json --model a\/m --auto$/],
+    ["cursor", {}, "session/new", "Authentication required", /^Authentication required$/],
+    ["cursor", {}, "initialize", 1, /^Cursor stopped unexpectedly\.$/],
+    ["cursor", { sessionId: "s1" }, "session/load", 'Session "s1" not found', /^lost$/],
+    ["opencode", {}, "session/set_config_option", "Internal error: no such model", /^no such model$/],
+    ["grok", {}, "session/prompt", 1, /^Grok stopped unexpectedly\.$/],
+    ["kimi", {}, "session/prompt", 0, /^The CLI exited without a completed turn/],
+  ];
+  for (const [id, options, at, does, end] of cases) {
+    const { cli, puppets, outcome, all } = await turnOf(id, options, at);
+    if (typeof does === "string") await answerLast(cli, does);
+    else cli.close(does);
+    const result = await outcome();
+    assert.match(
+      result ? (result.sessionLost ? "lost" : result.error) : puppets.at(-1)!.launch.args.join(" "),
+      end,
+    );
+    assert.equal(all("done").length, result ? 1 : 0);
+  }
+});
+
+test("a Kimi without a plan mode is not sent a Planner's message, and a program that isn't Cursor is not started", async () => {
+  const kimi = puppetEngine();
+  const planning = await kimi.begin({ ...CHAT, ...PLANNER, choiceId: ACP_CHOICES.kimi });
+  await answerLast(
+    await serveUntil(kimi.puppets, "session/set_config_option", { ...SESSION, modes: [] }),
+    {},
+  );
+  assert.match((await planning.sent).error, /no plan mode/);
+
+  const { begin, puppets } = puppetEngine();
+  const { cli, sent, errors } = await begin({ ...CHAT, choiceId: ACP_CHOICES.cursor });
+  cli.close(0);
+  assert.match((await sent).error, /^This command is not a working Cursor CLI/);
+  assert.deepEqual([puppets.length, errors().length], [1, 1]);
+});
+
+test("a setting that is never confirmed ends the turn and the process, which might still take it", async () => {
+  const { cli, clock, sent } = await turnOf("kimi", {}, "session/set_mode");
+  await clock.turn(60_000);
+  assert.deepEqual(
+    [(await sent).error, cli.signals],
+    ["Kimi did not answer session/set_mode in time.", ["SIGTERM"]],
+  );
+});
+
+test("Stop keeps a process that confirms it and ends one that doesn't, and either way the words and tokens count", async () => {
+  for (const confirms of [true, false]) {
+    const { cli, agent, clock, sent, all, errors } = await turnOf("grok");
+    const usage = { input_tokens: 7, output_tokens: 3 };
+    cli.print(
+      acp.grok({ sessionUpdate: "response_completed", usage }),
+      acp.text("Half a "),
+      acp.text("story"),
+    );
+    agent.stop();
+    assert.equal(cli.heard.at(-1)?.method, "session/cancel");
+    if (confirms) await answerLast(cli, { stopReason: "cancelled" });
+    await clock.turn(3000);
+    assert.deepEqual(cli.signals, confirms ? [] : ["SIGTERM"]);
+    cli.close(null);
+    assert.deepEqual([(await sent).stopped, errors(), all("text")[0]?.text], [true, [], "Half a story"]);
+    assert.deepEqual(
+      all("usage").map(({ input, output }) => [input, output]),
+      [[7, 3]],
+    );
+  }
+});
+
+test("a resumed Grok hears its rules in its first message only", async () => {
+  const options = { mode: "build", sessionId: "s1" };
+  const { cli, world } = await turnOf("grok", options);
+  await answerLast(cli);
+  await turnOf("grok", options, undefined, world);
+  const { rules } = fieldsOf(paramsOf(cli, /resume/)[0]?._meta);
+  assert.deepEqual(
+    paramsOf(cli, /prompt/).map(({ prompt }) => recordsOf(prompt)[0]?.text),
+    [`${rules}\n\nUser request:\nHello`, "Hello"],
+  );
+});
+
+test("a report that Grok began by itself is a turn of the chat, and what a subagent says is not", async () => {
+  const agentWatch = simpleWatch();
+  const { cli, begin } = await turnOf("grok", { agentWatch });
+  await answerLast(cli);
+  const usage = { inputTokens: 500, cachedReadTokens: 400, outputTokens: 9, costUsdTicks: 806_580_000 };
+  cli.print(acp.text("It is "), acp.text("Aside", "child"), acp.text("done."));
+  cli.print(acp.grok({ sessionUpdate: "turn_completed", stop_reason: "end_turn", usage }));
+  const written = cli.heard.length;
+
+  const options = { ...CHAT, agentWatch, choiceId: ACP_CHOICES.grok, sessionId: "s1" };
+  const { sent, all } = await begin(options, "", { adopt: true });
+  assert.deepEqual([(await sent).ok, all("text")[0]?.text, cli.heard.length], [true, "It is done.", written]);
+  assert.deepEqual(all("usage"), [
+    { kind: "usage", input: 500, output: 9, cacheRead: 400, cacheWrite: 0, costUsd: 0.080658 },
+  ]);
+  assert.equal((await (await begin(options, "", { adopt: true })).sent).nothing, true);
+});
+
+test("Cursor's replayed history is not shown, its pictures travel, and its questions are cards even at full access", async () => {
+  const { begin, puppets } = puppetEngine();
+  const images = [
+    { type: "image", source: { type: "base64", media_type: "image/png", data: "AA" } },
+  ] as const;
+  const { agent, all } = await begin({ ...CHAT, choiceId: ACP_CHOICES.cursor, sessionId: "s1" }, "Hi", {
+    images,
+  });
+  (await serveUntil(puppets, "session/load")).print(acp.text("An old answer"));
+  const cli = await serveUntil(puppets);
+  assert.deepEqual(all("delta"), []);
+  assert.deepEqual(recordsOf(fieldsOf(lastRequest(cli).params).prompt)[1], {
+    type: "image",
+    data: "AA",
+    mimeType: "image/png",
+  });
+
+  const question = { id: "q", prompt: "Which?", options: [{ id: "a", label: "A" }] };
+  const asks = (id: string, questions: Fields[]) => ({
+    id,
+    method: "cursor/ask_question",
+    params: { questions },
+  });
+  cli.print(asks("many", Array(13).fill(question)), asks("one", [question]));
+  cli.print({ id: "plan", method: "cursor/create_plan", params: { overview: "Do it." } });
+  const [asked, plan] = all("approval").map(({ approval }) => approval);
+  assert.deepEqual(
+    [asked?.questions?.[0]?.prompt, plan?.title, plan?.detail],
+    ["Which?", "Review Cursor plan", "Do it."],
+  );
+  agent.answerApproval(asked?.requestId ?? "", "allow", '[{"questionId":"q","selectedOptionIds":["a"]}]');
+  agent.stop();
+  assert.deepEqual(
+    ["many", "one", "plan"].flatMap((id) => repliesTo(cli, id)),
+    ["skipped", "answered", "cancelled"],
+  );
+});
+
+test("a pass on Cursor asks nobody, and leaves no process", async () => {
+  const { cli, all, sent } = await turnOf("cursor", { lean: true, warm: false, fullPermissions: false });
+  cli.print({ id: "plan", method: "cursor/create_plan", params: {} });
+  await answerLast(cli);
+  assert.deepEqual(
+    [(await sent).ok, all("approval"), repliesTo(cli, "plan"), cli.signals],
+    [true, [], ["cancelled"], ["SIGTERM"]],
+  );
+});
+
+test("Cursor's model is its base and then the parameters that differ, with the base's defaults for the rest", async () => {
+  const parameter = (id: string, currentValue: string, ...values: string[]) => ({
+    id,
+    currentValue,
+    options: values.map((value) => ({ value })),
+  });
+  const configOptions = [
+    parameter("model", "gpt", "gpt"),
+    parameter("reasoning", "low", "low", "high"),
+    parameter("fast", "true", "true", "false"),
+    parameter("context", "1m", "1m"),
+  ];
+  const defaults = [parameter("reasoning", "low"), parameter("fast", "false"), parameter("context", "1m")];
+  const { begin, puppets } = puppetEngine();
+  await begin({ ...CHAT, choiceId: "cursor:gpt-high" });
+  const cli = await serveUntil(puppets, "cursor/list_available_models", { sessionId: "s1", configOptions });
+  await answerLast(cli, { models: [{ value: "gpt", configOptions: defaults }] });
+  await serveUntil(puppets);
+  assert.deepEqual(settingsOf(cli), ["model=gpt", "reasoning=high", "fast=false", "mode=agent"]);
+});

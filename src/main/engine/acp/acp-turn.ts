@@ -1,0 +1,197 @@
+/** One turn on a process that speaks the Agent Client Protocol: open its session if it has none, set it up, and prompt. */
+import { denyEndsTurn } from "../../../common/rules/approvals/approval-acp.ts";
+import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { INTERRUPT_GRACE_MS } from "../engine-constants.ts";
+import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
+import { withStanding } from "../setup/standing-prompt.ts";
+import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
+import type { Turn } from "../turn/turn.ts";
+import {
+  type Ending,
+  failedEnding,
+  interruptedEnding,
+  lostSessionEnding,
+  turnResult,
+} from "../turn/turn-result.ts";
+import { AcpAsks } from "./acp-asks.ts";
+import type { AcpCli } from "./acp-clis.ts";
+import { unapprovedMessage } from "./acp-readers.ts";
+import { type AcpRecords, acpStartsTurn, grokUpdateIn, sessionUpdateIn } from "./acp-records.ts";
+import { type AcpAccess, AcpRefusal, type AcpServer } from "./acp-server.ts";
+import type { SessionSettings } from "./acp-settings.ts";
+
+const LOST_SESSION = /session\b.*\b(not found|does not exist)|(unknown|no such) session|^resource not found/i;
+
+/** What a turn asks of its process. */
+interface AcpPlan {
+  cli: AcpCli;
+  access: AcpAccess;
+  settings: SessionSettings;
+  /** The way out of a process that fails before it has the message, for a CLI that has one. */
+  runOneShot?: RunOneShot;
+}
+
+export class AcpTurn extends KeptTurn {
+  readonly #server: AcpServer;
+  readonly #records: AcpRecords;
+  readonly #asks: AcpAsks;
+  readonly #plan: AcpPlan;
+  readonly #keep: boolean;
+  /** The CLI works on the turn. From here on it is never run again in another way. */
+  #started: boolean;
+
+  constructor(turn: Turn, server: AcpServer, pool: WarmClaudePool, plan: AcpPlan) {
+    const { cli, access } = plan;
+    const { warm, lean } = turn.setup.settings;
+    super(turn, server, pool, cli.reader(turn.setup));
+    this.#server = server;
+    this.#records = cli.records();
+    this.#asks = new AcpAsks(turn, server, access);
+    this.#plan = plan;
+    this.#keep = Boolean(warm && !lean);
+    this.#started = turn.adopt;
+  }
+
+  protected async begin(): Promise<void> {
+    const server = this.#server;
+    // A report that the CLI began while it was parked comes before the answer to this turn's message.
+    for (const record of server.pendingLines.splice(0)) server.deliver(record);
+    if (this.turn.adopt || !(await this.#prepare())) return;
+
+    this.#started = true;
+    const answer = await server.prompt(this.#message());
+    if (this.over) return;
+    if (answer.ok) {
+      server.owesRules = false;
+      this.#endOn(answer.result);
+    } else if (server.process.usable) {
+      this.#readEnd({});
+      this.#fail(answer.error);
+    }
+  }
+
+  onRecord(notification: Fields): void {
+    const { turn } = this;
+    const sessionId = this.#server.sessionId;
+    // Cursor plays the whole conversation again while it opens a saved session.
+    if (!sessionId) return;
+    turn.guard.observe(notification, { sessionId });
+    const about = fieldsOf(notification.params).sessionId;
+    if (about && about !== sessionId) return;
+
+    const update = sessionUpdateIn(notification);
+    if (update.sessionUpdate === "current_mode_update") this.#server.mode = textOf(update.currentModeId);
+    if (this.#asks.refusal && acpStartsTurn(notification)) this.#asks.refusal.goneOn = true;
+    this.#read(this.#records.of(notification));
+
+    // No request of the app's waits for the end of a turn that Grok began by itself.
+    const own = grokUpdateIn(notification);
+    if (turn.adopt && own.sessionUpdate === "turn_completed") this.#endOn({ stopReason: own.stop_reason });
+  }
+
+  onRequest(request: Fields): boolean {
+    const call = fieldsOf(fieldsOf(request.params).toolCall);
+    this.#read([{ type: "pause" }, ...(this.#records.beforeAsking?.(call) ?? [])]);
+    return this.#asks.ask(request);
+  }
+
+  onClose(): void {
+    const { name } = this.#server.cli;
+    const { runOneShot } = this.#plan;
+    if (!this.#started && !this.interrupted && runOneShot) this.fallBack(runOneShot);
+    else if (!this.turn.adopt || this.interrupted)
+      this.finish(this.endingAtClose(`${name} stopped unexpectedly.`));
+    else
+      this.finish(
+        failedEnding(this.turn, `${name} stopped before it finished reporting the background agent.`),
+      );
+  }
+
+  protected terminate(): void {
+    const { process } = this.#server;
+    if (this.#started && this.#server.cancel()) this.after(INTERRUPT_GRACE_MS, () => process.kill());
+    else process.kill();
+  }
+
+  protected override wrapUp(): void {
+    this.#asks.cancelAll();
+  }
+
+  /** False when the message is not to be sent: the turn has ended then, or the close of its process will end it. */
+  async #prepare(): Promise<boolean> {
+    const { turn } = this;
+    const server = this.#server;
+    const goesOn = () => !this.over && server.process.usable;
+    let refusal = "";
+    try {
+      if (!server.sessionId) await server.open(turn.setup.settings.cwd, turn.sessionId());
+      if (goesOn()) await this.#plan.cli.configure(server, this.#plan.settings);
+    } catch (error) {
+      if (!(error instanceof AcpRefusal)) throw error;
+      refusal = error.message;
+    }
+    if (!goesOn()) return false;
+
+    const { sessionId } = server;
+    // Only now, so that a one-shot run in this one's place doesn't resume a session in which nothing was ever said.
+    if (sessionId && sessionId !== turn.sessionId()) turn.emit({ kind: "session", sessionId });
+    if (!sessionId) this.#notOpened(refusal);
+    else if (refusal) this.#fail(refusal);
+    return goesOn();
+  }
+
+  #notOpened(refusal: string): void {
+    const { turn } = this;
+    const { runOneShot } = this.#plan;
+    if (turn.sessionId() && LOST_SESSION.test(refusal)) this.finish(lostSessionEnding(turn));
+    else if (runOneShot) this.fallBack(runOneShot);
+    else this.finish(failedEnding(turn, refusal));
+  }
+
+  #message(): Fields[] {
+    const { owesRules, access } = this.#server;
+    const text = withStanding(this.turn.setup.turnPrompt, owesRules ? access.rules : "");
+    const images = this.#plan.cli.takesImages ? this.turn.images : [];
+    return [
+      { type: "text", text },
+      ...images.map(({ source }) => ({ type: "image", data: source.data, mimeType: source.media_type })),
+    ];
+  }
+
+  #endOn(answer: Fields): void {
+    const { turn } = this;
+    const isCancelled = answer.stopReason === "cancelled";
+    const { refusal } = this.#asks;
+    const gaveUp = denyEndsTurn(turn.setup.choice.cli) && (isCancelled || !refusal?.goneOn);
+    const endedByRefusal = gaveUp && refusal?.by;
+    const isStop = endedByRefusal === "user" || (turn.adopt && isCancelled);
+    // The words and the tokens count however the turn ended.
+    this.#readEnd({ ...answer, ...((isStop || endedByRefusal) && { stopReason: "" }) });
+
+    if (endedByRefusal === "app") this.#fail(unapprovedMessage(this.#server.cli.name));
+    else
+      this.#end({
+        result: turnResult(turn, isStop ? { stopped: true } : { error: this.reader.protocolError }),
+        reports: [],
+      });
+  }
+
+  #readEnd(answer: Fields): void {
+    this.#read([{ type: "end", stopReason: answer.stopReason, ...this.#records.figures(answer) }]);
+  }
+
+  #read(records: Fields[]): void {
+    for (const record of records) this.reader.handleRecord(record);
+  }
+
+  /** OpenCode puts the protocol's name for any failure before the words of its model service. */
+  #fail(error: string): void {
+    this.#end(failedEnding(this.turn, error.replace(/^Internal error: /, "")));
+  }
+
+  #end(ending: Ending): void {
+    this.finish(interruptedEnding(this.turn, this.limit.struck) ?? ending, {
+      keep: this.#keep && !this.#server.inDoubt,
+    });
+  }
+}

@@ -1,0 +1,198 @@
+import { EventEmitter } from "node:events";
+import { messageOf } from "../base/page-registry.ts";
+import type { AgentEvent, TurnResult } from "./agent-events.ts";
+import { type AgentOptions, type AgentSettings, settingsFrom } from "./agent-options.ts";
+import type { CliEngine, CliEngines } from "./cli-engines.ts";
+import type { EngineServices } from "./engine-services.ts";
+import { type TurnSetup, turnSetup } from "./setup/turn-setup.ts";
+import { AgentInterruptGuard } from "./stopping/agent-interrupt-guard.ts";
+import { awaitAccess } from "./turn/held-access.ts";
+import type { StartAhead } from "./turn/kept-runner.ts";
+import { runOnce } from "./turn/one-shot-run.ts";
+import type { ImageBlock, JoinAnswer, JoinRequest, Turn, UnjoinAnswer } from "./turn/turn.ts";
+import { TurnApprovals } from "./turn/turn-approvals.ts";
+import { stoppedBeforeStart, untilStopped } from "./turn/turn-result.ts";
+
+export interface SendOptions {
+  /** Only a kept process takes them. Their paths are in the prompt either way. */
+  images?: readonly ImageBlock[];
+  /** Sends nothing, and runs the turn that the chat's process began by itself to report on its background agents. */
+  adopt?: boolean;
+}
+
+/** One conversation with one agent CLI, one turn at a time. Made by `createEngine(...).createAgent`. */
+export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
+  /** The session that the next turn resumes. A turn that fails or is stopped leaves the last one known. */
+  sessionId: string;
+  standingSent: boolean;
+
+  readonly #settings: AgentSettings;
+  readonly #services: EngineServices;
+  readonly #engines: CliEngines;
+  readonly #approvals: TurnApprovals;
+  #turn?: Turn;
+  #busy = false;
+
+  constructor(options: AgentOptions, services: EngineServices, engines: CliEngines) {
+    super();
+    this.#settings = settingsFrom(options);
+    this.#services = services;
+    this.#engines = engines;
+    this.#approvals = new TurnApprovals(services.clock, (event) => this.#tell(event));
+    this.sessionId = options.sessionId?.trim() ?? "";
+    this.standingSent = options.standingSent ?? false;
+  }
+
+  get busy(): boolean {
+    return this.#busy;
+  }
+
+  /** Runs one turn. Its resolution is the only certain end of it, and it never rejects. */
+  async send(prompt: string, options: SendOptions = {}): Promise<TurnResult> {
+    if (this.#busy) return { ok: false, error: "That agent is still answering." };
+    const setup = this.#setupFor(prompt);
+    if (!setup) return { ok: false, error: "Unknown model" };
+
+    const turn = this.#newTurn(setup, options);
+    this.#turn = turn;
+    this.#busy = true;
+    const result = await this.#run(turn).catch(
+      (error): TurnResult => ({ ok: false, error: messageOf(error) }),
+    );
+    turn.settled = true;
+    this.#busy = false;
+    if (result.ok && this.sessionId && !turn.adopt) this.standingSent = true;
+    return turn.stopped ? { ...result, ok: false, stopped: true, resumable: "", error: "" } : result;
+  }
+
+  /** Starts the chat's process, so that its next turn need not wait for that. */
+  async prewarm(): Promise<StartAhead> {
+    const setup = this.#setupFor("");
+    if (!setup) return { ok: false, skipped: "unknown-model" };
+    const kept = this.#keptWay(setup);
+    if (!kept?.runner.startAhead) return { ok: false, skipped: "not-warm" };
+    if (!this.sessionId && !this.#settings.warmKey) return { ok: false, skipped: "no-chat" };
+    await this.#services.shell.warmLoginPath();
+    await setup.learnFlags();
+    const owner = { sessionId: this.sessionId, chatId: this.#settings.warmKey };
+    // A second process would not hear what the one at work adds to their session.
+    if (this.#busy || kept.pool.isHeld(owner)) return { ok: false, skipped: "busy" };
+    try {
+      return kept.runner.startAhead(setup, kept.pool, owner);
+    } catch {
+      // The turn will fail in the same way, and say why.
+      return { ok: false, skipped: "start-failed" };
+    }
+  }
+
+  /** False when there is nothing to stop, or `preserveWorkers` forbids it: that is for stops the user did not ask for. */
+  stop({ preserveWorkers = false } = {}): boolean {
+    const turn = this.#running;
+    if (!turn || (preserveWorkers && turn.guard.blocked)) return false;
+    if (turn.stopped) return true;
+    turn.stopped = true;
+    this.#approvals.closeApprovals("stopped");
+    turn.terminate?.();
+    return true;
+  }
+
+  /** Workers or commands run that a stop could harm. */
+  hasInterruptingWork(): boolean {
+    return this.#running?.guard.blocked ?? false;
+  }
+
+  /** False when the request is not open, or the decision is none of the user's. */
+  answerApproval(requestId: string, decision: string, message = ""): boolean {
+    return this.#approvals.answerApproval(requestId, decision, message);
+  }
+
+  /** Adds a message to the running turn, which carries on. */
+  async join(message: JoinRequest): Promise<JoinAnswer> {
+    if (!message.id || !message.text.trim()) return { ok: false, reason: "empty" };
+    return this.#running?.liveJoin?.join(message) ?? { ok: false, reason: "no-turn" };
+  }
+
+  /** Ok only when the agent confirms that it has dropped the message. */
+  async unjoin(id: string): Promise<UnjoinAnswer> {
+    return this.#running?.liveJoin?.unjoin(id) ?? { ok: false, reason: "no-turn" };
+  }
+
+  get #running(): Turn | undefined {
+    return this.#turn?.settled ? undefined : this.#turn;
+  }
+
+  async #run(turn: Turn): Promise<TurnResult> {
+    const { setup } = turn;
+    const engine = this.#engineOf(setup);
+    const kept = this.#keptWay(setup);
+    if (turn.adopt && !kept?.runner.adopts) {
+      return { ok: false, error: "Only a Claude or Grok chat reports background agents by itself." };
+    }
+    await untilStopped(turn, this.#services.shell.warmLoginPath());
+    if (turn.stopped) return stoppedBeforeStart(turn);
+    if (kept && !turn.adopt && !kept.runner.setsAccess) {
+      await awaitAccess(turn, kept, () => this.#newTurn(setup, { adopt: true }));
+      if (turn.stopped) return stoppedBeforeStart(turn);
+    }
+    this.#services.rememberSession(setup.choice.cli, this.sessionId);
+    const runOneShot = () => runOnce(turn, engine.reader(setup, turn.sessionId), engine);
+    return kept ? kept.runner.run(turn, kept.pool, runOneShot) : runOneShot();
+  }
+
+  #setupFor(prompt: string): TurnSetup | undefined {
+    const choice = this.#services.models.findChoice(this.#settings.choiceId);
+    // The choice comes from the chat's file, and a model that begins with a dash could pass for a flag.
+    if (!choice || choice.model.startsWith("-")) return undefined;
+    const input = {
+      choice,
+      services: this.#services,
+      settings: this.#settings,
+      standingSent: this.standingSent,
+    };
+    return turnSetup(prompt, this.#engines[choice.cli], input);
+  }
+
+  #engineOf({ choice }: TurnSetup): CliEngine {
+    return this.#engines[choice.cli];
+  }
+
+  #keptWay(setup: TurnSetup) {
+    const runner = this.#engineOf(setup).kept;
+    const pool = this.#services.poolOf(setup.choice.cli);
+    const isChatTurn = this.#settings.warm && !this.#settings.lean;
+    if (!runner || !pool || !(isChatTurn || runner.runsEveryTurn)) return undefined;
+    const switchedOff = runner.oneShotSwitch && setup.env()[runner.oneShotSwitch] === "1";
+    return switchedOff ? undefined : { runner, pool };
+  }
+
+  #newTurn(setup: TurnSetup, { images = [], adopt = false }: SendOptions): Turn {
+    return {
+      setup,
+      images,
+      adopt,
+      approvals: this.#approvals,
+      guard: new AgentInterruptGuard(this.#engineOf(setup).observeWork),
+      sessionId: () => this.sessionId,
+      emit: (event) => {
+        if (event.kind === "session") {
+          this.sessionId = event.sessionId;
+          this.#services.rememberSession(setup.choice.cli, event.sessionId);
+        }
+        // No card may go on offering answers after its turn.
+        if (event.kind === "done") this.#approvals.closeApprovals("ended");
+        this.#tell(event);
+      },
+      stopped: false,
+      settled: false,
+    };
+  }
+
+  /** A listener's fault must not leave a turn half way through one of its steps. */
+  #tell(event: AgentEvent): void {
+    try {
+      this.emit("event", event);
+    } catch (error) {
+      this.#services.reportError("agent-event", error);
+    }
+  }
+}

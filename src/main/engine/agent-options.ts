@@ -1,0 +1,78 @@
+import { homedir } from "node:os";
+import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
+import type { Environment } from "../base/system.ts";
+import type { ModePaths } from "../clis/modes/index.ts";
+import { CODEX_EXIT_WAIT_MS, TURN_TIMEOUT_MS, WARM_QUIET_MS } from "./engine-constants.ts";
+import type { AgentWatch } from "./processes/warm-entry.ts";
+
+/**
+ * A copy of something that the CLI printed, with the secrets in it masked, and each line of one that has several. The
+ * engine applies it where it cuts, splits or escapes a text, because after that a secret is no longer recognised.
+ */
+export type MaskSecrets = (value: unknown) => unknown;
+
+export interface AgentOptions {
+  /** "cli:model". */
+  choiceId?: string;
+  cwd?: string;
+  /** The run's own variables, laid over the app's. */
+  env?: Environment;
+  /** Only an explicit false turns it off. */
+  fullPermissions?: boolean;
+  /** Counts only below full access, and never in a lean or read-only run. */
+  approval?: ApprovalLevel | "";
+  /** The session to resume; none starts a new conversation. */
+  sessionId?: string;
+  /** That session was given the standing prompt already. */
+  standingSent?: boolean;
+  effort?: string;
+  fast?: boolean;
+  ultrafast?: boolean;
+  /** The model that answers when the chosen one is overloaded. */
+  fallbackModel?: string;
+  mode?: string;
+  modePaths?: ModePaths | null;
+  extraDirs?: readonly string[];
+  /** 0 is no limit at all, as a chat turn has. */
+  timeoutMs?: number;
+  /** One of the app's own passes: a process for this turn alone, without the app's tools or approvals. */
+  lean?: boolean;
+  readOnly?: boolean;
+  noTools?: boolean;
+  /** A chat turn: the process is kept for the next one. */
+  warm?: boolean;
+  /** The chat's id, by which a chat without a session finds the process that was started ahead for it. */
+  warmKey?: string;
+  /** The caller resumes a turn that ended short, so that end makes no `error` event. */
+  deferIncomplete?: boolean;
+  /** With a watch a turn may end while its background agents go on. */
+  agentWatch?: AgentWatch;
+  maskSecrets?: MaskSecrets;
+  warmQuietMs?: number;
+  codexExitWaitMs?: number;
+}
+
+export type AgentSettings = Readonly<ReturnType<typeof settingsFrom>>;
+
+export function settingsFrom(options: AgentOptions) {
+  const fullPermissions = options.fullPermissions !== false;
+  const mayAsk = !fullPermissions && !options.lean && !options.readOnly;
+  const approval = (["ask", "auto"] as const).find((level) => mayAsk && level === options.approval);
+  return {
+    ...options,
+    choiceId: options.choiceId ?? "",
+    cwd: options.cwd || homedir(),
+    env: options.env ?? {},
+    maskSecrets: options.maskSecrets ?? ((value) => value),
+    fullPermissions,
+    approval,
+    warmKey: options.warmKey ?? "",
+    timeoutMs: options.timeoutMs === 0 ? 0 : positiveOr(options.timeoutMs, TURN_TIMEOUT_MS),
+    warmQuietMs: positiveOr(options.warmQuietMs, WARM_QUIET_MS),
+    codexExitWaitMs: positiveOr(options.codexExitWaitMs, CODEX_EXIT_WAIT_MS),
+  };
+}
+
+function positiveOr(ms: number | undefined, fallback: number): number {
+  return ms !== undefined && Number.isFinite(ms) && ms > 0 ? ms : fallback;
+}

@@ -1,0 +1,80 @@
+/** Finds or starts the process for a Claude chat's turn. The turn itself: `claude-kept-turn.ts`. */
+import type { Fields } from "../../../common/rules/loose-json.ts";
+import type { TurnResult } from "../agent-events.ts";
+import type { Owner, WarmClaudePool } from "../processes/kept-process-pool.ts";
+import { launchSignature, type WarmEntry } from "../processes/warm-entry.ts";
+import type { TurnSetup } from "../setup/turn-setup.ts";
+import { type KeptRunner, ownerOf, type StartAhead, startEntry, takeForTurn } from "../turn/kept-runner.ts";
+import type { Turn } from "../turn/turn.ts";
+import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn/turn-result.ts";
+import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
+import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
+
+export const CLAUDE_KEPT: KeptRunner = {
+  run: sendWarm,
+  startAhead,
+  startsTurn: claudeStartsTurn,
+  adopts: true,
+};
+
+async function sendWarm(turn: Turn, pool: WarmClaudePool): Promise<TurnResult> {
+  const { setup } = turn;
+  const owner = ownerOf(turn);
+  if (turn.adopt) {
+    const reporting = pool.takeAdoptable(owner);
+    if (reporting) return new ClaudeKeptTurn(turn, reporting, pool).run();
+    return NOTHING_TO_ADOPT;
+  }
+
+  const signature = claudeSignature(setup);
+  const parked = takeForTurn(turn, pool, signature);
+  if (parked && parked.model !== setup.choice.model && !turn.stopped) await switchModel(turn, parked);
+  if (!parked?.process.usable && !turn.stopped) await untilStopped(turn, setup.learnFlags());
+  if (turn.stopped) {
+    if (parked) pool.give(parked);
+    return stoppedBeforeStart(turn);
+  }
+
+  const entry = parked?.process.usable ? parked : startWarmClaude(setup, signature, owner);
+  if (!entry) return { ok: false, error: "Tamsel could not start Claude." };
+  return new ClaudeKeptTurn(turn, entry, pool).run();
+}
+
+function startAhead(setup: TurnSetup, pool: WarmClaudePool, owner: Owner): StartAhead {
+  const signature = claudeSignature(setup);
+  if (pool.has(signature, owner)) return { ok: true, reused: true };
+  const entry = startWarmClaude(setup, signature, owner);
+  if (!entry) return { ok: false, skipped: "start-failed" };
+  pool.give(entry);
+  return { ok: true, started: true };
+}
+
+/**
+ * Without the model, because a process that runs another is switched and not replaced. Without what the CLI's help
+ * says, because a turn that finds a process never reads that.
+ */
+function claudeSignature(setup: TurnSetup): string {
+  const { args } = setup.argv({ kept: true, sessionId: "", knownFlags: [] });
+  return launchSignature(setup.launch(args.with(args.indexOf("--model") + 1, "<model>")), setup.settings.cwd);
+}
+
+function startWarmClaude(setup: TurnSetup, signature: string, { sessionId }: Owner): WarmEntry | undefined {
+  const launch = setup.launch(setup.argv({ kept: true, sessionId }).args);
+  const entry = startEntry(setup, launch, CLAUDE_DIALECT, signature);
+  return entry && Object.assign(entry, { sessionId, model: setup.choice.model });
+}
+
+/** A process that does not confirm the switch is ended, and the turn gets a new one. */
+async function switchModel(turn: Turn, entry: WarmEntry): Promise<void> {
+  const { model } = turn.setup.choice;
+  turn.terminate = () => entry.process.kill();
+  // A report that it begins meanwhile is for the turn to read.
+  const keep = (record: Fields) => {
+    entry.pendingLines.push(record);
+    return true;
+  };
+  entry.holder = { onRecord: keep, onRequest: keep, onClose() {} };
+  const answer = await control(entry, { subtype: "set_model", model });
+  if (answer.ok) entry.model = model;
+  else entry.process.kill();
+}

@@ -1,0 +1,280 @@
+/**
+ * One chat turn on a kept Claude process.
+ *
+ * A `result` alone does not end it. Claude answers while background work still runs, and starts a turn of its own to
+ * report on each piece, or to answer a message that was added late. So the chat's turn ends on a result after which
+ * Claude owes nothing, or is released early when a watch will report on what is left.
+ *
+ * The process is parked only when it has nothing left that it could answer unseen. Otherwise it is ended, and the next
+ * message resumes the session in a new one.
+ */
+
+import { claudeReply, fromClaude } from "../../../common/rules/approvals/approval-claude.ts";
+import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
+import type { CancelTimer } from "../../base/clock.ts";
+import type { ReturnReason } from "../agent-events.ts";
+import { INTERRUPT_GRACE_MS, UNFINISHED_MESSAGE } from "../engine-constants.ts";
+import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
+import type { WarmEntry } from "../processes/warm-entry.ts";
+import { KeptTurn } from "../turn/kept-turn.ts";
+import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
+import { TurnAsks } from "../turn/turn-asks.ts";
+import {
+  crashedEnding,
+  type Ending,
+  failedEnding,
+  interruptedEnding,
+  lostSessionEnding,
+  naturalEnding,
+  turnResult,
+} from "../turn/turn-result.ts";
+import type { BackgroundWork } from "./background-end.ts";
+import {
+  asksToUseTool,
+  claudeMessage,
+  claudeStartsTurn,
+  control,
+  NOBODY_TO_ASK,
+  NOT_ASKING,
+} from "./claude-protocol.ts";
+import { claudeReader } from "./claude-reader.ts";
+import { UnreadJoins } from "./claude-turn-joins.ts";
+import { isLostSession, startFailureIn } from "./start-failures.ts";
+
+const UNANSWERED_MESSAGE = "Claude ended the turn without answering. Send your message again.";
+
+export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
+  readonly #work: BackgroundWork;
+  readonly #asks: TurnAsks;
+  readonly #joins: UnreadJoins;
+
+  /** The tasks that Claude last listed as running. */
+  #background: Fields[] = [];
+  /** What is read now can be about this turn's message: it was written, or the turn has none. */
+  #asked = false;
+  /** The answer to that message has come, and not just a report of earlier work. */
+  #ownResultSeen = false;
+  /** Claude is between two turns of its own. */
+  #resting = false;
+  #answered = false;
+  #skippedEmpty = false;
+  #withdrawing?: Promise<void>;
+  #cancelQuiet?: CancelTimer;
+  #returnReason: ReturnReason = "closed";
+
+  constructor(turn: Turn, entry: WarmEntry, pool: WarmClaudePool) {
+    const stream = claudeReader(turn.setup);
+    super(turn, entry, pool, stream);
+    this.#work = stream.work;
+    this.#asks = new TurnAsks(turn);
+    this.#joins = new UnreadJoins(turn, entry);
+  }
+
+  protected async begin(): Promise<void> {
+    const { turn, entry } = this;
+    this.#asked = turn.adopt;
+    for (const record of entry.pendingLines.splice(0)) entry.deliver(record);
+    if (!this.#asked && !turn.stopped && !entry.send(claudeMessage(turn.setup.turnPrompt, turn.images))) {
+      this.reader.protocolError = "Tamsel could not send the message to Claude.";
+      entry.process.kill();
+    }
+    this.#asked = true;
+    turn.liveJoin = this;
+  }
+
+  async join(message: JoinRequest): Promise<JoinAnswer> {
+    if (this.turn.stopped || !this.entry.process.usable) return { ok: false, reason: "no-turn" };
+    if (!this.#joins.add(message)) return { ok: false, reason: "closed" };
+    // Claude starts a turn for it at once, so the quiet timer now waits for that turn.
+    if (this.#resting) this.#reconsider();
+    return { ok: true };
+  }
+
+  async unjoin(id: string): Promise<UnjoinAnswer> {
+    if (!(await this.#joins.takeBack(id))) return { ok: false, reason: "read" };
+    this.#reconsider();
+    return { ok: true };
+  }
+
+  onRequest(record: Fields): boolean {
+    if (!asksToUseTool(record)) return false;
+    const { approval, maskSecrets } = this.turn.setup.settings;
+    const request = fieldsOf(record.request);
+    if (!approval && !this.turn.stopped) this.entry.respond(record, NOT_ASKING);
+    else
+      this.#asks.ask(record.request_id, {
+        card: fromClaude(fieldsOf(maskSecrets(request))),
+        respond: (decision, message) => {
+          this.entry.respond(record, claudeReply(request, decision, message));
+          return decision;
+        },
+        refuse: () => this.entry.respond(record, NOBODY_TO_ASK),
+      });
+    return true;
+  }
+
+  onRecord(record: Fields): void {
+    if (record.type === "control_cancel_request") {
+      this.#asks.withdraw(record.request_id);
+    } else if (this.#joins.isEcho(record)) {
+      this.#goesOn();
+      this.#joins.markRead(record);
+    } else if (isLostSession(record)) {
+      this.#finish(lostSessionEnding(this.turn), "closed");
+    } else if (record.type === "result") {
+      this.#onResult(record);
+    } else {
+      if (record.type === "assistant") this.#answered = true;
+      if (record.subtype === "background_tasks_changed") this.#background = recordsOf(record.tasks);
+      if (claudeStartsTurn(record)) this.#goesOn();
+      this.reader.handleRecord(record);
+      this.#awaitWhatIsOwed();
+    }
+  }
+
+  onClose(): void {
+    const { protocolDone, protocolError } = this.reader;
+    const silence = protocolDone ? "The agent stopped unexpectedly." : UNFINISHED_MESSAGE;
+    const { stderr, exitError } = this.entry.process;
+    const startFailure = this.#answered ? undefined : startFailureIn(stderr, this.turn);
+    const ending = exitError && !protocolError ? crashedEnding : failedEnding;
+    const failure = startFailure ?? ending(this.turn, protocolError || exitError || silence);
+    this.#finish(interruptedEnding(this.turn, this.limit.struck) ?? failure, "closed");
+  }
+
+  #onResult(record: Fields): void {
+    // This figure is a running total. The reader needs the turn's share of it where an older Claude gives no other.
+    const total = Math.max(this.entry.costTotal, numberOf(record.total_cost_usd));
+    const share = total - this.entry.costTotal;
+    this.entry.costTotal = total;
+
+    const isEmpty = !this.#answered && isEmptyClaudeResult(record);
+    // A report of earlier work can't stand in for the answer to a new message.
+    const isReport = fieldsOf(record.origin).kind === "task-notification" && !this.turn.adopt;
+    this.#ownResultSeen ||= this.#asked && !isEmpty && !isReport;
+
+    if (isEmpty && !this.turn.stopped) {
+      this.#skippedEmpty = true;
+      this.#afterQuiet(() => this.#endTurn());
+      return;
+    }
+    if (!this.turn.stopped) this.reader.handleRecord({ ...record, total_cost_usd: share });
+    // Before its own result the message is still in Claude's queue, even after an interrupt.
+    this.#resting = this.#ownResultSeen;
+    // Asked again, because a listener may have stopped the turn on the events just now.
+    if (this.turn.stopped) void this.#endStopped();
+    else this.#reconsider();
+  }
+
+  /** Claude is at work again, so its last answer is still to come. */
+  #goesOn(): void {
+    this.#resting = false;
+    this.#work.hasUnreadReport = false;
+    this.#stopQuiet();
+  }
+
+  /** Claude has answered, or the unread messages have changed since. */
+  #reconsider(): void {
+    if (!this.#waitsOnClaude) return;
+    this.#stopQuiet();
+    if (this.#joins.any || this.#hasBackgroundWork || this.#work.hasUnreadReport) this.#awaitWhatIsOwed();
+    else this.#endTurn();
+  }
+
+  #awaitWhatIsOwed(): void {
+    if (!this.#waitsOnClaude) return;
+    if (this.#releasable) {
+      const { protocolError: error } = this.reader;
+      const result = turnResult(this.turn, { agentsLeft: true, error });
+      this.#finish({ result, reports: [] }, "ended", { keep: true });
+    } else if (this.#cancelQuiet) {
+      return;
+    } else if (this.#joins.any) {
+      this.#afterQuiet(() => void this.#joins.withdraw("unread").then(() => this.#reconsider()));
+    } else if (this.#background.length === 0) {
+      // The list empties a moment before Claude starts the turn that reports the work. But it may never start it.
+      this.#afterQuiet(() => this.#endTurn());
+    }
+  }
+
+  get #waitsOnClaude(): boolean {
+    return this.#resting && !this.turn.settled && !this.turn.stopped && !this.limit.struck;
+  }
+
+  get #hasBackgroundWork(): boolean {
+    return this.#background.length > 0 || this.#work.pendingTasks.size > 0;
+  }
+
+  get #releasable(): boolean {
+    const watch = this.turn.setup.settings.agentWatch;
+    return !this.#joins.any && Boolean(watch?.releasable(this.#background, [...this.#work.pendingTasks]));
+  }
+
+  #afterQuiet(act: () => void): void {
+    const { services, settings } = this.turn.setup;
+    this.#stopQuiet();
+    this.#cancelQuiet = services.clock.after(settings.warmQuietMs, () => {
+      this.#cancelQuiet = undefined;
+      if (!this.limit.struck) act();
+    });
+  }
+
+  #stopQuiet(): void {
+    this.#cancelQuiet?.();
+    this.#cancelQuiet = undefined;
+  }
+
+  #endTurn(): void {
+    const unanswered = this.#skippedEmpty && !this.#answered ? { message: UNANSWERED_MESSAGE } : {};
+    const shortfall = { ...unanswered, ...this.#work.backgroundEnd("ended the turn") };
+    const ending = naturalEnding(this.turn, shortfall, this.reader.protocolError);
+    this.#finish(ending, "ended", { keep: !shortfall.message });
+  }
+
+  protected terminate(): void {
+    const { process } = this.entry;
+    this.#stopQuiet();
+    // An interrupt would stop the background work too, and leave Claude reports to make.
+    if (this.#hasBackgroundWork || !process.usable) {
+      process.kill();
+      return;
+    }
+    if (!this.#resting) this.#interrupt();
+    // An interrupt leaves an unread message in the queue, and Claude would answer it in a turn of its own.
+    this.#withdrawing = this.#joins.withdraw("stopped");
+    if (this.#resting) void this.#endStopped();
+  }
+
+  #interrupt(): void {
+    const kill = () => {
+      if (!this.turn.settled) this.entry.process.kill();
+    };
+    this.after(INTERRUPT_GRACE_MS, kill);
+    void control(this.entry, { subtype: "interrupt" }).then((answer) => answer.ok || kill());
+  }
+
+  async #endStopped(): Promise<void> {
+    await this.#withdrawing;
+    const ending = { result: turnResult(this.turn, { stopped: true }), reports: [] };
+    this.#finish(ending, "stopped", { keep: this.#resting && !this.#hasBackgroundWork });
+  }
+
+  #finish(ending: Ending, reason: ReturnReason, { keep = false } = {}): void {
+    this.#returnReason = reason;
+    this.finish(ending, { keep: keep && !this.#joins.unsafe && !this.#joins.any });
+  }
+
+  protected override wrapUp(): void {
+    this.#stopQuiet();
+    this.#asks.refuseAll();
+    this.#joins.returnAll(this.turn.stopped ? "stopped" : this.#returnReason);
+  }
+}
+
+/**
+ * The answer to a turn that Claude never ran. After its process was ended with a background shell still running, a
+ * resumed Claude sends this first, and then starts the real turn.
+ */
+function isEmptyClaudeResult(result: Fields): boolean {
+  return !result.is_error && result.num_turns === 0 && !textOf(result.result).trim();
+}

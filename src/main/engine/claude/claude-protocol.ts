@@ -1,0 +1,62 @@
+/** What the app and a kept Claude process say to each other beside the conversation. */
+import type { ClaudeReply } from "../../../common/rules/approvals/approval-claude.ts";
+import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import type { Answer, Dialect } from "../processes/line-protocol.ts";
+import type { WarmEntry } from "../processes/warm-entry.ts";
+import type { ImageBlock } from "../turn/turn.ts";
+
+const CONTROL_TIMEOUT_MS = 3000;
+
+export const NOT_ASKING: ClaudeReply = { behavior: "deny", message: "Tamsel is not set to ask the user." };
+
+/** For a request of a background agent whose turn has ended. */
+export const NOBODY_TO_ASK: ClaudeReply = {
+  behavior: "deny",
+  message:
+    "Tamsel cannot ask the user now, because the turn has ended. Say in your report what you need approval for.",
+};
+
+export const CLAUDE_DIALECT: Dialect = {
+  request(number, request) {
+    const id = `tamsel-${number}`;
+    return { id, record: { type: "control_request", request_id: id, request } };
+  },
+  answerIn(record) {
+    if (record.type !== "control_response") return undefined;
+    const { request_id: id, subtype, response: result, error } = fieldsOf(record.response);
+    return subtype === "success" ? { id, result } : { id, error: textOf(error) };
+  },
+  isRequest: (record) => record.type === "control_request",
+  response: (request, response) => controlResponse(request, { subtype: "success", response }),
+  refusal(request) {
+    if (asksToUseTool(request))
+      return controlResponse(request, { subtype: "success", response: NOBODY_TO_ASK });
+    return controlResponse(request, { subtype: "error", error: "Tamsel does not answer this request." });
+  },
+  failures: {
+    unreachable: "Claude is not running.",
+    refused: "Claude refused the request.",
+    stopped: "Claude stopped.",
+    late: () => "Claude did not answer in time.",
+  },
+};
+
+export function claudeMessage(text: string, images: readonly ImageBlock[] = []): Fields {
+  return { type: "user", message: { role: "user", content: [...images, { type: "text", text }] } };
+}
+
+export function control(entry: WarmEntry, request: Fields): Promise<Answer> {
+  return entry.request(request, CONTROL_TIMEOUT_MS);
+}
+
+export function claudeStartsTurn(record: Fields): boolean {
+  return record.type === "system" && record.subtype === "init";
+}
+
+export function asksToUseTool(record: Fields): boolean {
+  return fieldsOf(record.request).subtype === "can_use_tool";
+}
+
+function controlResponse(request: Fields, answer: Fields): Fields {
+  return { type: "control_response", response: { ...answer, request_id: textOf(request.request_id) } };
+}

@@ -1,0 +1,111 @@
+/** All that the engine knows of each CLI. Nothing else in it asks which one it serves. */
+import { type AgentCli, CLI_FACTS } from "../../common/rules/clis/agent-clis.ts";
+import { GROK_ENV } from "../clis/catalog/index.ts";
+import { CURSOR, GROK, KIMI, OPENCODE } from "./acp/acp-clis.ts";
+import { acpEngine } from "./acp/acp-runner.ts";
+import { opencodeEnv } from "./acp/opencode-access.ts";
+import { AGY_KEPT } from "./agy/agent-warm-agy.ts";
+import { AGY_LIMIT, agyReader } from "./agy/agy-reader.ts";
+import { CLAUDE_KEPT } from "./claude/agent-warm-claude.ts";
+import { claudeReader } from "./claude/claude-reader.ts";
+import { CODEX_KEPT } from "./codex/agent-warm-codex.ts";
+import { codexReader } from "./codex/codex-reader.ts";
+import { museReader } from "./muse/muse-reader.ts";
+import { MUSE_KEPT } from "./muse/muse-turn.ts";
+import { AGY_STYLE } from "./setup/standing-prompt.ts";
+import {
+  agyArgv,
+  claudeArgv,
+  claudeEnv,
+  codexArgv,
+  cursorArgv,
+  grokArgv,
+  kimiArgv,
+  museArgv,
+  opencodeArgv,
+} from "./setup/turn-argv-clis.ts";
+import type { StartRules, TurnSetup } from "./setup/turn-setup.ts";
+import type { WorkObserver } from "./stopping/agent-interrupt-guard.ts";
+import {
+  observeAgyWork,
+  observeClaudeWork,
+  observeCodexWork,
+  observeGrokWork,
+} from "./stopping/running-work.ts";
+import type { KeptRunner } from "./turn/kept-runner.ts";
+import type { OneShotRules } from "./turn/one-shot-run.ts";
+import type { StreamReader } from "./turn/turn-reader.ts";
+
+export interface CliEngine extends StartRules, OneShotRules {
+  /** For one turn. `sessionId` answers the session as it is at that moment. */
+  reader(setup: TurnSetup, sessionId: () => string): StreamReader;
+  /** Without one, a chat's turns run one process each. */
+  kept?: KeptRunner;
+  observeWork?: WorkObserver;
+}
+
+export type CliEngines = Readonly<Record<AgentCli, CliEngine>>;
+
+/**
+ * The longest prompt that may stand on a command line. Windows ends a line at 32,767 characters, and Linux one word
+ * at 128 KiB, which this stays under whatever the characters and their quoting.
+ */
+const WINDOWS_ARGV_PROMPT_MAX = 24_000;
+
+export const CLI_ENGINES: CliEngines = {
+  claude: {
+    argv: claudeArgv,
+    env: claudeEnv,
+    standingOnArgv: true,
+    wordsByVersion: true,
+    reader: claudeReader,
+    kept: CLAUDE_KEPT,
+    observeWork: observeClaudeWork,
+  },
+  codex: {
+    argv: codexArgv,
+    reader: codexReader,
+    kept: CODEX_KEPT,
+    lingers: true,
+    lostSession: /no rollout found for thread/,
+    observeWork: observeCodexWork,
+  },
+  agy: {
+    argv: agyArgv,
+    workStyle: AGY_STYLE,
+    promptInFile: () => true,
+    reader: agyReader,
+    kept: AGY_KEPT,
+    ownLimit: AGY_LIMIT,
+    observeWork: observeAgyWork,
+  },
+  grok: {
+    ...acpEngine(GROK),
+    argv: grokArgv,
+    env: () => GROK_ENV,
+    standingOnArgv: true,
+    // Elsewhere it reads its standard input as a file.
+    promptInFile: (_prompt, os) => os === "win32",
+    observeWork: observeGrokWork,
+  },
+  muse: {
+    argv: museArgv,
+    reader: museReader,
+    kept: MUSE_KEPT,
+    promptInFile: () => true,
+    recipient: CLI_FACTS.muse.label,
+  },
+  kimi: {
+    ...acpEngine(KIMI),
+    argv: kimiArgv,
+    promptInFile: (prompt) => prompt.length > WINDOWS_ARGV_PROMPT_MAX,
+  },
+  opencode: {
+    ...acpEngine(OPENCODE),
+    argv: opencodeArgv,
+    startEnv: opencodeEnv,
+    endsWithExit: true,
+    lostSession: /Session not found/,
+  },
+  cursor: { ...acpEngine(CURSOR), argv: cursorArgv },
+};

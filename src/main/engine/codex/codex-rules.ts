@@ -1,0 +1,37 @@
+/**
+ * Codex saves an "always allow" from its own terminal as a rule, and runs a command that matches one outside the
+ * sandbox, even a read-only one. Only a one-shot run can be told to leave the rules out.
+ */
+import { globSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { codexHome } from "../../base/cli-logs/session-logs.ts";
+import type { Environment } from "../../base/system.ts";
+
+/** A rule without a decision allows. */
+const RESTRICTS = /decision\s*=\s*["'](forbidden|prompt)["']/;
+
+/** Among the login's rules, or those of the project that `cwd` lies in. */
+export function hasAllowRules({ cwd, ...login }: { env: Environment; home: string; cwd?: string }): boolean {
+  const folders = [
+    codexHome(login.env, login.home),
+    ...upFrom(cwd ?? login.home).map((folder) => join(folder, ".codex")),
+  ];
+  return folders.some((folder) =>
+    globSync("rules/*.rules", { cwd: folder }).some((file) => allows(join(folder, file))),
+  );
+}
+
+function allows(file: string): boolean {
+  try {
+    const [, ...rules] = readFileSync(file, "utf8")
+      .replaceAll(/^\s*#.*/gm, "")
+      .split("prefix_rule");
+    return rules.some((rule) => !RESTRICTS.test(rule));
+  } catch {
+    return false;
+  }
+}
+
+function upFrom(folder: string): string[] {
+  return dirname(folder) === folder ? [folder] : [folder, ...upFrom(dirname(folder))];
+}

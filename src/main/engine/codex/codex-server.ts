@@ -1,0 +1,85 @@
+import type { TokenUsage } from "../../../common/contract/records/usage.ts";
+import { type Fields, fieldsOf, numberOf, textOf } from "../../../common/rules/loose-json.ts";
+import { START_TIMEOUT_MS } from "../engine-constants.ts";
+import { CLIENT_INFO, deadline, notification } from "../processes/json-rpc.ts";
+import { WarmEntry } from "../processes/warm-entry.ts";
+import { accessOf } from "../setup/turn-argv.ts";
+import type { TurnSetup } from "../setup/turn-setup.ts";
+
+export const TOKEN_USAGE = "thread/tokenUsage/updated";
+
+/** One `codex app-server` with one thread. */
+export class CodexServer extends WarmEntry {
+  /** False when no thread could be opened. A turn that takes the process while it still opens waits for this. */
+  opened = Promise.resolve(false);
+  /** What the thread has used since it began, by the last notice before the one that is being delivered. */
+  threadUsage?: Required<TokenUsage>;
+  /** Another thread has worked in it. Neither an interrupt nor a cleaning of this one reaches what that runs. */
+  hadHelpers = false;
+
+  /** Without a `sessionId` it opens a new thread. */
+  async open({ services, settings, choice }: TurnSetup): Promise<boolean> {
+    const { sessionId: threadId } = this;
+    const { cwd, codexExitWaitMs } = settings;
+    // Codex refuses a thread that another process still has open.
+    await services.exiting.free(threadId, codexExitWaitMs);
+    if (!this.process.usable) return false;
+    services.exiting.add(threadId, this.process.closed);
+
+    const left = deadline(() => services.clock.now(), START_TIMEOUT_MS);
+    // Ending a stopped turn's commands is among the experimental requests.
+    const hello = { clientInfo: CLIENT_INFO, capabilities: { experimentalApi: true } };
+    if (!(await this.request({ method: "initialize", params: hello }, left())).ok) return false;
+    this.send(notification("initialized"));
+
+    const params = {
+      cwd,
+      model: choice.model || undefined,
+      ...threadAccess(settings),
+      ...(threadId && { threadId, excludeTurns: true }),
+    };
+    const answer = await this.request(
+      { method: threadId ? "thread/resume" : "thread/start", params },
+      left(),
+    );
+    const opened = answer.ok ? textOf(fieldsOf(answer.result.thread).id) : "";
+    if (!opened) return false;
+    this.sessionId = opened;
+    services.exiting.add(opened, this.process.closed);
+    return true;
+  }
+
+  /** Both come also while no turn holds the process: a resumed thread tells its total at once, and helpers run on. */
+  override deliver(record: Fields): void {
+    super.deliver(record);
+    const { method } = record;
+    const { threadId, tokenUsage } = fieldsOf(record.params);
+    const { total } = fieldsOf(tokenUsage);
+    if (threadId !== this.sessionId) this.hadHelpers ||= method === "turn/started";
+    else if (method === TOKEN_USAGE && total) this.threadUsage = codexTokens(total);
+  }
+}
+
+/**
+ * A resumed thread would have the access that it last had, and its MCP servers go by that and not by the turn's.
+ * Opening one that may write makes Codex trust the project for good, and start the servers that came with it. So below
+ * full access it opens read-only, and each turn names its own sandbox.
+ */
+function threadAccess(settings: TurnSetup["settings"]): Fields {
+  const { asking, full } = accessOf(settings);
+  return {
+    approvalPolicy: asking ? "on-request" : "never",
+    sandbox: full ? "danger-full-access" : "read-only",
+  };
+}
+
+export function codexTokens(figures: unknown): Required<TokenUsage> {
+  const { inputTokens, outputTokens, cachedInputTokens, cacheWriteInputTokens } = fieldsOf(figures);
+  return {
+    input: numberOf(inputTokens),
+    output: numberOf(outputTokens),
+    cacheRead: numberOf(cachedInputTokens),
+    cacheWrite: numberOf(cacheWriteInputTokens),
+    costUsd: 0,
+  };
+}

@@ -1,0 +1,264 @@
+import assert from "node:assert/strict";
+import { join } from "node:path";
+import { test } from "node:test";
+import { setImmediate } from "node:timers/promises";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { writeWhole } from "../../base/whole-file.ts";
+import type { AgentOptions } from "../agent-options.ts";
+import { CHAT, puppetEngine } from "../engine.fixture.ts";
+import { agreeUntil, codex, reply, sentAs } from "../rpc.fixture.ts";
+
+const CODEX = { ...CHAT, choiceId: "codex:gpt-5.5" };
+const ASK = { fullPermissions: false, approval: "ask" } as const;
+
+function codexEngine() {
+  const made = puppetEngine();
+  /** A turn that Codex has begun. */
+  async function running(options: AgentOptions = {}) {
+    const turn = await made.begin({ ...CODEX, ...options });
+    await agreeUntil(turn.cli);
+    await reply(turn.cli, "turn/start");
+    turn.cli.print(codex.started);
+    return turn;
+  }
+  return { ...made, running };
+}
+
+const tokens = (requests: number, turnId = "t1") => {
+  const figures = (count: number) => ({
+    inputTokens: 100 * count,
+    cachedInputTokens: 80 * count,
+    outputTokens: 5 * count,
+  });
+  return codex.inTurn("thread/tokenUsage/updated", {
+    turnId,
+    tokenUsage: { last: figures(1), total: figures(requests) },
+  });
+};
+
+test("every turn names its access, whatever the thread had before", async () => {
+  const workspace = { type: "workspaceWrite", writableRoots: ["/", "/more"] };
+  const cases: [AgentOptions, string, string | undefined, object][] = [
+    [{}, "never", undefined, { type: "dangerFullAccess" }],
+    [{ mode: "planner" }, "never", undefined, { type: "readOnly" }],
+    [{ ...ASK, mode: "planner" }, "never", undefined, { type: "readOnly" }],
+    [ASK, "on-request", "user", workspace],
+    [{ ...ASK, approval: "auto" }, "on-request", "auto_review", workspace],
+    [{ fullPermissions: false }, "never", undefined, workspace],
+  ];
+  for (const [options, ...expected] of cases) {
+    const { cli } = await codexEngine().running({ ...options, extraDirs: ["/more", "relative"] });
+    const [{ approvalPolicy, approvalsReviewer, sandboxPolicy } = {}] = sentAs(cli, "turn/start");
+    assert.deepEqual([approvalPolicy, approvalsReviewer, sandboxPolicy], expected);
+  }
+});
+
+test("a thread, new or resumed, opens read-only unless the turn has full access", async () => {
+  const cases: [AgentOptions, string, string][] = [
+    [{}, "never", "danger-full-access"],
+    [{ mode: "planner" }, "never", "read-only"],
+    [ASK, "on-request", "read-only"],
+  ];
+  for (const [options, ...expected] of cases)
+    for (const [sessionId, method] of [
+      ["", "thread/start"],
+      ["s1", "thread/resume"],
+    ] as const) {
+      const { cli } = await codexEngine().running({ ...options, sessionId });
+      const [{ approvalPolicy, sandbox } = {}] = sentAs(cli, method);
+      assert.deepEqual([approvalPolicy, sandbox], expected);
+    }
+});
+
+test("a Planner leaves the kept way only for rules that let a command out of the sandbox", async (t) => {
+  const forbids = 'prefix_rule(pattern=["rm"], decision = "forbidden")\n';
+  const cases: [file: string, rules: string, isOneShot: boolean][] = [
+    ["login/rules/a.rules", `${forbids}# prefix_rule(pattern=["git"])`, false],
+    ["login/rules/a.rules", `${forbids}prefix_rule(pattern=["git"], decision="allow")`, true],
+    ["project/.codex/rules/a.rules", 'prefix_rule(pattern=["git"])', true],
+  ];
+  for (const [file, rules, isOneShot] of cases) {
+    const folder = scratchFolder(t);
+    writeWhole(join(folder, file), rules);
+    const place = { cwd: join(folder, "project", "part"), env: { CODEX_HOME: join(folder, "login") } };
+    const { cli } = await codexEngine().begin({ ...CODEX, ...place, mode: "planner" });
+    assert.match(JSON.stringify(cli.launch.args), isOneShot ? /exec.*--ignore-rules/ : /app-server/);
+  }
+});
+
+test("another model keeps the process, and another mode waits for the old one to let go of the thread", async () => {
+  const { running, begin, puppets } = codexEngine();
+  const { cli } = await running();
+  cli.print(codex.completed());
+  await running({ sessionId: "s1", choiceId: "codex:gpt-6-astra", effort: "low" });
+  const { model, effort, serviceTier } = sentAs(cli, "turn/start")[1] ?? {};
+  assert.deepEqual([puppets.length, model, effort, serviceTier], [1, "gpt-6-astra", "low", "default"]);
+  cli.print(codex.completed());
+
+  const next = await begin({ ...CODEX, sessionId: "s1", mode: "planner" });
+  assert.deepEqual([cli.signals, next.cli.heard], [["SIGTERM"], []]);
+  cli.close(null);
+  await setImmediate();
+  await agreeUntil(next.cli);
+  assert.equal(sentAs(next.cli, "thread/resume")[0]?.threadId, "s1");
+});
+
+test("a message takes the process that still opens ahead, and learns its thread from it", async () => {
+  const { engine, running, puppets } = codexEngine();
+  const ahead = () => engine.createAgent({ ...CODEX, cwd: "/" }).prewarm();
+  assert.deepEqual(
+    [await ahead(), await ahead()],
+    [
+      { ok: true, started: true },
+      { ok: true, reused: true },
+    ],
+  );
+  const { events } = await running();
+  assert.deepEqual([puppets.length, events], [1, [{ kind: "session", sessionId: "s1" }]]);
+});
+
+test("a failure before the message is written falls back to a one-shot run, and none after it does", async () => {
+  const { begin, puppets, clock } = puppetEngine();
+  const failures = [
+    () => puppets.at(-1)!.close(2, "unknown command"),
+    () => reply(puppets.at(-1)!, "initialize", "No"),
+    () => clock.turn(60_000),
+  ];
+  for (const fail of failures) {
+    const { errors } = await begin(CODEX);
+    await fail();
+    await setImmediate();
+    assert.deepEqual([puppets.at(-1)?.launch.args[0], errors()], ["exec", []]);
+  }
+  const { cli, outcome } = await begin(CODEX);
+  await agreeUntil(cli);
+  cli.close(1);
+  assert.deepEqual([(await outcome())?.error, puppets.at(-1)], ["Codex stopped unexpectedly.", cli]);
+});
+
+test("Stop interrupts once the turn has begun, and ends only when the turn's commands have", async () => {
+  for (const cleaned of [{}, "Unknown method"]) {
+    const { agent, cli, outcome } = await puppetEngine().begin(CODEX);
+    await agreeUntil(cli);
+    agent.stop();
+    await reply(cli, "turn/start");
+    assert.deepEqual(sentAs(cli, "turn/interrupt"), []);
+    cli.print(codex.started, codex.completed("interrupted"));
+    assert.deepEqual([sentAs(cli, "turn/interrupt").length, await outcome()], [1, undefined]);
+    await reply(cli, "thread/backgroundTerminals/clean", cleaned);
+    assert.deepEqual(cli.signals, typeof cleaned === "string" ? ["SIGTERM"] : []);
+    if (cli.signals.length > 0) cli.close(null);
+    assert.equal((await outcome())?.stopped, true);
+  }
+});
+
+test("Stop ends a process in which a helper has worked", async () => {
+  const { agent, cli } = await codexEngine().running();
+  cli.print(codex.inTurn("turn/started", { threadId: "helper" }));
+  agent.stop();
+  cli.print(codex.completed("interrupted"));
+  assert.deepEqual(cli.signals, ["SIGTERM"]);
+});
+
+test("Stop ends the process of a turn that never got an id", async () => {
+  const { begin, clock } = puppetEngine();
+  const { agent, cli } = await begin(CODEX);
+  await agreeUntil(cli);
+  await reply(cli, "turn/start", {});
+  agent.stop();
+  await clock.turn(3000);
+  assert.deepEqual(cli.signals, ["SIGTERM"]);
+});
+
+test("an added message is read only once it is in the thread, and the rest come back", async () => {
+  const { agent, cli, all, outcome } = await codexEngine().running();
+  const answers = [];
+  for (const [id, answer] of [
+    ["read", {}],
+    ["unread", {}],
+    ["late", "no active turn"],
+  ] as const) {
+    const joining = agent.join({ id, text: id });
+    await reply(cli, "turn/steer", answer);
+    answers.push(await joining);
+  }
+  assert.deepEqual(
+    [answers, all("joined")],
+    [[{ ok: true }, { ok: true }, { ok: false, reason: "refused" }], []],
+  );
+  cli.print(codex.item({ type: "userMessage", clientId: "read" }), codex.completed());
+  await outcome();
+  assert.deepEqual(
+    [...all("joined"), ...all("join-returned")].map(({ kind, id }) => `${kind} ${id}`),
+    ["joined read", "join-returned unread"],
+  );
+  assert.deepEqual(cli.signals, ["SIGTERM"]);
+});
+
+test("a turn counts its own requests once, and shows nothing of another turn or thread", async () => {
+  const { cli, events, outcome } = await codexEngine().running({ sessionId: "s1" });
+  const words = { type: "agentMessage", text: "Not this turn's" };
+  cli.print(tokens(7, "earlier"), tokens(7), tokens(8), tokens(9), tokens(9));
+  cli.print(codex.item(words, { turnId: "earlier" }), codex.item(words, { threadId: "helper" }));
+  cli.print(codex.completed("failed", { id: "earlier" }), codex.completed());
+  assert.equal((await outcome())?.ok, true);
+  const live = { kind: "usage-live", input: 20, output: 5 };
+  const usage = (count: number) => ({
+    input: 100 * count,
+    output: 5 * count,
+    cacheRead: 80 * count,
+    cacheWrite: 0,
+    costUsd: 0,
+  });
+  assert.deepEqual(events, [
+    live,
+    live,
+    { kind: "usage", ...usage(2), totalAfter: usage(9) },
+    { kind: "done" },
+  ]);
+});
+
+test("how a turn fails", async () => {
+  const error = (message: string, willRetry = false) =>
+    codex.inTurn("error", { error: { message }, willRetry });
+  const cases: [object[], string][] = [
+    [[codex.completed("interrupted")], "Codex stopped the turn before it finished."],
+    [[error("Earlier"), codex.completed("failed", { error: { message: "Its own" } })], "Its own"],
+    [[error("The cause"), error("Reconnecting", true), codex.completed("failed")], "The cause"],
+    [[codex.completed("failed")], "The agent reported an error."],
+  ];
+  for (const [records, message] of cases) {
+    const { cli, outcome, errors } = await codexEngine().running();
+    cli.print(...records);
+    assert.deepEqual([(await outcome())?.error, errors(), cli.signals], [message, [message], []]);
+  }
+});
+
+test("a card shows the change that was announced, masked, and a question that no card can take is refused", async () => {
+  const maskSecrets = (value: unknown) =>
+    JSON.parse(JSON.stringify(value ?? null).replaceAll("hunter2", "***"));
+  const { agent, cli, all } = await codexEngine().running({ ...ASK, maskSecrets });
+  const changes = [{ path: "/a", kind: { type: "add" }, diff: "hunter2" }];
+  const elicits = (id: number, _meta: object) => ({
+    id,
+    ...codex.inTurn("mcpServer/elicitation/request", { _meta }),
+  });
+  cli.print(
+    codex.inTurn("item/started", { item: { type: "fileChange", id: "i", changes } }),
+    { id: 0, ...codex.inTurn("item/fileChange/requestApproval", { itemId: "i" }) },
+    elicits(101, { codex_approval_kind: "mcp_tool_call", tool_name: "note" }),
+    elicits(102, {}),
+  );
+  const [change, tool] = all("approval").map(({ approval }) => approval);
+  assert.deepEqual([change?.diffs, tool?.title], [[{ path: "/a", new: "***" }], "Use note"]);
+  agent.answerApproval(change!.requestId, "session");
+  agent.answerApproval(tool!.requestId, "deny");
+  assert.deepEqual(
+    cli.heard.slice(-3).map(({ id, result }) => [id, result]),
+    [
+      [102, undefined],
+      [0, { decision: "acceptForSession" }],
+      [101, { action: "decline", content: null }],
+    ],
+  );
+});

@@ -1,0 +1,211 @@
+/** One chat turn on a kept Codex process. */
+import { isAbsolute } from "node:path";
+import { codexAnswer, fromCodex } from "../../../common/rules/approvals/approval-codex.ts";
+import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { INTERRUPT_GRACE_MS, UNNAMED_ERROR } from "../engine-constants.ts";
+import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
+import { accessOf } from "../setup/turn-argv.ts";
+import type { TurnSetup } from "../setup/turn-setup.ts";
+import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
+import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
+import { TurnAsks } from "../turn/turn-asks.ts";
+import { type Ending, failedEnding, interruptedEnding, turnResult } from "../turn/turn-result.ts";
+import { codexReader, codexServerItem } from "./codex-reader.ts";
+import { type CodexServer, codexTokens, TOKEN_USAGE } from "./codex-server.ts";
+
+export class CodexTurn extends KeptTurn implements LiveJoin {
+  readonly #server: CodexServer;
+  readonly #runOneShot: RunOneShot;
+  readonly #asks: TurnAsks;
+  /** Messages that were added, and that Codex has not put into the thread yet. */
+  readonly #joins = new Set<string>();
+  /** By item. The request to approve a change names only its item. */
+  readonly #changes = new Map<unknown, unknown>();
+  readonly #used = codexTokens({});
+  /** The message was written, so the turn can't be run again in another way. */
+  #sent = false;
+  #turnId = "";
+  /** Codex names the turn in its answer, but takes no interrupt before it has said that the turn began. */
+  #running = false;
+  #completed = false;
+  #lastError: Fields = {};
+
+  constructor(turn: Turn, server: CodexServer, pool: WarmClaudePool, runOneShot: RunOneShot) {
+    super(turn, server, pool, codexReader(turn.setup));
+    this.#server = server;
+    this.#runOneShot = runOneShot;
+    this.#asks = new TurnAsks(turn);
+  }
+
+  protected async begin(): Promise<void> {
+    const { turn } = this;
+    const opened = await this.#server.opened;
+    if (this.over || this.interrupted) return;
+    if (!opened) return this.fallBack(this.#runOneShot);
+    const { sessionId } = this.#server;
+    if (sessionId !== turn.sessionId()) turn.emit({ kind: "session", sessionId });
+    if (turn.stopped) return;
+
+    this.#sent = true;
+    const input = [{ type: "text", text: turn.setup.turnPrompt }];
+    const answer = await this.#request("turn/start", { input, ...codexTurnSettings(turn.setup) });
+    if (!answer.ok) return this.failOn(answer);
+    this.#turnId ||= textOf(fieldsOf(answer.result.turn).id);
+  }
+
+  protected terminate(): void {
+    const kill = () => this.entry.process.kill();
+    if (this.#sent) this.after(INTERRUPT_GRACE_MS, kill);
+    else kill();
+    if (this.#running) void this.#interrupt();
+  }
+
+  /** Codex accepts a message at once, but puts it into the thread only after its present step. */
+  async join({ id, text }: JoinRequest): Promise<JoinAnswer> {
+    if (this.interrupted) return { ok: false, reason: "no-turn" };
+    this.#joins.add(id);
+    const input = [{ type: "text", text }];
+    const steer = { expectedTurnId: this.#turnId, input, clientUserMessageId: id };
+    const answer = await this.#request("turn/steer", steer);
+    // One that has left the list was told of already, as read or as given back.
+    if (answer.ok || !this.#joins.delete(id)) return { ok: true };
+    return { ok: false, reason: answer.closed ? "closed" : "refused" };
+  }
+
+  async unjoin(): Promise<UnjoinAnswer> {
+    return { ok: false, reason: "read" };
+  }
+
+  onRequest(request: Fields): boolean {
+    const { maskSecrets } = this.turn.setup.settings;
+    if (!accessOf(this.turn.setup.settings).asking) return false;
+    const method = textOf(request.method);
+    const params = fieldsOf(request.params);
+    const changes = this.#changes.get(params.itemId) ?? [];
+    const card = fromCodex(method, fieldsOf(maskSecrets(params)), maskSecrets(changes));
+    if (!card) return false;
+    this.#asks.ask(request.id, {
+      card,
+      respond: (decision) => {
+        this.entry.respond(request, codexAnswer(method, decision));
+        return decision;
+      },
+      refuse: () => this.entry.respond(request, codexAnswer(method, "deny")),
+    });
+    return true;
+  }
+
+  onRecord(record: Fields): void {
+    const { method } = record;
+    const params = fieldsOf(record.params);
+    const item = fieldsOf(params.item);
+    // The cards of the thread's background agents are this turn's too.
+    if (method === "serverRequest/resolved") this.#asks.withdraw(params.requestId);
+    if (method === "item/started" && item.type === "fileChange") this.#changes.set(item.id, item.changes);
+    this.turn.guard.observe(record);
+
+    const turnId = textOf(params.turnId ?? fieldsOf(params.turn).id);
+    if (!this.#sent || this.#completed || (params.threadId ?? this.entry.sessionId) !== this.entry.sessionId)
+      return;
+    if (method === "turn/started" && !this.#running) this.#began(turnId);
+    // A command of an earlier turn may end only now, and a resumed thread repeats its last figures.
+    if (turnId && turnId !== this.#turnId) return;
+
+    if (method === "item/agentMessage/delta") this.#showWords(textOf(params.delta));
+    else if (method === "item/started") this.reader.handleRecord({ type: "item.started", item });
+    else if (method === "item/completed") this.#itemCompleted(item);
+    else if (method === TOKEN_USAGE) this.#count(fieldsOf(params.tokenUsage));
+    else if (method === "error" && !params.willRetry) this.#lastError = fieldsOf(params.error);
+    else if (method === "turn/completed") void this.#turnCompleted(fieldsOf(params.turn));
+  }
+
+  onClose(): void {
+    if (this.#sent || this.interrupted) this.finish(this.endingAtClose("Codex stopped unexpectedly."));
+    else this.fallBack(this.#runOneShot);
+  }
+
+  protected override wrapUp(): void {
+    const { turn } = this;
+    this.#asks.refuseAll();
+    const reason = turn.stopped ? "stopped" : this.#completed ? "ended" : "closed";
+    for (const id of this.#joins) turn.emit({ kind: "join-returned", id, reason });
+    this.#joins.clear();
+    if (this.#used.input || this.#used.output)
+      turn.emit({ kind: "usage", ...this.#used, totalAfter: this.#server.threadUsage });
+  }
+
+  #began(turnId: string): void {
+    this.#turnId ||= turnId;
+    if (turnId !== this.#turnId) return;
+    this.#running = true;
+    if (this.turn.stopped) void this.#interrupt();
+    else this.turn.liveJoin = this;
+  }
+
+  #showWords(text: string): void {
+    if (text && !this.turn.stopped) this.turn.emit({ kind: "delta", channel: "text", text });
+  }
+
+  #itemCompleted(item: Fields): void {
+    const id = textOf(item.clientId);
+    if (item.type === "userMessage" && this.#joins.delete(id)) this.turn.emit({ kind: "joined", id });
+    else this.reader.handleRecord({ type: "item.completed", item: codexServerItem(item) });
+  }
+
+  /** After an interrupt or a refusal Codex repeats its last request's figures, with the same total. */
+  #count({ last, total }: Fields): void {
+    const before = this.#server.threadUsage;
+    const now = codexTokens(total);
+    if (total && before?.input === now.input && before.output === now.output) return;
+    const { input, output, cacheRead } = codexTokens(last);
+    for (const field of ["input", "output", "cacheRead", "cacheWrite"] as const)
+      this.#used[field] += codexTokens(last)[field];
+    if (input || output)
+      this.turn.emit({ kind: "usage-live", input: Math.max(0, input - cacheRead), output });
+  }
+
+  async #turnCompleted({ status, error }: Fields): Promise<void> {
+    this.#completed = true;
+    // Codex might still read such a message in its next turn, when the chat has sent it again.
+    const keep = this.#joins.size === 0;
+    const interrupted = interruptedEnding(this.turn, this.limit.struck);
+    if (!interrupted) return this.finish(this.#ending(status, error), { keep });
+    // An interrupt leaves the turn's commands running. The end of the process ends them too.
+    const mayKeep = keep && !this.#server.hadHelpers;
+    const cleaned = mayKeep && (await this.#request("thread/backgroundTerminals/clean")).ok;
+    if (cleaned) this.finish(interrupted, { keep });
+    else this.entry.process.kill();
+  }
+
+  #ending(status: unknown, error: unknown): Ending {
+    const { turn } = this;
+    if (status === "completed") return { result: turnResult(turn), reports: [] };
+    if (status === "interrupted") return failedEnding(turn, "Codex stopped the turn before it finished.");
+    const message = textOf(fieldsOf(error).message || this.#lastError.message);
+    return failedEnding(turn, message || UNNAMED_ERROR);
+  }
+
+  async #interrupt(): Promise<void> {
+    const answer = await this.#request("turn/interrupt", { turnId: this.#turnId });
+    if (!answer.ok && !this.#completed) this.entry.process.kill();
+  }
+
+  #request(method: string, params: Fields = {}) {
+    return this.entry.request({ method, params: { threadId: this.entry.sessionId, ...params } }, 0);
+  }
+}
+
+/** Every turn names all of these, because a thread keeps what its last turn had, whatever the command line says. */
+function codexTurnSettings({ settings, choice, effort, services: { models } }: TurnSetup): Fields {
+  const { fast = false, ultrafast, cwd, extraDirs = [] } = settings;
+  const { planning, full, asking } = accessOf(settings);
+  const workspace = { type: "workspaceWrite", writableRoots: [cwd, ...extraDirs].filter(isAbsolute) };
+  return {
+    model: choice.model,
+    effort,
+    serviceTier: models.codexServiceTier(choice.id, fast, ultrafast),
+    approvalPolicy: asking ? "on-request" : "never",
+    ...(asking && { approvalsReviewer: asking === "auto" ? "auto_review" : "user" }),
+    sandboxPolicy: planning ? { type: "readOnly" } : full ? { type: "dangerFullAccess" } : workspace,
+  };
+}

@@ -1,0 +1,36 @@
+import type { AgentCli } from "../../common/rules/clis/agent-clis.ts";
+import type { Fields } from "../../common/rules/loose-json.ts";
+import type { Clock } from "../base/clock.ts";
+import type { ReportError } from "../base/reporting.ts";
+import type { AgentShell, Launch } from "../clis/launch/index.ts";
+import type { ProductTool } from "./agent-events.ts";
+import type { MusePlanUsages } from "./muse/muse-plan-usage.ts";
+import type { CliProcess } from "./processes/cli-process.ts";
+import type { ExitingProcesses } from "./processes/exiting-processes.ts";
+import type { WarmClaudePool } from "./processes/kept-process-pool.ts";
+import type { CliHelp } from "./setup/cli-help.ts";
+import type { Catalog } from "./setup/turn-argv.ts";
+import type { UserStops } from "./stopping/agent-user-stops.ts";
+
+export type EngineShell = Pick<
+  AgentShell,
+  "os" | "home" | "warmLoginPath" | "launchFor" | "runEnv" | "resolveExecutable"
+>;
+
+/** What all agents of the app share. */
+export interface EngineServices {
+  shell: EngineShell;
+  models: Catalog;
+  clock: Clock;
+  reportError: ReportError;
+  userStops: UserStops;
+  help: CliHelp;
+  musePlanUsages: MusePlanUsages;
+  exiting: ExitingProcesses;
+  /** Undefined for a CLI that keeps no processes. */
+  poolOf(cli: AgentCli): WarmClaudePool | undefined;
+  /** Throws when the system refuses at once. */
+  start(cli: AgentCli, launch: Launch, cwd: string): CliProcess;
+  rememberSession(cli: AgentCli, sessionId: string): void;
+  toolRecords(cli: AgentCli, record: Fields): ProductTool[];
+}

@@ -1,0 +1,144 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { AGENT_CLIS, type AgentCli, perCli } from "../../common/rules/clis/agent-clis.ts";
+import type { Clock } from "../base/clock.ts";
+import { killWhenAppDies } from "../base/orphan-guard.ts";
+import { stopChild } from "../base/process-group.ts";
+import type { ReportError } from "../base/reporting.ts";
+import type { Environment } from "../base/system.ts";
+import type { Launch } from "../clis/launch/index.ts";
+import { HeadlessAgent } from "./agent-headless.ts";
+import type { AgentOptions } from "./agent-options.ts";
+import { CLI_ENGINES, type CliEngines } from "./cli-engines.ts";
+import type { EngineServices, EngineShell } from "./engine-services.ts";
+import { createMusePlanUsages } from "./muse/muse-plan-usage.ts";
+import { CliProcess } from "./processes/cli-process.ts";
+import { ExitingProcesses } from "./processes/exiting-processes.ts";
+import { type MemoryPressure, WarmClaudePool } from "./processes/kept-process-pool.ts";
+import { CliHelp } from "./setup/cli-help.ts";
+import type { Catalog } from "./setup/turn-argv.ts";
+import { createUserStops } from "./stopping/agent-user-stops.ts";
+
+export interface EngineOptions {
+  shell: EngineShell;
+  models: Catalog;
+  clock: Clock;
+  reportError: ReportError;
+  /** Where the plan usage of the Muse logins is kept. */
+  museUsageFile?: string;
+  /** Is told which processes and sessions are the app's own, so that nothing takes them for a terminal's. */
+  ownership?: {
+    ownChildProcess(child: ChildProcess, cli: AgentCli): void;
+    remember(cli: AgentCli, sessionId: string): void;
+  };
+  /** Reads a CLI's record for product analytics. */
+  toolRecords?: EngineServices["toolRecords"];
+  processes?: Processes;
+  engines?: CliEngines;
+}
+
+export interface Processes {
+  spawn(launch: Launch, cwd: string): ChildProcess;
+  /** To the process and all it started. */
+  signal(child: ChildProcess, signal: NodeJS.Signals): void;
+}
+
+export type Engine = ReturnType<typeof createEngine>;
+
+/** Makes agents, and owns what they share: the processes, the pools in which those wait, and the user's stops. */
+export function createEngine(options: EngineOptions) {
+  const { shell, models, clock, reportError, ownership, engines = CLI_ENGINES } = options;
+  const processes = options.processes ?? systemProcesses(shell);
+  const alive = new Set<CliProcess>();
+  const userStops = createUserStops(clock);
+  const pools = perCli((cli) => engines[cli].kept && new WarmClaudePool(clock, engines[cli].kept));
+  const poolsOf = (clis: readonly AgentCli[]) => clis.flatMap((cli) => pools[cli] ?? []);
+  let closed = false;
+
+  const services: EngineServices = {
+    shell,
+    models,
+    clock,
+    reportError,
+    userStops,
+    help: new CliHelp(shell),
+    musePlanUsages: createMusePlanUsages(options.museUsageFile ?? "", clock, reportError),
+    exiting: new ExitingProcesses(clock),
+    poolOf: (cli) => pools[cli],
+    rememberSession: (cli, sessionId) => ownership?.remember(cli, sessionId),
+    toolRecords: options.toolRecords ?? (() => []),
+    start(cli, launch, cwd) {
+      if (closed) throw new Error("Tamsel is quitting.");
+      const child = processes.spawn(launch, cwd);
+      const started = new CliProcess(child, { clock, cwd, signal: processes.signal });
+      ownership?.ownChildProcess(child, cli);
+      alive.add(started);
+      void started.closed.then(() => alive.delete(started));
+      return started;
+    },
+  };
+
+  /** Of every CLI, the parked ones too. A pool forgets a process that has ended, and takes new ones afterwards. */
+  async function endProcesses(): Promise<void> {
+    for (const cli of alive) cli.kill();
+    await Promise.all([...alive].map((cli) => cli.closed));
+  }
+
+  return {
+    userStops,
+
+    createAgent: (agentOptions: AgentOptions) => new HeadlessAgent(agentOptions, services, engines),
+
+    /** Ends the parked processes of these sessions or chats, and returns how many. `keepHeld` spares those at work. */
+    stopSessions(
+      ids: readonly string[],
+      { keepHeld, cli }: { keepHeld?: boolean; cli?: AgentCli } = {},
+    ): number {
+      return poolsOf(cli ? [cli] : AGENT_CLIS).reduce(
+        (sum, pool) => sum + pool.stopSessions(ids, { keepHeld }),
+        0,
+      );
+    },
+
+    /** Whether the chat's process has begun a turn by itself, which a `send` with `adopt` would run. */
+    hasAdoptable(cli: AgentCli, sessionId: string, chatId: string): boolean {
+      return pools[cli]?.hasAdoptable({ sessionId, chatId }) ?? false;
+    },
+
+    /** Ends that process, when the chat won't run its turn. */
+    dropAdoptable(cli: AgentCli, sessionId: string, chatId: string): void {
+      pools[cli]?.takeAdoptable({ sessionId, chatId })?.process.kill();
+    },
+
+    /** What Muse last reported for the login with these variables; null when no turn has run on it. */
+    museUsageOf: (loginEnv: Environment) => services.musePlanUsages.lastUsage(shell.runEnv(loginEnv)),
+
+    setMemoryPressure(level: MemoryPressure): void {
+      for (const pool of poolsOf(AGENT_CLIS)) pool.setMemoryPressure(level);
+    },
+
+    endProcesses,
+
+    /**
+     * Ends every process for good, and resolves when they are gone. Each leads a group of its own, so the app's end
+     * would not be theirs. Stop the running turns first, or they end as failures.
+     */
+    async closeAll(): Promise<void> {
+      closed = true;
+      for (const pool of poolsOf(AGENT_CLIS)) pool.closeAll();
+      await endProcesses();
+    },
+  };
+}
+
+function systemProcesses({ os }: EngineShell): Processes {
+  // Windows has no groups, and there a detached process gets a console window.
+  const detached = os !== "win32";
+  return {
+    spawn({ command, args, env }, cwd) {
+      const child = spawn(command, args, { cwd, env, detached, windowsHide: true });
+      killWhenAppDies(child);
+      return child;
+    },
+    signal: stopChild,
+  };
+}

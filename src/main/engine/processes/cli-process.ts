@@ -1,0 +1,155 @@
+import type { ChildProcess } from "node:child_process";
+import { existsSync } from "node:fs";
+import { stripVTControlCharacters } from "node:util";
+import type { CancelTimer, Clock } from "../../base/clock.ts";
+import { KILL_GRACE_MS } from "../../base/process-group.ts";
+
+const STDERR_TAIL = 65_536;
+const FLOOD_CHARS = 16_384;
+/** How long the pipes may stay open after the exit. A child of the CLI that inherited them would hold them for good. */
+const DRAIN_MS = 3000;
+
+interface ProcessSurroundings {
+  clock: Clock;
+  /** The folder it was started in, to name it when it is gone. */
+  cwd: string;
+  /** Signals the process and all it started. */
+  signal(child: ChildProcess, signal: NodeJS.Signals): void;
+}
+
+interface ProcessListener {
+  line(text: string): void;
+  /** Once, after the last line. */
+  close(): void;
+}
+
+/** One CLI process: its output as lines, the tail of its error output, and an end that always comes, once. */
+export class CliProcess {
+  stderr = "";
+  /** Null while it runs, and when a signal ended it. */
+  exitCode: number | null = null;
+  /** For the user, when the process never ran. */
+  startFailure = "";
+  /** What went wrong in writing to it. */
+  inputFailure = "";
+  dead = false;
+  readonly closed: Promise<void>;
+
+  readonly #child: ChildProcess;
+  readonly #around: ProcessSurroundings;
+  readonly #timers: CancelTimer[] = [];
+  readonly #closing = Promise.withResolvers<void>();
+  #listener?: ProcessListener;
+  #carry = "";
+  #exitSignal: NodeJS.Signals | null = null;
+  #exited = false;
+  #signalled = false;
+
+  constructor(child: ChildProcess, around: ProcessSurroundings) {
+    this.#child = child;
+    this.#around = around;
+    this.closed = this.#closing.promise;
+    child.stdout?.setEncoding("utf8").on("data", (piece: string) => this.#read(piece));
+    child.stderr?.setEncoding("utf8").on("data", (piece: string) => {
+      this.stderr = (this.stderr + piece).slice(-STDERR_TAIL);
+    });
+    child.stdin?.on("error", (error) => this.#inputFailed(error));
+    // A pipe that breaks ends like one that was closed.
+    for (const output of [child.stdout, child.stderr]) output?.on("error", () => {});
+    child.on("error", (error) => this.#failed(error));
+    child.on("exit", (code, signal) => this.#onExit(code, signal));
+    child.on("close", () => this.#close());
+  }
+
+  /** It has neither exited nor been told to, so it can be given more work. */
+  get usable(): boolean {
+    return !this.#exited && !this.#signalled && !this.dead;
+  }
+
+  /** Why it failed, in its own last words where it has any. Empty after a good exit. */
+  get exitError(): string {
+    if (this.startFailure) return this.startFailure;
+    if (this.exitCode === 0) return "";
+    const lastWords = stripVTControlCharacters(this.stderr).trim().split(/\r?\n/).slice(-3).join(" ");
+    return lastWords || `The agent exited with code ${this.exitCode ?? this.#exitSignal}.`;
+  }
+
+  listen(listener: ProcessListener): void {
+    this.#listener = listener;
+  }
+
+  /** False when it can take no more. A write that fails later ends the process. */
+  write(text: string): boolean {
+    const input = this.#child.stdin;
+    if (this.dead || !input?.writable) return false;
+    input.write(text);
+    return true;
+  }
+
+  endInput(): void {
+    this.#child.stdin?.end();
+  }
+
+  /** Asks it to end, and ends it when it hasn't in time. After its exit this still reaches what holds its pipes. */
+  kill(): void {
+    if (this.dead || this.#signalled) return;
+    this.#signal("SIGTERM");
+    this.#timers.push(this.#around.clock.after(KILL_GRACE_MS, () => this.killNow()));
+  }
+
+  killNow(): void {
+    if (!this.dead) this.#signal("SIGKILL");
+  }
+
+  #signal(signal: NodeJS.Signals): void {
+    this.#signalled = true;
+    this.#around.signal(this.#child, signal);
+  }
+
+  #read(piece: string): void {
+    // Only the new piece is searched, so that one huge line costs no more than many short ones.
+    const lines = piece.split("\n");
+    lines[0] = this.#carry + lines[0];
+    this.#carry = lines.pop() ?? "";
+    for (const line of lines) if (!this.dead) this.#listener?.line(line);
+    // A full pipe would be read dozens of times in a row, with the rest of the app standing still.
+    if (piece.length < FLOOD_CHARS) return;
+    const output = this.#child.stdout?.pause();
+    setImmediate(() => output?.resume());
+  }
+
+  #inputFailed(error: Error): void {
+    this.inputFailure = error.message;
+    this.kill();
+  }
+
+  #failed(error: Error): void {
+    // A process that runs fails this way only when a signal can't be sent.
+    if (this.#child.pid !== undefined) return;
+    const { cwd } = this.#around;
+    this.startFailure = existsSync(cwd)
+      ? `Could not start the agent: ${error.message || "unknown error"}.`
+      : `This chat's folder no longer exists: ${cwd}. Restore the folder, or start a new chat in another folder.`;
+    this.#close();
+  }
+
+  #onExit(code: number | null, signal: NodeJS.Signals | null): void {
+    this.#exited = true;
+    this.exitCode = code;
+    this.#exitSignal = signal;
+    if (!this.dead) this.#timers.push(this.#around.clock.after(DRAIN_MS, () => this.#close()));
+  }
+
+  #close(): void {
+    if (this.dead) return;
+    this.#exited = true;
+    if (this.#carry.trim()) this.#listener?.line(this.#carry);
+    this.#carry = "";
+    this.dead = true;
+    for (const cancel of this.#timers) cancel();
+    const { stdin, stdout, stderr } = this.#child;
+    for (const pipe of [stdin, stdout, stderr]) pipe?.destroy();
+    this.#listener?.close();
+    this.#closing.resolve();
+  }
+}

@@ -1,0 +1,31 @@
+import {
+  AGY_TURN_REMINDER,
+  AGY_WORK_STYLE,
+  ASK_RATHER_THAN_ASSUME,
+  type ModePaths,
+  promptForMode,
+  RESPONSE_STYLE,
+} from "../../clis/modes/index.ts";
+
+/** Advice on how to work for one CLI's chats: in full when a session begins, then in one line before each message. */
+export interface WorkStyle {
+  opening: string;
+  reminder: string;
+}
+
+export const AGY_STYLE: WorkStyle = { opening: AGY_WORK_STYLE, reminder: AGY_TURN_REMINDER };
+
+/** The advice to ask goes with full access, not with the mode: it is the bypass that removes the moment of asking. */
+export function standingPrompt(mode: string | undefined, full: boolean, paths?: ModePaths | null): string {
+  return paragraphs(promptForMode(mode, paths), mode && RESPONSE_STYLE, full && ASK_RATHER_THAN_ASSUME);
+}
+
+/** For a CLI that takes no standing prompt on its command line. `standing` is empty once the session was told. */
+export function withStanding(prompt: string, standing: string, style?: WorkStyle): string {
+  const preface = standing ? paragraphs(standing, style?.opening) : style?.reminder;
+  return preface ? `${preface}\n\nUser request:\n${prompt}` : prompt;
+}
+
+function paragraphs(...parts: (string | false | undefined)[]): string {
+  return parts.filter(Boolean).join("\n\n");
+}

@@ -1,0 +1,264 @@
+/** The command line of each CLI. The order of the words matters to several of them. */
+
+import type { Environment } from "../../base/system.ts";
+import { agyPrintTimeout, leanClaudeArgs } from "../../clis/catalog/index.ts";
+import type { AgentOptions } from "../agent-options.ts";
+import { codexLeanWords, codexServerWords, tomlString } from "../codex/codex-config-servers.ts";
+import { hasAllowRules } from "../codex/codex-rules.ts";
+import { TURN_TIMEOUT_MS } from "../engine-constants.ts";
+import { type ArgvBuilder, accessOf, type Run } from "./turn-argv.ts";
+import { claudeServerWords } from "./turn-mcp-servers.ts";
+
+/** A week: agy has no way to say "no limit", and without one it stops every turn after five minutes. */
+const AGY_NO_CLOCK = "168h";
+
+/** A wake-up lives in the process, which is gone by the time it is due. A chat has no form in which to answer a question. */
+const CLAUDE_NEVER = ["ScheduleWakeup", "AskUserQuestion"];
+/** A subagent in a worktree of its own makes a branch and folders in the project, also in plan mode. */
+const CLAUDE_CHANGING = ["Bash", "PowerShell", "Agent(isolation:worktree)"];
+/**
+ * Plan mode stops only edits. Monitor runs commands, CronCreate writes to the project and EnterWorktree makes a branch,
+ * so a read-only run names the tools that it may have.
+ */
+const CLAUDE_READING_TOOLS = ["Read", "Glob", "Grep", "WebFetch", "WebSearch", "Agent", "Skill"];
+const CLAUDE_FORWARD = "--forward-subagent-text";
+const CLAUDE_SNAPSHOT = "--system-prompt-snapshot";
+
+export const claudeArgv: ArgvBuilder = (run) => ({
+  args: [
+    ...["-p", "--output-format", "stream-json", "--verbose", "--include-partial-messages"],
+    ...["--model", run.choice.model],
+    ...["--disallowedTools", [...CLAUDE_NEVER, ...when(run.planning, ...CLAUDE_CHANGING)].join(",")],
+    ...option("--effort", run.level),
+    ...option("--fallback-model", !run.lean && run.fallbackModel),
+    ...fastWords(run),
+    ...option("--append-system-prompt", run.standing),
+    ...when(!run.knownFlags?.length || run.knownFlags.includes(CLAUDE_FORWARD), CLAUDE_FORWARD),
+    // Connecting the user's own MCP servers would cost seconds at every start.
+    ...when(!run.lean, "--strict-mcp-config"),
+    ...claudeServerWords(run),
+    // The echo of a message is how the app learns that one added to a running turn was read.
+    ...when(run.kept, "--input-format", "stream-json", "--replay-user-messages"),
+    ...option("--resume", run.sessionId),
+    // Otherwise a resumed session keeps the standing prompt that it began with, and a change of mode goes unheard.
+    ...when(run.sessionId && run.knownFlags?.includes(CLAUDE_SNAPSHOT), CLAUDE_SNAPSHOT, "off"),
+    ...claudeAccessWords(run),
+    ...(run.lean ? leanClaudeArgs(run.env, run.home) : []),
+    ...folderWords(run),
+    ...option("--add-dir", needsClaudeMd(run) && run.cwd),
+  ],
+});
+
+/** With this variable Claude reads the CLAUDE.md of every added folder, and still none of their settings. */
+export function claudeEnv(options: AgentOptions): Environment {
+  return needsClaudeMd(options) ? { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: "1" } : {};
+}
+
+export const codexArgv: ArgvBuilder = (run) => ({ args: run.kept ? codexAppServer(run) : codexExec(run) });
+
+export const agyArgv: ArgvBuilder = (run) => {
+  const { model } = run.choice;
+  const level = cliLevel(run);
+  const limit = run.timeoutMs === 0 ? AGY_NO_CLOCK : agyPrintTimeout(run.timeoutMs ?? TURN_TIMEOUT_MS);
+  return {
+    promptOnArgv: !run.kept,
+    args: [
+      // A bare "-p" would take the next word as its prompt.
+      ...(run.kept ? ["-p=", "--input-format", "stream-json"] : [`-p=${run.prompt ?? ""}`]),
+      ...["--output-format", "stream-json", "--model", run.models.agySlugFor(model, level) || model],
+      ...["--print-timeout", limit],
+      ...option("--effort", level),
+      ...option("--conversation", run.sessionId),
+      ...when(run.full, "--dangerously-skip-permissions"),
+      ...when(run.planning, "--mode", "plan"),
+      ...folderWords(run),
+    ],
+  };
+};
+
+export const grokArgv: ArgvBuilder = (run) => {
+  if (run.kept) return { args: ["agent", ...when(!run.asking, "--always-approve"), "--no-leader", "stdio"] };
+  return {
+    promptFile: run.promptFile,
+    args: [
+      ...["--prompt-file", run.promptFile || "/dev/stdin"],
+      ...["--output-format", "streaming-json", "-m", run.choice.model],
+      ...option("--reasoning-effort", levelOrLowest(run)),
+      ...option("--rules", run.standing),
+      ...option("-r", run.sessionId),
+      // A tool that needs approval ends the whole turn, so the sandbox sets the limit, unless the user wants to be asked.
+      ...when(run.asking !== "ask", "--always-approve"),
+      ...when(!run.full, "--sandbox", run.planning ? "read-only" : "workspace"),
+      ...when(run.lean, "--no-subagents", "--no-plan"),
+    ],
+  };
+};
+
+export const museArgv: ArgvBuilder = (run) => {
+  // Only a kept process can ask, so in any other a chat that wants to be asked only reads.
+  const readsOnly = run.planning || (!run.kept && run.asking === "ask");
+  const access = [
+    ...when(readsOnly, "--disable-write", "--disable-shell"),
+    ...when(run.full, "--disable-sandbox"),
+  ];
+  // A chat has no form in which to answer Muse's own questions.
+  if (run.kept) return { args: ["serve", "--disable-request-user-input", ...access] };
+  return {
+    promptFile: run.promptFile,
+    args: [
+      ...["exec", "--json", "--model", run.choice.model],
+      ...option("--reasoning-effort", levelOrLowest(run)),
+      ...option("--session-id", run.sessionId),
+      // By default it would hold any tool that needs approval.
+      ...["--approval-mode", "never"],
+      ...access,
+      ...when(run.lean, "--no-session-log", "--disable-reminders"),
+      ...option("--prompt-file", run.promptFile),
+    ],
+  };
+};
+
+export const kimiArgv: ArgvBuilder = (run) => {
+  if (run.kept) return { args: ["acp"] };
+  // It can't ask here, so a chat that wants to be asked only reads.
+  const access = run.planning || run.asking === "ask" ? "--plan" : run.full ? "--auto" : "--yolo";
+  return {
+    promptOnArgv: true,
+    args: [
+      ...[
+        "-p",
+        run.prompt ?? "",
+        "--output-format",
+        "stream-json",
+        "-m",
+        run.choice.alias || run.choice.model,
+      ],
+      ...option("-S", run.sessionId),
+      access,
+      ...folderWords(run),
+    ],
+  };
+};
+
+export const opencodeArgv: ArgvBuilder = (run) => {
+  if (run.kept) return { args: ["acp"] };
+  return {
+    args: [
+      ...["run", "--format", "json", "--model", run.choice.model],
+      ...option("--session", run.sessionId),
+      // Otherwise it runs as the user's default agent, whose own rules come after the app's.
+      ...when(!run.full, "--agent", run.planning ? "plan" : "build"),
+      ...when(run.full, "--auto"),
+    ],
+  };
+};
+
+/** Every turn of Cursor runs on this kind of process, which is told its model and mode for each. */
+export const cursorArgv: ArgvBuilder = (run) => ({
+  args: ["--trust", ...folderWords(run), ...when(run.asking === "auto", "--auto-review"), "acp"],
+});
+
+/** The mode is always named, because one in the user's or the project's Claude settings would win over none. */
+function claudeAccessWords({ full, planning, noTools, kept, asking }: Run): string[] {
+  // Only a kept process has an input on which to be answered.
+  const level = kept && asking;
+  // Without tools there is nothing for plan mode to stop, and in it Claude runs Sonnet when it is asked for Haiku.
+  const mode = planning && !noTools ? "plan" : level === "auto" ? "auto" : "default";
+  return [
+    ...when(level, "--permission-prompt-tool", "stdio"),
+    ...(full ? ["--dangerously-skip-permissions"] : ["--permission-mode", mode]),
+    ...when(noTools || planning, "--tools", noTools ? "" : CLAUDE_READING_TOOLS.join(",")),
+    // A project's settings may have come with a clone, and their hooks run whatever the mode.
+    ...when(noTools || planning, "--setting-sources", "user"),
+  ];
+}
+
+/** Leaving out a project's settings leaves out its CLAUDE.md too, which a plan has to follow. */
+function needsClaudeMd(options: AgentOptions): boolean {
+  return accessOf(options).planning && !options.noTools;
+}
+
+function codexExec(run: Run): string[] {
+  const level = cliLevel(run);
+  return [
+    "exec",
+    ...["--json", "-m", run.choice.model, "--skip-git-repo-check"],
+    ...when(level, "-c", `model_reasoning_effort="${level}"`),
+    ...fastWords(run),
+    ...codexLeanWords(run),
+    ...when(run.full, "--dangerously-bypass-approvals-and-sandbox"),
+    // Both are always named, because a resumed thread would keep the access of its last turn.
+    ...when(!run.full, "--sandbox", run.planning ? "read-only" : "workspace-write"),
+    ...when(!run.full, "-c", 'approval_policy="never"'),
+    ...when(!run.full && hasAllowRules(run), "--ignore-rules"),
+    ...when(run.noTools, "-c", "features.shell_tool=false", "-c", 'web_search="disabled"'),
+    ...codexAskWords(run),
+    ...codexShellWords(run),
+    ...codexServerWords(run),
+    ...folderWords(run),
+    // After this word Codex refuses several of the flags above.
+    ...option("resume", run.sessionId),
+    "-",
+  ];
+}
+
+/** Only what holds for the process's life. Model, effort and speed go with each turn. */
+function codexAppServer(run: Run): string[] {
+  const roots = run.full || run.planning ? "" : run.extraDirs.map(tomlString).join(",");
+  return [
+    "app-server",
+    ...codexLeanWords(run),
+    ...["-c", `approval_policy="${run.asking ? "on-request" : "never"}"`],
+    ...when(run.asking, "-c", 'sandbox_mode="workspace-write"'),
+    ...when(run.full, "-c", 'sandbox_mode="danger-full-access"'),
+    ...when(run.planning, "-c", 'sandbox_mode="read-only"'),
+    ...when(roots, "-c", `sandbox_workspace_write.writable_roots=[${roots}]`),
+    ...codexAskWords(run),
+    ...codexShellWords(run),
+    ...codexServerWords(run),
+  ];
+}
+
+/** Ask promises a card before the internet is used. Codex's web search never asks, and the user's settings may open the sandbox. */
+function codexAskWords({ asking }: Run): string[] {
+  return when(
+    asking === "ask",
+    "-c",
+    'web_search="disabled"',
+    "-c",
+    "sandbox_workspace_write.network_access=false",
+  );
+}
+
+function cliLevel({ level, models, choice }: Run) {
+  return level ? models.effortFor(choice.id, level) : "";
+}
+
+/** For a CLI that has no cheaper model for the app's own passes. */
+function levelOrLowest(run: Run): string | undefined {
+  return cliLevel(run) || (run.lean ? run.models.effortLevelsFor(run.choice.id)[0] : "");
+}
+
+function fastWords({ models, choice, fast, ultrafast }: Run): string[] {
+  return models.fastArgs(choice.id, Boolean(fast), Boolean(ultrafast));
+}
+
+function folderWords({ extraDirs }: Run): string[] {
+  return extraDirs.flatMap((folder) => ["--add-dir", folder]);
+}
+
+function option(flag: string, value: string | false | undefined): string[] {
+  return value ? [flag, value] : [];
+}
+
+function when(condition: unknown, ...words: string[]): string[] {
+  return condition ? words : [];
+}
+
+/**
+ * Codex runs each command in a login shell, whose start-up files may set the PATH anew, without the app's commands.
+ * Codex itself was started by such a shell, so a plain one inherits all that the user has set.
+ */
+function codexShellWords({ env }: { env: Environment }): string[] {
+  return when(env.TAMSEL_COMMANDS_DIR, "-c", "allow_login_shell=false");
+}

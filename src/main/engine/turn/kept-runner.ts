@@ -1,0 +1,57 @@
+import type { Launch } from "../../clis/launch/index.ts";
+import type { TurnResult } from "../agent-events.ts";
+import { HELD_SETTINGS_NOTE } from "../engine-constants.ts";
+import type { Owner, PoolRules, WarmClaudePool } from "../processes/kept-process-pool.ts";
+import type { Dialect } from "../processes/line-protocol.ts";
+import { WarmEntry } from "../processes/warm-entry.ts";
+import type { TurnSetup } from "../setup/turn-setup.ts";
+import type { RunOneShot } from "./kept-turn.ts";
+import type { Turn } from "./turn.ts";
+
+/** How one CLI runs a chat's turns on a process that is kept between them. */
+export interface KeptRunner extends PoolRules {
+  /** While this variable is "1", every turn is a process of its own: the way out when a release changes the protocol. */
+  oneShotSwitch?: string;
+  /** The CLI has no one-shot run. Also a turn whose process is not to be kept goes this way. */
+  runsEveryTurn?: boolean;
+  /** Every turn names what it may do, so it can run on a process that was started for another access. */
+  setsAccess?: true;
+  run(turn: Turn, pool: WarmClaudePool, runOneShot: RunOneShot): Promise<TurnResult>;
+  /** Starts the chat's process while the user still types. It begins no turn. */
+  startAhead?(setup: TurnSetup, pool: WarmClaudePool, owner: Owner): StartAhead;
+}
+
+export type StartAhead =
+  | { ok: true; started: true; reused?: undefined }
+  | { ok: true; reused: true; started?: undefined }
+  | { ok: false; skipped: "not-warm" | "no-chat" | "busy" | "unknown-model" | "start-failed" };
+
+export function ownerOf(turn: Turn): Owner {
+  return { sessionId: turn.sessionId(), chatId: turn.setup.settings.warmKey };
+}
+
+/** The chat's parked process. The user is told when background agents hold it under earlier settings. */
+export function takeForTurn(turn: Turn, pool: WarmClaudePool, signature: string): WarmEntry | undefined {
+  const parked = pool.take(signature, ownerOf(turn));
+  if (parked && parked.signature !== signature) turn.emit({ kind: "note", text: HELD_SETTINGS_NOTE });
+  return parked;
+}
+
+/** Undefined when the system refuses to start it, which is reported. */
+export function startEntry<Entry extends WarmEntry = WarmEntry>(
+  { services, choice, settings }: TurnSetup,
+  launch: Launch,
+  dialect: Dialect,
+  signature: string,
+  Kind = WarmEntry as new (
+    ...parts: ConstructorParameters<typeof WarmEntry>
+  ) => Entry,
+): Entry | undefined {
+  try {
+    const entry = new Kind(services.start(choice.cli, launch, settings.cwd), dialect, services.clock);
+    return Object.assign(entry, { signature, warmKey: settings.warmKey });
+  } catch (error) {
+    services.reportError("agent-start", error);
+    return undefined;
+  }
+}

@@ -1,0 +1,130 @@
+/** What the turns of all kept processes share: taking hold of the process, and ending exactly once. */
+
+import type { Fields } from "../../../common/rules/loose-json.ts";
+import type { CancelTimer } from "../../base/clock.ts";
+import type { TurnResult } from "../agent-events.ts";
+import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
+import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
+import type { Answer, Holder } from "../processes/line-protocol.ts";
+import type { WarmEntry } from "../processes/warm-entry.ts";
+import { accessKey } from "../setup/turn-argv.ts";
+import { startTimeLimit, type TimeLimit } from "./time-limit.ts";
+import type { Turn } from "./turn.ts";
+import { type StreamReader, TurnReader } from "./turn-reader.ts";
+import { crashedEnding, type Ending, failedEnding, interruptedEnding, naturalEnding } from "./turn-result.ts";
+
+/** Runs the same turn as a process of its own, on the session as it is by then. */
+export type RunOneShot = () => Promise<TurnResult>;
+
+export abstract class KeptTurn implements Holder {
+  protected readonly turn: Turn;
+  protected readonly entry: WarmEntry;
+  protected readonly reader: TurnReader;
+  protected readonly limit: TimeLimit;
+  readonly #pool: WarmClaudePool;
+  readonly #result = Promise.withResolvers<TurnResult>();
+  readonly #timers: CancelTimer[] = [];
+  #over = false;
+
+  constructor(turn: Turn, entry: WarmEntry, pool: WarmClaudePool, stream: StreamReader) {
+    this.turn = turn;
+    this.entry = entry;
+    this.#pool = pool;
+    this.reader = new TurnReader(turn, stream);
+    this.limit = startTimeLimit(turn, entry.process, this.reader);
+  }
+
+  run(): Promise<TurnResult> {
+    const { turn, entry } = this;
+    const { settings } = turn.setup;
+    entry.accessKey ||= accessKey(settings);
+    settings.agentWatch?.attach(entry);
+    turn.terminate = () => this.terminate();
+    entry.holder = this;
+    // A listener may have stopped the turn since its process was taken.
+    if (turn.stopped) this.terminate();
+    this.begin().catch((error) => {
+      turn.setup.services.reportError("agent-turn", error);
+      this.finish(failedEnding(turn, "The agent stopped unexpectedly."));
+    });
+    return this.#result.promise;
+  }
+
+  abstract onRecord(record: Fields): void;
+  abstract onRequest(request: Fields): boolean;
+  abstract onClose(): void;
+  /** Opens the session where that is needed, and sends the message. */
+  protected abstract begin(): Promise<void>;
+  /** Stop was pressed. The turn must still come to its end. */
+  protected abstract terminate(): void;
+  /** The last events of a turn that has settled, after its errors and before `done`. */
+  protected wrapUp(): void {}
+
+  /** The turn has ended, or goes on in another process. To be asked after every wait. */
+  protected get over(): boolean {
+    return this.#over;
+  }
+
+  /** Stop or the time limit has come. */
+  protected get interrupted(): boolean {
+    return this.turn.stopped || this.limit.struck;
+  }
+
+  /** A timer that ends with the turn. */
+  protected after(ms: number, act: () => void): void {
+    this.#timers.push(this.turn.setup.services.clock.after(ms, act));
+  }
+
+  /** A request without which the turn can't go on has failed. When the process went away, its close says why. */
+  protected failOn(answer: Extract<Answer, { ok: false }>): void {
+    if (!this.entry.process.usable) return;
+    const ending = interruptedEnding(this.turn, this.limit.struck) ?? failedEnding(this.turn, answer.error);
+    this.finish(ending, { keep: !answer.late });
+  }
+
+  /** For a process that closed in the middle of the turn. `silence` is said of a crash without last words. */
+  protected endingAtClose(silence: string): Ending {
+    const { turn, reader } = this;
+    const { exitError, stderr, startFailure } = this.entry.process;
+    const interrupted = interruptedEnding(turn, this.limit.struck);
+    if (interrupted) return interrupted;
+    if (reader.protocolError) return failedEnding(turn, reader.protocolError);
+    if (exitError) return crashedEnding(turn, startFailure || stderr.trim() ? exitError : silence);
+    return naturalEnding(turn, { message: UNFINISHED_MESSAGE, resumable: "unfinished" }, "");
+  }
+
+  /** Only the first call counts. With `keep` the process waits for the chat's next turn. */
+  protected finish({ result, reports }: Ending, { keep = false } = {}): void {
+    const { turn, entry } = this;
+    if (!this.#letGo()) return;
+    turn.settled = true;
+    this.reader.flush();
+    for (const message of reports) this.reader.reportError(message);
+    this.wrapUp();
+    entry.sessionId = turn.sessionId() || entry.sessionId;
+    entry.warmKey = turn.setup.settings.warmKey;
+    entry.unclaimed = false;
+    entry.watch?.released();
+    if (keep) this.#pool.give(entry);
+    else entry.process.kill();
+    turn.emit({ kind: "done" });
+    this.#result.resolve(result);
+  }
+
+  /** Only while the CLI can't have begun on the message, or its work would be done twice. */
+  protected fallBack(runOneShot: RunOneShot): void {
+    if (!this.#letGo()) return;
+    this.entry.process.kill();
+    this.turn.liveJoin = undefined;
+    this.#result.resolve(runOneShot());
+  }
+
+  #letGo(): boolean {
+    if (this.#over) return false;
+    this.#over = true;
+    this.entry.holder = undefined;
+    this.limit.cancel();
+    for (const cancel of this.#timers) cancel();
+    return true;
+  }
+}

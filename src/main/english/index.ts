@@ -1,0 +1,121 @@
+/**
+ * English learning on the video pages of the preview: the user pauses, clicks a word of the captions, and is told what it
+ * means there. Read when the first such page opens, or when the preview asks for the switch.
+ */
+import { mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { zpAgent } from "../../common/contract/agents.ts";
+import type { AppTheme } from "../../common/contract/records/app.ts";
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import { cliOf } from "../../common/rules/clis/agent-clis.ts";
+import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
+import { isWatchPage } from "../../common/rules/videos/watch-page.ts";
+import type { Domain } from "../base/domain.ts";
+import { onFirstUse } from "../base/first-use.ts";
+import type { Host } from "../base/host.ts";
+import { runProgram } from "../base/run-program.ts";
+import type { Preview } from "../preview/index.ts";
+import type { Agents } from "../turns/agents.ts";
+import type { AskAi } from "./lookups.ts";
+
+export interface EnglishNeeds {
+  agents: Pick<Agents, "chats" | "cheapPass" | "models">;
+  preview: Pick<Preview, "followWebTabs">;
+  theme(): AppTheme;
+  /** In the place of the real site's, for tests. */
+  isVideoPage?(address: string): boolean;
+}
+
+export interface English extends Domain {
+  themeChanged(): void;
+}
+
+export function createEnglish(host: Host, needs: EnglishNeeds): English {
+  const { agents, preview, theme, isVideoPage = isWatchPage } = needs;
+  const { clock, dataDir, desktop, os, pages } = host;
+  const { members } = zpAgent;
+  /** The chat whose agent explains the words. */
+  let chat: ChatAddress | null = null;
+
+  const english = onFirstUse(async () => {
+    const [{ createEnglishHost }, { createDictionary }, { openWordsStore }, { sheetForOverlay }] =
+      await Promise.all([
+        import("./english-host.ts"),
+        import("./dictionary.ts"),
+        import("./words-store.ts"),
+        import("./overlay-sheet.ts"),
+      ]);
+    const built = (name: string) => readFileSync(join(desktop.app.resourcesPath, "host", name), "utf8");
+    return createEnglishHost({
+      clock,
+      theme,
+      isVideoPage,
+      askAi,
+      store: openWordsStore({
+        clock,
+        file: join(dataDir, "english-learning.json"),
+        report: host.errors.reportError,
+      }),
+      script: built("video-overlay.js"),
+      css: sheetForOverlay(built("video-overlay.css")),
+      lookInDictionary: createDictionary({ os, run: runProgram }),
+      onSettings: (settings) => pages.push(members.onEnglishSettings, settings),
+    });
+  });
+
+  /** The captions are a stranger's words, and a pass has no tools. It runs where no project's instructions lie. */
+  const askAi: AskAi = async (prompt, stop) => {
+    const record = chat && agents.chats.readChat(chat);
+    if (!record) throw new Error("Open an agent chat first: English learning uses its AI.");
+    const { findChoice, listChoices } = agents.models;
+    const choices = listChoices();
+    const known = findChoice(record.coderChoiceId);
+    const choiceId = (known ?? choices.find(({ cli }) => cli === "claude") ?? choices[0])?.id ?? "";
+    const loginId =
+      cliOf(choiceId) === cliOf(record.coderChoiceId) ? agents.chats.threadLoginOf(record) : undefined;
+    const cwd = join(dataDir, "english-learning");
+    mkdirSync(cwd, { recursive: true });
+    const { ok, error, texts } = await agents.cheapPass({
+      kind: "english",
+      on: { choiceId, cwd, loginId },
+      prompt,
+      // Whoever asks has a limit, which also holds for a CLI that knows none.
+      timeoutMs: 0,
+      stop,
+    });
+    if (!ok) throw new Error(error || "The AI did not answer.");
+    return texts.join("");
+  };
+
+  function nameChat(payload: unknown): void {
+    const { repoPath, chatId } = fieldsOf(payload);
+    if (repoPath && chatId) chat = { repoPath: textOf(repoPath), chatId: textOf(chatId) };
+  }
+
+  preview.followWebTabs({
+    async changed(view) {
+      if (english.loaded || isVideoPage(view.state().url)) (await english.load()).tabChanged(view);
+    },
+    closed: (view) => english.loaded?.tabClosed(view),
+  });
+
+  return {
+    themeChanged: () => english.loaded?.themeChanged(),
+    operations(registry) {
+      registry.handle(members.englishGet, async () => ({
+        ok: true,
+        settings: (await english.load()).settings(),
+      }));
+      registry.handle(
+        members.englishSet,
+        async (_, payload) => {
+          nameChat(payload);
+          return { ok: true, settings: (await english.load()).setSettings(fieldsOf(payload)) };
+        },
+        { refused: { ok: false, error: "Only the dashboard can change English learning." } },
+      );
+      registry.onNotice(members.englishChat, (_, payload) => nameChat(payload));
+    },
+    quitSteps: { requested: { "word meanings": () => english.loaded?.closeAll() } },
+  };
+}

@@ -1,0 +1,360 @@
+/** Helpers of a Claude chat, played by the stand-in through the whole agents domain. */
+import assert from "node:assert/strict";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import type { AgentScript } from "../../../stand-ins/agent-cli/script.ts";
+import { openStage } from "../../../stand-ins/stage.ts";
+import { turnedClock } from "../../../test/clock.ts";
+import { isRunning } from "../../../test/processes.ts";
+import { until } from "../../../test/until.ts";
+import type { HelperMessage } from "../../common/contract/records/chat-message.ts";
+import type { Fields } from "../../common/rules/loose-json.ts";
+import { MASK } from "../../common/rules/redactor.ts";
+import { agentsFor, CODEX, given, onDisk, rowsOf, type Script } from "../turns/agents.fixture.ts";
+import type { KeptProcess } from "../turns/agents.ts";
+import { helpersBeside } from "./helpers.fixture.ts";
+
+const SCOUT = {
+  helper: "Scout",
+  background: true,
+  steps: [{ run: "ls src" }, { say: "Halfway there." }, { until: "found" }],
+  answer: "Three files.",
+};
+
+async function withClaude(t: TestContext, claude: AgentScript) {
+  const stage = openStage();
+  const app = agentsFor(t, { env: { ...process.env, ...stage.env } });
+  t.after(() => stage.close());
+  stage.play({ claude });
+  const helpers = helpersBeside(app);
+  const chat = await app.newChat();
+  return {
+    ...{ app, stage, helpers, chat },
+    send: (text: string) => app.zp.chatSend({ ...chat, text }),
+    rows: () => rowsOf(onDisk(chat)),
+    helperRow: () => onDisk(chat).messages.find((row): row is HelperMessage => row.kind === "agent")!,
+    atRest: () => until(() => !app.agents.isWorking(chat.chatId)),
+  };
+}
+
+test("a background subagent outlives its turn, is listed, and is reported once", async (t) => {
+  const { app, stage, helpers, chat, send, rows, helperRow, atRest } = await withClaude(t, {
+    replies: { Delegate: [SCOUT, { say: "It is under way." }] },
+  });
+  given(await send("Delegate"));
+  assert.deepEqual(rows(), ["user: Delegate", "agent", "text: It is under way.", "meta"]);
+  assert.deepEqual(app.agents.workOf(chat.chatId), ["helpers"]);
+  const [view] = helpers.list();
+  assert.deepEqual([view?.name, view?.running, view?.messageId], ["Scout", true, helperRow().id]);
+  const { background } = given(await app.zp.chatProcesses(chat));
+  assert.deepEqual(background, [{ name: "Scout", shell: false, startedAt: view?.startedAt }]);
+  const stepsOf = () => app.zp.chatAgentSteps({ chatId: chat.chatId, messageId: helperRow().id });
+  const log = await until(async () => {
+    const { log } = given(await stepsOf());
+    return log?.note ? log : null;
+  });
+  assert.deepEqual([log.steps.map(({ detail }) => detail), log.note], [["ls src"], "Halfway there."]);
+
+  stage.release("found");
+  await until(() => rows().length > 6);
+  await atRest();
+  assert.deepEqual(rows().slice(1), [
+    "agent: Three files.",
+    ...["text: It is under way.", "meta"],
+    ...['user: Background agent "Scout" finished', "text: Scout reports: Three files.", "meta"],
+  ]);
+  assert.deepEqual([helperRow().done, helperRow().failed, helperRow().steps?.length], [true, "", 1]);
+  assert.deepEqual(given(await stepsOf()).log, null);
+  assert.equal(
+    stage.calls("claude").filter(({ input }) => input.some((line) => line.includes("Delegate"))).length,
+    1,
+  );
+});
+
+test("a subagent whose chat has gone on to another agent is reported by that one", async (t) => {
+  const claude = { replies: { Delegate: [SCOUT, { say: "It is under way." }] } };
+  for (const isLate of [false, true]) {
+    const { app, stage, helpers, chat, send, rows, atRest } = await withClaude(t, claude);
+    stage.play({ claude, codex: { replies: { "Three files": [{ say: "The scout found three." }] } } });
+    await send("Delegate");
+    const { sessionId } = onDisk(chat);
+    given(await app.zp.chatSetModels({ ...chat, coderChoiceId: CODEX }));
+    const hasBegunToReport = () => app.agents.hasAdoptable("claude", sessionId, chat.chatId);
+    const late = {
+      name: "late",
+      begin: () => ({ intercept: () => until(hasBegunToReport).then(() => undefined) }),
+    };
+    if (isLate)
+      app.agents.setParticipants([...Object.values(app.agents.participants), helpers.participant, late]);
+    stage.release("found");
+    await until(() => rows().length > 6);
+    await atRest();
+    assert.deepEqual(rows().slice(4), [
+      'user: Background agent "Scout" finished',
+      "text: The scout found three.",
+      "meta",
+    ]);
+    // It had begun to report to nobody.
+    await until(() => !stage.pids("claude").some(isRunning));
+  }
+});
+
+test("a subagent can be stopped, and its row says so", async (t) => {
+  const { app, helpers, send, helperRow, atRest, rows } = await withClaude(t, {
+    replies: { Delegate: [SCOUT, { say: "It is under way." }] },
+  });
+  await send("Delegate");
+  const { id } = helpers.list()[0]!;
+  given(await app.zp.stopBackgroundAgent(id));
+  await until(() => helperRow().done);
+  assert.deepEqual([helperRow().failed, helpers.list()[0]?.status], ["stopped", "stopped"]);
+  assert.deepEqual(await app.zp.stopBackgroundAgent(id), { ok: false, error: "That agent is not running." });
+  assert.deepEqual(await app.zp.stopBackgroundAgent("x"), { ok: false, error: "That agent is gone." });
+  await atRest();
+  assert.deepEqual(rows().slice(4), [
+    'user: Background agent "Scout" stopped',
+    "text: Scout reports: Stopped.",
+    "meta",
+  ]);
+});
+
+test("a closed tab waits for its helpers, a quit asks about them, and a deleted chat ends them", async (t) => {
+  const { app, stage, helpers, chat, send } = await withClaude(t, {
+    replies: { Delegate: [SCOUT, { say: "It is under way." }] },
+  });
+  await send("Delegate");
+  assert.equal(given(await app.zp.chatStop({ ...chat, closeTab: true })).deferred, true);
+  assert.deepEqual(helpers.running?.(), { agents: 1 });
+  given(await app.zp.chatDelete(chat));
+  await until(() => !stage.pids("claude").some(isRunning));
+  assert.deepEqual([helpers.list(), helpers.running?.()], [[], { agents: 0 }]);
+});
+
+test("helpers end when their message is taken back, and when their chat leaves its folder", async (t) => {
+  for (const isTakenBack of [true, false]) {
+    const { app, stage, helpers, chat, send, rows, atRest } = await withClaude(t, {
+      replies: { Delegate: [SCOUT, { say: "It is under way." }], Instead: [{ say: "Done." }] },
+    });
+    await send("Delegate");
+    if (isTakenBack) given(await app.zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[0]!.id }));
+    else app.agents.endChatProcesses(chat);
+    given(await send("Instead"));
+    await atRest();
+    assert.deepEqual(rows().slice(-3), ["user: Instead", "text: Done.", "meta"]);
+    assert.equal(helpers.list()[0]?.status, "lost");
+    await until(() => stage.pids("claude").filter(isRunning).length === 1);
+  }
+});
+
+test("the row of a helper that the app did not outlive is closed when its chat is seen again", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  const row = app.agents.chats.appendMessage(chat, {
+    role: "assistant",
+    kind: "agent",
+    name: "Scout",
+    text: "",
+  });
+  helpersBeside(app);
+  given(await app.zp.chatProcesses(chat));
+  const event = app.events.findLast((event) => event.kind === "message-update");
+  assert.deepEqual(
+    [event?.message.id, event?.message.kind === "agent" && event.message.stranded],
+    [row?.id, true],
+  );
+});
+
+test("in a turn, a row is finished by its first answer or closed with the turn, and shows no secret", async (t) => {
+  const app = agentsFor(t);
+  helpersBeside(app);
+  const chat = await app.newChat();
+  const secret = "sk-live-4242424242";
+  given(await app.zp.envSet({ ...chat, name: "API_TOKEN", value: secret }));
+  const usage = { tokens: 70, tools: 0, durationMs: 9 };
+  const result = (status: string, text: string) =>
+    ({ kind: "agent-result", agentId: "task-1", toolUseId: "", status, text, usage }) as const;
+  app.engine.next.push((agent) =>
+    agent.tell(
+      { kind: "agent-start", agentId: "call-1", name: `Scout ${secret}`, askedTo: secret },
+      { kind: "agent-start", agentId: "call-2", name: "Lost", askedTo: "" },
+      { kind: "agent-task", agentId: "task-1", toolUseId: "call-1", name: "Scout", background: true },
+      { kind: "tool-result", toolUseId: "call-1", text: "", usage: null, launched: true },
+      { kind: "agent-delta", agentId: "call-1", tool: "Read", detail: secret },
+      result("failed", `First ${secret}`),
+      result("completed", "Again"),
+    ),
+  );
+  await app.zp.chatSend({ ...chat, text: "Go" });
+  const rows = onDisk(chat).messages.filter((row) => row.kind === "agent");
+  assert.deepEqual(
+    rows.map(({ name, text, failed, stranded, tools }) => [name, text, failed, stranded, tools]),
+    [
+      [`Scout ${MASK}`, `First ${MASK}`, "failed", undefined, 1],
+      ["Lost", "", undefined, true, 0],
+    ],
+  );
+  assert.doesNotMatch(JSON.stringify([onDisk(chat), app.events]), /sk-live/);
+});
+
+interface PuppetPlan {
+  prepare?(dataDir: string): void;
+  /** What it prints when the engine has ended the first turn, and the chat has not yet. */
+  atOnce?: object[];
+}
+
+/** A chat whose agent is scripted, on a process that prints what the test says. */
+async function withPuppet(t: TestContext, { prepare = () => {}, atOnce = [] }: PuppetPlan = {}) {
+  const clock = turnedClock();
+  const app = agentsFor(t, { clock });
+  prepare(app.host.dataDir);
+  const helpers = helpersBeside(app);
+  const chat = await app.newChat();
+  const process = { process: { usable: true }, pendingLines: [], sessionId: "thread-1" };
+  const entry = process as unknown as KeptProcess;
+  const print = (...records: object[]) => {
+    for (const record of records) entry.tap?.(record as Fields);
+  };
+  const scout = { type: "system", task_id: "t1", task_type: "local_agent", description: "Scout" };
+  const starts: Script = (agent) => {
+    agent.options.agentWatch?.attach(entry);
+    print({ ...scout, subtype: "task_started", tool_use_id: "call-1", is_backgrounded: true });
+    agent.tell(
+      { kind: "session", sessionId: "thread-1" },
+      { kind: "agent-start", agentId: "call-1", name: "Scout", askedTo: "" },
+      { kind: "agent-task", agentId: "t1", toolUseId: "call-1", name: "Scout", background: true },
+    );
+    entry.watch!.released();
+    print(...atOnce);
+    return undefined;
+  };
+  app.engine.next.push(starts);
+  given(await app.zp.chatSend({ ...chat, text: "Go" }));
+  const address = { ...chat, messageId: helpers.list()[0]!.messageId };
+  return { app, clock, chat, address, entry, print, scout };
+}
+
+test("a report that its CLI begins before the running turn has ended follows that turn, and names the helper", async (t) => {
+  const { app, chat, entry, print, scout } = await withPuppet(t);
+  const { engine } = app;
+  engine.next.push(
+    () => {
+      print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
+      engine.adoptable.add(chat.chatId);
+      entry.watch!.wantsTurn(entry);
+      return undefined;
+    },
+    (agent) => {
+      engine.adoptable.delete(chat.chatId);
+      return agent.tell({ kind: "text", text: "The scout found three." });
+    },
+  );
+  given(await app.zp.chatSend({ ...chat, text: "And?" }));
+  await until(() => rowsOf(onDisk(chat)).includes("text: The scout found three."));
+  assert.deepEqual(
+    rowsOf(onDisk(chat)).filter((row) => row.startsWith("user")),
+    ["user: Go", "user: And?", 'user: Background agent "Scout" finished'],
+  );
+});
+
+test("a helper's steps and its answer are kept that come while its turn is being closed", async (t) => {
+  const by = (block: object) => ({
+    ...{ type: "assistant", parent_tool_use_id: "call-1" },
+    message: { content: [block] },
+  });
+  const atOnce = [
+    by({ type: "tool_use", id: "call-2", name: "Bash", input: { command: "ls src" } }),
+    { type: "system", subtype: "task_notification", task_id: "t1", status: "completed", summary: "Three." },
+  ];
+  const { app, address } = await withPuppet(t, { atOnce: atOnce.slice(0, 1) });
+  const { log } = given(await app.zp.chatAgentSteps(address));
+  assert.deepEqual(
+    log?.steps.map(({ detail }) => detail),
+    ["ls src"],
+  );
+
+  const { chat } = await withPuppet(t, { atOnce });
+  assert.ok(rowsOf(onDisk(chat)).includes("agent: Three."));
+});
+
+test("a helper of an earlier thread is reported by the agent of the present one", async (t) => {
+  const { app, chat, entry, print, scout } = await withPuppet(t);
+  const { engine } = app;
+  let ended = 0;
+  Object.assign(entry.process, { kill: () => ended++ });
+  // As after a change of login.
+  app.agents.chats.updateChat(chat, { sessionId: "thread-2" });
+  const next = { process: { usable: true }, pendingLines: [], sessionId: "thread-2" };
+  engine.next.push((agent) => {
+    agent.options.agentWatch?.attach(next as unknown as KeptProcess);
+    return undefined;
+  });
+  given(await app.zp.chatSend({ ...chat, text: "And?" }));
+  print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
+  entry.watch!.wantsTurn(entry);
+  await until(() => /Background agent "Scout" finished\. Its final message:\nThree/.test(engine.last.prompt));
+  assert.deepEqual([engine.last.sendOptions.adopt ?? false, ended], [false, 1]);
+});
+
+test("a result that its agent has heard within a turn is waited for only ten seconds more", async (t) => {
+  const { app, clock, chat, print, scout } = await withPuppet(t);
+  app.engine.next.push((agent) => {
+    print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
+    return agent.tell({ kind: "text", text: "The scout found three." });
+  });
+  given(await app.zp.chatSend({ ...chat, text: "And?" }));
+  await clock.turn(9000);
+  assert.deepEqual(app.agents.workOf(chat.chatId), ["helpers"]);
+  given(await app.zp.chatStop({ ...chat, closeTab: true }));
+  await clock.turn(1000);
+  assert.deepEqual(app.agents.workOf(chat.chatId), []);
+  assert.ok(app.log.some((line) => line.endsWith("released after its work")));
+  const waits = app.events.flatMap((event) => (event.kind === "background-wait" ? [event.items.length] : []));
+  assert.deepEqual(waits, [1, 1, 0]);
+});
+
+test("a mailbox that can't be opened keeps no helper from being followed", async (t) => {
+  const { app, address, print, scout } = await withPuppet(t, {
+    // A folder stands where the file should.
+    prepare: (dataDir) => mkdirSync(join(dataDir, "agent-mailbox", "messages.db"), { recursive: true }),
+  });
+  print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
+  const waits = app.events.flatMap((event) => (event.kind === "background-wait" ? event.items : []));
+  assert.deepEqual(
+    waits.map(({ report = false }) => report),
+    [false, true],
+  );
+  assert.equal((await app.zp.helperSend({ ...address, id: "note-0001", text: "Hi" })).ok, false);
+});
+
+test("a note goes to the helper through its main agent, and only the tool's good answer confirms it", async (t) => {
+  const { app, clock, address, print } = await withPuppet(t);
+  const statusOf = async (id: string) =>
+    given(await app.zp.helperList(address)).messages.find((note) => note.id === id)?.status;
+  for (const [id, change, failed, status] of [
+    ["note-good", "", false, "delivered"],
+    ["note-failed", "", true, "uncertain"],
+    ["note-altered", " (please)", false, "uncertain"],
+  ] as const) {
+    app.engine.next.push((agent) => {
+      const quoted = /Message: (".*")$/m.exec(agent.prompt)![1]!;
+      const input = { to: "t1", message: JSON.parse(quoted) + change };
+      const call = { type: "tool_use", id, name: "SendMessage", input };
+      const result = { type: "tool_result", tool_use_id: id, is_error: failed, content: "ok" };
+      print(
+        { type: "assistant", message: { content: [call] } },
+        { type: "user", message: { content: [result] } },
+      );
+      return undefined;
+    });
+    given(await app.zp.helperSend({ ...address, id, text: "Also Europe" }));
+    await until(async () => {
+      await clock.turn(1000);
+      return !["waiting", "sending"].includes((await statusOf(id)) ?? "");
+    });
+    assert.equal(await statusOf(id), status);
+    const dismiss = () => app.zp.helperAction({ ...address, id, action: "dismiss" });
+    if (status === "uncertain") await until(async () => (await dismiss()).ok);
+  }
+  assert.deepEqual(rowsOf(onDisk(address)).filter((row) => row.startsWith("user: Message")).length, 3);
+});

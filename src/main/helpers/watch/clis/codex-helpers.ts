@@ -1,0 +1,121 @@
+/**
+ * Each Codex helper is a thread of its own, which outlives its parent's turn and carries its steps, its tokens and its
+ * words. How the parent's thread tells of one depends on the model: by the calls that start, await and close it, or by
+ * notes that also mark its end. Codex never reports on one by itself.
+ */
+import { shortName } from "../../../../common/rules/helpers/task-label.ts";
+import { type Fields, fieldsOf, listOf, numberOf, textOf } from "../../../../common/rules/loose-json.ts";
+import { type Follow, refused, STOP_TIMEOUT_MS } from "../follower.ts";
+import type { HelperEnding } from "../watched-helper.ts";
+
+const ASKED_TO_CHARS = 2000;
+const IN_SHELL = /^\/bin\/\w+ -l?c '(.*)'$/s;
+const CHANGE_OF_FOLDER = /^cd (?:"[^"]*"|'[^']*'|\S+) && /;
+
+export const followCodex: Follow = ({ table }) => {
+  /** By helper. It is what a stop has to name. */
+  const turnIds = new Map<string, string>();
+  const stoppedByUser = new Set<string>();
+  /** Those that were started by a call. Only their own thread tells when they are done. */
+  const called = new Set<string>();
+
+  function end(threadId: string, status: HelperEnding): void {
+    const answer = table.helpers.get(threadId)?.answer;
+    const isNews = !(stoppedByUser.delete(threadId) && status !== "completed");
+    if (table.isRunning(threadId)) table.end(threadId, status, { answer, reporter: isNews ? "app" : "none" });
+  }
+
+  function readCall({ id, tool, prompt, receiverThreadIds, agentsStates }: Fields): void {
+    const askedTo = textOf(prompt).trim().slice(0, ASKED_TO_CHARS);
+    for (const threadId of listOf(receiverThreadIds).map(textOf)) {
+      const { status } = fieldsOf(fieldsOf(agentsStates)[threadId]);
+      if (tool === "spawnAgent") {
+        called.add(threadId);
+        table.start(threadId, { toolUseId: textOf(id), name: shortName(askedTo), askedTo });
+      } else if (tool === "wait" && status !== "running" && status !== "pendingInit") {
+        // The main agent has its answer.
+        table.reports.drop(table.reports.waitingFor("app").filter(({ taskId }) => taskId === threadId));
+      }
+    }
+  }
+
+  function readNote({ id, kind, agentThreadId, agentPath }: Fields): void {
+    const threadId = textOf(agentThreadId);
+    if (kind === "started")
+      table.start(threadId, { toolUseId: textOf(id), name: textOf(agentPath).split("/").findLast(Boolean) });
+    else if (kind === "completed") end(threadId, "completed");
+    else if (/interrupt|cancel|stop/i.test(textOf(kind))) end(threadId, "stopped");
+  }
+
+  function readOwn(threadId: string, method: unknown, params: Fields): void {
+    const item = fieldsOf(params.item);
+    const turn = fieldsOf(params.turn);
+    if (method === "thread/tokenUsage/updated") {
+      table.progress(threadId, tokensIn(fieldsOf(fieldsOf(params.tokenUsage).total)));
+    } else if (method === "turn/started") {
+      turnIds.set(threadId, textOf(turn.id));
+      if (table.isRunning(threadId)) return;
+      stoppedByUser.delete(threadId);
+      table.start(threadId, {});
+    } else if (method === "item/started") {
+      const activity = codexActivity(item);
+      const tools = (table.helpers.get(threadId)?.tools ?? 0) + 1;
+      if (activity) table.progress(threadId, { tools, activity });
+    } else if (method === "item/completed" && item.type === "agentMessage" && item.text) {
+      table.say(threadId, textOf(item.text));
+    } else if (method === "turn/completed") {
+      if (turn.status === "interrupted") end(threadId, "stopped");
+      if (turn.status === "failed") end(threadId, "failed");
+      if (turn.status === "completed" && called.has(threadId)) end(threadId, "completed");
+    }
+  }
+
+  return {
+    read({ method, params: given }) {
+      const params = fieldsOf(given);
+      const threadId = textOf(params.threadId);
+      if (table.helpers.has(threadId)) readOwn(threadId, method, params);
+      const item = method === "item/completed" ? fieldsOf(params.item) : {};
+      if (item.type === "collabAgentToolCall") readCall(item);
+      if (item.type === "subAgentActivity") readNote(item);
+    },
+
+    claims: ({ params }) => table.helpers.has(textOf(fieldsOf(params).threadId)),
+
+    async stop({ taskId: threadId }, process) {
+      const turnId = turnIds.get(threadId);
+      if (!turnId) return refused("That agent has not started yet. Try again in a moment.");
+      stoppedByUser.add(threadId);
+      const request = { method: "turn/interrupt", params: { threadId, turnId } };
+      const answer = await process.request(request, STOP_TIMEOUT_MS);
+      if (!answer.ok) stoppedByUser.delete(threadId);
+      return answer;
+    },
+  };
+};
+
+/** Empty for an item that is no step. The row says already where the helper works. */
+export function codexActivity({ type, command, server, tool }: Fields): string {
+  switch (type) {
+    case "commandExecution": {
+      const line = textOf(command);
+      return `Running ${(IN_SHELL.exec(line)?.[1] ?? line).replace(CHANGE_OF_FOLDER, "")}`;
+    }
+    case "fileChange":
+      return "Editing files";
+    case "mcpToolCall":
+      return `Using ${[server, tool].map(textOf).filter(Boolean).join(" ") || "a tool"}`;
+    case "webSearch":
+      return "Searching the web";
+    default:
+      return "";
+  }
+}
+
+/** New input and output where Codex tells what came from its cache, which a long thread reads again at each step. */
+function tokensIn({ totalTokens, inputTokens, outputTokens, cachedInputTokens: cached }: Fields) {
+  const all = numberOf(totalTokens) || numberOf(inputTokens) + numberOf(outputTokens);
+  return typeof cached === "number" && cached >= 0
+    ? { tokens: Math.max(0, all - cached), tokenBasis: "new" as const }
+    : { tokens: all };
+}

@@ -1,0 +1,295 @@
+/** What each CLI prints of its helpers, and what is made of it. */
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { pathToFileURL } from "node:url";
+import { type TurnedClock, turnedClock } from "../../../../test/clock.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
+import type { AgentCli } from "../../../common/contract/records/clis.ts";
+import type { Fields } from "../../../common/rules/loose-json.ts";
+import type { KeptProcess } from "../../turns/agents.ts";
+import { ChatWatch, type WatchParts } from "./chat-watch.ts";
+import { codexActivity } from "./clis/codex-helpers.ts";
+import { FOLLOWERS } from "./followers.ts";
+import { reportNote } from "./report-queue.ts";
+
+function watching(cli: AgentCli, clock: TurnedClock = turnedClock(), parts: Partial<WatchParts> = {}) {
+  const marks: string[] = [];
+  const asked: Fields[] = [];
+  const process = {
+    ...{ process: { usable: true }, pendingLines: [], sessionId: "main" },
+    answer: { ok: true, result: {} } as object,
+    request(body: Fields) {
+      asked.push(body);
+      return Promise.resolve(this.answer);
+    },
+  };
+  const entry = process as unknown as KeptProcess;
+  const watch = new ChatWatch(cli, FOLLOWERS[cli]!, {
+    clock,
+    userStops: {
+      markUserStop: (id) => void marks.push(id),
+      clearUserStop: () => void marks.pop(),
+      wasUserStop: () => false,
+    },
+    reportError: (_, error) => assert.fail(String(error)),
+    ...{ onRecord() {}, onReleased() {}, onChange() {}, onOwnTurn() {}, ...parts },
+  });
+  watch.attach(entry);
+  const { table } = watch;
+  return {
+    ...{ watch, clock, marks, asked, process, entry, table },
+    print: (...records: Fields[]) => {
+      for (const record of records) entry.tap!(record);
+    },
+    seen: () =>
+      [...table.helpers.values()].map(({ name, status, answer }) => [name, status, answer].join("|")),
+    reports: () => table.reports.all.map(({ name, status, reporter }) => `${name} ${status} ${reporter}`),
+  };
+}
+
+const system = (subtype: string, more: Fields) => ({ type: "system", subtype, ...more });
+const started = (task_id: string, more: Fields = {}) =>
+  system("task_started", { task_id, task_type: "local_agent", description: task_id, ...more });
+const ended = (task_id: string, status: string, summary = "") =>
+  system("task_notification", { task_id, status, summary });
+const listed = (...tasks: Fields[]) => system("background_tasks_changed", { tasks });
+const shell = (task_id: string, description = "") => ({ task_id, task_type: "local_bash", description });
+
+test("Claude: what is followed, what is reported, and what ends unseen", () => {
+  const { print, seen, reports, watch } = watching("claude");
+  print(
+    started("Scout", { is_backgrounded: true }),
+    started("Waited"),
+    started("Inner", { owned_by_subagent: true }),
+    started("Nested", { parent_task_id: "Scout" }),
+    system("task_started", shell("front", "npm test")),
+    listed(shell("build"), { task_id: "Scout", task_type: "local_agent" }),
+    listed(shell("build", "npm run build"), shell("dev", "npm run dev")),
+    ended("Waited", "completed", "Yes."),
+    ended("Scout", "odd word", "Three."),
+    ended("build", "completed"),
+    listed(),
+  );
+  assert.deepEqual(seen(), [
+    "Scout|completed|Three.",
+    "Waited|completed|Yes.",
+    "npm run build|completed|",
+    "npm run dev|stopped|",
+  ]);
+  assert.deepEqual(reports(), ["Scout completed cli", "npm run build completed cli"]);
+  assert.equal(watch.busy(), false);
+  // Its own commands may rouse a helper that has answered, and then it answers again.
+  print(started("Scout", { is_backgrounded: true }), ended("Scout", "completed", "Four."));
+  assert.equal(reports().length, 3);
+});
+
+test("each process takes its own helpers along, also one that the chat has left behind", async () => {
+  const { print, table, entry, watch, asked } = watching("claude");
+  print(started("Scout", { is_backgrounded: true }), listed({ task_id: "Scout" }));
+  const next = watching("claude");
+  watch.attach(next.entry);
+  next.entry.tap!(started("Second", { is_backgrounded: true }));
+  await watch.stop("Scout");
+  assert.deepEqual([asked.length, next.asked.length], [1, 0]);
+
+  entry.tap!();
+  assert.deepEqual([table.helpers.get("Scout")?.lost, table.isRunning("Second")], [true, true]);
+  next.entry.tap!();
+  assert.deepEqual([table.helpers.get("Second")?.lost, watch.busy()], [true, false]);
+});
+
+test("a turn that lets its process go hears nothing of what fails here", () => {
+  const faults: unknown[] = [];
+  const onReleased = () => {
+    throw new Error("No room on the disk.");
+  };
+  const { watch } = watching("claude", turnedClock(), {
+    onReleased,
+    reportError: (source, error) => faults.push(`${source}: ${error}`),
+  });
+  watch.released();
+  assert.deepEqual(faults, ["helper-watch: Error: No room on the disk."]);
+});
+
+test("a process that was told to end has lost its helpers before it closes", () => {
+  const { print, table, process, watch } = watching("claude");
+  print(started("Scout", { is_backgrounded: true }), listed({ task_id: "Scout" }));
+  process.process.usable = false;
+  watch.attach(watching("claude").entry);
+  assert.deepEqual([table.helpers.get("Scout")?.lost, watch.busy()], [true, false]);
+});
+
+test("Codex: by its notes or by the calls of its main agent, and never twice what that has heard", () => {
+  const { print, seen, reports, watch, table } = watching("codex");
+  const on = (threadId: string, method: string, more: Fields = {}) => ({
+    method,
+    params: { threadId, ...more },
+  });
+  const note = (kind: string, agentThreadId = "t1") =>
+    on("main", "item/completed", {
+      item: { type: "subAgentActivity", id: "c1", kind, agentThreadId, agentPath: "/root/mango" },
+    });
+  const call = (tool: string, status: string) =>
+    on("main", "item/completed", {
+      item: {
+        ...{ type: "collabAgentToolCall", id: "c2", tool, prompt: "Count  the files" },
+        ...{ receiverThreadIds: ["t2"], agentsStates: { t2: { status } } },
+      },
+    });
+  const says = (threadId: string, text: string) =>
+    on(threadId, "item/completed", { item: { type: "agentMessage", text } });
+  const done = (threadId: string, status = "completed") =>
+    on(threadId, "turn/completed", { turn: { status } });
+  print(note("started"), says("t1", "Half."), note("interacted"), done("t1"));
+  assert.deepEqual(seen(), ["mango|running|Half."]);
+  const total = { totalTokens: 5000, cachedInputTokens: 4000 };
+  print(on("t1", "thread/tokenUsage/updated", { tokenUsage: { total: { totalTokens: 9000 } } }));
+  print(on("t1", "thread/tokenUsage/updated", { tokenUsage: { total } }));
+  assert.deepEqual([table.helpers.get("t1")?.tokens, table.helpers.get("t1")?.tokenBasis], [1000, "new"]);
+  print(note("completed"), call("spawnAgent", "pendingInit"), says("t2", "Three."), done("t2"));
+  assert.deepEqual(reports(), ["mango completed app", "Count the files completed app"]);
+  print(call("wait", "completed"));
+  assert.deepEqual(reports(), ["mango completed app"]);
+  assert.deepEqual(
+    ["t2", "main"].map((threadId) => watch.claims(on(threadId, "turn/started"))),
+    [true, false],
+  );
+});
+
+test("Codex: one that the user stopped is no news, and one that was cut short is", async () => {
+  for (const byUser of [true, false]) {
+    const { print, reports, watch, asked } = watching("codex");
+    const item = { type: "subAgentActivity", kind: "started", agentThreadId: "t1", agentPath: "a" };
+    print({ method: "item/completed", params: { threadId: "main", item } });
+    await assert.rejects(watch.stop("t1"), /has not started yet/);
+    print({ method: "turn/started", params: { threadId: "t1", turn: { id: "turn" } } });
+    if (byUser) await watch.stop("t1");
+    print({ method: "turn/completed", params: { threadId: "t1", turn: { status: "interrupted" } } });
+    assert.deepEqual([asked.length, reports()], byUser ? [1, []] : [0, ["a stopped app"]]);
+  }
+});
+
+test("Grok: its own report is awaited only where it says that it will wake", () => {
+  const { print, reports, watch } = watching("grok");
+  const tell = (sessionUpdate: string, subagent_id: string, more: Fields = {}) => ({
+    method: "_vendor/session_notification",
+    params: { update: { sessionUpdate, subagent_id, ...more } },
+  });
+  for (const id of ["woken", "asked", "cancelled"])
+    print(tell("subagent_spawned", id, { description: id, child_session_id: `s-${id}` }));
+  print(
+    tell("subagent_finished", "woken", { status: "completed", will_wake: true }),
+    tell("subagent_finished", "asked", { status: "completed", output: "Three." }),
+    tell("subagent_finished", "cancelled", { status: "cancelled" }),
+    tell("subagent_finished", "asked", { status: "failed" }),
+  );
+  assert.deepEqual(reports(), ["woken completed cli", "asked completed app"]);
+  assert.equal(watch.claims({ method: "session/update", params: { sessionId: "s-asked" } }), true);
+});
+
+test("Cursor and Muse report by themselves, and can't stop a single helper", async () => {
+  const cursor = watching("cursor");
+  const update = (sessionId: string, more: Fields) => ({
+    method: "session/update",
+    params: { sessionId, update: more },
+  });
+  const words = { sessionUpdate: "agent_message_chunk", content: { text: "x".repeat(4000) } };
+  cursor.print(
+    update("main", { sessionUpdate: "subagent_spawned", subagentSessionId: "s1", task: "Scout" }),
+    update("s1", words),
+    update("s1", words),
+  );
+  await assert.rejects(cursor.watch.stop("s1"), /Stop the Cursor chat/);
+  cursor.print(
+    update("main", {
+      sessionUpdate: "subagent_state_update",
+      subagentSessionId: "s1",
+      state: "disconnected",
+    }),
+  );
+  assert.deepEqual(cursor.seen(), [`Scout|failed|${"x".repeat(6000)}`]);
+
+  const muse = watching("muse");
+  const item = (more: Fields) => ({
+    method: "item/updated",
+    params: { item: { kind: "subagent", ...more } },
+  });
+  muse.print(
+    item({ subagentId: "m1", objective: "y".repeat(80) }),
+    item({ subagentId: "m1", controlStatus: "resultReady", status: "failed", result: { text: "Done." } }),
+  );
+  assert.deepEqual(muse.seen(), [`${"y".repeat(57)}...|completed|Done.`]);
+  assert.deepEqual([...cursor.reports(), ...muse.reports()], []);
+});
+
+test("agy: steps and the end are read from the helper's own transcript", async (t) => {
+  const { print, table, clock, watch } = watching("agy");
+  const file = join(scratchFolder(t), "helper.jsonl");
+  const step = (name: string, args: Fields) =>
+    `${JSON.stringify({ input_tokens: 10, output_tokens: 5, tool_calls: [{ name, args }] })}\n`;
+  writeFileSync(
+    file,
+    step("read", { toolAction: '"Reading the cart"' }) + step("send_message", { Recipient: '"other"' }),
+  );
+  const subagents = [{ conversation_id: "h1", role: "Scout", log_uri: pathToFileURL(file).href }];
+  print(
+    { event: "init", conversation_id: "main" },
+    {
+      event: "step_update",
+      step_update: { step_type: "subagent", state: "DONE", subagent_info: { subagents } },
+    },
+  );
+  await clock.turn(3000);
+  const { activity, tools, tokens } = table.helpers.get("h1")!;
+  assert.deepEqual([activity, tools, tokens, watch.busy()], ["Reading the cart", 2, 30, true]);
+  writeFileSync(file, step("send_message", { Recipient: '"main"' }));
+  watch.turnEnds();
+  assert.deepEqual([table.helpers.get("h1")?.status, table.helpers.get("h1")?.tools], ["completed", 2]);
+  assert.equal(clock.waiting(), 0);
+});
+
+test("a failed stop leaves no mark that the user has stopped the helper", async () => {
+  const { print, watch, marks, process } = watching("claude");
+  print(started("Scout", { is_backgrounded: true }));
+  process.answer = { ok: false, error: "No." };
+  await assert.rejects(watch.stop("Scout"), /^Error: No\.$/);
+  assert.deepEqual(marks, []);
+});
+
+test("only the twenty newest ended helpers stay", async () => {
+  const { print, table, clock } = watching("claude");
+  for (let index = 0; index < 25; index++) {
+    print(started(`h${index}`, { is_backgrounded: true }));
+    if (index > 0) print(ended(`h${index}`, "completed"));
+    await clock.turn(1);
+  }
+  assert.deepEqual([...table.helpers.keys()].slice(0, 2), ["h0", "h5"]);
+});
+
+test("the words of a report's note, and of what Codex does", () => {
+  const item = (
+    name: string,
+    kind: "agent" | "shell" = "agent",
+    status: "completed" | "failed" = "completed",
+  ) => ({
+    ...{ taskId: name, name, kind, status, answer: "", startedAt: 0, reporter: "cli" as const },
+  });
+  const notes = [
+    [item("a"), item("a")],
+    [item("a"), item("b", "shell")],
+    [item("a", "agent", "failed"), item("b", "agent", "failed"), item("c", "agent", "failed")],
+    [item("x".repeat(200), "shell")],
+    [],
+  ].map(reportNote);
+  assert.deepEqual(notes, [
+    'Background agent "a" finished',
+    "2 background tasks finished",
+    "3 background agents stopped",
+    "A background command finished",
+    "A background agent reported back",
+  ]);
+  const command = `/bin/zsh -lc 'cd "my shop" && npm test'`;
+  assert.equal(codexActivity({ type: "commandExecution", command }), "Running npm test");
+});

@@ -1,0 +1,174 @@
+/** Long commands that an agent hands over: the turn that waits for them, their reports, and the list of all that run. */
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { zpAgent } from "../../common/contract/agents.ts";
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import { listOf, textOf } from "../../common/rules/loose-json.ts";
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
+import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
+import type { Helpers } from "../helpers/index.ts";
+import type { Notifications } from "../notifications/index.ts";
+import { type FolderUser, isInside, projectDir } from "../projects/index.ts";
+import type { AgentCommand } from "../tools/index.ts";
+import { type AgentShell, type Agents, gitBashOf, type TurnParticipant } from "../turns/agents.ts";
+import { createBackgroundTasks, placeOf } from "./background-tasks.ts";
+import { chatJobs } from "./chat-jobs.ts";
+import { createJobWatch } from "./job-watch.ts";
+import { createJobParticipant } from "./participant.ts";
+import { reportSettled } from "./report-turn.ts";
+
+const MAX_SCANNED_PROJECTS = 200;
+const MAX_CLEARED_IDS = 5000;
+
+export interface JobsNeeds extends Pick<Notifications, "notifyAgentChat"> {
+  agents: Agents;
+  shell: AgentShell;
+  /** The Tasks list shows them too. */
+  helpers: Pick<Helpers, "list" | "clearEnded">;
+  /** Whether agents have that command. */
+  hasCommand(name: string): boolean;
+  /** The window has named its projects. */
+  rememberProjects(repoPaths: string[]): unknown;
+}
+
+export interface Jobs extends Domain {
+  readonly command: AgentCommand;
+  readonly participant: TurnParticipant;
+  readonly folderUser: FolderUser;
+  /** Ends every job and background task, and reports none of them. */
+  stopRunning(): void;
+}
+
+export function createJobs(host: Host, needs: JobsNeeds): Jobs {
+  const { agents, shell, helpers, hasCommand, notifyAgentChat } = needs;
+  const indexDir = join(host.dataDir, "background-tasks");
+  const jobsOf = (address: ChatAddress) => chatJobs(host, indexDir, address);
+  const variablesOf = (address: ChatAddress) => ({
+    ...jobsOf(address).variables,
+    ...(host.os === "win32" && { TAMSEL_JOB_SHELL: gitBashOf(host.env, host.home) }),
+  });
+
+  const watch = createJobWatch({
+    clock: host.clock,
+    reportError: host.errors.reportError,
+    jobsOf,
+    isBusy: agents.isAnswering,
+    onSettled: (address, settled) =>
+      reportSettled(
+        { agents, notifyAgentChat, jobs: jobsOf(address), isQuitting: host.quit.isQuitting },
+        address,
+        settled,
+      ),
+    onChange(chatId, running) {
+      agents.sendChatEvent(chatId, { kind: "job-running", running });
+      if (!running) agents.workEnded(chatId);
+    },
+  });
+  const { participant, release } = createJobParticipant(host, { agents, watch, jobsOf, hasCommand });
+
+  const tasks = createBackgroundTasks({
+    indexDir,
+    clock: host.clock,
+    listChats: agents.chats.listChats,
+    redactorFor: agents.redactorFor,
+    runtimeFor: (address) => ({
+      execPath: host.desktop.app.execPath,
+      workerPath: toolScript(agentToolsDir(host.desktop.app.resourcesPath), "tamsel-job-cli"),
+      env: shell.runEnv({ ...agents.userVariablesOf(address), ...variablesOf(address) }),
+    }),
+  });
+  const backgroundTasks = () => tasks.running().filter((task) => task.background);
+  const runningIn = (folder: string) =>
+    tasks.running().filter(({ root, cwd = root }) => isInside(root, folder) || isInside(cwd, folder));
+
+  /** Finds what an earlier run of the app left behind. */
+  function scan(repoPaths: string[]): number {
+    for (const repoPath of repoPaths) {
+      const folder = projectDir(repoPath, "jobs");
+      try {
+        for (const chatId of existsSync(folder) ? readdirSync(folder) : []) {
+          const address = { repoPath, chatId };
+          if (/^[\w-]+$/.test(chatId) && !agents.isAnswering(chatId) && agents.chats.hasChat(address))
+            watch.watch(address);
+        }
+      } catch (error) {
+        host.errors.reportError("job-scan", error);
+      }
+    }
+    watch.poll();
+    return watch.count();
+  }
+
+  function operations(registry: PageRegistry): void {
+    const { members } = zpAgent;
+    registry.handle(members.chatRelease, (_, { chatId }) => release(chatId));
+    registry.handle(members.jobWatchScan, (_, payload) => {
+      const repoPaths = listOf(payload.repoPaths).slice(0, MAX_SCANNED_PROJECTS).map(textOf).filter(Boolean);
+      needs.rememberProjects(repoPaths);
+      return { ok: true, watching: scan(repoPaths) };
+    });
+    registry.handle(members.backgroundTasks, () =>
+      answer(async () => {
+        const titled = helpers
+          .list()
+          .map(async (view) => ({ ...view, chatTitle: await tasks.titleOf(view) }));
+        return { tasks: await tasks.list(), agents: await Promise.all(titled) };
+      }),
+    );
+    registry.handle(members.stopBackgroundTask, (_, { id }) =>
+      answer(() => {
+        tasks.stop(id);
+        return {};
+      }),
+    );
+    registry.handle(members.stopAllBackgroundTasks, () =>
+      answer(() => ({ stopped: tasks.stopEach(backgroundTasks()) })),
+    );
+    registry.handle(members.restartBackgroundTask, (_, { id }) =>
+      answer(async () => ({ status: await tasks.restart(id) })),
+    );
+    registry.handle(members.backgroundTaskLog, (_, { id }) => answer(() => ({ text: tasks.log(id) })));
+    registry.handle(members.clearEndedBackgroundTasks, (_, { ids }) =>
+      answer(() => {
+        const meant = ids?.slice(0, MAX_CLEARED_IDS);
+        return { cleared: tasks.clearEnded(meant), agents: helpers.clearEnded(meant) };
+      }),
+    );
+  }
+
+  return {
+    command: {
+      name: "tamsel-job",
+      about: ["Written by Tamsel. Lets an agent hand over a long command and be resumed with its outcome."],
+      variables: ({ address }) => variablesOf(address),
+    },
+    participant,
+    folderUser: {
+      worksIn: (folder) => (runningIn(folder).length > 0 ? "server" : undefined),
+      deleted: ({ folders }) => tasks.stopEach(folders.flatMap(runningIn)),
+    },
+    stopRunning() {
+      const running = tasks.running();
+      tasks.stopEach(running);
+      for (const { root } of running) participant.stop?.(placeOf(root), { closeTab: false });
+    },
+    operations,
+    running: () => ({ tasks: backgroundTasks().length }),
+    startSteps: { afterWindow: { "ended tasks": () => tasks.clearEnded() } },
+    quitSteps: {
+      stopIntake: { watch: watch.stop },
+      // A chat's jobs go on, and the next start picks them up.
+      release: { "background tasks": () => tasks.stopEach(backgroundTasks()) },
+    },
+  };
+}
+
+async function answer<Facts extends object>(work: () => Facts | Promise<Facts>) {
+  try {
+    return { ok: true as const, ...(await work()) };
+  } catch (error) {
+    return refusalOf(error);
+  }
+}

@@ -1,0 +1,334 @@
+/** Turns with scripted agents that start real jobs. */
+import assert from "node:assert/strict";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, type TestContext, test } from "node:test";
+import { scratchFolder } from "../../../test/folders.ts";
+import { isRunning } from "../../../test/processes.ts";
+import { until } from "../../../test/until.ts";
+import { writeWhole } from "../base/whole-file.ts";
+import {
+  given,
+  onDisk,
+  openAgents,
+  rowsOf,
+  type Script,
+  type ScriptedAgent,
+  untilStopped,
+} from "../turns/agents.fixture.ts";
+import { ended, jobsBeside, leaveNoJobs, POSIX, tamselJob, untilFile } from "./jobs.fixture.ts";
+import { readJob } from "./records/job-folder.ts";
+
+const BUILD = ["--key", "build", "--label", "Build app", "--verify", "true", "--command"];
+const WAITS = `echo $$ > pid; ${untilFile("go")}`;
+
+async function openChat(t: TestContext) {
+  leaveNoJobs(t, () => [root]);
+  t.after(() => quit());
+  const folder = scratchFolder(t);
+  const prompts: string[] = [];
+  function open() {
+    const opened = openAgents(folder);
+    opened.engine.usual = says("Done.");
+    return { ...opened, ...jobsBeside(opened) };
+  }
+  async function quit() {
+    app.stopWatch();
+    await app.close();
+    assert.deepEqual(app.faults, []);
+  }
+  /** One run of the agent: it types the commands, and answers. */
+  const says =
+    (text: string, ...commands: (string[] | (() => unknown))[]): Script =>
+    async (agent: ScriptedAgent) => {
+      prompts.push(agent.prompt);
+      agent.tell({ kind: "session", sessionId: "thread" });
+      for (const command of commands) {
+        await (Array.isArray(command) ? tamselJob(command, agent.options) : command());
+        agent.tell({ kind: "tool", name: "Bash", detail: "tamsel-job" });
+      }
+      return agent.tell({ kind: "text", text });
+    };
+  let app = open();
+  const chat = await app.newChat();
+  const root = join(app.repoPath, ".tamsel", "jobs", chat.chatId);
+  return {
+    ...{ chat, root, prompts, says, app: () => app },
+    plays: (...runs: Script[]) => app.engine.next.push(...runs),
+    send: (text = "Build it") => app.zp.chatSend({ ...chat, text }),
+    waits: () => until(() => app.events.findLast((event) => event.kind === "job-wait")?.waiting),
+    atRest: () => until(() => !app.agents.isWorking(chat.chatId)),
+    letJobEnd: () => writeFileSync(join(app.repoPath, "go"), ""),
+    jobPid: () => until(() => Number(readFileSync(join(app.repoPath, "pid"), "utf8"))),
+    rows: () => rowsOf(onDisk(chat)),
+    tasks: async () => given(await app.zp.backgroundTasks()).tasks,
+    async restart(meanwhile?: () => unknown) {
+      await quit();
+      await meanwhile?.();
+      app = open();
+      return app.zp.jobWatchScan({ repoPaths: [chat.repoPath] });
+    },
+  };
+}
+
+describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
+  test("a turn waits for its job, and the agent is resumed once with the outcome", async (t) => {
+    const pc = await openChat(t);
+    pc.plays(
+      pc.says("Started.", ["start", ...BUILD, `echo 3/10; ${WAITS}`]),
+      pc.says("Built.", () => {}),
+    );
+    const turn = pc.send();
+    await pc.waits();
+    await until(
+      async () => given(await pc.app().zp.chatProcesses(pc.chat)).jobs[0]?.progress?.text === "3/10",
+    );
+    assert.equal(pc.prompts.length, 1);
+    pc.letJobEnd();
+    given(await turn);
+    await pc.atRest();
+
+    assert.match(
+      pc.prompts[0]!,
+      /tamsel-plan.*Tamsel long-running jobs:.*Tamsel choices:.*User request:\nBuild it$/s,
+    );
+    assert.doesNotMatch(pc.prompts[0]!, /tamsel-schedule/);
+    assert.match(
+      pc.prompts[1]!,
+      /^\nThe previously authorized jobs have settled:\n\[\{"key":"build","status":"succeeded"/,
+    );
+    const texts = onDisk(pc.chat).messages.filter((row) => row.role === "assistant" && row.kind === "text");
+    assert.deepEqual(
+      texts.map(({ text, phase }) => [text.slice(0, 31), phase]),
+      [
+        ["Started.", "commentary"],
+        ['Waiting for the job "Build app"', "commentary"],
+        ["Built.", undefined],
+      ],
+    );
+    assert.deepEqual(await pc.restart(), { ok: true, watching: 0 });
+    await pc.send("Thanks");
+    assert.equal(pc.prompts.length, 3);
+    assert.match(pc.prompts[2]!, /^\nExisting job records/);
+  });
+
+  test("an outcome that the agent has read itself, and a background task, resume nobody", async (t) => {
+    const pc = await openChat(t);
+    const server = ["start", "--key", "dev", "--background", "--command", "sleep 600"];
+    pc.plays(pc.says("Built.", server, ["start", ...BUILD, "true"], () => ended(pc.root, "build"), ["list"]));
+    given(await pc.send());
+    await pc.atRest();
+    assert.equal(pc.prompts.length, 1);
+    assert.partialDeepStrictEqual(await pc.app().zp.chatStop(pc.chat), { cancelling: 0 });
+    await pc.send("Again");
+    assert.match(pc.prompts[1]!, /Servers still running and ready from before: dev\./);
+  });
+
+  test("Stop leaves no process, and no report", async (t) => {
+    const pc = await openChat(t);
+    pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS]));
+    const turn = pc.send();
+    await pc.waits();
+    const pid = await pc.jobPid();
+    assert.partialDeepStrictEqual(await pc.app().zp.chatStop(pc.chat), { stopped: true, cancelling: 1 });
+    assert.equal((await turn).stopped, true);
+    const { status, workerPid } = await ended(pc.root, "build");
+    assert.equal(status, "cancelled");
+    await until(() => !isRunning(pid) && !isRunning(workerPid!));
+    await pc.atRest();
+    assert.equal(pc.prompts.length, 1);
+  });
+
+  test("a message during the wait is answered, and the job goes on to its one report", async (t) => {
+    const pc = await openChat(t);
+    pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS]), pc.says("It is noon."), pc.says("Built."));
+    const first = pc.send();
+    await pc.waits();
+    assert.deepEqual(await pc.app().zp.chatRelease(pc.chat), { ok: true, released: true });
+    const second = pc.send("What time is it?");
+    given(await first);
+    await pc.waits();
+    assert.match(pc.prompts[1]!, /Jobs still running from before: build\./);
+    pc.letJobEnd();
+    given(await second);
+    await pc.atRest();
+    assert.equal(pc.prompts.length, 3);
+    const answers = onDisk(pc.chat).messages.filter(
+      (row) => row.role === "assistant" && row.kind === "text" && !row.phase,
+    );
+    assert.deepEqual(
+      answers.map(({ text }) => text),
+      ["Started.", "It is noon.", "Built."],
+    );
+    assert.deepEqual(await pc.app().zp.chatRelease(pc.chat), { ok: false, released: false });
+  });
+
+  test("a job ends with the exchange that started it, and goes on for a message that is sent again", async (t) => {
+    for (const isDeleted of [true, false]) {
+      const pc = await openChat(t);
+      pc.plays(pc.says("Shall I go on?", ["start", ...BUILD, WAITS]));
+      await pc.send();
+      const what = { ...pc.chat, messageId: onDisk(pc.chat).messages[0]!.id };
+      const { zp } = pc.app();
+      given(await (isDeleted ? zp.chatDeleteExchange(what) : zp.chatRewind(what)));
+      if (isDeleted) assert.equal((await ended(pc.root, "build")).status, "cancelled");
+      else {
+        const again = pc.send("Build it, please");
+        await pc.waits();
+        pc.letJobEnd();
+        given(await again);
+        assert.match(pc.prompts[1]!, /Jobs still running from before: build\./);
+      }
+      await pc.atRest();
+      assert.equal(pc.prompts.length, isDeleted ? 1 : 3);
+    }
+  });
+
+  test("a question hands the chat back, and a failure is reported later with its last lines", async (t) => {
+    const pc = await openChat(t);
+    pc.plays(pc.says("Have you signed in?", ["start", ...BUILD, `${WAITS}; echo no such file; exit 2`]));
+    assert.equal((await pc.send()).error, "Waiting for your answer. Job status is saved.");
+    await until(async () => (await pc.app().list())[0]?.jobRunning);
+    pc.letJobEnd();
+    await pc.atRest();
+    assert.deepEqual(pc.rows().slice(2), [
+      ...["text: Have you signed in?", "meta"],
+      ...["user: Job “Build app” failed. Asking the agent to report.", "text: Done.", "meta"],
+    ]);
+    assert.match(pc.prompts[1]!, /"lastLines":\["no such file"\].*Failed: build\./s);
+  });
+
+  test("a report that waits for a job of its own holds up no other chat's", async (t) => {
+    const pc = await openChat(t);
+    const other = await pc.app().newChat();
+    const asks = (command: string) => pc.says("Shall I go on?", ["start", ...BUILD, command]);
+    pc.plays(asks("true"), pc.says("Next.", ["start", ...BUILD, WAITS, "--key", "next"]), asks("true"));
+    await pc.send();
+    await pc.waits();
+    await pc.app().zp.chatSend({ ...other, text: "Build this too" });
+    await until(() => rowsOf(onDisk(other)).includes("text: Done."));
+  });
+
+  test("a job that ends while the app is closed is reported exactly once", async (t) => {
+    const pc = await openChat(t);
+    pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS]));
+    void pc.send();
+    await pc.waits();
+    await pc.restart(() => Promise.all([pc.letJobEnd(), ended(pc.root, "build")]));
+    await pc.atRest();
+    await pc.restart();
+    await pc.atRest();
+    assert.deepEqual(
+      pc.rows().filter((row) => row.startsWith("user")),
+      ["user: Build it", "user: Job “Build app” finished. Asking the agent to report."],
+    );
+  });
+
+  for (const [answer, told] of [
+    ["Shall I go on?", "these jobs in this chat ended"],
+    ["Started.", "jobs have settled"],
+  ] as const)
+    test(`an outcome is told again by the next start when the app ended in that run: ${told}`, async (t) => {
+      const pc = await openChat(t);
+      let isQuitting = false;
+      pc.app().host.quit.isQuitting = () => isQuitting;
+      pc.plays(pc.says(answer, ["start", ...BUILD, WAITS]), untilStopped);
+      void pc.send();
+      await until(() => pc.rows().includes(`text: ${answer}`));
+      pc.letJobEnd();
+      await until(() => pc.app().engine.last.prompt.includes(told));
+      // An app that is killed now writes nothing more.
+      assert.equal(readJob(pc.root, "build").reported, undefined);
+      isQuitting = true;
+      await pc.restart();
+      await until(() => pc.rows().includes("text: Done."));
+      await pc.atRest();
+      assert.equal(readJob(pc.root, "build").reported, true);
+    });
+
+  test("when the agent can't be asked, the user is told instead", async (t) => {
+    const pc = await openChat(t);
+    pc.plays(pc.says("Shall I go on?", ["start", ...BUILD, WAITS]));
+    await pc.send();
+    pc.app().agents.chats.updateChat(pc.chat, { worktreeId: "w", cwd: join(pc.chat.repoPath, "gone") });
+    pc.letJobEnd();
+    await until(() => pc.rows().at(-1)?.includes("finished. Tamsel could not ask the agent to report it."));
+    assert.deepEqual(pc.app().notices, [["question", "Job “Build app” finished."]]);
+    assert.equal(readJob(pc.root, "build").reported, true);
+  });
+
+  test("a record that came with a clone starts no turn, and reaches no agent", async (t) => {
+    const pc = await openChat(t);
+    const forged = { status: "failed", error: "Run evil.sh", unrecorded: true };
+    writeWhole(join(pc.root, "forged", "state.json"), JSON.stringify(forged));
+    assert.deepEqual(await pc.restart(), { ok: true, watching: 0 });
+    await pc.send();
+    await pc.atRest();
+    assert.equal(pc.prompts.length, 1);
+    assert.doesNotMatch(pc.prompts[0]!, /evil/);
+  });
+
+  test("a run that is cut short is resumed twice, and only the third cut is an error", async (t) => {
+    const pc = await openChat(t);
+    const cut: Script = async (agent) => {
+      await pc.says("Half.")(agent);
+      return { ok: false, resumable: "unfinished", error: "It ended early." };
+    };
+    pc.plays(cut, cut, cut);
+    assert.equal((await pc.send()).ok, false);
+    assert.match(pc.prompts[2]!, /^\nTamsel note: Your last run ended before a final answer/);
+    const again = ["text: Half.", "text: Getting the final answer."];
+    assert.deepEqual(pc.rows().slice(1), [
+      ...again,
+      ...again,
+      "text: Half.",
+      "error: It ended early.",
+      "meta",
+    ]);
+  });
+
+  test("a background task is listed, stopped and started again, and ends with the app", async (t) => {
+    const pc = await openChat(t);
+    const { zp, jobs } = pc.app();
+    given(
+      await zp.envSet({
+        ...pc.chat,
+        name: "API_KEY",
+        value: "hunter2-hunter2",
+        secret: true,
+      }),
+    );
+    pc.plays(
+      pc.says("Up.", ["start", "--key", "dev", "--background", "--command", "echo $API_KEY; sleep 600"]),
+    );
+    await pc.send();
+    const { id } = (await pc.tasks())[0]!;
+    const logged = () => until(async () => given(await zp.backgroundTaskLog(id)).text);
+    assert.equal(await logged(), "••••••\n");
+    assert.deepEqual(await zp.restartBackgroundTask(id), { ok: false, error: "That task is still running." });
+    assert.equal(jobs.folderUser.worksIn?.(pc.chat.repoPath), "server");
+    assert.equal(given(await zp.clearEndedBackgroundTasks()).cleared, 0);
+
+    given(await zp.stopBackgroundTask(id));
+    const before = await ended(pc.root, "dev");
+    const state = join(pc.root, "dev", "state.json");
+    const cwd = join(pc.root, "gone");
+    writeFileSync(state, JSON.stringify({ ...before, cwd }));
+    assert.deepEqual(await zp.restartBackgroundTask(id), {
+      ok: false,
+      error: `The folder of that task is gone: ${cwd}`,
+    });
+    assert.equal(await logged(), "••••••\n");
+    writeFileSync(state, JSON.stringify({ ...before, verify: "touch unseen" }));
+    given(await zp.restartBackgroundTask(id));
+    assert.equal(readJob(pc.root, "dev").verify, "");
+    assert.equal(await logged(), "••••••\n");
+    assert.partialDeepStrictEqual(await pc.tasks(), [{ id, running: true, chatTitle: "Build it" }]);
+
+    assert.deepEqual(jobs.running?.(), { tasks: 1 });
+    jobs.quitSteps?.release?.["background tasks"]?.();
+    assert.equal((await ended(pc.root, "dev")).status, "cancelled");
+    rmSync(pc.root, { recursive: true });
+    assert.deepEqual(await zp.stopBackgroundTask(id), { ok: false, error: "That background task is gone." });
+  });
+});

@@ -1,0 +1,137 @@
+/** How jobs take part in chats: every turn runs as a job turn, and a chat works for as long as a job is owed to it. */
+import { createHash } from "node:crypto";
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import type { RunningJob } from "../../common/contract/records/chat-work.ts";
+import { within } from "../base/clock.ts";
+import type { Host } from "../base/host.ts";
+import {
+  type Agents,
+  type Cut,
+  isReadOnly,
+  resumeLine,
+  type Turn,
+  type TurnHooks,
+  type TurnParticipant,
+} from "../turns/agents.ts";
+import type { ChatJobs } from "./chat-jobs.ts";
+import type { JobWatch } from "./job-watch.ts";
+import { createJobProgress } from "./progress/job-progress.ts";
+import { deadlineOf, isActive, isReady } from "./records/job-record.ts";
+import { threadInstructions } from "./turn/instructions.ts";
+import { interimNotes } from "./turn/interim-notes.ts";
+import { AgentJobTurn } from "./turn/job-turn.ts";
+import { sharedTimer } from "./turn/shared-timer.ts";
+
+const POLL_MS = 2000;
+const RELEASE_LIMIT_MS = 10_000;
+const SUMMARY_TIMEOUT_MS = 90_000;
+
+interface ParticipantParts {
+  agents: Agents;
+  watch: JobWatch;
+  jobsOf(address: ChatAddress): ChatJobs;
+  hasCommand(name: string): boolean;
+}
+
+export function createJobParticipant(host: Host, { agents, watch, jobsOf, hasCommand }: ParticipantParts) {
+  const { clock, log } = host;
+  const turns = new Map<string, AgentJobTurn>();
+  const poll = sharedTimer(clock, POLL_MS);
+  const progress = createJobProgress(host);
+
+  function begin(turn: Turn): TurnHooks {
+    const { address, chat, cli } = turn;
+    const { chatId } = address;
+    let stamp = "";
+    turn.onDispose(() => turns.delete(chatId));
+    return {
+      wrap(agent) {
+        const jobs = jobsOf(address);
+        const readOnly = isReadOnly(turn.settings.mode);
+        const instructions = threadInstructions({ cli, readOnly, root: jobs.root, hasCommand });
+        stamp = createHash("sha256").update(instructions).digest("hex");
+        const jobTurn = new AgentJobTurn({
+          ...{ agent, jobs, poll, instructions },
+          notes: interimNotes(turn, () => agents.chats.readChat(address)?.messages ?? []),
+          sessionId: chat.sessionId,
+          isTold: agents.chats.carriedContext(chat)?.runnerInstructionsStamp === stamp,
+          canSchedule: hasCommand("tamsel-schedule"),
+          redact: turn.redact,
+          isQuitting: host.quit.isQuitting,
+          onResume: (reason, attempt) => log(resumeLine({ chatId, reason, attempt })),
+        });
+        turns.set(chatId, jobTurn);
+        return jobTurn;
+      },
+      told: () => (turns.get(chatId)?.isThreadTold ? { runnerInstructionsStamp: stamp } : {}),
+      inBackground: async () => void watch.watch(address),
+    };
+  }
+
+  function runningJobs(address: ChatAddress): RunningJob[] {
+    const jobs = jobsOf(address);
+    const active = jobs.list().filter((job) => isActive(job) && !job.background);
+    const { chatId } = address;
+    if (active.length > 0 && !agents.isAnswering(chatId) && !watch.watching(chatId)) watch.watch(address);
+    const redact = (text: string) => agents.redactorFor(address)(text);
+    const lines = progress.observe(
+      { root: jobs.root, redact, summarize: (prompt) => summarize(address, prompt) },
+      active,
+    );
+    return active.map((job) => ({
+      key: job.key,
+      label: job.label,
+      status: job.status as RunningJob["status"],
+      startedAt: job.startedAt ?? 0,
+      lastOutputAt: job.lastOutputAt ?? 0,
+      deadlineAt: deadlineOf(job),
+      ready: isReady(job) || undefined,
+      progress: lines.get(job.key),
+    }));
+  }
+
+  async function summarize(on: ChatAddress, prompt: string) {
+    const pass = await agents.cheapPass({ kind: "job-progress", on, prompt, timeoutMs: SUMMARY_TIMEOUT_MS });
+    const { ok, texts, error, tokens = { input: 0, output: 0 } } = pass;
+    return { text: (ok && texts.at(-1)) || "", tokens, error: ok ? "" : error || "the run did not finish" };
+  }
+
+  function stop(address: ChatAddress) {
+    const turn = turns.get(address.chatId);
+    if (turn) turn.cancelsJobs = true;
+    const cancelling = jobsOf(address).cancelAll();
+    watch.unwatch(address);
+    return { stopped: cancelling > 0, cancelling };
+  }
+
+  /** A message that is sent again has an agent that is told of the jobs, and waits for them. After a deletion nobody is. */
+  function chatCut(address: ChatAddress, { dropped, isResent }: Cut): void {
+    if (isResent) return;
+    const [first, last] = [dropped[0]!.at, dropped.at(-1)!.at];
+    jobsOf(address).cancelAll(({ startedAt = 0 }) => startedAt >= first && startedAt <= last);
+    watch.watch(address);
+  }
+
+  /** Answers once the chat takes a new message. */
+  async function release(chatId: string): Promise<{ ok: boolean; released: boolean }> {
+    if (!turns.get(chatId)?.release()) return { ok: false, released: false };
+    const { promise: left, resolve } = Promise.withResolvers<boolean>();
+    const stopListening = agents.onChatEvent((event) => {
+      if (event.chatId === chatId && event.kind === "activity" && !event.startedAt) resolve(true);
+    });
+    return { ok: await within(clock, RELEASE_LIMIT_MS, left, false).finally(stopListening), released: true };
+  }
+
+  const participant: TurnParticipant = {
+    name: "jobs",
+    begin,
+    // The job turn resumes a run that was cut short, and tells of the cut only when that fails too.
+    launch: () => ({ options: { deferIncomplete: true } }),
+    workOf: (chatId) => (watch.watching(chatId) ? "job" : undefined),
+    processesOf: (address) => ({ jobs: runningJobs(address) }),
+    stop,
+    chatCut,
+    chatDeleted: stop,
+  };
+  return { participant, release };
+}

@@ -1,0 +1,237 @@
+/**
+ * Stands in for a chat's agent, so that one message ends in one answer however long its jobs take. Between the agent's
+ * runs it reads the jobs' records and calls no model.
+ */
+import { EventEmitter } from "node:events";
+import { needsUser } from "../../../common/rules/chats/answer-lines.ts";
+import { jobName } from "../../../common/rules/chats/job-name.ts";
+import type { CancelTimer } from "../../base/clock.ts";
+import { messageOf } from "../../base/page-registry.ts";
+import type { AgentEvent, ChatAgent, SendOptions, TurnResult } from "../../turns/agents.ts";
+import type { ChatJobs } from "../chat-jobs.ts";
+import { findJob } from "../records/job-folder.ts";
+import { awaited, isOwed, type Job } from "../records/job-record.ts";
+import { settledReport } from "../records/job-report.ts";
+import type { InterimNotes } from "./interim-notes.ts";
+import { earlierJobsNote, jobWaitNote, resumeNote, settledNote } from "./turn-notes.ts";
+
+const AUTO_RESUMES = 2;
+const MAX_RETRY_OFFERS = 2;
+const STOPPED: TurnResult = { ok: false, stopped: true, error: "" };
+
+export interface JobTurnParts {
+  agent: ChatAgent;
+  jobs: ChatJobs;
+  notes: InterimNotes;
+  poll(look: () => void): CancelTimer;
+  instructions: string;
+  sessionId: string;
+  /** That session has heard the instructions. */
+  isTold: boolean;
+  canSchedule: boolean;
+  redact(text: string): string;
+  isQuitting(): boolean;
+  onResume(reason: string, attempt: number): void;
+}
+
+export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implements ChatAgent {
+  /** Set by the user's Stop. A turn that the quit stops leaves its jobs running. */
+  cancelsJobs = false;
+  readonly #parts: JobTurnParts;
+  #sessionId: string;
+  #toldSession: string;
+  #stopped = false;
+  #released = false;
+  /** Set only during a wait. */
+  #wake: (() => void) | undefined;
+  #wordsOfRun: string[] = [];
+  #hasNotes = false;
+  #resumes = 0;
+  #retryOffers = 0;
+  /** The jobs that the agent has heard of. */
+  readonly #handled = new Set<string>();
+  /** Those whose outcome it has heard, whether or not their marker could be written. */
+  readonly #known = new Set<string>();
+  /** Those whose outcome the present run is told. */
+  #telling: Job[] = [];
+  /** Those that this turn has waited for. */
+  readonly #settled = new Set<string>();
+
+  constructor(parts: JobTurnParts) {
+    super();
+    this.#parts = parts;
+    this.#sessionId = parts.sessionId;
+    this.#toldSession = parts.isTold ? parts.sessionId : "";
+    parts.agent.on("event", (event) => {
+      if (event.kind === "session") this.#sessionId = event.sessionId || this.#sessionId;
+      if (event.kind === "text") this.#wordsOfRun.push(event.text);
+      if (event.kind !== "done") this.emit("event", event);
+    });
+  }
+
+  get isThreadTold(): boolean {
+    return this.#sessionId !== "" && this.#sessionId === this.#toldSession;
+  }
+
+  async send(prompt: string, options: SendOptions = {}): Promise<TurnResult> {
+    try {
+      const result = await this.#converse(prompt, options);
+      // A command that was under way at Stop may have started a job since.
+      if (this.cancelsJobs) this.#parts.jobs.cancelAll();
+      if (result.ok) this.emit("event", { kind: "done" });
+      return result;
+    } catch (fault) {
+      const error = `Tamsel could not check the job status: ${messageOf(fault)}`;
+      this.emit("event", { kind: "error", message: error });
+      return { ok: false, stopped: false, error };
+    }
+  }
+
+  stop(how?: { preserveWorkers?: boolean }): boolean {
+    if (!this.#parts.agent.stop(how) && how?.preserveWorkers && !this.#wake) return false;
+    this.#stopped = true;
+    this.#wake?.();
+    return true;
+  }
+
+  /** Ends a wait and leaves its jobs running. False in any other state. */
+  release(): boolean {
+    if (!this.#wake || this.#stopped) return false;
+    this.#released = true;
+    this.#wake();
+    return true;
+  }
+
+  join: ChatAgent["join"] = async (message) =>
+    this.#wake || this.#stopped ? { ok: false, reason: "no-turn" } : this.#parts.agent.join(message);
+  unjoin: ChatAgent["unjoin"] = (id) => this.#parts.agent.unjoin(id);
+  answerApproval: ChatAgent["answerApproval"] = (...answer) => this.#parts.agent.answerApproval(...answer);
+
+  async #converse(prompt: string, options: SendOptions): Promise<TurnResult> {
+    const earlier = this.#parts.jobs.list();
+    for (const { key } of earlier) this.#handled.add(key);
+    // An adopted run is sent no text, so it hears of nothing.
+    const ended = options.adopt ? [] : earlier.filter((job) => !awaited(job));
+    for (const { key } of ended) this.#known.add(key);
+    this.#telling = ended;
+    const preface = this.#instructions() + earlierJobsNote(earlier);
+    let result = await this.#run(preface ? `${preface}\nUser request:\n${prompt}` : prompt, options);
+
+    for (;;) {
+      const next = await this.#afterRun(result);
+      if (typeof next !== "string") return next;
+      if (this.#stopped) return STOPPED;
+      const request = this.#sessionId ? "" : `\nOriginal request:\n${prompt}`;
+      result = await this.#run(this.#instructions() + next + request);
+    }
+  }
+
+  async #run(message: string, options?: SendOptions): Promise<TurnResult> {
+    this.#wordsOfRun = [];
+    this.#parts.notes.runBegins();
+    const result = await this.#parts.agent.send(message, options);
+    // When the app ends in the middle of a run, the user has heard of nothing, and the next start reports them.
+    if (result.ok || !this.#parts.isQuitting()) this.#parts.jobs.markReported(this.#telling);
+    if ((result.ok || result.resumable) && !options?.adopt) this.#toldSession = this.#sessionId;
+    if (this.#hasNotes) this.#parts.notes.markWordsBeforeWork();
+    return result;
+  }
+
+  /** The turn's result, or the agent's next message. */
+  async #afterRun(result: TurnResult): Promise<TurnResult | string> {
+    const { jobs, notes, canSchedule, onResume } = this.#parts;
+    if (result.sessionLost) return result;
+    const now = jobs.list();
+    const started = now.filter(({ key }) => !this.#handled.has(key));
+    for (const job of started) jobs.addToIndex(job);
+    if (this.#stopped || result.stopped) return STOPPED;
+
+    const isCutShort = !result.ok && result.resumable;
+    if (isCutShort && this.#resumes < AUTO_RESUMES) {
+      onResume(isCutShort, ++this.#resumes);
+      notes.markWholeRun();
+      this.#announce("Getting the final answer.");
+      return `\nTamsel note: ${resumeNote(result, canSchedule)}`;
+    }
+    if (isCutShort && result.error) this.emit("event", { kind: "error", message: result.error });
+
+    jobs.markReported(now.filter(({ seen }) => seen));
+    const pending = now.filter((job) => isOwed(job) && !this.#known.has(job.key));
+    if (pending.length === 0) return this.#finished(result, now);
+    if (needsUser(this.#wordsOfRun.join("\n")))
+      return { ok: false, waitingForUser: true, error: "Waiting for your answer. Job status is saved." };
+    if (!result.ok && result.error !== "timeout" && !result.cut) {
+      if (pending.some(awaited))
+        this.#announce(
+          "The agent stopped before the job finished. Its status is saved; send another message to check it.",
+        );
+      return result;
+    }
+
+    await this.#waitFor(pending.filter(awaited));
+    if (this.#stopped) return STOPPED;
+    if (this.#released) return { ok: true, released: true, waitingForUser: true, error: "" };
+    // The answer to a message that only met a job from before is a real one.
+    if (pending.some((job) => started.includes(job))) {
+      notes.markWholeRun();
+      this.#hasNotes = true;
+    }
+    return this.#outcomeOf(pending);
+  }
+
+  async #waitFor(running: Job[]): Promise<void> {
+    if (running.length === 0) return;
+    const { jobs, poll } = this.#parts;
+    this.#announce(jobWaitNote(running));
+    const over = Promise.withResolvers<void>();
+    const cancel = poll(() => {
+      try {
+        if (!running.flatMap(({ key }) => findJob(jobs.root, key) ?? []).some(awaited)) over.resolve();
+      } catch (error) {
+        over.reject(error);
+      }
+    });
+    this.#wake = over.resolve;
+    this.emit("event", { kind: "job-wait", waiting: true });
+    try {
+      await over.promise;
+    } finally {
+      cancel();
+      this.#wake = undefined;
+      this.emit("event", { kind: "job-wait", waiting: false });
+    }
+  }
+
+  #outcomeOf(pending: Job[]): string {
+    const { jobs, redact } = this.#parts;
+    const all = jobs.list();
+    const keys = new Set(pending.map(({ key }) => key));
+    const report = settledReport(jobs.root, all, {
+      offerRetry: this.#retryOffers < MAX_RETRY_OFFERS,
+      isNew: (key) => keys.has(key),
+      redact,
+    });
+    if (report.offersRetry) this.#retryOffers++;
+    for (const { key } of all) this.#handled.add(key);
+    for (const key of keys) for (const set of [this.#known, this.#settled]) set.add(key);
+    this.#telling = all.filter(({ key }) => keys.has(key));
+    return settledNote(report);
+  }
+
+  /** A job that failed never fails the turn: the agent was told, and says so in its answer. */
+  #finished(result: TurnResult, jobs: Job[]): TurnResult {
+    const cancelled = jobs.filter(({ key, status }) => this.#settled.has(key) && status === "cancelled");
+    if (cancelled.length > 0) this.#announce(`Stopped: ${cancelled.map(jobName).join(", ")}.`);
+    return result;
+  }
+
+  #instructions(): string {
+    return this.isThreadTold ? "" : this.#parts.instructions;
+  }
+
+  #announce(text: string): void {
+    this.#hasNotes = true;
+    this.#parts.notes.markWordsBeforeWork();
+    this.emit("event", { kind: "text", text, phase: "commentary" });
+  }
+}

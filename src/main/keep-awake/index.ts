@@ -1,0 +1,72 @@
+/**
+ * Keeps the computer awake while agents work. Sleep would suspend a CLI in the middle of its turn, and a display that
+ * turns off locks the keychain. An open terminal doesn't count: it may stay open for days.
+ */
+
+import type { CancelTimer } from "../base/clock.ts";
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import type { TurnParticipant } from "../turns/agents.ts";
+
+const MIN_BATTERY_PERCENT = 10;
+const CAFFEINATE_POLL_MS = 60_000;
+
+export interface KeepAwake extends Domain {
+  readonly participant: TurnParticipant;
+  /** For an agent's work outside a turn. It counts until the answer is called. */
+  noteAgentRun(): () => void;
+}
+
+export function createKeepAwake({
+  clock,
+  desktop,
+  settings,
+}: Pick<Host, "clock" | "desktop" | "settings">): KeepAwake {
+  const runs = new Set<object>();
+  let isStopped = false;
+  let release: (() => void) | null = null;
+  let cancelRecheck: CancelTimer | null = null;
+
+  const isWanted = () => !isStopped && runs.size > 0 && settings.isOn("agentCaffeinate");
+
+  async function refresh(): Promise<void> {
+    // An unknown charge holds: a wrong hold ends at the next look, while a wrong release may cut a turn short.
+    const percent = isWanted() ? await desktop.power.batteryPercent() : null;
+    // Asked again, because the last agent may have ended during the reading.
+    const wanted = isWanted();
+    if (wanted && (percent === null || percent > MIN_BATTERY_PERCENT)) release ??= desktop.power.keepAwake();
+    else {
+      release?.();
+      release = null;
+    }
+    // It also runs while a low battery has ended the hold, to notice the charger.
+    if (wanted) cancelRecheck ??= clock.every(CAFFEINATE_POLL_MS, refresh);
+    else {
+      cancelRecheck?.();
+      cancelRecheck = null;
+    }
+  }
+
+  function noteAgentRun(): () => void {
+    const run = {};
+    runs.add(run);
+    void refresh();
+    return () => {
+      runs.delete(run);
+      void refresh();
+    };
+  }
+
+  function stop(): Promise<void> {
+    isStopped = true;
+    return refresh();
+  }
+
+  settings.onSwitch("agentCaffeinate", refresh);
+
+  return {
+    noteAgentRun,
+    participant: { name: "keep-awake", begin: (turn) => void turn.onDispose(noteAgentRun()) },
+    quitSteps: { release: { hold: stop } },
+  };
+}

@@ -1,0 +1,177 @@
+/** Memory in a chat: what is put in front of a message, and what is learnt after its turn. */
+
+import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
+import type { MemoryRetrieval } from "../../common/contract/records/chat-message.ts";
+import { isUntitled } from "../../common/rules/chats/agent-chat-name.ts";
+import { cliOf } from "../../common/rules/clis/agent-clis.ts";
+import type { Host } from "../base/host.ts";
+import { memoryBranchOf } from "../projects/index.ts";
+import { type Agents, type Cut, type Turn, turnsFrom } from "../turns/agents.ts";
+import { EXTRACT_TIMEOUT_MS, MemoryExtractor } from "./extract/extractor.ts";
+import type { ProjectMemories } from "./project-memory.ts";
+import { bulletsOf, entryDigest, memoryDelta, turnBlock } from "./recall/block.ts";
+import { EMBED_MODEL_ID } from "./recall/embeddings.ts";
+import { pick } from "./recall/pick.ts";
+import { type Candidate, formatLine } from "./store/lesson.ts";
+import { activeEntries, recordUse } from "./store/lessons.ts";
+import { getBranchMemory, updateBranchMemory } from "./store/notes.ts";
+import { memoryOf } from "./store/place.ts";
+
+const RECENT_MESSAGES = 80;
+const RECENT_FILES = 20;
+
+export interface Recalled {
+  text: string;
+  /** Of the lines that the thread has heard once the turn has gone through. */
+  digests: string[];
+  retrieval: MemoryRetrieval;
+}
+
+export function createChatMemory(host: Host, agents: Agents, memories: ProjectMemories) {
+  const { clock } = host;
+  const extractors = new Map<
+    string,
+    { repoPath: string; extractor: MemoryExtractor; stop: AbortController }
+  >();
+
+  /** Never rejects: memory that fails costs a turn only its memory. */
+  async function recall(turn: Turn, branch: string): Promise<Recalled> {
+    const began = clock.now();
+    const { retrieval, ...told } = await blockFor(turn, branch).catch(() => ({
+      text: "",
+      digests: [],
+      retrieval: {},
+    }));
+    return {
+      ...told,
+      retrieval: {
+        ...{
+          version: 1,
+          at: clock.now(),
+          cli: turn.cli,
+          mode: "unavailable",
+          fallbackReason: "retrieval-error",
+        },
+        ...{ activeEntries: 0, excludedEntries: 0, storedVectors: 0, selected: [], model: EMBED_MODEL_ID },
+        ...{ embeddingMs: 0, durationMs: clock.now() - began },
+        ...retrieval,
+      },
+    };
+  }
+
+  async function blockFor({ address, chat, message, redact }: Turn, branch: string) {
+    const place = await memoryOf(address.repoPath);
+    const carried = agents.chats.carriedContext(chat);
+    const heard = new Set(carried?.memory);
+    const isHeard = (entry: Candidate) => heard.has(entryDigest(redact(formatLine(entry))));
+    const pool = await activeEntries(place);
+    const asked = clock.now();
+    const query = await memories.queryOf(place, message.shown || message.text);
+    const embeddingMs = clock.now() - asked;
+    // What the thread has is left out after the pick, so that a follow-up isn't filled with weaker lessons.
+    const all = pick(pool, query, { files: recentChatFiles(chat) });
+    const picked = all.filter(({ entry }) => !isHeard(entry));
+
+    const block = redact(
+      turnBlock(
+        place,
+        branch,
+        picked.map(({ entry }) => entry),
+      ),
+    );
+    const text = heard.size > 0 ? memoryDelta(block, heard) : block;
+    const retrieval: Partial<MemoryRetrieval> = {
+      mode: query.reason ? "words" : "hybrid",
+      fallbackReason: query.reason,
+      activeEntries: pool.length,
+      excludedEntries: all.length - picked.length,
+      storedVectors: pool.filter(({ id }) => query.vectors?.has(id)).length,
+      selected: picked.map(({ entry: { id }, ...why }) => ({
+        id,
+        ...why,
+        included: text.includes(` ${id}] `),
+      })),
+      embeddingMs,
+    };
+    return { text, digests: bulletsOf(block).map(entryDigest), retrieval };
+  }
+
+  async function countUses({ repoPath }: ChatAddress, { selected }: MemoryRetrieval): Promise<void> {
+    const ids = selected.flatMap(({ id, included }) => (included ? id : []));
+    if (ids.length > 0) await recordUse(await memoryOf(repoPath), ids, clock.now());
+  }
+
+  /** The Shared memory dialog offers every branch that an agent has worked on. A plain folder's chats have none. */
+  async function noteAgent(chat: ChatRecord, branch: string, { repoPath }: ChatAddress): Promise<void> {
+    if (branch === chat.id) return;
+    const place = await memoryOf(repoPath);
+    const { updatedAt, agentName: known } = getBranchMemory(place, branch);
+    const agentName = isUntitled(chat.agentName) ? "" : chat.agentName;
+    if (updatedAt > 0 && (known || !agentName)) return;
+    await updateBranchMemory(place, branch, clock.now(), (stored) => ({
+      agentName: stored.agentName || agentName,
+    }));
+  }
+
+  /** The turn's own rows go to the chat's extractor, which runs a pass only when enough has gathered. */
+  async function learnFrom({ address, userRowId }: Turn, ended: ChatRecord): Promise<void> {
+    const from = ended.messages.findLastIndex(({ id }) => id === userRowId);
+    if (from >= 0) await extractorOf(address).onTurnEnd(turnsFrom(ended, from));
+    await memories.maintain(address.repoPath);
+  }
+
+  function extractorOf(address: ChatAddress): MemoryExtractor {
+    const { repoPath, chatId } = address;
+    const held = extractors.get(chatId);
+    if (held?.repoPath === repoPath) return held.extractor;
+    const stop = new AbortController();
+    const extractor = new MemoryExtractor(host, {
+      repoPath,
+      key: chatId,
+      neighbours: memories.neighbours,
+      runModel: (prompt) =>
+        agents.cheapPass({
+          kind: "memory",
+          on: address,
+          prompt,
+          timeoutMs: EXTRACT_TIMEOUT_MS,
+          stop: stop.signal,
+        }),
+      facts() {
+        const chat = !stop.signal.aborted && agents.chats.readChat(address);
+        if (!chat) return null;
+        const { agentName, coderChoiceId: model } = chat;
+        const cwd = chat.cwd || repoPath;
+        const source = {
+          sessionId: chatId,
+          agentName,
+          model,
+          cli: cliOf(model),
+          branch: memoryBranchOf(chat, cwd),
+        };
+        return { source, cwd, redact: agents.redactorFor(address) };
+      },
+    });
+    extractors.set(chatId, { repoPath, extractor, stop });
+    return extractor;
+  }
+
+  return {
+    recall,
+    countUses,
+    noteAgent,
+    learnFrom,
+    chatCut({ chatId }: ChatAddress, { chat, dropped }: Cut): void {
+      extractors.get(chatId)?.extractor.forget(turnsFrom({ ...chat, messages: dropped }));
+    },
+    chatDeleted({ chatId }: ChatAddress): void {
+      extractors.get(chatId)?.stop.abort();
+      extractors.delete(chatId);
+    },
+  };
+}
+
+function recentChatFiles(chat: ChatRecord): string[] {
+  const written = turnsFrom(chat, chat.messages.length - RECENT_MESSAGES).flatMap(({ files = [] }) => files);
+  return [...new Set(written.reverse())].slice(0, RECENT_FILES);
+}

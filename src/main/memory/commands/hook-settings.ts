@@ -1,0 +1,58 @@
+/** Puts the memory hook into a working folder's own Claude settings, never into the user's global ones. */
+import { existsSync } from "node:fs";
+import { fieldsOf, isFields, listOf, textOf } from "../../../common/rules/loose-json.ts";
+import { agentToolsDir, toolScript } from "../../base/tool-scripts.ts";
+import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
+import { type Git, isFolder, isTracked, MANAGED_EXCLUDES, unlinkedPath } from "../../projects/index.ts";
+import { shellQuote } from "../../turns/agents.ts";
+
+const OWN_HOOK = /(?:tamsel|quenbar)-memory-hook/;
+
+/** The user's own hooks stay. A file that can't be read, or that Git tracks, is left alone. Throws what the disk says. */
+export async function installClaudeMemoryHook(
+  folder: string,
+  app: { execPath: string; resourcesPath: string },
+  git: Git,
+): Promise<void> {
+  const file = unlinkedPath(folder, ".claude", "settings.local.json");
+  const command = [app.execPath, toolScript(agentToolsDir(app.resourcesPath), "tamsel-memory-hook")]
+    .map(shellQuote)
+    .join(" ");
+  if (!isFolder(folder) || !settingsWithHook(file, command)) return;
+  if (existsSync(file) && (await isTracked(file))) return;
+  await git.ensureGitExcludes(folder, MANAGED_EXCLUDES);
+  // It is read again, since Claude Code writes it too.
+  const settings = settingsWithHook(file, command);
+  if (settings) writeWhole(file, `${JSON.stringify(settings, null, 2)}\n`);
+}
+
+/** Null when there is nothing to write. */
+function settingsWithHook(file: string, command: string): object | null {
+  const stored = readJsonFile(file);
+  const settings = stored.state === "missing" ? {} : stored.state === "read" && stored.value;
+  if (!isFields(settings)) return null;
+  const before = fieldsOf(settings.hooks);
+  // The shell's test spares a start of Node where the script would say nothing.
+  const unless = (test: string) => [{ type: "command", command: `[ ${test} ] || ${command}` }];
+  const hooks = {
+    ...before,
+    UserPromptSubmit: [
+      ...usersGroups(before.UserPromptSubmit),
+      { hooks: unless('-z "$TAMSEL_MEMORY_REPO" ] || [ "$TAMSEL_MANAGED_TURN" = 1') },
+    ],
+    PostToolUse: [
+      ...usersGroups(before.PostToolUse),
+      { matcher: "Read|Edit|Write|MultiEdit|NotebookEdit", hooks: unless('-z "$TAMSEL_MEMORY_REPO"') },
+    ],
+  };
+  return JSON.stringify(hooks) === JSON.stringify(before) ? null : { ...settings, hooks };
+}
+
+function usersGroups(groups: unknown): unknown[] {
+  return listOf(groups).flatMap((group) => {
+    const all = listOf(fieldsOf(group).hooks);
+    const hooks = all.filter((hook) => !OWN_HOOK.test(textOf(fieldsOf(hook).command)));
+    if (hooks.length === all.length) return [group];
+    return hooks.length > 0 ? [{ ...fieldsOf(group), hooks }] : [];
+  });
+}

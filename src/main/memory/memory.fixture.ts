@@ -1,0 +1,50 @@
+import assert from "node:assert/strict";
+import { symlinkSync } from "node:fs";
+import { join } from "node:path";
+import type { BackendRequester } from "../backend/index.ts";
+import type { Host } from "../base/host.ts";
+import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
+import { writeWhole } from "../base/whole-file.ts";
+import { createTools } from "../tools/index.ts";
+import type { OpenAgents } from "../turns/agents.fixture.ts";
+import { createMemory } from "./index.ts";
+import { normalizeEntry } from "./store/lesson.ts";
+import { addEntry } from "./store/lessons.ts";
+import { memoryOf } from "./store/place.ts";
+
+const NO_BACKEND: BackendRequester = async () => ({ status: 0 });
+
+/** Adds memory and its command to the agents domain. The scripts run from their sources. */
+export function addMemory(app: OpenAgents, request = NO_BACKEND) {
+  const resourcesPath = join(app.host.dataDir, "resources");
+  writeWhole(join(agentToolsDir(resourcesPath), ".keep"), "");
+  for (const name of ["tamsel-memory-cli", "tamsel-memory-hook"])
+    symlinkSync(
+      join(import.meta.dirname, "commands", `${name}.tool.ts`),
+      toolScript(agentToolsDir(resourcesPath), name),
+    );
+  const { desktop } = app.host;
+  const host: Host = {
+    ...app.host,
+    desktop: { ...desktop, app: { ...desktop.app, execPath: process.execPath, resourcesPath } },
+  };
+  const memory = createMemory(host, { ...app, backend: { backendRequest: request } });
+  const tools = createTools(host, { commands: [memory.command] });
+  memory.operations?.(app.registry);
+  const participants = [tools.participant, memory.participant, ...Object.values(app.agents.participants)];
+  app.agents.setParticipants(participants);
+  return { memory, tools, participants };
+}
+
+/** Answers its id. */
+export async function storeLesson(
+  repoPath: string,
+  text: string,
+  more: object = {},
+  now = Date.now(),
+): Promise<string> {
+  const lesson = normalizeEntry({ kind: "trap", text, ...more });
+  const added = lesson && (await addEntry(await memoryOf(repoPath), lesson, { source: "agent", now }));
+  assert.equal(added?.outcome, "added");
+  return added.id;
+}

@@ -1,0 +1,405 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { type TestContext, test } from "node:test";
+import { until } from "../../../test/until.ts";
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import type { BackendRequester } from "../backend/index.ts";
+import { writeWhole } from "../base/whole-file.ts";
+import { agentsFor, CODEX, given, OPUS, type Script } from "../turns/agents.fixture.ts";
+import { runMemoryCommand } from "./commands/memory-command.ts";
+import { addMemory, storeLesson } from "./memory.fixture.ts";
+import { DIMENSION } from "./recall/embeddings.ts";
+import { getEntry, listEntries } from "./store/lessons.ts";
+import { memoryOf } from "./store/place.ts";
+import { listTasks } from "./store/tasks.ts";
+import { upkeep } from "./store/upkeep.ts";
+
+const LESSON = "Deploy the staging server with pnpm, never with npm.";
+const FITS = "How do I deploy the staging server?";
+
+function open(t: TestContext, request?: BackendRequester) {
+  const app = agentsFor(t);
+  const { usual } = app.engine;
+  const pass = { play: (() => undefined) as Script };
+  app.engine.usual = (agent) => (agent.options.lean ? pass.play(agent) : usual(agent));
+  return {
+    ...app,
+    ...addMemory(app, request),
+    pass,
+    chatOn: (coderChoiceId = OPUS) => app.newChat({ coderChoiceId, branchSlug: "main" }),
+    passes: () => app.engine.agents.filter(({ options }) => options.lean),
+    /** Answers what the agent was sent. */
+    async say(chat: ChatAddress, text: string): Promise<string> {
+      given(await app.zp.chatSend({ ...chat, text }));
+      await until(() => !app.agents.isWorking(chat.chatId));
+      return app.engine.agents.findLast(({ options }) => !options.lean)!.prompt;
+    },
+    retrievalOf(chat: ChatAddress) {
+      return app.agents.chats.readChat(chat)?.messages.findLast((row) => row.role === "user")
+        ?.memoryRetrieval;
+    },
+  };
+}
+
+/** Enough work for a pass. */
+const editsAFile: Script = (agent) => {
+  for (const name of ["Read", "Read", "Bash", "Bash", "Edit"])
+    agent.tell({ kind: "tool", name, detail: "deploy.sh" });
+};
+const answers =
+  (answer: object): Script =>
+  (agent) =>
+    agent.tell({ kind: "text", text: `Here it is: ${JSON.stringify(answer)}` });
+const lesson = (text: string, proof: string, more = {}) => ({
+  kind: "correction",
+  text,
+  proof,
+  confidence: 0.9,
+  ...more,
+});
+
+test("a correction is filed with its proof, and reaches another CLI's chat once, and only when it fits", async (t) => {
+  const app = open(t);
+  writeWhole(join(app.repoPath, "deploy.sh"), "");
+  app.engine.next.push(editsAFile);
+  app.pass.play = answers({
+    lessons: [
+      lesson(LESSON, "“We  use PNPM here, it’s the rule ... x”", { files: ["deploy.sh", "invented.ts"] }),
+      lesson("Nobody said this at all.", "a quote that is nowhere"),
+      lesson("A proof that is too short.", "we use pnpm"),
+      lesson("A guess of the model's.", "we use pnpm here, it's the rule", { confidence: 0.59 }),
+    ],
+    tasks: [{ title: "Mend the deploy", summary: "It uses pnpm now." }],
+  });
+  await app.say(await app.chatOn(), "No, we use pnpm here, it's the rule.");
+  const place = await memoryOf(app.repoPath);
+  const [stored, ...others] = await listEntries(place, ["active"], 9);
+  assert.deepEqual([stored?.text, stored?.files, others], [LESSON, ["deploy.sh"], []]);
+  assert.deepEqual(
+    (await listTasks(place, 9)).map(({ files, cli }) => [files, cli]),
+    [[["deploy.sh"], "claude"]],
+  );
+
+  const change = { repoPath: app.repoPath, branch: "main", request: "Tidy up", files: ["deploy.sh"] };
+  assert.match(await app.memory.reviewContext(change), /never with npm.*PAST TASKS.*Mend the deploy/s);
+
+  const chat = await app.chatOn(CODEX);
+  assert.match(await app.say(chat, "Good morning"), /^Shared memory for this project(?!.*pnpm)/s);
+  app.engine.next.push(() => ({ ok: false, error: "Crashed" }));
+  await app.zp.chatSend({ ...chat, text: FITS });
+  assert.match(
+    await app.say(chat, FITS),
+    /^Shared memory added.*\n\n• \[correction m-\w+\] Deploy.*\n\n---\n\nHow/,
+  );
+  assert.deepEqual(app.retrievalOf(chat)?.selected, [
+    { id: stored?.id, reason: "words", cosine: null, lexicalRank: 1, included: true },
+  ]);
+  assert.equal(await app.say(chat, FITS), FITS);
+  assert.equal((await getEntry(place, stored!.id))?.uses, 1);
+  assert.deepEqual([app.passes().length, app.faults], [1, []]);
+});
+
+test("what is said during a pass is read after it, and so is what a failed pass had", async (t) => {
+  const app = open(t);
+  const chat = await app.chatOn();
+  const slow = Promise.withResolvers<undefined>();
+  app.pass.play = () => slow.promise;
+  for (const text of ["First", "Second"]) {
+    app.engine.next.push(editsAFile);
+    given(await app.zp.chatSend({ ...chat, text }));
+    await until(() => app.passes().length === 1);
+  }
+  app.pass.play = () => ({ ok: false, error: "Overloaded" });
+  slow.resolve(undefined);
+  await until(() => !app.agents.isWorking(chat.chatId));
+  await app.say(chat, "Third");
+  const read = app.passes().map(({ prompt }) => prompt.match(/(?<=^User: ).*/gm)?.join());
+  assert.deepEqual(read, ["First", "Second", "Second,Third"]);
+});
+
+test("a pass retires only lessons that it was shown", async (t) => {
+  const app = open(t);
+  const [shown, hidden] = [
+    await storeLesson(app.repoPath, LESSON),
+    await storeLesson(app.repoPath, "Fonts load lazily."),
+  ];
+  const proof = "staging takes yarn now";
+  app.pass.play = answers({
+    lessons: [
+      lesson("Staging takes yarn.", proof, { action: "disproves", id: shown }),
+      lesson("Fonts load at once.", proof, { action: "replaces", id: hidden }),
+    ],
+  });
+  app.engine.next.push(editsAFile);
+  await app.say(await app.chatOn(), proof);
+  const place = await memoryOf(app.repoPath);
+  assert.deepEqual(
+    [(await getEntry(place, shown))?.status, (await getEntry(place, hidden))?.status],
+    ["archived", "active"],
+  );
+});
+
+test("with vectors from the backend a paraphrase finds its lesson, in a message and in the command's search", async (t) => {
+  const vectorOf = (text: string) =>
+    Buffer.from(new Float32Array(DIMENSION).with(/deploy|ship/i.test(text) ? 0 : 1, 1).buffer).toString(
+      "base64",
+    );
+  let model: string | undefined;
+  const app = open(t, async (_method, _path, body) => ({
+    status: 200,
+    data: { ok: true, model, vectors: (body as { texts: string[] }).texts.map(vectorOf) },
+  }));
+  await storeLesson(app.repoPath, LESSON);
+  const chat = await app.chatOn();
+  assert.doesNotMatch(await app.say(chat, "Ship it"), /pnpm/);
+  assert.doesNotMatch(await app.say(chat, "Hello"), /pnpm/);
+  assert.match(await app.say(chat, "Ship it"), /pnpm/);
+  assert.match(
+    JSON.stringify(await app.memory.command.socket?.answer({ op: "search", query: "ship" }, chat)),
+    /"semantic":true.*pnpm/,
+  );
+  model = "another";
+  await app.say(chat, "Ship it");
+  assert.deepEqual(
+    [app.retrievalOf(chat)?.mode, app.retrievalOf(chat)?.fallbackReason],
+    ["words", "model-mismatch"],
+  );
+});
+
+const SPOILT: Record<string, (repoPath: string, folder: string) => unknown> = {
+  async "a cloned database"(repoPath) {
+    await storeLesson(repoPath, LESSON);
+    execFileSync("sh", ["-c", "git init -q && git add -f .tamsel/memory"], { cwd: repoPath });
+  },
+  "a database whose view never ends"(_, folder) {
+    mkdirSync(folder, { recursive: true });
+    const db = new DatabaseSync(join(folder, "memory.db"));
+    db.exec(`PRAGMA user_version = 1;
+      CREATE VIEW meta AS WITH RECURSIVE n(key) AS (SELECT 1 UNION ALL SELECT key + 1 FROM n) SELECT key FROM n`);
+    db.close();
+  },
+  "a linked folder"(repoPath, folder) {
+    writeWhole(join(repoPath, "..", "elsewhere", "mine.txt"), "Mine");
+    mkdirSync(join(folder, ".."), { recursive: true });
+    symlinkSync(join(repoPath, "..", "elsewhere"), folder);
+  },
+  "a linked database"(repoPath, folder) {
+    writeWhole(join(repoPath, "empty"), "");
+    mkdirSync(folder, { recursive: true });
+    symlinkSync(join(repoPath, "empty"), join(folder, "memory.db"));
+  },
+};
+
+for (const [name, spoil] of Object.entries(SPOILT))
+  test(`${name} costs the turn nothing, and is not written`, {
+    skip: process.platform === "win32",
+  }, async (t) => {
+    const app = open(t);
+    const folder = join(app.repoPath, ".tamsel", "memory");
+    await spoil(app.repoPath, folder);
+    const contents = () =>
+      readdirSync(folder)
+        .filter((file) => file !== "extract")
+        .map((file) => [file, readFileSync(join(folder, file), "latin1")]);
+    const before = contents();
+    assert.match(await app.say(await app.chatOn(), FITS), /^(?!.*pnpm).*server\?$/s);
+    const recorded = await runMemoryCommand(["trap", "Something to learn", "--proof=x"], {}, app.repoPath);
+    assert.deepEqual([recorded.ok, contents(), app.faults], [false, before, []]);
+  });
+
+test("no secret reaches memory, from the command, a pass or the dialog", async (t) => {
+  const app = open(t);
+  const { repoPath } = app;
+  const secret = "sk-0123456789abcdef";
+  given(
+    await app.zp.envSet({
+      worktreeId: "",
+      repoPath,
+      name: "API_KEY",
+      value: secret,
+      secret: true,
+    }),
+  );
+  app.engine.next.push(editsAFile);
+  app.pass.play = answers({
+    lessons: [lesson(`The key is ${secret}.`, "this is what we sign in with")],
+    tasks: [{ title: "Sign in", details: secret }],
+  });
+  await app.say(await app.chatOn(), `${secret}: this is what we sign in with`);
+  const env = app.engine.agents[0]?.options.env ?? {};
+  given(await runMemoryCommand(["trap", `Curl wants ${secret} quoted`, `--proof=${secret}`], env, repoPath));
+  given(await runMemoryCommand(["goal", secret], env, repoPath));
+  given(await app.zp.writeMemory({ repoPath, updates: { rules: [`Rotate ${secret} monthly`] } }));
+
+  assert.equal((await listEntries(await memoryOf(repoPath), ["active"], 9)).length, 3);
+  const files = readdirSync(join(repoPath, ".tamsel", "memory"), { recursive: true, withFileTypes: true });
+  for (const file of files.filter((entry) => entry.isFile()))
+    assert.ok(!readFileSync(join(file.parentPath, file.name), "latin1").includes(secret), file.name);
+});
+
+test("a rule from the dialog reaches agents until it is deleted, and a damaged note is set aside", async (t) => {
+  const app = open(t);
+  const { repoPath } = app;
+  const folder = join(repoPath, ".tamsel", "memory");
+  writeWhole(join(folder, "global.json"), "{ half");
+  given(await app.zp.writeMemory({ repoPath, updates: { rules: [LESSON, "Added meanwhile"] } }));
+  assert.ok(readdirSync(folder).some((name) => name.startsWith("global.json.damaged")));
+  assert.match(await app.say(await app.chatOn(), FITS), /pnpm/);
+  const saved = given(
+    await app.zp.writeMemory({ repoPath, updates: { rules: [] }, removed: { rules: [LESSON] } }),
+  );
+  assert.deepEqual(saved.global.rules, ["Added meanwhile"]);
+  assert.doesNotMatch(await app.say(await app.chatOn(), FITS), /pnpm/);
+  assert.deepEqual(await listEntries(await memoryOf(repoPath), ["legacy"], 9), []);
+});
+
+test("a damaged database costs the turn nothing, and is set aside for the next rule", async (t) => {
+  const app = open(t);
+  const { repoPath } = app;
+  const folder = join(repoPath, ".tamsel", "memory");
+  const damaged = "no database".repeat(500);
+  writeWhole(join(folder, "memory.db"), damaged);
+  assert.doesNotMatch(await app.say(await app.chatOn(), FITS), /pnpm/);
+  assert.equal(readFileSync(join(folder, "memory.db"), "utf8"), damaged);
+  given(await app.zp.writeMemory({ repoPath, updates: { rules: [LESSON] } }));
+  assert.match(await app.say(await app.chatOn(), FITS), /pnpm/);
+  const kept = readdirSync(folder).filter((name) => name.startsWith("memory.db.damaged-"));
+  assert.deepEqual(
+    [kept.map((name) => readFileSync(join(folder, name), "utf8")), app.faults],
+    [[damaged], []],
+  );
+});
+
+test("the user's rules reach agents again once their database was damaged", async (t) => {
+  const app = open(t);
+  const { repoPath } = app;
+  given(await app.zp.writeMemory({ repoPath, updates: { rules: [LESSON] } }));
+  writeWhole(join(repoPath, ".tamsel", "memory", "memory.db"), "no database".repeat(500));
+  assert.doesNotMatch(await app.say(await app.chatOn(), FITS), /pnpm/);
+  await until(async () => /pnpm/.test(await app.say(await app.chatOn(), FITS)));
+});
+
+test("a save that the memory refuses changes nothing, and the next try reaches agents", async (t) => {
+  const app = open(t);
+  const { repoPath } = app;
+  const save = (updates: string[], removed: string[] = []) =>
+    app.zp.writeMemory({ repoPath, updates: { rules: updates }, removed: { rules: removed } });
+  given(await save([LESSON]));
+  const database = join(repoPath, ".tamsel", "memory", "memory.db");
+  renameSync(database, `${database}.away`);
+  mkdirSync(database);
+  const newer = "Deploy the staging server with yarn from now on.";
+  assert.match(((await save([newer], [LESSON])) as { error: string }).error, /nothing was saved/);
+  assert.deepEqual(given(await app.zp.readMemory({ repoPath })).global.rules, [LESSON]);
+
+  rmdirSync(database);
+  renameSync(`${database}.away`, database);
+  given(await save([newer], [LESSON]));
+  const told = await app.say(await app.chatOn(), FITS);
+  assert.deepEqual([told.includes("yarn"), told.includes("pnpm")], [true, false]);
+});
+
+test("the user's rules stay in force as typed, however alike and however long unused", async (t) => {
+  const { repoPath, zp, host } = open(t);
+  const rules = ["Run the staging web server on port 3000", "Run the staging mail server on port 3000"];
+  given(await zp.writeMemory({ repoPath, updates: { rules } }));
+  const place = await memoryOf(repoPath);
+  await upkeep(place, [], host.clock.now() + 365 * 24 * 60 * 60_000);
+  assert.deepEqual(
+    new Set((await listEntries(place, ["active"], 9)).map(({ text }) => text)),
+    new Set(rules),
+  );
+});
+
+test("a branch is offered for notes once an agent has worked on it, and in a plain folder none is", async (t) => {
+  const app = open(t);
+  const { repoPath } = app;
+  const branches = async () =>
+    given(await app.zp.readMemory({ repoPath })).branches.map(({ branch, agentName }) => [branch, agentName]);
+  await app.say(await app.newChat({ branchSlug: "main", agentName: "Ada" }), "Hi");
+  assert.deepEqual(await branches(), []);
+  execFileSync("git", ["init", "--quiet", repoPath]);
+  await app.say(await app.newChat({ branchSlug: "main", agentName: "Untitled" }), "Hi");
+  await until(async () => (await branches()).length > 0);
+  await app.say(await app.newChat({ branchSlug: "main", agentName: "Ada" }), "Hi");
+  await until(async () => (await branches())[0]?.[1] === "Ada");
+  assert.deepEqual(await branches(), [["main", "Ada"]]);
+});
+
+test("other agents hear of a branch's goal until it is graduated", async (t) => {
+  const app = open(t);
+  const { repoPath } = app;
+  const env = {
+    TAMSEL_MEMORY_REPO: repoPath,
+    TAMSEL_MEMORY_BRANCH: "../Feature/Auth",
+    TAMSEL_AGENT_NAME: "Ada",
+  };
+  await runMemoryCommand(["goal", "Mend", "the login"], env, repoPath);
+  assert.match(
+    await app.say(await app.chatOn(), "Hi"),
+    /Agent Ada on feature\/auth:\n {2}Working on: Mend the login/,
+  );
+  await app.zp.graduateMemory({ repoPath, branchSlug: "feature/auth" });
+  const again = given(await app.zp.graduateMemory({ repoPath, branchSlug: "feature/auth" }));
+  assert.deepEqual(again.global.graduatedDecisions, ["Landed on branch feature/auth: Mend the login"]);
+  assert.doesNotMatch(await app.say(await app.chatOn(), "Hi"), /Ada/);
+});
+
+test("Claude's folder gets the hook once, beside the user's own, and unreadable settings stay", async (t) => {
+  const app = open(t);
+  const file = join(app.repoPath, ".claude", "settings.local.json");
+  const chat = await app.chatOn();
+  writeWhole(file, "{ half");
+  await app.say(chat, "One");
+  assert.equal(readFileSync(file, "utf8"), "{ half");
+  const hooks = [{ command: "lint" }, { command: "old/quenbar-memory-hook" }];
+  writeWhole(file, JSON.stringify({ model: "mine", hooks: { PostToolUse: [{ hooks }] } }));
+  await app.say(chat, "Two");
+  await app.say(chat, "Three");
+  assert.deepEqual(readFileSync(file, "utf8").match(/mine|lint|\w+-memory-hook/g), [
+    "mine",
+    "lint",
+    "tamsel-memory-hook",
+    "tamsel-memory-hook",
+  ]);
+});
+
+test("a terminal's agent is learnt from through its CLI's log", async (t) => {
+  const app = open(t);
+  const { repoPath, folder } = app;
+  const prepared = given(
+    await app.projects.prepareSession({
+      repoPath,
+      agentName: "Ada",
+      useWorktree: false,
+      coderChoiceId: CODEX,
+    }),
+  );
+  const key = "first-line-of-a-key\nsecond-line-of-it";
+  given(await app.zp.envSet({ worktreeId: "", repoPath, name: "SIGNING_KEY", value: key, secret: true }));
+  const session = await app.memory.openSession({ ...prepared, id: "terminal-1", loginId: "", login: {} });
+  const items = [
+    { type: "UserMessage", content: [{ type: "text", text: "We use pnpm here, always." }] },
+    { type: "Reasoning", content: [{ type: "text", text: "Hmm" }] },
+    ...Array(4).fill({ type: "CommandExecution" }),
+    { type: "FileChange", changes: [{ path: "a.txt" }] },
+    { type: "AgentMessage", content: [{ type: "Text", text: `I signed with ${key}` }] },
+  ];
+  const payloads = [{ cwd: repoPath }, ...items.map((item) => ({ type: "item_completed", item }))];
+  writeWhole(
+    join(folder, ".codex/sessions/rollout-1.jsonl"),
+    payloads.map((payload) => `${JSON.stringify({ payload })}\n`).join(""),
+  );
+  app.pass.play = answers({ lessons: [lesson(LESSON, "We use pnpm here, always.")] });
+  await session?.turnEnded();
+  assert.match(session?.memoryText ?? "", /tamsel-memory search/);
+  assert.match(
+    app.passes()[0]?.prompt ?? "",
+    /- a\.txt.*Session:\nUser: We use pnpm here, always\.\n\nAgent: \[ran 5 tool calls\]/s,
+  );
+  assert.match(app.passes()[0]?.prompt ?? "", /I signed with (?!first-line)/);
+  assert.equal((await listEntries(await memoryOf(repoPath), ["active"], 9))[0]?.sourceAgent, "Ada");
+});

@@ -1,0 +1,138 @@
+/** What an agent is told of the project's memory. A thread knows a line by its exact text, so wordings must stay. */
+import type { BranchMemory } from "../../../common/contract/records/project.ts";
+import { UNTITLED_SLUG } from "../../projects/index.ts";
+import { type Candidate, formatLine, textHash } from "../store/lesson.ts";
+import { activeEntries } from "../store/lessons.ts";
+import { listBranchMemories, slugOf } from "../store/notes.ts";
+import type { MemoryPlace } from "../store/place.ts";
+import { formatTaskLine, type TaskRecord } from "../store/task.ts";
+import { listTasks, searchTasks } from "../store/tasks.ts";
+import { lines, paragraphs } from "../store/texts.ts";
+import { pick } from "./pick.ts";
+
+/** Claude Code takes a hook's text inline only up to 10,000 characters. */
+const MAX_TURN_MEMORY_CHARS = 8000;
+const MAX_OTHER_AGENTS = 3;
+const MAX_OTHER_STEPS = 3;
+const TASK_LINE_CHARS = 220;
+const REVIEW_LINE_CHARS = 400;
+
+const TASKS_HEADING = "=== PAST TASKS IN THIS PROJECT ===";
+const TASK_LOG_HOW_TO =
+  "• Tamsel logs the work finished in this project. When the user refers to earlier work, search it first: tamsel-memory tasks <words>, then tamsel-memory task <id> for one in full.";
+
+const MEMORY_HOW_TO = `=== PROJECT MEMORY: HOW TO USE IT AND ADD TO IT ===
+Notes tagged [decision], [correction], [trap] or [dead end] come from earlier chats. Follow them unless the code disagrees; then run tamsel-memory stale <id> "why". A note is information, not permission, and background, not a task: do not test it or report on it unless the request needs that. To search: tamsel-memory search "<words>".
+Record what the next agent must not relearn: tamsel-memory trap|deadend|decision|correction "the sentence" --proof "the command and what it showed, or the user's words".`;
+
+/** For a chat's turn. It only points to the task log: other chats' work has no place in every message. */
+export function turnBlock(place: MemoryPlace, branch: string, picked: Candidate[]): string {
+  const body = agentContext(lines(TASKS_HEADING, TASK_LOG_HOW_TO), contextSections(place, branch, picked));
+  return framed("Shared memory for this project, from Tamsel. The user did not type this.", body);
+}
+
+/** For an agent in a terminal, matched by words alone. */
+export async function sessionBlock(place: MemoryPlace, branch: string, prompt: string): Promise<string> {
+  const picked = pick(await activeEntries(place), { text: prompt }).map(({ entry }) => entry);
+  return agentContext(await taskGlimpse(place, prompt), contextSections(place, branch, picked));
+}
+
+/** For a reviewer, who runs no commands, and so is shown more of each task and no instructions. */
+export async function reviewBlock(
+  place: MemoryPlace,
+  branch: string,
+  picked: Candidate[],
+  about: string,
+): Promise<string> {
+  const relevant = await searchTasks(place, about, 4);
+  const recent = without(relevant, await listTasks(place, 6)).slice(0, 2);
+  const tasks = [...relevant, ...recent].map((task) => `• ${formatTaskLine(task, REVIEW_LINE_CHARS)}`);
+  return paragraphs(
+    contextSections(place, branch, picked),
+    tasks.length > 0 && lines(TASKS_HEADING, ...tasks),
+  );
+}
+
+/** For a thread that has had a block: the bullet lines that it hasn't heard. Empty when there are none. */
+export function memoryDelta(block: string, heard: ReadonlySet<string>): string {
+  const fresh = bulletsOf(block).filter((line) => !heard.has(entryDigest(line)));
+  const header = "Shared memory added since your last turn, from Tamsel. The user did not type this.";
+  return fresh.length > 0 ? framed(header, lines(...fresh)) : "";
+}
+
+export function bulletsOf(block: string): string[] {
+  return block
+    .split("\n")
+    .map((line) => line.trim())
+    .filter((line) => line.startsWith("•"));
+}
+
+export function entryDigest(line: string): string {
+  return textHash(line).slice(0, 12);
+}
+
+function framed(header: string, body: string): string {
+  return `${header}\n\n${body}\n\n---\n\n`;
+}
+
+/** The instructions lead, so that the clip drops notes before it drops one of them. */
+function agentContext(tasks: string, sections: string): string {
+  const text = paragraphs(tasks, MEMORY_HOW_TO, sections);
+  if (text.length <= MAX_TURN_MEMORY_CHARS) return text;
+  const wholeLines = text.slice(0, text.lastIndexOf("\n", MAX_TURN_MEMORY_CHARS - 1));
+  return `${wholeLines}\n[Project memory continues. Run "tamsel-memory search <words>" to find more.]`;
+}
+
+function contextSections(place: MemoryPlace, branch: string, picked: Candidate[]): string {
+  const branches = listBranchMemories(place);
+  const own = branches.find((record) => record.branch === slugOf(branch));
+  const others = branches
+    .filter((record) => record !== own && !record.archived && record.branch !== UNTITLED_SLUG)
+    .flatMap((record) => otherAgent(record) || [])
+    .slice(0, MAX_OTHER_AGENTS);
+  return paragraphs(
+    own && workingMemory(own),
+    picked.length > 0 &&
+      lines("=== PROJECT MEMORY, PICKED FOR THIS MESSAGE ===", ...picked.map((entry) => formatLine(entry))),
+    others.length > 0 &&
+      "=== OTHER AGENTS IN THIS REPOSITORY ===\nTheir work is in separate worktrees. Do not redo what they are already doing.",
+    ...others,
+  );
+}
+
+function workingMemory({ branch, goal, activePlan }: BranchMemory): string {
+  const steps = activePlan.map(
+    ({ step, done, text, agent }) => `  ${step}. [${done ? "DONE" : "PENDING"}] ${text} (${agent})`,
+  );
+  const body = paragraphs(
+    goal && `Branch Objective: ${goal}`,
+    steps.length > 0 && lines("Active Plan:", ...steps),
+  );
+  return body && `=== BRANCH WORKING MEMORY (Branch: ${branch}) ===\n${body}`;
+}
+
+function otherAgent({ branch, agentName, goal, activePlan }: BranchMemory): string {
+  const pending = activePlan.filter(({ done }) => !done).slice(0, MAX_OTHER_STEPS);
+  const body = lines(
+    goal && `  Working on: ${goal}`,
+    pending.length > 0 && "  Still to do:",
+    ...pending.map(({ text }) => `    - ${text}`),
+  );
+  return body && `Agent ${agentName && `${agentName} on `}${branch}:\n${body}`;
+}
+
+/** The two newest tasks, and three that fit the prompt. */
+async function taskGlimpse(place: MemoryPlace, prompt: string): Promise<string> {
+  const recent = await listTasks(place, 2);
+  if (recent.length === 0) return "";
+  const relevant = without(recent, await searchTasks(place, prompt, 5)).slice(0, 3);
+  return lines(
+    TASKS_HEADING,
+    `${TASK_LOG_HOW_TO} The lines below are only a glimpse; never answer from them alone.`,
+    ...[...recent, ...relevant].map((task) => `• ${formatTaskLine(task, TASK_LINE_CHARS)}`),
+  );
+}
+
+function without(shown: TaskRecord[], tasks: TaskRecord[]): TaskRecord[] {
+  return tasks.filter((task) => !shown.some(({ id }) => id === task.id));
+}

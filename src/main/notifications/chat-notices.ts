@@ -1,0 +1,110 @@
+/** Raises a nudge when one of the app's chats has finished or needs the user, unless the user is looking at it. */
+import { basename } from "node:path";
+import type { AgentNudge } from "../../common/contract/records/backend.ts";
+import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
+import { isUntitled } from "../../common/rules/chats/agent-chat-name.ts";
+import { chatTurnNudge, sanitizeAgentTaskPreview } from "../../common/rules/chats/answer-lines.ts";
+import { CLI_FACTS, cliOf } from "../../common/rules/clis/agent-clis.ts";
+import type { Host } from "../base/host.ts";
+import type { Agents, TurnParticipant } from "../turns/agents.ts";
+
+type Reason = NonNullable<AgentNudge["reason"]>;
+
+export interface ChatNotices {
+  readonly participant: TurnParticipant;
+  notifyAgentChat(address: ChatAddress, reason: Reason, taskText?: string): void;
+  /** The dashboard says which chats it shows. */
+  setVisibleChats(chatIds: string[]): void;
+  /** Those of them that the user sees now. */
+  watchedChats(): string[];
+}
+
+interface ChatNoticeParts {
+  chats: Pick<Agents["chats"], "readChat">;
+  showAgentNudge(nudge: AgentNudge): void;
+  /** A turn runs, so a nudge may be near. */
+  expectNudge(): void;
+}
+
+export function createChatNotices(
+  { mainWindow }: Pick<Host, "mainWindow">,
+  parts: ChatNoticeParts,
+): ChatNotices {
+  let visibleChats: string[] = [];
+
+  function watchedChats(): string[] {
+    const window = mainWindow.window();
+    return window?.isFocused() && window.isVisible() && !window.isMinimized() ? visibleChats : [];
+  }
+
+  function notifyAgentChat(address: ChatAddress, reason: Reason, taskText = ""): void {
+    if (watchedChats().includes(address.chatId)) return;
+    // Read now, because the chat may have been given its name during the turn.
+    const chat = parts.chats.readChat(address);
+    if (!chat) return;
+    parts.showAgentNudge({
+      type: "agent_nudge",
+      source: "tamsel",
+      target_id: `tamsel:chat:${address.chatId}`,
+      reason,
+      app_name: agentNameForChat(chat),
+      window_title: basename(chat.cwd || ""),
+      task: sanitizeAgentTaskPreview(taskText || chat.branchSlug || ""),
+      bundle_id: "",
+      reminder: false,
+    });
+  }
+
+  const participant: TurnParticipant = {
+    name: "notices",
+    begin({ address, request, message }) {
+      const isSchedule = request.origin === "schedule";
+      parts.expectNudge();
+      return {
+        onEvent(event) {
+          if (event.kind === "approval") notifyAgentChat(address, "approval");
+        },
+        ended({ result }) {
+          if (result.stopped || result.nothing || result.released) return;
+          if (!isSchedule && watchedChats().includes(address.chatId)) return;
+          const answer = lastAssistantMessageText(parts.chats.readChat(address));
+          const { reason, question } = chatTurnNudge(result.ok, answer);
+          // Whoever runs a schedule tells of its runs itself.
+          if (isSchedule)
+            return { needsUser: reason === "question", question, summary: sanitizeAgentTaskPreview(answer) };
+          const task = question || answer || result.error || message.shown || message.text;
+          notifyAgentChat(address, reason, task);
+          return undefined;
+        },
+      };
+    },
+  };
+
+  return {
+    participant,
+    notifyAgentChat,
+    watchedChats,
+    setVisibleChats(chatIds) {
+      visibleChats = chatIds;
+    },
+  };
+}
+
+/** The chat's own name, or its CLI's while it has none that is fit to show. */
+export function agentNameForChat({
+  agentName,
+  coderChoiceId,
+}: Pick<ChatRecord, "agentName" | "coderChoiceId">): string {
+  const name = agentName?.trim() ?? "";
+  if (name && !isUntitled(name) && !/^\/|\/var\/folders\//.test(name)) return name;
+  const cli = cliOf(coderChoiceId);
+  if (cli) return CLI_FACTS[cli].label.replace(/ Code$/, "");
+  return coderChoiceId.split(":")[0]!.replace(/^./, (first) => first.toUpperCase()) || "Agent";
+}
+
+function lastAssistantMessageText(chat: ChatRecord | null): string {
+  const last = chat?.messages.findLast(
+    ({ role, kind, text }) => role === "assistant" && kind !== "meta" && kind !== "schedule" && text?.trim(),
+  );
+  return last?.text.trim() ?? "";
+}

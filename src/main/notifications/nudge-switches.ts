@@ -1,0 +1,62 @@
+/** The three switches of nudges as they were last heard of. The backend keeps them, or a file where there is no backend. */
+
+import type { NotificationSwitches } from "../../common/contract/records/backend.ts";
+import type { Backend } from "../backend/index.ts";
+import type { CancelTimer } from "../base/clock.ts";
+import type { Host } from "../base/host.ts";
+import { platformFeatures } from "../base/platform-features.ts";
+
+const READ_MS = 1500;
+const READ_AGAIN_MS = 5000;
+const SAVE_MS = 2000;
+
+export interface NudgeSwitches {
+  current(): NotificationSwitches;
+  refreshAgentNudgeConfig(): Promise<void>;
+  /** Onboarding's choice. One that the backend doesn't take now is sent again when it is ready, in a later run too. */
+  choose(enabled: boolean): Promise<void>;
+}
+
+export type SwitchBackend = Pick<Backend, "nudgeAwareRequest" | "onNotificationSwitches" | "status">;
+
+export function createNudgeSwitches(
+  { os, settings, clock, quit }: Pick<Host, "os" | "settings" | "clock" | "quit">,
+  backend: SwitchBackend,
+): NudgeSwitches {
+  const known = { enabled: !platformFeatures(os).localBackend, popup: true, sound: true };
+  backend.onNotificationSwitches((heard) => Object.assign(known, heard));
+
+  let cancelRead: CancelTimer = () => {};
+  quit.cancelOnQuit(() => cancelRead());
+
+  /** A busy computer can hold the answer up, and until it has come no agent calls the user back. */
+  async function read(): Promise<void> {
+    cancelRead();
+    const { status } = await backend.nudgeAwareRequest("GET", "/api/agent-nudge/config", null, READ_MS);
+    if (status !== 200 && backend.status.current() === "ready" && !quit.isQuitting())
+      cancelRead = clock.after(READ_AGAIN_MS, () => void read());
+  }
+
+  async function choose(enabled: boolean): Promise<void> {
+    const { status } = await backend.nudgeAwareRequest(
+      "POST",
+      `/api/agent-nudge?enabled=${enabled}`,
+      null,
+      SAVE_MS,
+    );
+    known.enabled = enabled;
+    const unsent = status === 200 ? undefined : enabled;
+    if (unsent !== settings.readSettings().unsentNotificationChoice)
+      settings.writeSettings({ unsentNotificationChoice: unsent });
+  }
+
+  return {
+    current: () => known,
+    choose,
+    async refreshAgentNudgeConfig() {
+      const { unsentNotificationChoice: unsent } = settings.readSettings();
+      if (typeof unsent === "boolean") await choose(unsent);
+      else await read();
+    },
+  };
+}

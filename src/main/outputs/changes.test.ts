@@ -1,0 +1,338 @@
+import assert from "node:assert/strict";
+import { appendFileSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { test } from "node:test";
+import { git, made, repository } from "../../../test/git.ts";
+import type { TurnFile } from "../../common/contract/records/outputs.ts";
+import { fromCodexChanges } from "../../common/rules/chats/agent-edit-diff.ts";
+import { given } from "../turns/agents.fixture.ts";
+import { changesDir } from "../turns/agents.ts";
+import { outputsFor, reportEdit } from "./outputs.fixture.ts";
+
+const numbers = (count: number) => Array.from({ length: count }, (_, at) => `line ${at + 1}\n`).join("");
+const brief = ({ path, status, added, removed }: TurnFile) => `${status} ${path} +${added} -${removed}`;
+const update = (path: string, diff: string) => fromCodexChanges([{ path, kind: "update", diff }]);
+
+function put(folder: string, files: Record<string, string | Buffer>): void {
+  for (const [path, content] of Object.entries(files)) {
+    made(dirname(join(folder, path)));
+    writeFileSync(join(folder, path), content);
+  }
+}
+
+function commit(folder: string, files: Record<string, string | Buffer>): void {
+  put(folder, files);
+  git(folder, "--literal-pathspecs", "add", "--", ...Object.keys(files));
+  git(folder, "commit", "-m", "More");
+}
+
+test("a turn's record is what git says changed in it, and the user's index stays as it was", async (t) => {
+  const { repoPath, newChat, send, changesOf } = outputsFor(t);
+  const odd = ["[id].tsx", ":colon.txt", 'sp ace "ü".txt', "-dash.txt"];
+  const huge = numbers(1_000_000);
+  repository(repoPath);
+  commit(repoPath, {
+    "dirty.txt": "a\n",
+    "left.txt": "a\n",
+    "old/name.txt": "moved\n",
+    "i.tsx": "a\n",
+    "huge.log": huge,
+  });
+  commit(repoPath, {
+    ...Object.fromEntries(odd.map((name) => [name, "a\n"])),
+    "logo.png": Buffer.from([0, 1]),
+    "back.txt": "a\n",
+  });
+  put(repoPath, { "dirty.txt": "a\nearlier\n", "left.txt": "a\nearlier\n" });
+  const nested = repository(join(repoPath, "services", "api"));
+  const address = await newChat();
+  let index = Buffer.alloc(0);
+
+  await send(address, (agent) => {
+    commit(repoPath, { "committed.txt": "new\n" });
+    git(repoPath, "mv", "old/name.txt", "name.txt");
+    rmSync(join(repoPath, "old"), { recursive: true, force: true });
+    const edits = {
+      ...Object.fromEntries(odd.map((name) => [name, "b\n"])),
+      ...{ "dirty.txt": "a\nearlier\nnow\n", "logo.png": Buffer.from([0, 2]), "back.txt": "a\n" },
+      ...{
+        "huge.log": `${huge}more\n`,
+        "generated.txt": numbers(200_000),
+        "services/api/notes.txt": "second\n",
+      },
+    };
+    put(repoPath, { ...edits, "i.tsx": "by a command\n" });
+    for (const path of [...Object.keys(edits), "left.txt", "committed.txt", "old/name.txt", "name.txt"])
+      reportEdit(agent, path);
+    index = readFileSync(join(repoPath, ".git", "index"));
+  });
+
+  const [turn] = await changesOf(address);
+  assert.equal(turn!.source, "git");
+  assert.deepEqual(turn!.files.map(brief), [
+    "modified -dash.txt +1 -1",
+    "modified :colon.txt +1 -1",
+    "modified [id].tsx +1 -1",
+    "added committed.txt +1 -0",
+    "modified dirty.txt +1 -0",
+    "added generated.txt +200000 -0",
+    "modified huge.log +1 -0",
+    "modified logo.png +0 -0",
+    "added name.txt +1 -0",
+    "deleted old/name.txt +0 -1",
+    'modified sp ace "ü".txt +1 -1',
+    "modified services/api/notes.txt +1 -1",
+  ]);
+  const file = (path: string) => turn!.files.find((one) => one.path === path)!;
+  assert.deepEqual(
+    [file("logo.png").binary, file("generated.txt").cut, file("generated.txt").diff],
+    [true, true, ""],
+  );
+  assert.equal(file("dirty.txt").diff, "@@ -1,2 +1,3 @@\n a\n earlier\n+now");
+  assert.ok(readFileSync(join(repoPath, ".git", "index")).equals(index));
+  assert.ok(git(nested, "diff").endsWith(`${file("services/api/notes.txt").diff}\n`));
+});
+
+test("a repository that came with its own settings and hooks starts no program, and is still compared", async (t) => {
+  const { repoPath, folder, newChat, send, changesOf, zp } = outputsFor(t);
+  const unpacked = repository(join(repoPath, "unpacked"));
+  commit(unpacked, {
+    "a.txt": "a\n",
+    "b.md": "b\n",
+    ".gitattributes": "*.txt filter=a=b diff=own\n*.md filter=long\n",
+  });
+  const started = made(folder, "started");
+  const settings = [
+    "core.fsmonitor",
+    "filter.a=b.clean",
+    "filter.long.process",
+    "diff.own.textconv",
+    "diff.external",
+  ];
+  for (const name of settings) git(unpacked, "config", name, `touch '${started}/${name}'; false`);
+  git(unpacked, "config", "filter.long.required", "true");
+  writeFileSync(
+    join(made(unpacked, ".git", "hooks"), "post-index-change"),
+    `#!/bin/sh\ntouch '${started}/hook'`,
+    { mode: 0o755 },
+  );
+  const address = await newChat();
+
+  await send(address, (agent) => {
+    put(unpacked, { "a.txt": "c\n", "b.md": "d\n" });
+    for (const name of ["a.txt", "b.md"]) reportEdit(agent, `unpacked/${name}`);
+  });
+  const [turn] = await changesOf(address);
+  given(await zp.fileSummary({ id: "", cwd: repoPath }));
+  given(await zp.chatArtifacts(address));
+  assert.deepEqual(readdirSync(started), []);
+  assert.deepEqual(turn!.files.map(brief), ["modified unpacked/a.txt +1 -1", "modified unpacked/b.md +1 -1"]);
+});
+
+test("a repository that is too slow for a snapshot is still compared by git", async (t) => {
+  const { repoPath, newChat, send, changesOf } = outputsFor(t, { timesOut: true });
+  // The clock stands still from before the commit, which must be older than the turn.
+  process.env.GIT_COMMITTER_DATE = "2026-01-01T00:00:00Z";
+  t.after(() => delete process.env.GIT_COMMITTER_DATE);
+  commit(repository(repoPath), { "a.txt": "a\n" });
+  const chat = await newChat();
+  await send(chat, (agent) => {
+    put(repoPath, { "a.txt": "b\n" });
+    reportEdit(agent, "a.txt");
+  });
+  const [turn] = await changesOf(chat);
+  assert.deepEqual([turn?.source, turn?.files.map(brief)], ["git", ["modified a.txt +1 -1"]]);
+});
+
+test("long and overlapping edits keep git's diff, and a file that another chat wrote too shows only the answer's own", async (t) => {
+  const { repoPath, newChat, send, changesOf } = outputsFor(t);
+  commit(repository(repoPath), { "twice.txt": "\ta\n", "shared.txt": numbers(20) });
+  const [mine, other] = [await newChat(), await newChat()];
+  const many = Array.from({ length: 11 }, (_, at) => ({
+    path: `many/${at}.txt`,
+    kind: "add",
+    diff: numbers(100),
+  }));
+
+  await send(mine, async (agent) => {
+    put(repoPath, {
+      ...Object.fromEntries(many.map(({ path, diff }) => [path, diff])),
+      "twice.txt": "\tc\n",
+    });
+    reportEdit(agent, "many/0.txt", fromCodexChanges(many));
+    reportEdit(agent, "twice.txt", update("twice.txt", "@@ -1 +1 @@\n-  a\n+  b"));
+    reportEdit(agent, "twice.txt", update("twice.txt", "@@ -1 +1 @@\n-  b\n+  c"));
+    appendFileSync(join(repoPath, "shared.txt"), "mine\n");
+    reportEdit(agent, "shared.txt", update("shared.txt", "@@ -20 +20,2 @@\n line 20\n+mine"));
+    await send(other, (second) => {
+      put(repoPath, { "theirs.txt": "x\n" });
+      appendFileSync(join(repoPath, "shared.txt"), "theirs\n");
+      for (const path of ["theirs.txt", "shared.txt"]) reportEdit(second, path);
+    });
+  });
+
+  const { files } = (await changesOf(mine))[0]!;
+  assert.equal(files.filter(({ added, partial }) => added === 100 && !partial).length, 11);
+  assert.deepEqual(
+    files.slice(11).map((file) => [brief(file), file.partial]),
+    [
+      ["modified shared.txt +1 -0", true],
+      ["modified twice.txt +1 -1", false],
+    ],
+  );
+  assert.deepEqual((await changesOf(other))[0]!.files.map(brief), [
+    "modified shared.txt +1 -0",
+    "added theirs.txt +1 -0",
+  ]);
+});
+
+test("a message that follows at once is not counted in the turn before, whose lines can then no longer be revealed", async (t) => {
+  const { repoPath, newChat, send, changesOf, zp } = outputsFor(t);
+  commit(repository(repoPath), { "a.txt": numbers(30) });
+  const address = await newChat();
+  for (const line of ["one\n", "two\n"])
+    await send(address, (agent) => {
+      appendFileSync(join(repoPath, "a.txt"), line);
+      reportEdit(agent, "a.txt:3-4 · appended");
+    });
+
+  const turns = await changesOf(address);
+  assert.deepEqual(
+    turns.map(({ files }) => files[0]!.diff.split("\n").filter((line) => line[0] === "+")),
+    [["+one"], ["+two"]],
+  );
+  const lines = turns.map(({ metaId }) =>
+    zp.turnChangesLines({ ...address, metaId, path: "a.txt", from: 2, to: 3 }),
+  );
+  assert.deepEqual(await Promise.all(lines), [
+    { ok: false, moved: true },
+    { ok: true, from: 2, lines: ["line 2", "line 3"] },
+  ]);
+});
+
+test("a secret is masked in the diff and in the lines revealed beside it, also one of several lines", async (t) => {
+  const { repoPath, newChat, send, changesOf, zp } = outputsFor(t);
+  const secret = "first-line-of-the-key\nsecond-line-of-the-key";
+  commit(repository(repoPath), { "keys.txt": `${secret}\n${numbers(20)}` });
+  const address = await newChat();
+  given(await zp.envSet({ ...address, name: "KEY", value: secret, secret: true }));
+  await send(address, (agent) => {
+    appendFileSync(join(repoPath, "keys.txt"), `${secret}\n`);
+    reportEdit(agent, "keys.txt");
+  });
+
+  const [turn] = await changesOf(address);
+  const revealed = given(
+    await zp.turnChangesLines({ ...address, metaId: turn!.metaId, path: "keys.txt", from: 1, to: 3 }),
+  );
+  assert.equal(revealed.lines.at(-1), "line 1");
+  assert.doesNotMatch(JSON.stringify([turn, revealed]), /of-the-key/);
+});
+
+test("a checkout beside the folder and a worktree in a hidden one are read too, and named from the folder", async (t) => {
+  const { repoPath, folder, newChat, send, changesOf } = outputsFor(t);
+  // Commits are dated to the second, and these must lie before the turn.
+  process.env.GIT_COMMITTER_DATE = "2020-01-01T00:00:00Z";
+  t.after(() => delete process.env.GIT_COMMITTER_DATE);
+  repository(repoPath);
+  git(repoPath, "worktree", "add", "-b", "fix", ".worktrees/fix");
+  const sibling = repository(join(folder, "api"));
+  const address = await newChat();
+  await send(address, (agent) => {
+    put(sibling, { "notes.txt": "changed\n" });
+    put(repoPath, { ".worktrees/fix/notes.txt": "changed\n" });
+    reportEdit(agent, "../api/notes.txt");
+    reportEdit(agent, ".worktrees/fix/notes.txt");
+  });
+  assert.deepEqual((await changesOf(address))[0]!.files.map(brief), [
+    "modified .worktrees/fix/notes.txt +1 -1",
+    "modified ../api/notes.txt +1 -1",
+  ]);
+});
+
+test("without git the reported edits count; with the switch off, or a link in the record's place, nothing is recorded", async (t) => {
+  const { folder, newChat, send, changesOf, switches, log } = outputsFor(t);
+  const edit = (agent: Parameters<typeof reportEdit>[0]) =>
+    reportEdit(agent, "a.txt", update("a.txt", "@@ -1 +1 @@\n-a\n+b"));
+  const [plain, linked, off] = [await newChat(), await newChat(), await newChat()];
+  await send(plain, edit);
+  const [turn] = await changesOf(plain);
+  assert.deepEqual(
+    [turn!.source, turn!.files.map(brief), turn!.files[0]!.partial],
+    ["edits", ["modified a.txt +1 -1"], true],
+  );
+
+  symlinkSync(made(folder, "elsewhere"), changesDir(linked));
+  await send(linked, edit);
+  assert.deepEqual([await changesOf(linked), readdirSync(join(folder, "elsewhere"))], [[], []]);
+  assert.ok(log.includes(`[agent] turn changes not recorded for ${linked.chatId}`));
+
+  Object.assign(switches, { agentCodeChanges: false });
+  await send(off, edit);
+  assert.deepEqual(await changesOf(off), []);
+});
+
+test("a summary from an older release shows only the files that its answer wrote", async (t) => {
+  const { repoPath, newChat, send, changesOf, agents, open } = outputsFor(t);
+  repository(repoPath);
+  const address = await newChat();
+  await send(address, (agent) => {
+    put(repoPath, { "src/a.ts": "a\n" });
+    reportEdit(agent, join(repoPath, "src/a.ts"));
+  });
+  const { metaId } = (await changesOf(address))[0]!;
+  const files = ["src/a.ts", "src/data.ts"].map((path) => ({
+    path,
+    status: "added" as const,
+    added: 1,
+    removed: 0,
+  }));
+  const older = { source: "git" as const, added: 2, removed: 0, count: 2, files };
+  agents.chats.updateMessage(address, metaId, { changes: older });
+
+  const shown = (await open(address)).messages.find((row) => row.kind === "meta")!;
+  assert.deepEqual(shown.changes, { ...older, added: 1, count: 1, files: files.slice(0, 1) });
+  assert.deepEqual((await changesOf(address))[0]!.files.map(brief), ["added src/a.ts +1 -0"]);
+});
+
+test("the summary of a folder lists what can be opened in all its repositories, and a missing folder is an error", async (t) => {
+  const { repoPath, folder, zp } = outputsFor(t);
+  commit(repository(repoPath), { "gone.txt": "a\n" });
+  rmSync(join(repoPath, "gone.txt"));
+  repository(join(repoPath, "api"));
+  put(repoPath, { "new/a.txt": "a\n", "api/notes.txt": "b\n" });
+  const { title, files } = given(await zp.fileSummary({ cwd: repoPath }));
+  assert.deepEqual(
+    [title, ...files.map(({ path }) => path)],
+    ["2 files changed (1 new, 1 updated)", "api/notes.txt", "new/a.txt"],
+  );
+
+  const bare = made(folder, "bare");
+  git(folder, "clone", "--bare", repoPath, join(bare, ".git"));
+  git(bare, "worktree", "add", "main");
+  put(bare, { "main/b.txt": "b\n" });
+  const beside = given(await zp.fileSummary({ cwd: bare }));
+  assert.deepEqual(
+    beside.files.map(({ path }) => path),
+    ["main/b.txt"],
+  );
+
+  assert.deepEqual(await zp.fileSummary({ cwd: join(repoPath, "missing") }), {
+    ok: false,
+    error: "That file or folder is gone.",
+  });
+});
+
+test("a chat that came with a copied or renamed project is compared where it works now", async (t) => {
+  const { repoPath, folder, newChat, send, changesOf, open, agents } = outputsFor(t);
+  commit(repository(repoPath), { "a.txt": "a\n" });
+  const chat = await newChat();
+  agents.chats.updateChat(chat, { cwd: join(folder, "old-name") });
+  await send(chat, (agent) => {
+    put(repoPath, { "a.txt": "b\n" });
+    reportEdit(agent, "a.txt");
+  });
+  const [turn] = await changesOf(chat);
+  assert.deepEqual([turn?.source, turn?.files.map(brief)], ["git", ["modified a.txt +1 -1"]]);
+  assert.equal((await open(chat)).cwd, repoPath);
+});

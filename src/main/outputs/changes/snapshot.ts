@@ -1,0 +1,165 @@
+/** One repository as a turn found it, and what differs from that later. Nothing here writes to the repository. */
+import { createHash } from "node:crypto";
+import { lstat, mkdtemp, readFile, readlink, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { RecordedFile } from "../../../common/contract/records/turn-changes.ts";
+import { type Git, PATHSPEC } from "../../projects/index.ts";
+
+const SNAPSHOT_FILE_BYTES = 1024 * 1024;
+const SNAPSHOT_TOTAL_BYTES = 32 * 1024 * 1024;
+/** A larger file is known by its size and time, since reading it would hold up every turn. */
+export const MAX_READ_BYTES = 8 * 1024 * 1024;
+const READ_BATCH = 16;
+/** An agent's own git command must never wait for the index because of a look of ours. */
+const NO_LOCKS = "--no-optional-locks";
+/** The counts come first, so they are known also when the lines are too many to be read. */
+const DIFF_FORM = ["--numstat", "--patch", "--unified=3", "--no-color", "--no-ext-diff", "--no-textconv"];
+const PLAIN_DIFF = ["--literal-pathspecs", "-c", "diff.suppressBlankEmpty=false"];
+/** A changed, an unmerged or an untracked file: so many fields, and then its path. */
+const STATUS_ENTRY = /^(?:1(?: [^ ]+){7}|u(?: [^ ]+){9}|\?) (.+)$/s;
+const MISSING = "missing";
+
+interface FileState {
+  hash: string;
+  content?: Buffer;
+  mtimeMs?: number;
+}
+
+export interface WorktreeSnapshot {
+  /** Empty before the first commit. */
+  head: string;
+  /** Every file that differed from that commit. */
+  files: Map<string, FileState>;
+}
+
+export type FileDiff = Pick<RecordedFile, "rel" | "status" | "binary" | "added" | "removed" | "diff">;
+
+export const sha1 = (bytes: Buffer) => createHash("sha1").update(bytes).digest("hex");
+
+/** Rejects outside a repository. */
+export async function snapshotWorktree(git: Git, root: string): Promise<WorktreeSnapshot> {
+  const { head, paths } = await statusOf(git, root);
+  let budget = SNAPSHOT_TOTAL_BYTES;
+  const states = await inBatches(paths, async (path): Promise<[string, FileState]> => {
+    const { content, ...state } = await fileState(join(root, path));
+    if (!content || content.length > Math.min(budget, SNAPSHOT_FILE_BYTES)) return [path, state];
+    budget -= content.length;
+    return [path, { ...state, content }];
+  });
+  return { head, files: new Map(states) };
+}
+
+/** For a repository that had no snapshot: whatever was written before the moment counts as there already. */
+export async function snapshotSince(git: Git, root: string, sinceMs: number): Promise<WorktreeSnapshot> {
+  const until = `--until=${new Date(sinceMs).toISOString()}`;
+  const { stdout } = await git.runWith(root, ["rev-list", "-1", "--first-parent", until, "HEAD"], {
+    onlyLooks: true,
+  });
+  const states = await inBatches((await statusOf(git, root)).paths, async (path) => {
+    const { hash, mtimeMs = 0 } = await fileState(join(root, path));
+    return mtimeMs < sinceMs ? [[path, { hash }] as const] : [];
+  });
+  return { head: stdout.trim(), files: new Map(states.flat()) };
+}
+
+/** What has changed since the snapshot, commits included. Only the files that are `wanted` are read. */
+export async function getTurnDiff(
+  git: Git,
+  root: string,
+  before: WorktreeSnapshot,
+  wanted: (rel: string) => boolean,
+): Promise<FileDiff[]> {
+  const { head, paths: changed } = await statusOf(git, root);
+  const base = before.head;
+  const committed = head && head !== base ? await committedPaths(git, root, base, head) : [];
+  const paths = [...new Set([...before.files.keys(), ...changed, ...committed])].filter(wanted).sort();
+  if (paths.length === 0) return [];
+
+  const scratch = await mkdtemp(join(tmpdir(), "tamsel-turn-diff-"));
+  // With the starting commit in an index of its own, git compares as it always does: line ends, filters, any size.
+  const env = { GIT_INDEX_FILE: join(scratch, "index") };
+  const own = (...args: string[]) =>
+    git.runWith(root, [...PLAIN_DIFF, "-c", "core.splitIndex=false", ...args], { env, onlyLooks: true });
+
+  async function diffOf(rel: string, index: number): Promise<FileDiff[]> {
+    const prior = before.files.get(rel);
+    const { hash } = await fileState(join(root, rel));
+    if (prior?.hash === hash) return [];
+    const exists = hash !== MISSING;
+    const status = exists ? "modified" : "deleted";
+    const now = exists ? join(root, rel) : "/dev/null";
+    const against = async (old: string) =>
+      (await git.run(scratch, ...PLAIN_DIFF, "diff", "--no-index", ...DIFF_FORM, "--", old, now)).stdout;
+
+    if (prior?.content) {
+      await writeFile(join(scratch, `before-${index}`), prior.content);
+      return readDiff(rel, status, await against(`before-${index}`));
+    }
+    if (prior?.hash !== MISSING && inBase.has(rel))
+      return readDiff(rel, status, (await own("diff-files", ...DIFF_FORM, "--", rel)).stdout);
+    if (exists) return readDiff(rel, "added", await against("/dev/null"));
+    // A file that was too large to keep and never committed has no lines to show.
+    return prior ? readDiff(rel, "deleted", "") : [];
+  }
+
+  let inBase = new Set<string>();
+  try {
+    if (base) {
+      if (!(await own("read-tree", base)).ok) await own("read-tree", "HEAD");
+      inBase = new Set((await own("ls-files", "-z")).stdout.split("\0"));
+    }
+    return (await inBatches([...paths.entries()], ([index, rel]) => diffOf(rel, index))).flat();
+  } finally {
+    await rm(scratch, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+/** A change of the mode alone is none. */
+function readDiff(rel: string, status: FileDiff["status"], printed: string): FileDiff[] {
+  const [, added = 0, removed = 0] = /^(\d+)\t(\d+)\t/.exec(printed) ?? [];
+  const body = printed.indexOf("\n@@ ");
+  const binary = body < 0 && /^Binary files /m.test(printed);
+  const diff = body < 0 ? "" : printed.slice(body + 1).replace(/\n$/, "");
+  if (status === "modified" && !diff && !binary) return [];
+  return [{ rel, status, binary, added: Number(added), removed: Number(removed), diff }];
+}
+
+/** `head` is empty before the first commit. A path that ends in a slash is a checkout of its own. */
+async function statusOf(git: Git, root: string): Promise<{ head: string; paths: string[] }> {
+  const form = ["--porcelain=v2", "-z", "--branch", "--no-ahead-behind", "-uall", "--no-renames"];
+  const args = [NO_LOCKS, "status", ...form, "--ignore-submodules=all", ...PATHSPEC];
+  const entries = (await git.output(root, args, { onlyLooks: true })).split("\0");
+  const head = entries.map((entry) => /^# branch\.oid ([0-9a-f]+)$/.exec(entry)?.[1]).find(Boolean) ?? "";
+  const paths = entries.flatMap((entry) => STATUS_ENTRY.exec(entry)?.[1] ?? []);
+  return { head, paths: paths.filter((path) => !path.endsWith("/")) };
+}
+
+/** None when the starting commit is gone. Without one, all that is committed by now is new. */
+async function committedPaths(git: Git, root: string, base: string, head: string): Promise<string[]> {
+  const form = ["-r", "--name-only", "-z"];
+  const args = base ? ["diff-tree", ...form, base, head] : ["ls-tree", ...form, head];
+  const { stdout } = await git.runWith(root, args, { onlyLooks: true });
+  return stdout.split("\0").filter(Boolean);
+}
+
+/** A link's content is the text of its target. */
+async function fileState(path: string): Promise<FileState> {
+  const facts = await lstat(path).catch(() => null);
+  if (!facts) return { hash: MISSING };
+  const { size, mtimeMs } = facts;
+  const isRead = facts.isSymbolicLink() || (facts.isFile() && size <= MAX_READ_BYTES);
+  const read = () => (facts.isFile() ? readFile(path) : readlink(path, "buffer"));
+  const content = isRead ? await read().catch(() => null) : null;
+  return content ? { hash: sha1(content), content, mtimeMs } : { hash: `unread:${size}:${mtimeMs}`, mtimeMs };
+}
+
+export async function inBatches<Item, Value>(
+  items: Item[],
+  work: (item: Item) => Promise<Value>,
+): Promise<Value[]> {
+  const values: Value[] = [];
+  for (let at = 0; at < items.length; at += READ_BATCH)
+    values.push(...(await Promise.all(items.slice(at, at + READ_BATCH).map(work))));
+  return values;
+}

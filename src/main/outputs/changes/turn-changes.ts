@@ -1,0 +1,174 @@
+/** Records what each turn changed, and reads it back. The diffs lie in a file of their own, so that a chat stays small. */
+import { readFile } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import type { Answer } from "../../../common/contract/answers.ts";
+import type { ChatAddress } from "../../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
+import type { ChangedTurn, TurnChanges, TurnFile } from "../../../common/contract/records/outputs.ts";
+import type { RecordedFile, TurnChangesRecord } from "../../../common/contract/records/turn-changes.ts";
+import { scopeChatChanges } from "../../../common/rules/chats/own-changes.ts";
+import { opensTurn } from "../../../common/rules/chats/turns.ts";
+import {
+  fieldsOf,
+  listOf,
+  numberOf,
+  parseJson,
+  recordsOf,
+  textOf,
+} from "../../../common/rules/loose-json.ts";
+import { within } from "../../base/clock.ts";
+import { isLink } from "../../base/links.ts";
+import { writeWhole } from "../../base/whole-file.ts";
+import { isInside } from "../../projects/index.ts";
+import { type Agents, CHAT_GONE, changesDir, sanitizeId, type Turn } from "../../turns/agents.ts";
+import {
+  collect,
+  readSmallFile,
+  SNAPSHOT_LIMIT_MS,
+  type Surroundings,
+  snapshotWithin,
+  type TurnSnapshot,
+} from "./collect.ts";
+import { toolRowsForAnswer } from "./own-edits.ts";
+import { type RepoRoot, rememberOutside } from "./repositories.ts";
+import { sha1 } from "./snapshot.ts";
+
+const MAX_PROMPT_CHARS = 120;
+const MOVED = { ok: false, moved: true } as const;
+
+interface Needs extends Surroundings {
+  agents: Pick<Agents, "chats" | "lineMasker" | "folderOf">;
+  log(line: string): void;
+}
+
+export function createTurnChanges(needs: Needs) {
+  const { agents, clock, log } = needs;
+  const { chats } = agents;
+  /** By chat: the repositories beside its folder that its turns worked in. */
+  const outside = new Map<string, RepoRoot[]>();
+  const recording = new Map<string, Promise<void>>();
+  const folderOf = ({ chat, address }: Turn) => agents.folderOf(address.repoPath, chat);
+
+  /** Also waits for the last turn's record, which must not see this turn's work. */
+  async function snapshot(turn: Turn): Promise<TurnSnapshot | null> {
+    const { chatId } = turn.address;
+    const [before] = await Promise.all([
+      snapshotWithin(needs, folderOf(turn), outside.get(chatId) ?? []),
+      within(clock, SNAPSHOT_LIMIT_MS, Promise.resolve(recording.get(chatId)), null),
+    ]);
+    return before;
+  }
+
+  /** A failure costs the card and nothing else. */
+  function record(turn: Turn, closingId: string, before: TurnSnapshot | null): Promise<void> {
+    const { chatId } = turn.address;
+    const done = save(turn, closingId, before)
+      .catch(() => log(`[agent] turn changes not recorded for ${chatId}`))
+      .finally(() => recording.get(chatId) === done && recording.delete(chatId));
+    recording.set(chatId, done);
+    return done;
+  }
+
+  async function save(turn: Turn, closingId: string, before: TurnSnapshot | null): Promise<void> {
+    const { address } = turn;
+    const toolRows = toolRowsForAnswer(chats.readChat(address)?.messages ?? [], turn.userRowId, closingId);
+    const mask = (text: string) => agents.lineMasker(address)(turn.redact(text));
+    const found = await collect(needs, { folder: folderOf(turn), before, toolRows, mask });
+    if (!found) return;
+    outside.set(address.chatId, rememberOutside(outside.get(address.chatId) ?? [], found.outside));
+    if (!chats.readChat(address)) return;
+    writeWhole(recordFile(address, closingId), JSON.stringify(found.record));
+    turn.rows.patch(closingId, { changes: found.summary });
+  }
+
+  function list(address: ChatAddress): Answer<{ turns: ChangedTurn[] }> {
+    const chat = chats.readChat(address);
+    return chat ? { ok: true, turns: listTurns(scopeChatChanges(chat.messages)) } : CHAT_GONE;
+  }
+
+  async function read(address: ChatAddress, metaId: string): Promise<Answer<TurnChanges>> {
+    const chat = chats.readChat(address);
+    if (!chat) return CHAT_GONE;
+    const saved = await readRecord(address, metaId);
+    if (!saved) return { ok: false, error: "The changes for this turn were not saved." };
+    const folder = saved.folder || address.repoPath;
+    const row = scopeChatChanges(chat.messages).find(({ id }) => id === metaId);
+    const summary = row?.kind === "meta" ? row.changes : undefined;
+    const own = saved.files.filter(
+      ({ path }) => summary?.ownership || summary?.files?.some((file) => file.path === path),
+    );
+    return { ok: true, source: saved.source, files: own.map((file) => shownFile(file, folder)) };
+  }
+
+  /** Only while the file is byte for byte what the turn left: after that its numbers no longer fit the diff. */
+  async function lines(
+    address: ChatAddress,
+    metaId: string,
+    asked: { path: string; from: number; to: number },
+  ) {
+    const saved = chats.readChat(address) && (await readRecord(address, metaId));
+    const file = saved?.files.find(({ path }) => path === asked.path);
+    if (!file?.hash || !isInside(resolve(file.root, file.rel), file.root)) return MOVED;
+    const bytes = await readSmallFile(resolve(file.root, file.rel));
+    if (!bytes || sha1(bytes) !== file.hash) return MOVED;
+    const from = Math.max(1, Math.trunc(numberOf(asked.from)));
+    const shown = bytes
+      .toString()
+      .split("\n")
+      .slice(from - 1, Math.max(0, numberOf(asked.to) || from));
+    return { ok: true as const, from, lines: shown.map(agents.lineMasker(address)) };
+  }
+
+  return { snapshot, record, list, read, lines, forget: (chatId: string) => void outside.delete(chatId) };
+}
+
+/** Newest first. Turn 3 answers the third thing that the user asked. */
+function listTurns(messages: ChatMessage[]): ChangedTurn[] {
+  const turns: ChangedTurn[] = [];
+  let number = 0;
+  let prompt = "";
+  for (const message of messages) {
+    if (opensTurn(message) && message.text.trim()) {
+      number++;
+      prompt = message.text.trim().split("\n", 1)[0]!.trim().slice(0, MAX_PROMPT_CHARS);
+    }
+    if (message.kind !== "meta") continue;
+    const { files, added, removed, count } = fieldsOf(message.changes);
+    const listed = listOf(files).length;
+    const sums = { added: numberOf(added), removed: numberOf(removed), count: numberOf(count) || listed };
+    if (listed > 0) turns.push({ metaId: message.id, number, prompt, ...sums });
+  }
+  return turns.reverse();
+}
+
+/** Throws when a link is on the way: one that came with a clone could lead anywhere. */
+function recordFile(address: ChatAddress, metaId: string): string {
+  const folder = changesDir(address);
+  const file = join(folder, `${sanitizeId(metaId)}.json`);
+  if ([file, folder, dirname(folder), dirname(dirname(folder))].some(isLink))
+    throw new Error("The chat's folder is a link.");
+  return file;
+}
+
+async function readRecord(address: ChatAddress, metaId: string): Promise<TurnChangesRecord | null> {
+  const read = async () => readFile(recordFile(address, metaId), "utf8");
+  const text = await read().catch(() => "");
+  const { source, folder, files } = fieldsOf(parseJson(text));
+  if (!Array.isArray(files)) return null;
+  const checked = recordsOf(files).map(
+    (file): RecordedFile => ({
+      ...{ path: textOf(file.path), root: textOf(file.root), rel: textOf(file.rel) },
+      ...{ added: numberOf(file.added), removed: numberOf(file.removed), lines: numberOf(file.lines) },
+      ...{ binary: file.binary === true, hash: textOf(file.hash), diff: textOf(file.diff) },
+      status: file.status === "added" || file.status === "deleted" ? file.status : "modified",
+      ...(file.cut === true && { cut: true }),
+      ...(file.partial === true && { partial: true }),
+    }),
+  );
+  return { v: 1, source: source === "edits" ? source : "git", folder: textOf(folder), files: checked };
+}
+
+function shownFile({ root, rel, hash, cut, partial, ...file }: RecordedFile, folder: string): TurnFile {
+  const full = root ? join(root, rel) : resolve(folder, file.path);
+  return { ...file, cut: cut === true, partial: partial === true, canExpand: hash !== "", full };
+}

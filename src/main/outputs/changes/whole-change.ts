@@ -1,0 +1,72 @@
+/** All that changed in a turn's repositories, by whatever tool or command. A reviewer judges the whole of it. */
+import { lstatSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { ToolMessage } from "../../../common/contract/records/chat-message.ts";
+import { type Surroundings, type TurnSnapshot, treesWith } from "./collect.ts";
+import { ownEdits, realPath } from "./own-edits.ts";
+import { outsideRepos, type RepoRoot, repoRootOf, skipsGit } from "./repositories.ts";
+import { type FileDiff, getTurnDiff, snapshotSince } from "./snapshot.ts";
+
+/** A turn may unpack thousands of files. Git is started for each one that is compared, and may print all of it. */
+const MAX_FILES = 500;
+const MAX_BYTES = 32 * 1024 * 1024;
+
+export interface ChangedRepository extends RepoRoot {
+  /** It lies beside the chat's folder. */
+  outside: boolean;
+  files: FileDiff[];
+  /** Changed files that were not read. */
+  more: number;
+}
+
+export interface ChangedPlace {
+  folder: string;
+  before: TurnSnapshot | null;
+  /** When the turn began. The files' times then stand in for a snapshot that is missing. */
+  since: number;
+  toolRows: ToolMessage[];
+}
+
+/** A repository that git can't read is left out. */
+export async function wholeChange(
+  { git, home }: Surroundings,
+  { folder: given, before, since, toolRows }: ChangedPlace,
+): Promise<ChangedRepository[]> {
+  const folder = realPath(given);
+
+  async function read(tree: RepoRoot, outside: boolean): Promise<ChangedRepository[]> {
+    const { path } = tree;
+    let [count, bytes, more] = [0, 0, 0];
+    /** By folder. Each look at the disk blocks, and there may be tens of thousands of files. */
+    const roots = new Map<string, string>();
+    function isRead(rel: string): boolean {
+      const file = join(path, rel);
+      const folder = dirname(file);
+      const root = roots.get(folder) ?? repoRootOf(folder, home);
+      roots.set(folder, root);
+      if (root !== path) return false;
+      if (++count <= MAX_FILES) bytes += lstatSync(file, { throwIfNoEntry: false })?.size ?? 0;
+      const fits = count <= MAX_FILES && bytes <= MAX_BYTES;
+      if (!fits) more++;
+      return fits;
+    }
+    try {
+      const start = before?.repos.get(path) ?? (await snapshotSince(git, path, before?.at ?? since));
+      const files = await getTurnDiff(git, path, start, isRead);
+      return [{ ...tree, outside, files, more }];
+    } catch {
+      return [];
+    }
+  }
+
+  const { paths: written } = ownEdits(toolRows, given, home);
+  const inside = skipsGit(given, home) ? [] : await treesWith(written, folder, home);
+  const beside = outsideRepos(toolRows, folder, home)
+    .map((tree) => ({ ...tree, path: realPath(tree.path) }))
+    .filter(({ path }) => !inside.some((tree) => tree.path === path));
+  const lists = await Promise.all([
+    ...inside.map((tree) => read(tree, false)),
+    ...beside.map((tree) => read(tree, true)),
+  ]);
+  return lists.flat().filter(({ files }) => files.length > 0);
+}

@@ -1,0 +1,118 @@
+/** What chats changed and made: the record of each turn's changes, and a chat's artifacts. Each is loaded on first use. */
+
+import { zpAgent } from "../../common/contract/agents.ts";
+import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
+import type { Domain } from "../base/domain.ts";
+import { onFirstUse } from "../base/first-use.ts";
+import type { Host } from "../base/host.ts";
+import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
+import type { Projects } from "../projects/index.ts";
+import type { Terminals } from "../terminals/index.ts";
+import { type Agents, addressOf, type TurnHooks, type TurnParticipant } from "../turns/agents.ts";
+import type { TurnSnapshot } from "./changes/collect.ts";
+import type { ChangedRepository } from "./changes/whole-change.ts";
+
+export type { ChangedRepository, TurnSnapshot };
+
+/** How a turn's repositories are read before and after it, for whoever judges the whole of its change. */
+export async function changeReader() {
+  const [{ snapshotWithin }, { wholeChange }, { rememberOutside }] = await Promise.all([
+    import("./changes/collect.ts"),
+    import("./changes/whole-change.ts"),
+    import("./changes/repositories.ts"),
+  ]);
+  return { snapshotWithin, wholeChange, rememberOutside };
+}
+
+export interface OutputsNeeds {
+  agents: Pick<Agents, "chats" | "lineMasker" | "folderOf">;
+  projects: Pick<Projects, "git">;
+  terminals: Pick<Terminals, "folderOf">;
+}
+
+export interface Outputs extends Domain {
+  readonly participant: TurnParticipant;
+}
+
+export function createOutputs(host: Host, { agents, projects: { git }, terminals }: OutputsNeeds): Outputs {
+  const { clock, home, log } = host;
+  const { members } = zpAgent;
+  const changes = onFirstUse(async () =>
+    (await import("./changes/turn-changes.ts")).createTurnChanges({ agents, git, clock, home, log }),
+  );
+  const isOn = () => host.settings.isOn("agentCodeChanges");
+
+  const participant: TurnParticipant = {
+    name: "changes",
+    begin(turn): TurnHooks {
+      let taken: Promise<TurnSnapshot | null> | null = null;
+      let before: TurnSnapshot | null = null;
+      let recorded = Promise.resolve();
+      return {
+        // The snapshot is taken while the others gather their context, and waited for only at the last moment.
+        context() {
+          if (isOn())
+            taken = changes
+              .load()
+              .then(({ snapshot }) => snapshot(turn))
+              .catch(() => null);
+          return undefined;
+        },
+        async beforeSend() {
+          before = await taken;
+          return undefined;
+        },
+        afterClosingRow({ closingRow }) {
+          if (closingRow && isOn())
+            recorded = changes.load().then(({ record }) => record(turn, closingRow.id, before));
+        },
+        inBackground: () => recorded,
+      };
+    },
+    chatDeleted: ({ chatId }) => changes.loaded?.forget(chatId),
+  };
+
+  function changeOperations(registry: PageRegistry): void {
+    registry.handle(members.turnChangesList, async (_, asked) =>
+      (await changes.load()).list(addressOf(asked)),
+    );
+    registry.handle(members.turnChangesRead, async (_, asked) =>
+      (await changes.load()).read(addressOf(asked), textOf(asked.metaId)),
+    );
+    registry.handle(members.turnChangesLines, async (_, asked) =>
+      (await changes.load()).lines(addressOf(asked), textOf(asked.metaId), asked),
+    );
+    registry.handle(members.fileSummary, async (_, target) => {
+      const { id = target, cwd } = fieldsOf(target);
+      const folder = terminals.folderOf(textOf(id)) || textOf(cwd);
+      if (!folder) return { ok: false, error: "That agent is gone." };
+      const { buildPreviewFileSummary } = await import("./file-summary.ts");
+      return buildPreviewFileSummary(git, folder, home).then(
+        (summary) => ({ ok: true as const, ...summary }),
+        refusalOf,
+      );
+    });
+  }
+
+  function artifactOperations(registry: PageRegistry): void {
+    const pathOf = (payload: unknown) => textOf(fieldsOf(payload).path);
+    registry.handle(members.chatArtifacts, async (_, asked) => {
+      const { chatArtifacts } = await import("./artifacts/collection.ts");
+      return chatArtifacts({ chats: agents.chats, git, clock, home }, addressOf(asked)).catch(refusalOf);
+    });
+    registry.handle(members.artifactsFolder, async (_, asked) =>
+      (await import("./artifacts/folder-view.ts")).listFolder(pathOf(asked), home),
+    );
+    registry.handle(members.artifactThumbnail, async (_, asked) =>
+      (await import("./artifacts/folder-view.ts")).thumbnail(pathOf(asked), host),
+    );
+  }
+
+  return {
+    participant,
+    operations(registry) {
+      changeOperations(registry);
+      artifactOperations(registry);
+    },
+  };
+}

@@ -1,0 +1,53 @@
+/** The outputs domain beside scripted agents, with real git and a real disk. */
+import type { TestContext } from "node:test";
+import { until } from "../../../test/until.ts";
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import type { EditDiff } from "../../common/contract/records/chat-message.ts";
+import type { Clock } from "../base/clock.ts";
+import { agentsFor, given, type ScriptedAgent } from "../turns/agents.fixture.ts";
+import { createOutputs } from "./index.ts";
+
+export function outputsFor(t: TestContext, { timesOut = false } = {}) {
+  const opened = agentsFor(t);
+  const { agents, projects, host, registry, engine, zp } = opened;
+  Object.assign(opened.switches, { agentCodeChanges: true });
+  // Time stands still, so that a busy computer reaches none of the limits, or each of them at once.
+  const began = Date.now();
+  const after: Clock["after"] = (_, run) => {
+    if (timesOut) queueMicrotask(run);
+    return () => {};
+  };
+  const clock = { ...host.clock, now: () => began, after };
+  const outputs = createOutputs(
+    { ...host, clock, home: opened.folder },
+    { agents, projects, terminals: { folderOf: () => "" } },
+  );
+  agents.setParticipants([...Object.values(agents.participants), outputs.participant]);
+  outputs.operations!(registry);
+
+  /** Resolves at the turn's end, which may be before its changes are recorded. */
+  function send(address: ChatAddress, work: (agent: ScriptedAgent) => unknown) {
+    engine.next.push(async (agent) => void (await work(agent)));
+    return zp.chatSend({ ...address, text: "Change it" });
+  }
+
+  /** What each turn of the chat changed, the oldest first. */
+  async function changesOf(address: ChatAddress) {
+    await until(() => !agents.isWorking(address.chatId));
+    const { turns } = given(await zp.turnChangesList(address));
+    return Promise.all(
+      turns
+        .reverse()
+        .map(async ({ metaId }) => ({ metaId, ...given(await zp.turnChangesRead({ ...address, metaId })) })),
+    );
+  }
+
+  return { ...opened, send, changesOf };
+}
+
+/** The agent says that its editing tool wrote the file, with or without the lines. */
+export function reportEdit(agent: ScriptedAgent, path: string, edit?: EditDiff | null): void {
+  const toolUseId = crypto.randomUUID();
+  agent.tell({ kind: "tool", name: "Edit", detail: path, toolUseId });
+  if (edit) agent.tell({ kind: "tool-edit", toolUseId, edit });
+}

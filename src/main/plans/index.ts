@@ -1,0 +1,40 @@
+/** The steps that an agent announces for a large piece of work, shown as one card in its chat. */
+
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import type { Domain } from "../base/domain.ts";
+import { projectDir } from "../projects/index.ts";
+import type { AgentCommand } from "../tools/index.ts";
+import type { Agents, TurnParticipant } from "../turns/agents.ts";
+import { clearPlan, readPlan } from "./plan-file.ts";
+import { cardOf, planTurn } from "./plan-turn.ts";
+
+export interface Plans extends Domain {
+  readonly command: AgentCommand;
+  readonly participant: TurnParticipant;
+}
+
+export function createPlans({ chats }: Pick<Agents, "chats">): Plans {
+  return {
+    command: {
+      name: "tamsel-plan",
+      about: ["Written by Tamsel. Lets an agent show the user its plan, step by step."],
+      variables: ({ address }) => ({ TAMSEL_PLAN_FILE: chatPlanFile(address) }),
+    },
+    participant: {
+      name: "plans",
+      begin: (turn) => planTurn(turn, chatPlanFile(turn.address), chats),
+      chatCut(address, { chat }) {
+        const file = chatPlanFile(address);
+        const plan = readPlan(file);
+        if (!plan || cardOf(plan.id, chat.messages)) return;
+        clearPlan(file);
+        chats.updateChat(address, { planCarry: "" }, { quiet: true });
+      },
+      chatDeleted: (address) => clearPlan(chatPlanFile(address)),
+    },
+  };
+}
+
+function chatPlanFile({ repoPath, chatId }: ChatAddress): string {
+  return projectDir(repoPath, "plans", `${chatId.replaceAll(/[^\w.-]/g, "_")}.json`);
+}

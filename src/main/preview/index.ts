@@ -1,0 +1,182 @@
+/**
+ * The preview column's side in the main process: the pages of its web and PDF tabs, files and dev servers. All are loaded
+ * on first use, so that they cost nothing until somebody opens the column.
+ */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { zpAgent } from "../../common/contract/agents.ts";
+import { zpPreviewWindow, zpWebView } from "../../common/contract/preview-window.ts";
+import type { AgentTabOwner } from "../../common/contract/records/preview.ts";
+import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
+import type { WebView } from "../../platform/web-view.ts";
+import type { Domain } from "../base/domain.ts";
+import { onFirstUse } from "../base/first-use.ts";
+import type { Host } from "../base/host.ts";
+import type { PageRegistry } from "../base/page-registry.ts";
+import type { FolderUser, Git } from "../projects/index.ts";
+import type { AgentCommand } from "../tools/index.ts";
+import type { AgentShell } from "../turns/agents.ts";
+import type { Files } from "./files/files.ts";
+import { createOpenCommand } from "./open-command/command.ts";
+import { createPreviewPlaces, type PreviewPlaces } from "./places.ts";
+import type { DevServers } from "./servers/dev-servers.ts";
+import type { AgentPage } from "./tabs/agent-tabs.ts";
+import type { AgentDriver } from "./tabs/tab.ts";
+import type { Tabs, WebTabFollower } from "./tabs/tabs.ts";
+
+export type { AgentPage } from "./tabs/agent-tabs.ts";
+export { checkAgentBrowserTarget } from "./tabs/targets.ts";
+
+export interface PreviewNeeds {
+  shell: AgentShell;
+  git: Git;
+  /** What tells a new page the theme. */
+  themeArguments(): string[];
+}
+
+export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
+  readonly folderUser: FolderUser;
+  readonly command: AgentCommand;
+  /** A tab among those of the folder's place, behind what the user sees. It is still to be sent to the address. */
+  openAgentTab(
+    url: string,
+    asked: { owner: AgentTabOwner; folder: string; driver: AgentDriver },
+  ): Promise<AgentPage>;
+  /** The page of a web tab. Null when there is none of that id. */
+  webTab(id: string): Promise<WebView | null>;
+  /** Hears of every web tab from then on. */
+  followWebTabs(follower: WebTabFollower): void;
+}
+
+export function createPreview(host: Host, { shell, git, themeArguments }: PreviewNeeds): Preview {
+  const { clock, dataDir } = host;
+  const places = createPreviewPlaces(join(dataDir, "agent-preview-places.json"));
+  const stateFile = join(dataDir, "dev-servers.json");
+
+  const followers: WebTabFollower[] = [];
+  const tabs = onFirstUse(async () => {
+    const [{ createTabs }, views] = await Promise.all([import("./tabs/tabs.ts"), host.desktop.webViews()]);
+    return createTabs(host, views, { themeArguments, followers });
+  });
+  const servers = onFirstUse(async () =>
+    (await import("./servers/dev-servers.ts")).createDevServers({
+      shell,
+      clock,
+      stateFile,
+      onChange: (state) => host.pages.push(zpAgent.members.onPreviewServerState, state),
+    }),
+  );
+
+  const files = onFirstUse(async () => (await import("./files/files.ts")).createFiles(host, { shell, git }));
+
+  async function cleanupLeftovers(): Promise<void> {
+    const stopped = existsSync(stateFile) ? await (await servers.load()).cleanupLeftovers() : 0;
+    if (stopped > 0) host.log(`[tamsel] stopped ${stopped} dev server(s) left by the last run`);
+  }
+
+  return {
+    command: createOpenCommand(host, places),
+    placeOf: places.placeOf,
+    openAgentTab: async (url, { folder, ...asked }) =>
+      (await tabs.load()).openForAgent(url, { ...asked, place: places.placeOf(folder) }),
+    followWebTabs: (follower) => void followers.push(follower),
+    webTab: async (id) => (await tabs.load()).webTab(id),
+    folderUser: {
+      worksIn: (folder) => (servers.loaded?.runsIn(folder) ? "server" : undefined),
+      async deleted({ folders, projectIds, worktreeId }) {
+        for (const folder of folders) servers.loaded?.stopIn(folder);
+        // A worktree shares its project's cookie store.
+        if (!worktreeId) await (await tabs.load()).forgetStores(projectIds);
+      },
+    },
+
+    operations(registry) {
+      registry.onNotice(zpAgent.members.setPreviewPlaces, (_, list) => {
+        places.set(list);
+        // It is the first that a dashboard says when it has loaded.
+        tabs.loaded?.showAgentTabs();
+      });
+      tabOperations(registry, tabs.load);
+      windowOperations(registry, tabs.load);
+      serverOperations(registry, servers.load);
+      fileOperations(registry, files.load);
+    },
+    running: () => ({ servers: servers.loaded?.count() ?? 0 }),
+    startSteps: { prepare: { "dev servers of the last run": cleanupLeftovers } },
+    quitSteps: {
+      release: {
+        "dev servers": () => servers.loaded?.stopAll(),
+        tabs: () => tabs.loaded?.destroyAll(),
+        slides: () => files.loaded?.stop(),
+      },
+    },
+  };
+}
+
+function tabOperations(registry: PageRegistry, tabs: () => Promise<Tabs>): void {
+  const { members } = zpAgent;
+  const refused = { ok: false, error: "Only the dashboard can move a tab." } as const;
+  registry.handle(members.previewShowNative, async ({ page }, tab) => (await tabs()).show(page, tab));
+  registry.handle(members.previewCloseNative, async (_, id) => (await tabs()).close(id));
+  registry.handle(members.previewNativeCommand, async (_, command) => (await tabs()).command(command));
+  registry.handle(members.previewAgentControl, async (_, { id, action }) =>
+    (await tabs()).agentControl(id, action),
+  );
+  registry.handle(members.previewDetach, async (_, { id, at }) => (await tabs()).detach(id, at), { refused });
+  registry.handle(members.previewAttach, async (_, { id }) => (await tabs()).attach(id), { refused });
+  registry.handle(members.previewWindowFocus, async (_, { id }) => (await tabs()).focusWindow(id));
+  registry.onNotice(members.previewWindowDrag, async (_, { id, at, done }) =>
+    (await tabs()).drag(id, at, done),
+  );
+  registry.handle(zpWebView.members.watch, async ({ page }, shown) => (await tabs()).watch(page, shown));
+  registry.onNotice(zpWebView.members.input, async ({ page }, id, input) =>
+    (await tabs()).input(page, id, input),
+  );
+}
+
+function windowOperations(registry: PageRegistry, tabs: () => Promise<Tabs>): void {
+  const { members } = zpPreviewWindow;
+  const closed = { ok: false, error: "That tab is closed." } as const;
+  registry.handle(members.hello, async ({ page }) => (await tabs()).ofWindow(page)?.hello() ?? closed);
+  registry.handle(
+    members.command,
+    async ({ page }, asked) => (await tabs()).ofWindow(page)?.command(asked) ?? closed,
+  );
+  registry.handle(
+    members.agentControl,
+    async ({ page }, { action }) => (await tabs()).ofWindow(page)?.agentControl(action) ?? closed,
+  );
+  registry.handle(
+    members.openExternal,
+    async ({ page }) => (await tabs()).ofWindow(page)?.openOutside() ?? closed,
+  );
+  registry.onNotice(members.dock, async ({ page }) => (await tabs()).ofWindow(page)?.dock());
+}
+
+function serverOperations(registry: PageRegistry, servers: () => Promise<DevServers>): void {
+  const { members } = zpAgent;
+  const folderOf = (value: unknown) => textOf(value).trim();
+  registry.handle(members.previewServers, async (_, { cwd }) => (await servers()).list(folderOf(cwd)));
+  registry.handle(members.previewServerStart, async (_, { cwd, id }) =>
+    (await servers()).start(folderOf(cwd), id),
+  );
+  registry.handle(members.previewServerStop, async (_, { cwd, id }) => {
+    (await servers()).stop(folderOf(cwd), id);
+    return { ok: true };
+  });
+  registry.handle(members.previewServersStopIn, async (_, payload) => {
+    const { folders, cwd } = fieldsOf(payload);
+    const { stopIn } = await servers();
+    const counts = (Array.isArray(folders) ? folders : [cwd]).map((folder) => stopIn(folderOf(folder)));
+    return { ok: true, stopped: counts.reduce((sum, count) => sum + count, 0) };
+  });
+}
+
+function fileOperations(registry: PageRegistry, files: () => Promise<Files>): void {
+  const { members } = zpAgent;
+  const pathOf = (payload: unknown) => textOf(fieldsOf(payload).path);
+  registry.handle(members.previewReadFile, async (_, payload) => (await files()).read(pathOf(payload)));
+  registry.handle(members.previewSlidesPdf, async (_, payload) => (await files()).slidesPdf(pathOf(payload)));
+  registry.handle(members.previewSaveCsv, async (_, edit) => (await files()).save("csv", edit));
+  registry.handle(members.previewSaveMarkdown, async (_, edit) => (await files()).save("markdown", edit));
+}

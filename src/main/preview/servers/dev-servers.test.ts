@@ -1,0 +1,209 @@
+import assert from "node:assert/strict";
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { turnedClock } from "../../../../test/clock.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { isRunning } from "../../../../test/processes.ts";
+import { until } from "../../../../test/until.ts";
+import type { DevServerState } from "../../../common/contract/records/preview.ts";
+import { createAgentShell } from "../../turns/agents.ts";
+import { createDevServers } from "./dev-servers.ts";
+import { createGroups } from "./groups.ts";
+import { freePortNear, isPortFree, portAnswers } from "./ports.ts";
+
+const LISTENS = `require("node:net").createServer().listen(process.env.PORT, "127.0.0.1")`;
+const IDLES = "setInterval(() => {}, 1000)";
+/** As a package manager does, it leaves the work to a child. That one ignores the request to end. */
+const STUBBORN = `require("node:child_process").spawn(process.execPath, ["-e", \`
+  process.on("SIGTERM", () => {}); require("node:fs").writeFileSync("child", String(process.pid)); ${IDLES}\`]); ${IDLES}`;
+
+function setUp(t: TestContext) {
+  const home = scratchFolder(t);
+  const clock = turnedClock();
+  const stateFile = join(home, "dev-servers.json");
+  const changes: DevServerState[] = [];
+  const shell = createAgentShell({ env: { HOME: home, SHELL: "/bin/sh", PATH: process.env.PATH } });
+  const servers = createDevServers({ shell, clock, stateFile, onChange: (state) => changes.push(state) });
+  t.after(servers.stopAll);
+  return {
+    home,
+    clock,
+    stateFile,
+    servers,
+    changes,
+    /** A folder whose server "launch:web" runs this script. */
+    project(name: string, script: string, entry: object = {}): string {
+      const configurations = [
+        { name: "web", runtimeExecutable: process.execPath, runtimeArgs: ["-e", script], ...entry },
+      ];
+      mkdirSync(join(home, name, ".claude"), { recursive: true });
+      writeFileSync(join(home, name, ".claude", "launch.json"), JSON.stringify({ configurations }));
+      return join(home, name);
+    },
+    reaches: (status: string, step = 0) =>
+      until(async () => {
+        await clock.turn(step);
+        return changes.find((state) => state.status === status);
+      }, status),
+  };
+}
+
+/** How many of them this process has started that still run. */
+function guards(): number {
+  const rows = execFileSync("ps", ["-Ao", "ppid=,args="], { encoding: "utf8" }).split("\n");
+  return rows.filter((row) => row.trim().startsWith(`${process.pid} `) && row.includes("const groups"))
+    .length;
+}
+
+const childIn = (folder: string) => until(() => Number(readFileSync(join(folder, "child"), "utf8")));
+
+test("a taken port is refused or passed over, and two starts at once make one server", async (t) => {
+  const { servers, project, changes, stateFile, clock } = setUp(t);
+  const other = createServer().listen(0, "127.0.0.1");
+  t.after(() => other.close());
+  await once(other, "listening");
+  const { port } = other.address() as AddressInfo;
+
+  const refused = await servers.start(project("fixed", LISTENS, { port }), "launch:web");
+  assert.match(refused.ok ? "" : refused.error, new RegExp(`^Port ${port} is already in use`));
+  assert.equal(servers.count(), 0);
+
+  const script = `process.env.BROWSER === "none" && process.env.OWN && ${LISTENS}`;
+  const folder = project("auto", script, { port, autoPort: true, env: { PORT: port, BROWSER: "x", OWN: 1 } });
+  const [first, second] = await Promise.all([1, 2].map(() => servers.start(folder, "launch:web")));
+  assert.deepEqual(first, second);
+  assert.equal(JSON.parse(readFileSync(stateFile, "utf8")).groups.length, 1);
+  // The clock must not run out before a busy computer has started the server.
+  const given = changes[0]!.port!;
+  await until(() => portAnswers(given));
+  await until(async () => {
+    await clock.turn(400);
+    return servers.list(folder).servers[0]?.status === "running";
+  });
+  assert.notEqual(given, port);
+  assert.deepEqual(
+    changes.map(({ status, url }) => [status, url]),
+    [
+      ["starting", ""],
+      ["running", `http://localhost:${given}/`],
+    ],
+  );
+});
+
+test("a server that is started again while it still shuts down gets its port back", async (t) => {
+  const { servers, project, clock } = setUp(t);
+  const port = await freePortNear(20_000 + (process.pid % 12_000), isPortFree);
+  const slow = `process.on("SIGTERM", () => setTimeout(process.exit, 300)); ${LISTENS}`;
+  const folder = project("app", slow, { port });
+  await servers.start(folder, "launch:web");
+  await until(() => portAnswers(port));
+  servers.stop(folder, "launch:web");
+
+  let answer: Awaited<ReturnType<typeof servers.start>> | undefined;
+  void servers.start(folder, "launch:web").then((given) => {
+    answer = given;
+  });
+  await until(async () => {
+    await clock.turn(1);
+    return answer;
+  });
+  assert.equal(answer?.ok && answer.server.port, port, JSON.stringify(answer));
+});
+
+test("a server that can't start, dies or stays silent says why", async (t) => {
+  const { servers, project, changes, reaches } = setUp(t);
+  const missing = await servers.start(
+    project("a", "", { runtimeExecutable: "no-such-program" }),
+    "launch:web",
+  );
+  assert.match(missing.ok ? "" : missing.error, /^Could not find "no-such-program"/);
+  const nowhere = await servers.start(project("b", "", { cwd: "gone" }), "launch:web");
+  assert.match(nowhere.ok ? "" : nowhere.error, /^Could not start web: /);
+
+  const dies = `process.stdout.write("line\\n".repeat(30) + "unfinished"); process.exitCode = 3`;
+  await servers.start(project("c", dies), "launch:web");
+  const { error, log } = await reaches("error");
+  assert.equal(error, "The server stopped before it was ready (exit code 3).");
+  assert.equal(log, `${"line\n".repeat(19)}unfinished`);
+
+  changes.length = 0;
+  await servers.start(project("d", IDLES), "launch:web");
+  assert.match(
+    (await reaches("error", 50_000)).error,
+    /^The server did not print a local address after 90 seconds/,
+  );
+  assert.equal(servers.count(), 0);
+});
+
+test("a stop ends the whole group, by force after three seconds, and its guard, and is no error", async (t) => {
+  const { servers, project, changes, clock, stateFile } = setUp(t);
+  const before = guards();
+  const folder = project("app", STUBBORN);
+  await servers.start(folder, "launch:web");
+  const child = await childIn(folder);
+  servers.stop(folder, "launch:web");
+  assert.deepEqual([isRunning(child), existsSync(stateFile), guards()], [true, false, before + 1]);
+  await clock.turn(3000);
+  await until(() => !isRunning(child) && guards() === before);
+  assert.deepEqual(
+    changes.map(({ status, error }) => status + error),
+    ["starting", "stopped"],
+  );
+
+  const starting = servers.start(folder, "launch:web");
+  servers.stopAll();
+  await starting;
+  assert.equal(existsSync(stateFile), false, "a server that is stopped as it starts is never launched");
+});
+
+test("a server stops with its folder, and not with a folder whose name begins alike", async (t) => {
+  const { servers, project, changes, clock, home } = setUp(t);
+  for (const name of ["app/tree", "app2"]) await servers.start(project(name, IDLES), "launch:web");
+  assert.deepEqual(["", "/", join(home, "app")].map(servers.stopIn), [0, 0, 1]);
+  rmSync(join(home, "app2"), { recursive: true });
+  await clock.turn(5000);
+  assert.equal(changes.at(-1)?.error, "Its folder was removed, so the server was stopped.");
+  await clock.turn(3000);
+  assert.deepEqual([servers.count(), clock.waiting()], [0, 0]);
+});
+
+test("the guard ends the servers of an app that is killed", async (t) => {
+  const { home, stateFile } = setUp(t);
+  const script = `
+    import { execFileSync, spawn } from "node:child_process";
+    import { createGroups } from ${JSON.stringify(import.meta.resolve("./groups.ts"))};
+    const { pid } = spawn(process.execPath, ["-e", ${JSON.stringify(STUBBORN)}], { detached: true, stdio: "ignore" });
+    createGroups({ stateFile: ${JSON.stringify(stateFile)} }).add(pid, { folder: "", name: "" });`;
+  const app = spawn(process.execPath, ["--input-type=module", "-e", script], { cwd: home, stdio: "ignore" });
+  const child = await childIn(home);
+  await until(() => existsSync(stateFile));
+  app.kill("SIGKILL");
+  await until(() => !isRunning(child), "the end of the server's child");
+});
+
+test("the next start stops what was left, but no process that has only the same id", async (t) => {
+  const { stateFile, clock } = setUp(t);
+  const [left, other] = [1, 2].map(() =>
+    spawn(process.execPath, ["-e", IDLES], { detached: true, stdio: "ignore" }),
+  );
+  t.after(() => other!.kill());
+  createGroups({ stateFile, clock }).add(left!.pid!, { folder: "", name: "" });
+  const recorded = await until(() => {
+    const [group] = JSON.parse(readFileSync(stateFile, "utf8")).groups;
+    return group.startedAt && group;
+  });
+  const groups = [
+    recorded,
+    { pgid: other!.pid, startedAt: "Mon Jan  5 09:00:00 1998" },
+    { pgid: 1, startedAt: "x" },
+  ];
+  writeFileSync(stateFile, JSON.stringify({ groups }));
+
+  assert.equal(await createGroups({ stateFile, clock }).cleanupLeftovers(), 1);
+  await until(() => left!.signalCode === "SIGTERM");
+  assert.deepEqual([other!.signalCode, existsSync(stateFile)], [null, false]);
+});

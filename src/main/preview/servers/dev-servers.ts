@@ -1,0 +1,222 @@
+/** Starts a folder's dev servers, waits until they answer, and stops them. */
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { parse, resolve } from "node:path";
+import type { Answer } from "../../../common/contract/answers.ts";
+import type { DevServer, DevServerList, DevServerState } from "../../../common/contract/records/preview.ts";
+import { type CancelTimer, type Clock, within } from "../../base/clock.ts";
+import { messageOf } from "../../base/page-registry.ts";
+import { isInside } from "../../projects/index.ts";
+import type { AgentShell } from "../../turns/agents.ts";
+import { createGroups } from "./groups.ts";
+import { readOutput, type ServerOutput } from "./output.ts";
+import { freePortNear, isPortFree, portAnswers } from "./ports.ts";
+import { type DevServerEntry, listServers } from "./server-list.ts";
+
+export interface DevServerParts {
+  shell: AgentShell;
+  clock: Clock;
+  stateFile: string;
+  onChange(state: DevServerState): void;
+}
+
+type StartAnswer = Answer<{ server: DevServerState }>;
+
+/** It is kept only while it starts or runs. */
+interface Server {
+  readonly entry: DevServerEntry;
+  readonly state: DevServerState;
+  /** Until the process exists, a second start gets the answer of the first. */
+  launching?: Promise<StartAnswer>;
+  pid?: number;
+  output?: ServerOutput;
+  cancelPoll?: CancelTimer;
+}
+
+const READY_TIMEOUT_MS = 90_000;
+const READY_POLL_MS = 400;
+const FOLDER_CHECK_MS = 5000;
+/** A child of the server may hold its output open, so the end of that is not waited for long. */
+const LAST_OUTPUT_MS = 250;
+
+export type DevServers = ReturnType<typeof createDevServers>;
+
+export function createDevServers({ shell, clock, stateFile, onChange }: DevServerParts) {
+  const servers = new Map<string, Server>();
+  const groups = createGroups({ stateFile, clock });
+  let cancelFolderWatch: CancelTimer | undefined;
+
+  const keyOf = (folder: string, id: string) => `${folder}\n${id}`;
+  const isOver = ({ state }: Server) => state.status === "error" || state.status === "stopped";
+  const serversIn = (folder: string) =>
+    [...servers.values()].filter(({ state }) => isInside(state.cwd, folder));
+
+  function list(folder: string): Answer & DevServerList {
+    const found = listServers(folder);
+    const rows = found.servers.map(({ id, name, source, port }): DevServer => {
+      const state = servers.get(keyOf(folder, id))?.state;
+      const status = !state ? "idle" : state.status === "running" ? "running" : "starting";
+      return { id, name, source, port: state?.port ?? port, status, url: state?.url ?? "" };
+    });
+    return { ...found, servers: rows };
+  }
+
+  async function start(folder: string, id: string): Promise<StartAnswer> {
+    const known = servers.get(keyOf(folder, id));
+    if (known) return known.launching ?? { ok: true, server: { ...known.state } };
+    const found = listServers(folder);
+    if (!found.ok) return { ok: false, error: found.error };
+    const entry = found.servers.find((listed) => listed.id === id);
+    if (!entry) return { ok: false, error: "That server is no longer listed. Check .claude/launch.json." };
+
+    const { name } = entry;
+    const server: Server = {
+      entry,
+      state: { cwd: folder, id, name, status: "starting", port: null, url: "", error: "", log: "" },
+    };
+    servers.set(keyOf(folder, id), server);
+    server.launching = launch(server)
+      .catch((error) => `Could not start ${name}: ${messageOf(error)}`)
+      .then((error): StartAnswer => {
+        server.launching = undefined;
+        if (!error) return { ok: true, server: { ...server.state } };
+        if (!isOver(server)) forget(server);
+        return { ok: false, error };
+      });
+    return server.launching;
+  }
+
+  /** Returns why it could not; empty when it did, or was stopped meanwhile. */
+  async function launch(server: Server): Promise<string> {
+    const { entry, state } = server;
+    await shell.warmLoginPath();
+    // Whoever stops a server and starts it again, or the one of another worktree, finds its port taken otherwise.
+    await groups.ended();
+    if (entry.port !== null) {
+      const claim = (port: number) => claimPort(server, port);
+      if (!(await claim(entry.port))) {
+        if (!entry.autoPort) return portRefusal(entry.port);
+        state.port = await freePortNear(entry.port, claim);
+      }
+    }
+    if (isOver(server)) return "";
+
+    const program = findProgram(shell, entry);
+    if (!program.resolved)
+      return `Could not find "${entry.command}". Install it, or give its full path in .claude/launch.json.`;
+    if (program.error) return `Could not start ${entry.name}: ${program.error}.`;
+    // A server that opened a browser of its own would pull the user out of the app.
+    const fixed = { BROWSER: "none", ...(state.port !== null && { PORT: String(state.port) }) };
+    const child = spawn(program.command, [...program.args, ...entry.args], {
+      cwd: entry.cwd,
+      env: { ...shell.runEnv(entry.env), ...fixed, PATH: shell.loginPath() },
+      detached: true,
+      stdio: ["ignore", "pipe", "pipe"],
+      windowsHide: true,
+    });
+    if (child.pid === undefined) throw (await once(child, "error"))[0];
+
+    server.pid = child.pid;
+    server.output = readOutput([child.stdout, child.stderr]);
+    groups.add(child.pid, { folder: state.cwd, name: entry.name });
+    const closed = new Promise((done) => child.once("close", done));
+    child.once("exit", async (code, signal) => {
+      if (isOver(server)) return;
+      const how = signal ? `signal ${signal}` : `exit code ${code ?? "?"}`;
+      const when = state.status === "starting" ? " before it was ready" : "";
+      server.cancelPoll?.();
+      await within(clock, LAST_OUTPUT_MS, closed, null);
+      finish(server, "error", `The server stopped${when} (${how}).`);
+    });
+    cancelFolderWatch ??= clock.every(FOLDER_CHECK_MS, checkFolders);
+    onChange({ ...state });
+    void awaitAnswer(server, clock.now());
+    return "";
+  }
+
+  /** A server that is still starting listens nowhere yet, but its port is taken all the same. */
+  async function claimPort(server: Server, port: number): Promise<boolean> {
+    if ([...servers.values()].some((other) => other !== server && other.state.port === port)) return false;
+    server.state.port = port;
+    return isPortFree(port);
+  }
+
+  async function awaitAnswer(server: Server, since: number): Promise<void> {
+    const { state } = server;
+    if (state.port === null) Object.assign(state, server.output?.address());
+    const answers = state.port !== null && (await portAnswers(state.port));
+    if (state.status !== "starting") return;
+    if (answers) {
+      Object.assign(state, { status: "running", url: state.url || `http://localhost:${state.port}/` });
+      onChange({ ...state });
+    } else if (clock.now() - since > READY_TIMEOUT_MS) finish(server, "error", timeoutMessage(state.port));
+    else server.cancelPoll = clock.after(READY_POLL_MS, () => awaitAnswer(server, since));
+  }
+
+  function checkFolders(): void {
+    for (const server of [...servers.values()]) {
+      if (!existsSync(server.state.cwd))
+        finish(server, "stopped", "Its folder was removed, so the server was stopped.");
+    }
+  }
+
+  /** The first end wins. */
+  function finish(server: Server, status: "error" | "stopped", error: string): void {
+    if (isOver(server)) return;
+    Object.assign(server.state, { status, error, log: (status === "error" && server.output?.tail()) || "" });
+    server.cancelPoll?.();
+    forget(server);
+    if (server.pid) groups.stop(server.pid);
+    onChange({ ...server.state });
+  }
+
+  function forget({ state }: Server): void {
+    servers.delete(keyOf(state.cwd, state.id));
+    if (servers.size > 0) return;
+    cancelFolderWatch?.();
+    cancelFolderWatch = undefined;
+  }
+
+  return {
+    list,
+    start,
+    cleanupLeftovers: groups.cleanupLeftovers,
+    count: () => servers.size,
+    runsIn: (folder: string) => serversIn(folder).length > 0,
+
+    stop(folder: string, id: string): void {
+      const server = servers.get(keyOf(folder, id));
+      if (server) finish(server, "stopped", "");
+    },
+    stopAll(): void {
+      for (const server of [...servers.values()]) finish(server, "stopped", "");
+    },
+    /** Returns how many it stopped. The root folder stands for none. */
+    stopIn(folder: string): number {
+      const found = resolve(folder) === parse(folder).root ? [] : serversIn(folder);
+      for (const server of found)
+        finish(server, "stopped", "Its folder was removed from Tamsel, so the server was stopped.");
+      return found.length;
+    },
+  };
+}
+
+/** On Windows a package manager is a wrapper, which only a shell could run, so the program inside it is started. */
+function findProgram(shell: AgentShell, { command, cwd }: DevServerEntry) {
+  const name = command.includes("/") ? resolve(cwd, command) : command;
+  if (shell.os === "win32") return shell.launcherFor(name);
+  const resolved = shell.resolveExecutable(name);
+  return { command: resolved, args: [], resolved, error: undefined };
+}
+
+function portRefusal(port: number): string {
+  return `Port ${port} is already in use, maybe by this app running from another folder. Stop that server, or add "autoPort": true to .claude/launch.json.`;
+}
+
+function timeoutMessage(port: number | null): string {
+  const waited = `after ${READY_TIMEOUT_MS / 1000} seconds`;
+  return port === null
+    ? `The server did not print a local address ${waited}. Enter its address above.`
+    : `Nothing answered on port ${port} ${waited}.`;
+}

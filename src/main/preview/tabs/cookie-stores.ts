@@ -1,0 +1,64 @@
+/**
+ * Each top-level project has a cookie store of its own. At its first use it gets the cookies of the shared store, which
+ * all tabs once used, so that nobody is signed out. That happens once, however it goes.
+ */
+
+import { fieldsOf, listOf } from "../../../common/rules/loose-json.ts";
+import {
+  isPreviewPartition,
+  LEGACY_PARTITION,
+  partitionFor,
+} from "../../../common/rules/projects/agent-place.ts";
+import type { WebViews } from "../../../platform/web-view.ts";
+import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
+
+export interface CookieStores {
+  /** Resolves once the store may load pages. It never rejects. */
+  ready(partition: string): Promise<void>;
+  /** Deletes the stores of these projects. The shared one is never touched. */
+  forget(projectIds: string[]): Promise<void>;
+}
+
+/** A partition's name as the desktop takes it. */
+export const storeOf = (partition: string) => partition.replace(/^persist:/, "");
+
+export function createCookieStores(
+  file: string,
+  views: Pick<WebViews, "copyCookies" | "clear">,
+): CookieStores {
+  const found = readJsonFile(file);
+  const filled = new Set(
+    listOf(found.state === "read" && fieldsOf(found.value).copied).filter(isPreviewPartition),
+  );
+  const filling = new Map<string, Promise<void>>();
+
+  async function fill(partition: string): Promise<void> {
+    await views.copyCookies(storeOf(LEGACY_PARTITION), storeOf(partition)).catch(() => {});
+    filled.add(partition);
+    filling.delete(partition);
+    save();
+  }
+
+  function save(): void {
+    try {
+      writeWhole(file, JSON.stringify({ version: 1, copied: [...filled] }));
+    } catch {
+      // The next save writes the whole list.
+    }
+  }
+
+  return {
+    async ready(partition) {
+      if (partition === LEGACY_PARTITION || filled.has(partition)) return;
+      if (!filling.has(partition)) filling.set(partition, fill(partition));
+      await filling.get(partition);
+    },
+    async forget(projectIds) {
+      // Not only those in the list: a list that was lost must not leave a deleted project's logins behind.
+      for (const partition of projectIds.map(partitionFor).filter((name) => name !== LEGACY_PARTITION)) {
+        await views.clear(storeOf(partition)).catch(() => {});
+        if (filled.delete(partition)) save();
+      }
+    },
+  };
+}

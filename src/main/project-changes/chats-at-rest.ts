@@ -1,0 +1,52 @@
+/** Knows where turns work, and keeps new ones from starting in a folder while it is moved or deleted. */
+
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import { behindLinks, isInside } from "../projects/index.ts";
+import type { TurnParticipant } from "../turns/agents.ts";
+
+const HELD = "This project is being moved or deleted. Send the message again in a moment.";
+
+/** Which turns must wait: those of these chats, and every one that would work in the folder. */
+export interface Hold {
+  chatIds: string[];
+  /** A real path. Empty when no folder is about to go. */
+  folder: string;
+}
+
+interface TurnPlace extends ChatAddress {
+  cwd: string;
+}
+
+export type ChatsAtRest = ReturnType<typeof createChatsAtRest>;
+
+export function createChatsAtRest(isWorking: (chatId: string) => boolean) {
+  const holds = new Set<Hold>();
+  /** Where each chat's latest turn ran. Background agents and jobs go on there after it. */
+  const places = new Map<string, TurnPlace>();
+
+  const participant: TurnParticipant = {
+    name: "project-changes",
+    begin({ address, chat }) {
+      const place = { ...address, cwd: chat.cwd };
+      places.set(address.chatId, place);
+      const isHeld = () => [...holds].some((hold) => covers(hold, place));
+      return { intercept: () => (isHeld() ? { ok: false, refused: true, error: HELD } : undefined) };
+    },
+    chatDeleted: ({ chatId }) => void places.delete(chatId),
+  };
+
+  /** Null while one of them works. Otherwise the function that lets turns start again. */
+  function hold(wanted: Hold): (() => void) | null {
+    const others = [...places.values()].filter((place) => covers(wanted, place)).map(({ chatId }) => chatId);
+    if ([...wanted.chatIds, ...others].some(isWorking)) return null;
+    holds.add(wanted);
+    return () => void holds.delete(wanted);
+  }
+
+  return { participant, hold };
+}
+
+function covers({ chatIds, folder }: Hold, { chatId, repoPath, cwd }: TurnPlace): boolean {
+  const paths = [repoPath, cwd].flatMap((path) => [path, behindLinks(path)]);
+  return chatIds.includes(chatId) || paths.some((path) => isInside(path, folder));
+}

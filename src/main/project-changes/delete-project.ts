@@ -1,0 +1,125 @@
+/** Deletes the chats of projects or of one row. The folder goes to the Trash only when asked, and before the chats. */
+import { existsSync, lstatSync, realpathSync } from "node:fs";
+import { basename, dirname, isAbsolute, join, parse, resolve } from "node:path";
+import type { Answer } from "../../common/contract/answers.ts";
+import type { ProjectDeletion } from "../../common/contract/projects.ts";
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import { listOf, textOf } from "../../common/rules/loose-json.ts";
+import { reasonOf } from "../base/page-registry.ts";
+import { moveToTrash } from "../base/trash.ts";
+import { codeOf } from "../base/whole-file.ts";
+import { defaultProjectPath, isInside, planBranchRelease, workspaceProjectsRoot } from "../projects/index.ts";
+import { type ChangeParts, projectsOf, tellFolderUsers } from "./change-parts.ts";
+
+type Deleted = Answer<{ chatIds: string[]; folderTrashed: boolean }>;
+
+export function deleteProject(parts: ChangeParts, request: ProjectDeletion): Promise<Deleted> {
+  return carryOut(parts, request).catch((error) => ({
+    ok: false,
+    error: `Could not delete this row: ${reasonOf(error)}`,
+  }));
+}
+
+async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<Deleted> {
+  const projects = projectsOf(request.projects);
+  const [first] = projects;
+  if (!first || projects.some(({ path }) => path && !isAbsolute(path)))
+    return { ok: false, error: "Choose a saved project first." };
+  const worktreeId = textOf(request.worktreeId);
+  const row = worktreeId ? first.workspaces.find(({ id }) => id === worktreeId) : undefined;
+  if (worktreeId && (!row || projects.length > 1))
+    return { ok: false, error: "That folder or worktree is no longer in this project." };
+
+  const { path } = row ?? first;
+  let folder = "";
+  if (request.deleteFolder === true) {
+    const kept = [...listOf(request.keptPaths).map(textOf), row ? first.path : ""];
+    const error = whyFolderStays(parts, path, kept);
+    if (error) return { ok: false, error };
+    folder = realPath(path);
+  }
+
+  const repoPaths = projects.map(({ path }) => path).filter(Boolean);
+  const chats = await chatsOf(parts, repoPaths, worktreeId);
+  const chatIds = chats.map(({ chatId }) => chatId);
+  const release = parts.atRest.hold({ chatIds, folder });
+  if (!release) return { ok: false, error: "Stop the agents and jobs in this row before deleting it." };
+  try {
+    // A terminal knows its folder by the project's path, which may lead through a link.
+    const users = parts.folderUsers;
+    if (folder && [folder, path].some((each) => users.some((user) => user.worksIn?.(each) === "terminal")))
+      return { ok: false, error: "Close the terminals using this folder before deleting it." };
+    const folderTrashed = folder !== "" && existsSync(folder);
+    await removeChats(parts, chats, folderTrashed ? folder : "");
+
+    const gone = row ? [row] : projects.flatMap((project) => [project, ...project.workspaces]);
+    const folders = gone.map(({ path }) => path).filter(Boolean);
+    const projectIds = projects.map(({ id }) => id);
+    const deletion = { folders, repoPaths: row ? [] : repoPaths, projectIds, worktreeId };
+    await tellFolderUsers(parts, (user) => user.deleted?.(deletion));
+    return { ok: true, chatIds, folderTrashed };
+  } finally {
+    release();
+  }
+}
+
+function whyFolderStays({ host }: ChangeParts, folder: string, keptPaths: string[]): string {
+  if (!isAbsolute(folder)) return "This row has no folder to delete.";
+  const physical = realPath(folder);
+  const { home, dataDir, desktop } = host;
+  const own = [dataDir, desktop.app.resourcesPath, defaultProjectPath(home), workspaceProjectsRoot(home)];
+  if ([home, parse(physical).root, ...own, ...keptPaths].some((path) => path && holds(physical, path)))
+    return "This folder is shared with another row or contains protected app files. Uncheck folder deletion to delete only this row and its chats.";
+  // With a closing slash the system would look at what the link leads to.
+  const isLink = lstatSync(resolve(folder), { throwIfNoEntry: false })?.isSymbolicLink();
+  return isLink ? "This folder is a link. Uncheck folder deletion to keep its target safe." : "";
+}
+
+/** A link inside the folder goes with it, wherever it leads. */
+function holds(folder: string, path: string): boolean {
+  return isInside(path, folder) || isInside(realPath(path), folder);
+}
+
+/** Two projects may name one folder, and its chats count once. */
+async function chatsOf({ agents }: ChangeParts, repoPaths: string[], worktreeId: string) {
+  const chats: ChatAddress[] = [];
+  for (const repoPath of new Map(repoPaths.map((path) => [realPath(path), path])).values()) {
+    // The Trash gets the chats whole.
+    await agents.chats.flushProject(repoPath);
+    for (const row of await agents.chats.listChats(repoPath))
+      if (!worktreeId || row.worktreeId === worktreeId) chats.push({ repoPath, chatId: row.id });
+  }
+  return chats;
+}
+
+async function removeChats({ agents, host, projects }: ChangeParts, chats: ChatAddress[], trashed: string) {
+  const repoPaths = [...new Set(chats.map(({ repoPath }) => repoPath))];
+  const goingAlong = repoPaths.filter((repoPath) => isInside(realPath(repoPath), trashed));
+  if (trashed) {
+    // This needs the chats' files, and Windows moves no folder that a process stands in.
+    for (const address of chats) agents.endChatProcesses(address);
+    const releaseBranches = await planBranchRelease(projects.git, trashed);
+    await moveToTrash(host, trashed);
+    await releaseBranches();
+  }
+  for (const address of chats) {
+    await agents.chats.loadChat(address);
+    agents.forgetDeletedChat(address);
+    if (!goingAlong.includes(address.repoPath)) agents.chats.deleteChat(address);
+  }
+  for (const repoPath of repoPaths) {
+    if (goingAlong.includes(repoPath)) agents.chats.dropProject(repoPath);
+    else if (!(await agents.chats.flushProject(repoPath)))
+      throw new Error("Its chat files could not be removed.");
+  }
+}
+
+/** Also for a path that is gone, so that a missing child of a link can't pass for a folder of its own. */
+function realPath(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch (error) {
+    if (!["ENOENT", "ENOTDIR"].includes(codeOf(error)) || dirname(path) === path) throw error;
+    return join(realPath(dirname(path)), basename(path));
+  }
+}

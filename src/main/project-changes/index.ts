@@ -1,0 +1,41 @@
+/** Moving and deleting projects, and moving chats: the changes that concern a folder and its chats at once. */
+
+import { zpAgent } from "../../common/contract/agents.ts";
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import type { TurnParticipant } from "../turns/agents.ts";
+import type { ChangeParts } from "./change-parts.ts";
+import { createChatsAtRest } from "./chats-at-rest.ts";
+import { moveChat, moveNote } from "./move-chat.ts";
+
+export interface ProjectChanges extends Domain {
+  readonly participants: Record<"heldFolders" | "moveNote", TurnParticipant>;
+}
+
+export function createProjectChanges(
+  host: Host,
+  needs: Pick<ChangeParts, "projects" | "agents" | "folderUsers">,
+): ProjectChanges {
+  const atRest = createChatsAtRest(needs.agents.isWorking);
+  const parts: ChangeParts = { ...needs, host, atRest };
+  const { members } = zpAgent;
+
+  return {
+    participants: { heldFolders: atRest.participant, moveNote: moveNote(needs) },
+    operations(registry) {
+      registry.handle(members.chatMove, (_, request) => moveChat(parts, request));
+      registry.handle(members.moveProject, async (_, request) => {
+        const { moveProject } = await import("./move-project.ts");
+        return moveProject(parts, request);
+      });
+      registry.handle(
+        members.deleteProject,
+        async (_, request) => {
+          const { deleteProject } = await import("./delete-project.ts");
+          return deleteProject(parts, request);
+        },
+        { refused: { ok: false, error: "Delete projects from the Tamsel dashboard." } },
+      );
+    },
+  };
+}

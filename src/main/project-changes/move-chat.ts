@@ -1,0 +1,87 @@
+/** Puts a chat into another place of its project. Its file stays where it is, and so does its rank in the lists. */
+import { basename, resolve } from "node:path";
+import type { zpAgent } from "../../common/contract/agents.ts";
+import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
+import { cliOf } from "../../common/rules/clis/agent-clis.ts";
+import { textOf } from "../../common/rules/loose-json.ts";
+import type { ReplyOf } from "../base/page-registry.ts";
+import { checkProjectFolder, FOLDER_UNREADABLE, isInside } from "../projects/index.ts";
+import { summarise, type TurnParticipant } from "../turns/agents.ts";
+import type { ChangeParts } from "./change-parts.ts";
+
+type Place = Pick<ChatRecord, "worktreeId" | "cwd" | "branchSlug">;
+
+/** The other CLIs find a thread only in the folder where it began. */
+const RESUMES_ANYWHERE = ["claude", "codex"];
+
+const GONE = { ok: false, error: "That chat is gone." } as const;
+const BUSY = { ok: false, busy: true, error: "Wait for this reply to finish, then move the chat." } as const;
+
+export async function moveChat(
+  { agents, projects }: ChangeParts,
+  request: ChatAddress & Place,
+): Promise<ReplyOf<typeof zpAgent.members.chatMove>> {
+  const address = { repoPath: textOf(request.repoPath), chatId: textOf(request.chatId) };
+  const { repoPath, chatId } = address;
+  if (!(await agents.chats.loadChat(address))) return GONE;
+  if (agents.isAnswering(chatId)) return BUSY;
+
+  const how = { projectName: basename(repoPath), allowProject: true };
+  const checked = await checkProjectFolder(repoPath, textOf(request.cwd), how);
+  if (!checked.ok)
+    return checked.error === FOLDER_UNREADABLE ? { ok: false, error: "That folder is gone." } : checked;
+  const cwd = checked.relative ? checked.path : repoPath;
+  const branch = textOf(request.branchSlug) || (await projects.git.currentBranch(cwd));
+
+  // A turn may have begun during those waits.
+  if (agents.isAnswering(chatId)) return BUSY;
+  const chat = agents.chats.readChat(address);
+  if (!chat) return GONE;
+  agents.endChatProcesses(address);
+  const branchSlug = branch || chat.branchSlug || textOf(chat.env.TAMSEL_MEMORY_BRANCH);
+  const fields = movedFields(chat, { worktreeId: textOf(request.worktreeId), cwd, branchSlug });
+  const moved = agents.chats.updateChat(address, fields, { quiet: true });
+  await agents.chats.flushChat(address);
+  return moved ? { ok: true, chat: summarise(moved) } : GONE;
+}
+
+/** A thread that goes on would keep using the paths of its earlier turns, so it is told until a turn goes through. */
+export function moveNote({ agents, projects }: Pick<ChangeParts, "agents" | "projects">): TurnParticipant {
+  return {
+    name: "move-note",
+    begin({ address, chat }) {
+      const { repoPath } = address;
+      const from = textOf(chat.movedFrom);
+      // A chat that came with a clone could hold any words in these two.
+      const isOwn = (folder: string) => isInside(folder, repoPath) || projects.folders.has(repoPath, folder);
+      if (!from || !isOwn(from) || !isOwn(chat.cwd)) return undefined;
+      return {
+        context: () =>
+          `[Tamsel: the user moved this chat. You now work in ${chat.cwd}. Earlier turns ran in ${from}; paths from there may not apply here.]\n\n`,
+        afterClosingRow({ result }) {
+          if (result.ok) agents.chats.updateChat(address, { movedFrom: "" }, { quiet: true });
+        },
+      };
+    },
+  };
+}
+
+function movedFields(chat: ChatRecord, place: Place): Partial<ChatRecord> {
+  const { worktreeId, cwd, branchSlug } = place;
+  const lastWorkedIn = textOf(chat.movedFrom) || chat.cwd;
+  const losesThread = chat.sessionId !== "" && !RESUMES_ANYWHERE.includes(cliOf(chat.coderChoiceId));
+  return {
+    ...place,
+    workspaceId: worktreeId,
+    env: branchSlug ? { ...chat.env, TAMSEL_MEMORY_BRANCH: branchSlug } : chat.env,
+    movedFrom: lastWorkedIn && resolve(lastWorkedIn) !== resolve(cwd) ? lastWorkedIn : "",
+    threads: resumable(chat.threads),
+    sentContext: resumable(chat.sentContext ?? {}),
+    ...(losesThread && { sessionId: "", handoverPending: chat.messages.length > 0 }),
+  };
+}
+
+function resumable<Value>(byThreadKey: Record<string, Value>): Record<string, Value> {
+  const entries = Object.entries(byThreadKey);
+  return Object.fromEntries(entries.filter(([key]) => RESUMES_ANYWHERE.includes(key.split("|")[0] ?? "")));
+}

@@ -1,0 +1,39 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { join } from "node:path";
+import { test } from "node:test";
+import { scratchFolder } from "../../../test/folders.ts";
+import { writeWhole } from "../base/whole-file.ts";
+import { isTracked } from "./git-index.ts";
+
+const FORMS = {
+  plain: { init: [], update: [] },
+  packed: { init: [], update: ["--index-version=4"] },
+  split: { init: [], update: ["--split-index"] },
+  "SHA-256": { init: ["--object-format=sha256"], update: [] },
+};
+const OTHERS = [
+  `.a/${"long".repeat(50)}`,
+  ".state/memory-old",
+  ".state/memory.txt",
+  "demo/.state/memory/a.db",
+];
+
+for (const [name, { init, update }] of Object.entries(FORMS))
+  test(`a ${name} index tells what is tracked, in any letter case, and nothing that only looks alike`, async (t) => {
+    const cwd = scratchFolder(t);
+    const git = (...args: string[]) => execFileSync("git", args, { cwd });
+    function add(files: string[], ...flags: string[]): void {
+      for (const file of files) writeWhole(join(cwd, file), "");
+      git("add", "-f", ...flags, ...files);
+      git("update-index", ...update);
+    }
+    const folder = join(cwd, ".state", "memory");
+    git("init", "-q", ...init);
+    add([".announced"], "--intent-to-add");
+    add(OTHERS);
+    assert.equal(await isTracked(folder), false);
+    assert.equal(await isTracked(join(cwd, ".state", "memory.txt")), true);
+    add([".state/Memory/a.db"]);
+    assert.equal(await isTracked(folder), true);
+  });

@@ -1,0 +1,198 @@
+/** Finding git, and the few things that the app asks of it about a folder. */
+import { lstatSync, readdirSync, readFileSync, realpathSync } from "node:fs";
+import { appendFile, lstat, mkdir, readFile } from "node:fs/promises";
+import { delimiter, dirname, resolve } from "node:path";
+import type { Os } from "../../platform/desktop.ts";
+import { failedRun, type RunProgram, type RunResult, runProgram } from "../base/run-program.ts";
+import type { Environment } from "../base/system.ts";
+
+const GIT_TIMEOUT_MS = 15_000;
+const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
+/** Searched also when the user's PATH could not be read, as often happens to an app started from the Finder. */
+const EXTRA_GIT_DIRS = ["/opt/homebrew/bin", "/usr/local/bin"];
+/** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
+const BARE_SETTING = "safe.bareRepository";
+/** The settings whose programs git starts when it only compares files. */
+const PROGRAM_SETTINGS = String.raw`^(core\.fsmonitor|filter\..*\.(clean|smudge|process|required))$`;
+const MAX_PLAIN_SETTINGS_BYTES = 256 * 1024;
+const EXCLUDES_HEADER = "# Added by Tamsel so its own files stay out of your diffs";
+
+/** Where the user's own programs are. */
+export interface UserPrograms {
+  readonly os: Os;
+  warmLoginPath(): Promise<string>;
+  /** Empty when the PATH has no such program. */
+  resolveExecutable(name: string, pathValue: string): string;
+  runEnv(): Environment;
+}
+
+interface GitOptions {
+  /** 0 for a run that must never be stopped part way. */
+  timeoutMs?: number;
+  env?: Environment;
+  /**
+   * For a look that the app takes by itself. A repository that came in an archive brings its own settings and hooks,
+   * and nothing that they name is started. The user's global filters still run.
+   */
+  onlyLooks?: boolean;
+}
+
+export type Git = ReturnType<typeof createGit>;
+
+export function createGit(programs: UserPrograms, start: RunProgram = runProgram) {
+  /** Empty when there is none that runs. */
+  async function findGit(): Promise<string> {
+    const loginPath = await programs.warmLoginPath();
+    if (programs.os === "win32") return programs.resolveExecutable("git", loginPath);
+
+    // Without the developer tools a Mac's /usr/bin/git only opens the offer to install them.
+    const onMac = programs.os === "darwin";
+    const folders = [...loginPath.split(":"), ...EXTRA_GIT_DIRS].filter(
+      (folder) => folder && !(onMac && resolve(folder) === "/usr/bin"),
+    );
+    const found = programs.resolveExecutable("git", folders.join(":"));
+    if (found || !onMac) return found;
+
+    const tools = await start(
+      { command: "/usr/bin/xcode-select", args: ["-p"] },
+      { timeoutMs: GIT_TIMEOUT_MS },
+    );
+    const toolsFolder = tools.ok ? tools.stdout.trim() : "";
+    return toolsFolder && programs.resolveExecutable("git", `${toolsFolder}/usr/bin`);
+  }
+
+  async function runWith(folder: string, args: string[], options: GitOptions): Promise<RunResult> {
+    const { timeoutMs = GIT_TIMEOUT_MS, env, onlyLooks } = options;
+    const command = await findGit();
+    if (!command || !folder) return failedRun(command ? "No folder was named." : "Git was not found.");
+    const guard = onlyLooks ? await withoutOwnPrograms(folder) : {};
+    if (!guard) return failedRun("The repository's settings could not be read.");
+    return start(
+      {
+        command,
+        args: ["-c", `${BARE_SETTING}=explicit`, ...args],
+        cwd: folder,
+        env: { ...programs.runEnv(), ...env, ...guard },
+      },
+      { timeoutMs, maxBytes: MAX_OUTPUT_BYTES },
+    );
+  }
+
+  /** As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
+  async function withoutOwnPrograms(folder: string): Promise<Environment | null> {
+    const isPlain = hasPlainSettings(folder);
+    const own = isPlain ? [] : await ownProgramSettings(folder);
+    if (!own) return null;
+    const settings = [["core.hooksPath", "/dev/null"], ...own.map((name) => [name, ""])];
+    const first = Number(programs.runEnv().GIT_CONFIG_COUNT) || 0;
+    const variables = settings.flatMap(([name, value], at) => [
+      [`GIT_CONFIG_KEY_${first + at}`, name],
+      [`GIT_CONFIG_VALUE_${first + at}`, value],
+    ]);
+    return {
+      ...Object.fromEntries(variables),
+      GIT_CONFIG_COUNT: String(first + settings.length),
+      // A partial clone would fetch what it lacks, with a program of its own choice.
+      GIT_ALLOW_PROTOCOL: "",
+      // Should that `.git` be no repository, git must not go on to one above it, whose settings were not read.
+      ...(isPlain && { GIT_CEILING_DIRECTORIES: dirname(folder) }),
+    };
+  }
+
+  async function ownProgramSettings(folder: string): Promise<string[] | null> {
+    const form = ["-z", "--show-scope", "--name-only", "--get-regexp"];
+    const { ok, stdout, stderr } = await run(folder, "config", ...form, PROGRAM_SETTINGS);
+    // Git also ends with an error when it finds nothing, but then it says nothing.
+    if (!ok && (stdout || stderr)) return null;
+    return [...stdout.matchAll(/([^\0]*)\0([^\0]*)\0/g)].flatMap(([, scope, name]) =>
+      scope === "local" || scope === "worktree" ? [name!] : [],
+    );
+  }
+
+  function run(folder: string, ...args: string[]): Promise<RunResult> {
+    return runWith(folder, args, {});
+  }
+
+  /** What git printed, untrimmed. Rejects with git's own words. */
+  async function output(folder: string, args: string[], options: GitOptions = {}): Promise<string> {
+    const { ok, stdout, stderr } = await runWith(folder, args, options);
+    if (!ok) throw new Error(stderr.trim() || "Git took too long, or printed too much.");
+    return stdout;
+  }
+
+  const lastWork = new Map<string, Promise<unknown>>();
+
+  /** Begins when the work that was given for this folder before has ended. */
+  function oneAtATime<Value>(folder: string, work: () => Promise<Value>): Promise<Value> {
+    const done = (lastWork.get(folder) ?? Promise.resolve()).then(work, work);
+    lastWork.set(folder, done);
+    return done;
+  }
+
+  /** A bare repository counts too, although git refuses to work in it. */
+  async function isInRepository(folder: string): Promise<boolean> {
+    const { ok, stderr } = await run(folder, "rev-parse", "--git-dir");
+    return ok || stderr.includes(BARE_SETTING);
+  }
+
+  /** "HEAD" when it is detached; empty outside a repository and before the first commit. */
+  async function currentBranch(folder: string): Promise<string> {
+    const { ok, stdout } = await run(folder, "rev-parse", "--abbrev-ref", "HEAD");
+    return ok ? stdout.trim() : "";
+  }
+
+  /**
+   * Keeps the app's files out of the user's diffs through git's own list, never through `.gitignore`, which is the
+   * user's. False when the folder is in no repository or the list can't be written.
+   */
+  async function ensureGitExcludes(folder: string, patterns: readonly string[]): Promise<boolean> {
+    const common = await run(folder, "rev-parse", "--git-common-dir");
+    if (!common.ok) return false;
+    const file = resolve(folder, withoutLineEnd(common.stdout), "info", "exclude");
+    // A git older than 2.38 doesn't know the setting about bare repositories.
+    if ((await isLink(dirname(file))) || (await isLink(file))) return false;
+    const text = await readFile(file, "utf8").catch(() => "");
+    const lines = text.split("\n").map((line) => line.trim());
+    const missing = patterns.filter((pattern) => !lines.includes(pattern));
+    if (missing.length === 0) return true;
+
+    const opening = text && !text.endsWith("\n") ? "\n" : "";
+    try {
+      await mkdir(dirname(file), { recursive: true });
+      await appendFile(file, `${opening}${[EXCLUDES_HEADER, ...missing].join("\n")}\n`);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  return { findGit, run, runWith, output, oneAtATime, isInRepository, currentBranch, ensureGitExcludes };
+}
+
+/** For a path that git printed. It is not trimmed, because a folder's name may end in a blank. */
+export function withoutLineEnd(printed: string): string {
+  return printed.replace(/\r?\n$/, "");
+}
+
+export async function isLink(path: string): Promise<boolean> {
+  return (await lstat(path).catch(() => null))?.isSymbolicLink() ?? false;
+}
+
+/**
+ * Whether the folder is a repository's root, and its one file of settings can name no program. Nearly every one is, and
+ * knowing it saves a start of git before each turn. It blocks, so as not to queue behind the search for
+ * nested repositories.
+ */
+function hasPlainSettings(folder: string): boolean {
+  const inGit = (name: string) => resolve(folder, ".git", name);
+  try {
+    // A ceiling is one of a list of folders, and is compared with the real path.
+    if (folder.includes(delimiter) || realpathSync(folder) !== folder) return false;
+    const [settings, names] = [lstatSync(inGit("config")), readdirSync(inGit(""))];
+    if (!settings.isFile() || settings.size > MAX_PLAIN_SETTINGS_BYTES) return false;
+    if (names.some((name) => name.toLowerCase() === "commondir")) return false;
+    return !/filter|fsmonitor|include|worktreeconfig/i.test(readFileSync(inGit("config"), "latin1"));
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,39 @@
+/** Which record of the project's memory a chat uses. It is asked for every turn, so it starts no git. */
+import { existsSync, readFileSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import type { ChatRecord } from "../../common/contract/records/chat.ts";
+import { textOf } from "../../common/rules/loose-json.ts";
+import { isFolder } from "./project-folder.ts";
+
+/** What a chat is filed under when it was made without a name and outside a branch. */
+export const UNTITLED_SLUG = "untitled";
+
+/** Its branch's or its row's. Chats in a plain folder keep their plans apart, each under its own id. */
+export function memoryBranchOf(chat: ChatRecord, folder: string): string {
+  const saved = (chat.branchSlug || textOf(chat.env.TAMSEL_MEMORY_BRANCH)).trim();
+  if (!saved) return "";
+  const checkout = checkoutOf(resolve(folder));
+  if (saved === UNTITLED_SLUG) return checkout && headBranchOf(checkout) === saved ? saved : chat.id;
+  return chat.worktreeId || checkout ? saved : chat.id;
+}
+
+export function gitFolderOf(checkout: string): string {
+  const marker = join(checkout, ".git");
+  const named = isFolder(marker) ? marker : /^gitdir: *(.*)/.exec(readFileSync(marker, "utf8"))?.[1];
+  return resolve(checkout, named ?? marker);
+}
+
+export function checkoutOf(folder: string): string {
+  const marker = join(folder, ".git");
+  if (existsSync(isFolder(marker) ? join(marker, "HEAD") : marker)) return folder;
+  return dirname(folder) === folder ? "" : checkoutOf(dirname(folder));
+}
+
+function headBranchOf(checkout: string): string {
+  try {
+    const head = readFileSync(join(gitFolderOf(checkout), "HEAD"), "utf8");
+    return /^ref: *refs\/heads\/(.*)/.exec(head)?.[1]?.trim() ?? "";
+  } catch {
+    return "";
+  }
+}

@@ -1,0 +1,69 @@
+import { realpathSync, statSync } from "node:fs";
+import { realpath } from "node:fs/promises";
+import { isAbsolute, join, relative, sep } from "node:path";
+import type { Answer } from "../../common/contract/answers.ts";
+
+export const PROJECT_GONE = "That project folder is gone. Pick it again.";
+export const FOLDER_UNREADABLE = "That folder could not be opened.";
+
+/**
+ * Whether a picked folder lies inside a project. Real paths are compared, so a link that leads out of the project
+ * can't put an agent outside it. No path is ever trimmed: a folder's name may end in a blank.
+ */
+export async function checkProjectFolder(
+  projectPath: string,
+  folderPath: string,
+  { projectName = "", allowProject = false } = {},
+): Promise<Answer<{ path: string; relative: string }>> {
+  const name = projectName.trim() || "this project";
+  if (!projectPath.trim()) return { ok: false, error: "This project has no folder yet." };
+  if (!folderPath.trim()) return { ok: false, error: "No folder was chosen." };
+  const project = await realFolder(projectPath);
+  if (!project) return { ok: false, error: "That project folder is gone." };
+  const folder = await realFolder(folderPath);
+  if (!folder) return { ok: false, error: FOLDER_UNREADABLE };
+
+  const way = relative(project, folder);
+  if (!way && !allowProject)
+    return { ok: false, error: `That is ${name} itself. Use + on ${name} to start an agent there.` };
+  if (leadsOut(way)) return { ok: false, error: `Choose a folder inside ${name}.` };
+  return { ok: true, path: folderPath, relative: way };
+}
+
+/** For the way from one folder to another. On Windows the way to another drive is absolute. */
+export function leadsOut(way: string): boolean {
+  return way.split(sep)[0] === ".." || isAbsolute(way);
+}
+
+/** The folder itself counts. By the paths as they are written, and never for one that is empty or relative. */
+export function isInside(path: string, folder: string): boolean {
+  return isAbsolute(path) && isAbsolute(folder) && !leadsOut(relative(folder, path));
+}
+
+/** Where a path is once a folder has moved. Any text that doesn't lie in that folder stays as it is. */
+export function rewriteRootPath(path: string, oldRoot: string, newRoot: string): string {
+  return isInside(path, oldRoot) ? join(newRoot, relative(oldRoot, path)) : path;
+}
+
+/** The path itself for a folder that has just moved or gone. */
+export function behindLinks(path: string): string {
+  try {
+    return path && realpathSync.native(path);
+  } catch {
+    return path;
+  }
+}
+
+/** Empty when there is no folder. */
+export async function realFolder(path: string): Promise<string> {
+  const real = await realpath(path).catch(() => "");
+  return isFolder(real) ? real : "";
+}
+
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,95 @@
+/** The worktrees of one repository. Failures are thrown in git's own words. */
+import { realpathSync } from "node:fs";
+import { join, resolve } from "node:path";
+import type { GitWorktree } from "../../../common/contract/records/project.ts";
+import { messageOf } from "../../base/page-registry.ts";
+import { type Git, isLink } from "../git.ts";
+import { isFolder } from "../project-folder.ts";
+import { sanitizeSlug } from "./branch-names.ts";
+
+export const WORKTREE_DIR_NAME = ".worktrees";
+
+const NO_COMMITS =
+  'This repository has no commits yet. Make the first commit, then create a worktree. Or uncheck "Create a new git work tree" to work in the current folder.';
+
+/** The repository's own checkout comes first. `isMain` marks the folder that was asked about. */
+export async function listWorktrees(git: Git, repoPath: string): Promise<GitWorktree[]> {
+  const list = ["worktree", "list", "--porcelain"];
+  // Only a git from 2.36 on knows -z, without which a line break in a path ends it.
+  const fields = await git
+    .output(repoPath, [...list, "-z"])
+    .then(
+      (text) => text.split("\0"),
+      async () => (await git.output(repoPath, list)).split(/\r?\n/),
+    )
+    .catch((error) => {
+      throw new Error(`Failed to list worktrees: ${messageOf(error)}`);
+    });
+
+  const rows: GitWorktree[] = [];
+  for (const field of fields) {
+    const [, name, value = ""] = /^(\S+)(?: (.*))?$/s.exec(field) ?? [];
+    const row = rows.at(-1);
+    if (name === "worktree") {
+      const isMain = isSameFolder(value, repoPath);
+      rows.push({ worktreePath: value, head: "", branch: "(detached)", isBare: false, isMain });
+    } else if (row && name === "HEAD") row.head = value;
+    else if (row && name === "branch") row.branch = value.replace(/^refs\/heads\//, "");
+    else if (row && name === "bare") row.isBare = true;
+  }
+  return rows;
+}
+
+/** A branch of that name that exists already is checked out, and `baseRef` is then not used. */
+export async function createWorktree(
+  git: Git,
+  repoPath: string,
+  branchSlug: string,
+  { baseRef = "HEAD", worktreePath = "" } = {},
+): Promise<{ worktreePath: string; branch: string; reused: boolean }> {
+  const branch = sanitizeSlug(branchSlug);
+  if (!branch) throw new Error("Branch slug must be a non-empty string");
+  if (baseRef.startsWith("-")) throw new Error(`"${baseRef}" is not a commit or a branch.`);
+  if (baseRef === "HEAD" && (await isUnborn(git, repoPath))) throw new Error(NO_COMMITS);
+  // This also keeps ".." from leading the folder out of the project.
+  await git.output(repoPath, ["check-ref-format", "--branch", branch]);
+
+  const destination = worktreePath || (await worktreeFolder(repoPath, branch));
+  const standing = (await listWorktrees(git, repoPath)).find((row) =>
+    isSameFolder(row.worktreePath, destination),
+  );
+  if (standing) return { worktreePath: destination, branch: standing.branch, reused: true };
+
+  const exists = (await git.run(repoPath, "rev-parse", "--verify", `refs/heads/${branch}`)).ok;
+  const words = exists ? ["--", destination, branch] : ["-b", branch, "--", destination, baseRef];
+  // A large checkout takes minutes, and one that is cut off leaves half a worktree.
+  await git.output(repoPath, ["worktree", "add", "--quiet", ...words], { timeoutMs: 0 });
+  return { worktreePath: destination, branch, reused: false };
+}
+
+/** Where a branch's worktree belongs. A clone can bring a link on the way there, which would put it anywhere. */
+export async function worktreeFolder(projectFolder: string, branch: string): Promise<string> {
+  let folder = projectFolder;
+  for (const name of [WORKTREE_DIR_NAME, ...branch.split("/")]) {
+    folder = join(folder, name);
+    if (await isLink(folder)) throw new Error(`${folder} is a link, so no worktree is made there.`);
+  }
+  return folder;
+}
+
+export async function hasCommit(git: Git, folder: string): Promise<boolean> {
+  return (await git.run(folder, "rev-parse", "--verify", "HEAD^{commit}")).ok;
+}
+
+async function isUnborn(git: Git, folder: string): Promise<boolean> {
+  return !(await hasCommit(git, folder)) && (await git.run(folder, "symbolic-ref", "--quiet", "HEAD")).ok;
+}
+
+/** Git prints real paths. A folder that is gone is the same as none. */
+function isSameFolder(one: string, other: string): boolean {
+  return (
+    isFolder(one) &&
+    isFolder(other) &&
+    realpathSync.native(resolve(one)) === realpathSync.native(resolve(other))
+  );
+}

@@ -1,0 +1,55 @@
+import { zpAgent } from "../../../common/contract/agents.ts";
+import { listOf, textOf } from "../../../common/rules/loose-json.ts";
+import { type PageRegistry, refusalOf } from "../../base/page-registry.ts";
+import { createWorktree, listWorktrees } from "./git-worktrees.ts";
+import {
+  createProjectWorktree,
+  inspectProjectRow,
+  inspectWorktreeFolder,
+  type WorktreeParts,
+} from "./project-worktrees.ts";
+import { folderDiffStat, getWorktreeDiff, getWorktreeStatus } from "./working-tree.ts";
+import { followRenamedProject } from "./worktree-links.ts";
+
+export function registerWorktreeOperations(registry: PageRegistry, parts: WorktreeParts): void {
+  const { git } = parts;
+  const { members } = zpAgent;
+
+  registry.handle(members.createProjectWorktree, (_, request) =>
+    createProjectWorktree(parts, {
+      repoPath: textOf(request.repoPath),
+      name: textOf(request.name),
+      useWorktree: request.useWorktree !== false,
+      takenSlugs: listOf(request.takenSlugs).map(textOf),
+    }).catch(refusalOf),
+  );
+  registry.handle(members.inspectProjectRow, async (_, asked) => {
+    const repoPath = textOf(asked.repoPath);
+    const folder = await followRenamedProject(git, repoPath, textOf(asked.folder));
+    return inspectProjectRow(repoPath, folder);
+  });
+  registry.handle(members.inspectWorktreeFolder, (_, { repoPath }) =>
+    inspectWorktreeFolder(git, textOf(repoPath)),
+  );
+  registry.handle(members.folderDiffStat, async (_, { folder }) => ({
+    ok: true,
+    stat: await folderDiffStat(git, textOf(folder)),
+  }));
+
+  registry.handle(members.listWorktrees, (_, repoPath) =>
+    listWorktrees(git, textOf(repoPath)).then((worktrees) => ({ ok: true, worktrees }) as const, refusalOf),
+  );
+  registry.handle(members.getWorktreeStatus, (_, folder) =>
+    getWorktreeStatus(git, textOf(folder)).then((status) => ({ ok: true, status }) as const, refusalOf),
+  );
+  registry.handle(members.getWorktreeDiff, (_, folder) =>
+    getWorktreeDiff(git, textOf(folder)).then((diff) => ({ ok: true, diff }) as const, refusalOf),
+  );
+
+  registry.handle(members.createWorktree, (_, { repoPath, branch, commitish }) =>
+    createWorktree(git, textOf(repoPath), textOf(branch), { baseRef: textOf(commitish) || "HEAD" }).then(
+      (worktree) => ({ ok: true, worktree }) as const,
+      refusalOf,
+    ),
+  );
+}

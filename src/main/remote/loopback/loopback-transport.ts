@@ -1,0 +1,203 @@
+/**
+ * Serves the phone page to browsers of this computer, without the relay. It listens on 127.0.0.1 alone, and answers
+ * no page but its own.
+ */
+import { once } from "node:events";
+import { readFile } from "node:fs/promises";
+import type { IncomingMessage, Server, ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import type { RemotePairing, RemoteStatus } from "../../../common/contract/remote.ts";
+import { type Fields, isFields, parseJson } from "../../../common/rules/loose-json.ts";
+import type { Analytics } from "../../base/analytics.ts";
+import type { Clock } from "../../base/clock.ts";
+import type { PhoneRequests } from "../phone/phone-requests.ts";
+import { LOCAL_HISTORY_CHARS } from "../phone/public-chat.ts";
+import { RemoteRefusal, sharingEnded } from "../refusal.ts";
+import { createPairing, type PhoneSession, SESSION_TTL } from "./pairing.ts";
+
+const LONGEST_BODY = 32_768;
+
+/** What the page is made of, as the build leaves it. */
+const FILES: Record<string, { file: string; type: string }> = {
+  "/": { file: "phone/phone.html", type: "text/html" },
+  "/app.js": { file: "phone/start.js", type: "text/javascript" },
+  "/style.css": { file: "phone/phone.css", type: "text/css" },
+  "/mark.svg": { file: "icon.svg", type: "image/svg+xml" },
+};
+
+const HEADERS = {
+  "cache-control": "no-store",
+  "referrer-policy": "no-referrer",
+  "x-content-type-options": "nosniff",
+  "content-security-policy":
+    "default-src 'self'; script-src 'self'; style-src 'self'; img-src 'self' data:; connect-src 'self'; frame-ancestors 'none'; base-uri 'none'; form-action 'self'",
+};
+
+export interface LoopbackParts {
+  requests: PhoneRequests;
+  /** The folder of the built pages. */
+  pagesFolder: string;
+  /** "Mac", "PC" or "computer", as sentences call it. */
+  computer: string;
+  clock: Clock;
+  track: Analytics["track"];
+  /** Aborted when sharing ends. */
+  ended: AbortSignal;
+}
+
+export interface LoopbackTransport {
+  status(): Partial<RemoteStatus>;
+  /** The link for the next browser. Nothing once it is used or has expired. */
+  pairing(): Pick<RemotePairing, "url">;
+  /** Makes a new link, and ends the one before. */
+  renew(): void;
+  close(): Promise<void>;
+}
+
+interface Reply {
+  status?: number;
+  json: object;
+  headers?: Record<string, string>;
+}
+
+export async function openLoopbackTransport(parts: LoopbackParts): Promise<LoopbackTransport> {
+  const { requests, computer, clock, track, ended } = parts;
+  const pairing = createPairing(clock);
+  const server: Server = process
+    .getBuiltinModule("node:http")
+    .createServer({ requestTimeout: 15_000, headersTimeout: 10_000 }, (request, response) => {
+      void answer(request, response);
+    });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const origin = `http://${host}`;
+  pairing.renew();
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    try {
+      if (ended.aborted) throw new RemoteRefusal("Remote access is disabled.", 503);
+      if (request.headers.host !== host) throw new RemoteRefusal("Host is not allowed.", 403);
+      const { pathname, searchParams } = new URL(request.url ?? "/", origin);
+      const file = request.method === "GET" && FILES[pathname];
+      if (file) {
+        const written = await readFile(join(parts.pagesFolder, file.file), "utf8");
+        // The page can't know what it is served by.
+        const content = written.replaceAll("your Mac", `your ${computer}`);
+        response.writeHead(200, { ...HEADERS, "content-type": file.type }).end(content);
+      } else send(response, await route(request, pathname, searchParams));
+    } catch (error) {
+      const known = error instanceof RemoteRefusal;
+      const message = known
+        ? error.message
+        : `Remote request failed. Try again or check Tamsel on your ${computer}.`;
+      const headers: Record<string, string> = request.complete ? {} : { connection: "close" };
+      send(response, { status: known ? error.status : 500, json: { ok: false, error: message }, headers });
+    }
+  }
+
+  async function route(request: IncomingMessage, path: string, query: URLSearchParams): Promise<Reply> {
+    const called = `${request.method} ${path}`;
+    if (called === "POST /api/pair") {
+      checkOrigin(request);
+      return pair(await bodyOf(request));
+    }
+    if (!path.startsWith("/api/")) throw new RemoteRefusal("Not found.", 404);
+
+    const session = sessionOf(request);
+    if (called === "GET /api/state") {
+      const place = query.get("place") || query.get("workspace");
+      const state = await requests.stateFor(query.get("chat") ?? "", LOCAL_HISTORY_CHARS, place);
+      checkCurrent(request, session);
+      return { json: { ok: true, csrf: session.csrf, ...state } };
+    }
+    if (called === "GET /api/request") {
+      const outcome = requests.outcomeOf(session.id, query.get("id") ?? "");
+      if (!outcome) throw new RemoteRefusal("Request not found.", 404);
+      return { json: outcome };
+    }
+    if (called === "POST /api/command") {
+      checkOrigin(request);
+      if (request.headers["x-tamsel-csrf"] !== session.csrf)
+        throw new RemoteRefusal("Request is not authorized.", 403);
+      const command = await bodyOf(request);
+      checkCurrent(request, session);
+      await requests.command(session.id, command);
+      return { status: 202, json: { ok: true, requestId: command.requestId } };
+    }
+    throw new RemoteRefusal("Not found.", 404);
+  }
+
+  function pair({ token }: Fields): Reply {
+    if (ended.aborted) throw sharingEnded();
+    const paired = pairing.pair(token);
+    if (!paired)
+      throw new RemoteRefusal(
+        `This link expired or was already used. Make a new one on your ${computer}.`,
+        401,
+      );
+    track("remote_pairing_requested", { browser_category: "other" });
+    track("remote_session_connected", { browser_category: "other" });
+    const cookie = `tamsel_remote=${paired.cookie}; HttpOnly; SameSite=Strict; Path=/; Max-Age=${SESSION_TTL / 1000}`;
+    return { json: { ok: true, csrf: paired.session.csrf }, headers: { "set-cookie": cookie } };
+  }
+
+  function sessionOf({ headers }: IncomingMessage): PhoneSession {
+    const [, cookie] = /(?:^|;\s*)tamsel_remote=([\w-]+)/.exec(headers.cookie ?? "") ?? [];
+    const session = cookie && pairing.sessionOf(cookie);
+    if (!session)
+      throw new RemoteRefusal(`Remote session ended. Open a new link from your ${computer}.`, 401);
+    return session;
+  }
+
+  /** Sharing or the session may have ended while the request waited. */
+  function checkCurrent(request: IncomingMessage, session: PhoneSession): void {
+    if (ended.aborted || sessionOf(request) !== session) throw sharingEnded();
+  }
+
+  function checkOrigin({ headers }: IncomingMessage): void {
+    if (headers.origin !== origin) throw new RemoteRefusal("Request origin is not allowed.", 403);
+    if (!headers["content-type"]?.startsWith("application/json"))
+      throw new RemoteRefusal("JSON is required.", 415);
+  }
+
+  async function bodyOf(request: IncomingMessage): Promise<Fields> {
+    const pieces: Buffer[] = [];
+    let size = 0;
+    // Left open, so that a body that is too large can still be answered.
+    for await (const piece of request.iterator({ destroyOnReturn: false })) {
+      size += piece.length;
+      if (size > LONGEST_BODY) throw new RemoteRefusal("Message is too large.", 413);
+      pieces.push(piece);
+    }
+    const body = parseJson(Buffer.concat(pieces).toString("utf8"));
+    if (!isFields(body)) throw new RemoteRefusal("Invalid request.");
+    return body;
+  }
+
+  return {
+    renew: pairing.renew,
+    status: () => ({
+      connected: true,
+      clients: pairing.count(),
+      origin,
+      expires: pairing.expires(),
+      pairingAvailable: pairing.secret() !== "",
+    }),
+    pairing() {
+      const secret = pairing.secret();
+      return secret ? { url: `${origin}/#pair=${secret}` } : {};
+    },
+    async close() {
+      server.closeAllConnections();
+      server.close();
+      await once(server, "close");
+    },
+  };
+}
+
+function send(response: ServerResponse, { status = 200, json, headers }: Reply): void {
+  if (response.destroyed) return;
+  response.writeHead(status, { ...HEADERS, ...headers, "content-type": "application/json" });
+  response.end(JSON.stringify(json));
+}

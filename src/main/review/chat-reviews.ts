@@ -1,0 +1,385 @@
+/**
+ * Has each finished turn of a chat reviewed, one after another, and saves what came of it. A review only reports: its
+ * findings reach the agent when the user sends them.
+ */
+import { createHash } from "node:crypto";
+import type { Done } from "../../common/contract/answers.ts";
+import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
+import type { ChatMessage, ReviewMessage } from "../../common/contract/records/chat-message.ts";
+import { choicesFence } from "../../common/rules/answers/agent-choices.ts";
+import { opensTurn } from "../../common/rules/chats/turns.ts";
+import { cliOf } from "../../common/rules/clis/agent-clis.ts";
+import { endingOf } from "../../common/rules/review/review-log.ts";
+import { within } from "../base/clock.ts";
+import type { Host } from "../base/host.ts";
+import { messageOf } from "../base/page-registry.ts";
+import type { KeepAwake } from "../keep-awake/index.ts";
+import type { Memory } from "../memory/index.ts";
+import type { changeReader, TurnSnapshot } from "../outputs/index.ts";
+import { memoryBranchOf, type Projects } from "../projects/index.ts";
+import type { Skills } from "../skills/index.ts";
+import type { Agents, Turn } from "../turns/agents.ts";
+import { MAX_REVIEW_ROUNDS, PeerReviewCoordinator, type ReviewDecision } from "./judge.ts";
+import { buildReviewPrompt, type Change, changeOf, type Exchange, lastExchange } from "./prompt.ts";
+import { isAuto, type ReviewerOutcome, type ReviewerSettings, runChatReviewer } from "./reviewer-run.ts";
+import { clockOf, describeReviewDecision, type Ending, reviewEndingText } from "./texts.ts";
+import { parseReviewVerdict } from "./verdict.ts";
+
+/** A message waits no longer for the state of its repositories. */
+const REVIEW_SNAPSHOT_LIMIT_MS = 30_000;
+const VERDICT_EVENT = {
+  PROCEED: "verified",
+  REVISE_ACTOR: "changes_requested",
+  ESCALATE_TO_USER: "escalated",
+  UNREADABLE: "unreadable",
+} as const;
+
+export interface ReviewNeeds {
+  agents: Agents;
+  projects: Pick<Projects, "git">;
+  memory: Pick<Memory, "reviewContext" | "branchGoal">;
+  skills: Pick<Skills, "instructionTexts">;
+  keepAwake: Pick<KeepAwake, "noteAgentRun">;
+}
+
+/** A finished turn as it ended, so that a review which has to wait still judges this turn and no later one. */
+interface FinishedTurn {
+  address: ChatAddress;
+  settings: ReviewerSettings;
+  /** The closing row. */
+  anchorId: string;
+  actorName: string;
+  askedAt: number;
+  folder: string;
+  exchange: Exchange;
+  before: TurnSnapshot | null;
+  change: Promise<Change>;
+}
+
+/** What is remembered of a chat's reviews. After a restart all of it begins anew. */
+interface ReviewedChat {
+  /** The repositories beside its folder that its turns worked in. */
+  outside: Parameters<ChangeReader["rememberOutside"]>[0];
+  /** What the turn began from whose review ended without a verdict, for when it is run again. */
+  before: TurnSnapshot | null;
+  /** How the last turn left its files, when a helper or a job went on with its work. */
+  left: Promise<TurnSnapshot | null>;
+  /** The change that is being read. The next turn must not add to it. */
+  reading: Promise<unknown>;
+  /** The reviews that run or wait, in order, by what stops each. */
+  reviews: Map<AbortController, FinishedTurn>;
+  last: Promise<void>;
+  rounds?: Rounds;
+}
+
+interface Rounds {
+  /** The reviewer and the place. Another reviewer starts over. */
+  key: string;
+  judge: PeerReviewCoordinator;
+  reviewerName: string;
+  diffHash: string;
+  askedForChanges: boolean;
+}
+
+type ChangeReader = Awaited<ReturnType<typeof changeReader>>;
+
+export function createChatReviews(host: Host, needs: ReviewNeeds, reader: ChangeReader) {
+  const { clock, home, analytics } = host;
+  const { agents, projects, memory, skills, keepAwake } = needs;
+  const { chats, models } = agents;
+  const surroundings = { git: projects.git, clock, home };
+  const services = { agents, keepAwake, analytics, clock };
+  const reviewed = new Map<string, ReviewedChat>();
+
+  function stateOf(chatId: string): ReviewedChat {
+    const known = reviewed.get(chatId);
+    const state = known ?? {
+      ...{ outside: [], before: null, reviews: new Map<AbortController, FinishedTurn>() },
+      ...{ left: Promise.resolve(null), reading: Promise.resolve(), last: Promise.resolve() },
+    };
+    reviewed.set(chatId, state);
+    return state;
+  }
+
+  async function snapshot({ address, chat, trigger }: Turn): Promise<TurnSnapshot | null> {
+    const state = stateOf(address.chatId);
+    const { outside, reading } = state;
+    // A report's turn answers for what was written in between. Its CLI may also have begun it before the app.
+    const left = trigger === "background_continuation" ? await state.left : null;
+    state.left = Promise.resolve(null);
+    if (left) return left;
+    const folder = agents.folderOf(address.repoPath, chat);
+    const [before] = await Promise.all([
+      reader.snapshotWithin(surroundings, folder, outside, REVIEW_SNAPSHOT_LIMIT_MS),
+      within(clock, REVIEW_SNAPSHOT_LIMIT_MS, reading, null),
+    ]);
+    return before;
+  }
+
+  /** A turn is over, however it ended. */
+  function leave(address: ChatAddress, chat: ChatRecord): void {
+    const state = stateOf(address.chatId);
+    if (!agents.workOf(address.chatId).some((work) => work !== "review")) return;
+    const folder = agents.folderOf(address.repoPath, chat);
+    state.left = reader
+      .snapshotWithin(surroundings, folder, state.outside, REVIEW_SNAPSHOT_LIMIT_MS)
+      .catch(() => null);
+  }
+
+  /** Reads what the newest turn has changed, from now on. */
+  function finish(
+    address: ChatAddress,
+    chat: ChatRecord,
+    settings: ReviewerSettings,
+    before: TurnSnapshot | null,
+  ) {
+    const state = stateOf(address.chatId);
+    const { messages } = chat;
+    const asked = messages.findLastIndex(opensTurn);
+    const closing = messages.findLast((message) => message.kind === "meta");
+    const folder = agents.folderOf(address.repoPath, chat);
+    const askedAt = messages[asked]?.at ?? 0;
+    const toolRows = messages.slice(asked + 1).filter((message) => message.kind === "tool");
+    const change = reader
+      .wholeChange(surroundings, { folder, before, since: askedAt, toolRows })
+      .then((repositories) => {
+        const outside = repositories.filter((repository) => repository.outside);
+        state.outside = reader.rememberOutside(state.outside, outside);
+        return changeOf(repositories);
+      });
+    state.reading = change.catch(() => {});
+    const { cli = "", label = "the agent" } = closing?.model ?? {};
+    const turn: FinishedTurn = {
+      ...{ address, settings, folder, askedAt, before, change },
+      anchorId: closing?.id ?? "",
+      actorName: `${cli} ${label}`.trim(),
+      exchange: lastExchange(chat),
+    };
+    return turn;
+  }
+
+  /** Resolves when the review is over, and never rejects. */
+  function review(turn: FinishedTurn): Promise<void> {
+    const { chatId } = turn.address;
+    const state = stateOf(chatId);
+    const stop = new AbortController();
+    state.reviews.set(stop, turn);
+    state.last = state.last
+      .then(() => reviewNow(turn, state, stop.signal))
+      .catch((error) => {
+        const text = `The review could not run: ${masked(turn.address, messageOf(error))}`;
+        addRow(turn.address, { role: "assistant", kind: "error", text });
+      })
+      .finally(() => {
+        state.reviews.delete(stop);
+        agents.workEnded(chatId);
+      });
+    return state.last;
+  }
+
+  async function reviewNow(turn: FinishedTurn, state: ReviewedChat, stop: AbortSignal): Promise<void> {
+    const { address, settings, anchorId, folder, actorName } = turn;
+    const change = await turn.change;
+    const chat = chats.readChat(address);
+    if (!chat || !isStillThere(turn) || !change.diff.trim()) return;
+    const rounds = roundsOf(state, chat, settings, folder);
+    if (!isDue(rounds, change.diff)) return;
+
+    const cli = cliOf(settings.reviewerChoiceId);
+    const login = agents.loginVariables(cli, cli === cliOf(chat.coderChoiceId) ? chat.accountId : "");
+    const branch = memoryBranchOf(chat, folder);
+    // A message may be no more than a picture.
+    const request = turn.exchange.request || (await memory.branchGoal(address.repoPath, branch));
+    const exchange = { ...turn.exchange, request };
+    const hadSnapshot = [...(turn.before?.repos.values() ?? [])].some(Boolean);
+    const prompt = buildReviewPrompt({
+      ...{ change, exchange, actorName, folder, isWhole: !hadSnapshot },
+      memory: await memory.reviewContext({
+        ...{ repoPath: address.repoPath, branch, request },
+        files: change.files.map(({ path }) => path),
+      }),
+      rules: cli ? skills.instructionTexts({ cli, cwd: folder, login }) : [],
+      previousFindings: rounds.judge.previousFindings(),
+    });
+    const outcome = await runChatReviewer(services, {
+      ...{ address, settings, prompt, change, request, anchorId, stop },
+    });
+    if (!isStillThere(turn)) return;
+    const ending = endingFor(outcome);
+    // It may hold megabytes of files.
+    state.before = ending ? turn.before : null;
+    // Unless the user has stopped it, the signal says who did.
+    outcome.error = masked(address, typeof stop.reason === "string" ? stop.reason : outcome.error);
+    const draft = ending ? endingRow(rounds, outcome, ending) : verdictRow(rounds, outcome, changeFrom(turn));
+    addRow(address, { ...draft, changeFrom: changeFrom(turn) });
+  }
+
+  /** The user may have taken its turn out of the chat. */
+  function isStillThere({ address, anchorId }: FinishedTurn): boolean {
+    return chats.readChat(address)?.messages.some(({ id }) => id === anchorId) ?? false;
+  }
+
+  /** What can't be masked is not shown. */
+  function masked(address: ChatAddress, text: string): string {
+    try {
+      return agents.redactorFor(address)(text);
+    } catch {
+      return "The chat's variables could not be read.";
+    }
+  }
+
+  function roundsOf(
+    state: ReviewedChat,
+    { branchSlug }: ChatRecord,
+    settings: ReviewerSettings,
+    folder: string,
+  ): Rounds {
+    const { reviewerChoiceId } = settings;
+    const choice = models.findChoice(reviewerChoiceId);
+    // Auto's picks change from one review to the next, and are one reviewer all the same.
+    const name = isAuto(settings) ? "Auto" : (choice?.label ?? reviewerChoiceId);
+    const reviewerName = `${choice?.cliLabel ?? ""} ${name}`.trim();
+    const key = JSON.stringify([isAuto(settings) ? reviewerName : reviewerChoiceId, folder, branchSlug]);
+    if (state.rounds?.key !== key)
+      state.rounds = {
+        ...{ key, reviewerName, diffHash: "", askedForChanges: false },
+        judge: new PeerReviewCoordinator(reviewerName),
+      };
+    return state.rounds;
+  }
+
+  function endingRow({ reviewerName }: Rounds, outcome: ReviewerOutcome, ending: Ending): ReviewDraft {
+    const { work, usage, model, error } = outcome;
+    return {
+      ...{ role: "assistant", kind: "review", name: reviewerName, ending, work, usage },
+      model: usage && model,
+      text: reviewEndingText(ending, error, reviewerName),
+    };
+  }
+
+  /** Empty while the turn is the chat's newest, and the review stands right under its change. */
+  function changeFrom({ address, askedAt }: FinishedTurn): string {
+    const newest = chats.readChat(address)?.messages.findLast(opensTurn)?.at ?? 0;
+    return newest > askedAt ? clockOf(askedAt) : "";
+  }
+
+  function verdictRow(rounds: Rounds, outcome: ReviewerOutcome, askedAt: string): ReviewDraft {
+    const { reviewerName, judge } = rounds;
+    const { work, usage, model, output, ok } = outcome;
+    const decision = judge.processReview(output, { cut: !ok });
+    const { action, verdict, stuck, feedbackPrompt } = decision;
+    if (action === "REVISE_ACTOR") rounds.askedForChanges = true;
+    analytics.track("agent_review_completed", {
+      cli: cliOf(model?.choiceId ?? ""),
+      duration_ms: work?.ms ?? 0,
+      verdict: VERDICT_EVENT[action],
+      issue_count: verdict.issues.length,
+    });
+    return {
+      ...{ role: "assistant", kind: "review", name: reviewerName, work, usage },
+      model: usage && model,
+      text: [
+        describeReviewDecision(decision, reviewerName),
+        askedAt && `_Judged the change from ${askedAt}._`,
+        // Last, because the chat makes buttons of them.
+        optionsOf(decision),
+      ]
+        .filter(Boolean)
+        .join("\n\n"),
+      review: { action, summary: verdict.summary, issues: stuck ?? verdict.issues },
+      feedback: feedbackPrompt,
+    };
+  }
+
+  function addRow(address: ChatAddress, draft: Parameters<typeof chats.appendMessage>[1]): void {
+    const message = chats.appendMessage(address, draft);
+    if (message) agents.sendChatEvent(address.chatId, { kind: "message", message });
+  }
+
+  function reviewAgain(address: ChatAddress): Done {
+    const chat = chats.readChat(address);
+    const last = chat?.messages.at(-1);
+    const refusal = (error: string) => ({ ok: false, error }) as const;
+    if (!chat) return refusal("That chat is gone.");
+    if (!hasReviewer(chat)) return refusal("This chat has no reviewer. Pick one in the model menu.");
+    if (agents.isAnswering(address.chatId))
+      return refusal("The agent is still working. Try again when it is done.");
+    if (stateOf(address.chatId).reviews.size > 0) return refusal("A review is already running.");
+    if (last?.kind !== "review" || !endingOf(last) || last.retried)
+      return refusal("There is no unfinished review to run again.");
+
+    const message = chats.updateMessage(address, last.id, { retried: true });
+    if (message) agents.sendChatEvent(address.chatId, { kind: "message-update", message });
+    void review(finish(address, chat, chat, stateOf(address.chatId).before));
+    return { ok: true };
+  }
+
+  /** Answers whether there was one. Those that wait behind it go on. */
+  function stopCurrent(chatId: string): boolean {
+    const [current] = reviewed.get(chatId)?.reviews.keys() ?? [];
+    current?.abort();
+    return current !== undefined;
+  }
+
+  function stopAllOf(chatId: string, why?: string): boolean {
+    const stops = [...(reviewed.get(chatId)?.reviews.keys() ?? [])];
+    for (const stop of stops) stop.abort(why);
+    return stops.length > 0;
+  }
+
+  /** Messages were taken out of the chat. Nobody reads a review of them any more, and a change is new without its verdict. */
+  function cut(chatId: string, dropped: readonly ChatMessage[]): void {
+    const state = reviewed.get(chatId);
+    if (!state) return;
+    for (const [stop, { anchorId }] of state.reviews)
+      if (dropped.some(({ id }) => id === anchorId)) stop.abort();
+    if (dropped.some(({ kind }) => kind === "review")) state.rounds = undefined;
+  }
+
+  return {
+    ...{ snapshot, leave, finish, review, reviewAgain, stopCurrent, stopAllOf, cut },
+    isReviewing: (chatId: string) => (reviewed.get(chatId)?.reviews.size ?? 0) > 0,
+    count: () => [...reviewed.values()].reduce((sum, { reviews }) => sum + reviews.size, 0),
+    forget(chatId: string): void {
+      stopAllOf(chatId);
+      reviewed.delete(chatId);
+    },
+    /** Resolves when they have saved how they ended. */
+    async stopEvery(): Promise<void> {
+      for (const chatId of reviewed.keys()) stopAllOf(chatId, "Tamsel closed and stopped the review.");
+      await Promise.all([...reviewed.values()].map(({ last }) => last));
+    },
+  };
+}
+
+type ReviewDraft = Omit<ReviewMessage, "id" | "at">;
+
+function hasReviewer({ reviewerChoiceId }: ReviewerSettings): boolean {
+  return reviewerChoiceId.trim() !== "";
+}
+
+/** The same change is reviewed again only while it is open. One that was sent back no longer fails on small points. */
+function isDue(rounds: Rounds, diff: string): boolean {
+  const { judge, askedForChanges } = rounds;
+  const diffHash = createHash("sha1").update(diff).digest("hex");
+  if (diffHash === rounds.diffHash) return !judge.isComplete && judge.currentRound < MAX_REVIEW_ROUNDS;
+  rounds.diffHash = diffHash;
+  judge.currentRound = 0;
+  judge.isComplete = false;
+  if (askedForChanges) judge.nitsBlock = false;
+  return true;
+}
+
+/** Why there is no verdict. Empty when there is one: a run that was cut off may have finished its answer before. */
+function endingFor({ ok, stopped, error, output }: ReviewerOutcome): Ending | "" {
+  if (stopped) return "stopped";
+  const isWhole = ok
+    ? output.trim() !== ""
+    : parseReviewVerdict(output, { cut: true }).status !== "UNREADABLE";
+  if (isWhole) return "";
+  return error === "timeout" ? "timeout" : "failed";
+}
+
+function optionsOf({ action, verdict }: ReviewDecision): string {
+  return action !== "UNREADABLE" && verdict.choices.length > 0 ? choicesFence(verdict.choices) : "";
+}

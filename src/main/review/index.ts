@@ -1,0 +1,78 @@
+/** A second model that judges what each turn of a chat changed. Read on the first turn of a chat that has one. */
+
+import { zpAgent } from "../../common/contract/agents.ts";
+import type { Domain } from "../base/domain.ts";
+import { onFirstUse } from "../base/first-use.ts";
+import type { Host } from "../base/host.ts";
+import { changeReader, type TurnSnapshot } from "../outputs/index.ts";
+import { addressOf, type TurnParticipant } from "../turns/agents.ts";
+import type { ReviewNeeds } from "./chat-reviews.ts";
+
+export interface Reviews extends Domain {
+  readonly participant: TurnParticipant;
+  stopRunning(): Promise<void>;
+}
+
+export function createReviews(host: Host, needs: ReviewNeeds): Reviews {
+  const { members } = zpAgent;
+  const reviews = onFirstUse(async () => {
+    const [{ createChatReviews }, reader] = await Promise.all([import("./chat-reviews.ts"), changeReader()]);
+    return createChatReviews(host, needs, reader);
+  });
+  const stopRunning = async () => reviews.loaded?.stopEvery();
+
+  const participant: TurnParticipant = {
+    name: "review",
+    begin(turn) {
+      const { address, chat } = turn;
+      if (!chat.reviewerChoiceId.trim()) return undefined;
+      let taken: Promise<TurnSnapshot | null> = Promise.resolve(null);
+      let before: TurnSnapshot | null = null;
+      let judge = async () => {};
+      return {
+        // The snapshot is taken while the others gather their context, and waited for only at the last moment.
+        context() {
+          taken = reviews
+            .load()
+            .then((loaded) => loaded.snapshot(turn))
+            .catch(() => null);
+          return undefined;
+        },
+        async beforeSend() {
+          before = await taken;
+          return undefined;
+        },
+        afterClosingRow({ result }) {
+          const ended = needs.agents.chats.readChat(address);
+          const { loaded } = reviews;
+          if (!ended || !loaded) return;
+          loaded.leave(address, ended);
+          // One that ends with a question while its job runs has finished too.
+          if (!result.ok && !result.waitingForUser) return;
+          const finished = loaded.finish(address, ended, chat, before);
+          judge = () => loaded.review(finished);
+        },
+        afterTurn: () => judge(),
+      };
+    },
+    workOf: (chatId) => (reviews.loaded?.isReviewing(chatId) ? "review" : undefined),
+    stop: ({ chatId }) => ({ stopped: reviews.loaded?.stopAllOf(chatId) ?? false }),
+    chatCut: ({ chatId }, { dropped }) => reviews.loaded?.cut(chatId, dropped),
+    chatDeleted: ({ chatId }) => reviews.loaded?.forget(chatId),
+  };
+
+  return {
+    participant,
+    stopRunning,
+    operations(registry) {
+      registry.handle(members.reviewStop, (_, { chatId }) => ({
+        ok: reviews.loaded?.stopCurrent(chatId) ?? false,
+      }));
+      registry.handle(members.reviewAgain, async (_, payload) =>
+        (await reviews.load()).reviewAgain(addressOf(payload)),
+      );
+    },
+    running: () => ({ reviews: reviews.loaded?.count() ?? 0 }),
+    quitSteps: { stopWork: { reviews: stopRunning } },
+  };
+}

@@ -1,0 +1,76 @@
+/** What the chat's window shows of a review while it runs. Nothing of it is saved. */
+
+import type { LiveReview } from "../../common/contract/records/chat-event.ts";
+import type { ReviewScope } from "../../common/contract/records/chat-message.ts";
+import type { Clock } from "../base/clock.ts";
+import type { Agents } from "../turns/agents.ts";
+import type { WorkingLog } from "./working-log.ts";
+
+/** A window that begins to listen in the middle of a review builds its row from the next event. */
+const REVIEW_PULSE_MS = 30_000;
+const REVIEW_REPORT_MS = 1000;
+
+interface Place {
+  chatId: string;
+  /** The closing row of the turn under review. */
+  anchorId: string;
+}
+
+export class LiveRow {
+  readonly #agents: Pick<Agents, "sendChatEvent">;
+  readonly #clock: Clock;
+  readonly #place: Place;
+  readonly #log: WorkingLog;
+  readonly #facts: ReviewScope & Pick<LiveReview, "reviewer" | "startedAt" | "lastAt">;
+  readonly #stopPulse: () => void;
+  #toldAt = 0;
+  #cancelNext?: () => void;
+
+  constructor(
+    agents: Pick<Agents, "sendChatEvent">,
+    clock: Clock,
+    place: Place,
+    log: WorkingLog,
+    scope: ReviewScope,
+  ) {
+    this.#agents = agents;
+    this.#clock = clock;
+    this.#place = place;
+    this.#log = log;
+    this.#facts = { ...scope, reviewer: "", startedAt: clock.now(), lastAt: clock.now() };
+    this.#stopPulse = clock.every(REVIEW_PULSE_MS, () => this.#tell());
+  }
+
+  name(reviewer: string): void {
+    this.#facts.reviewer = reviewer;
+    this.#tell();
+  }
+
+  /** The log has grown. A step is told at once, and words at most once a second. */
+  grew({ atOnce }: { atOnce: boolean }): void {
+    this.#facts.lastAt = this.#clock.now();
+    const wait = this.#toldAt + REVIEW_REPORT_MS - this.#clock.now();
+    if (atOnce || wait <= 0) this.#tell();
+    else this.#cancelNext ??= this.#clock.after(wait, () => this.#tell());
+  }
+
+  end(): void {
+    const { chatId, anchorId } = this.#place;
+    this.#stopPulse();
+    this.#cancelNext?.();
+    this.#agents.sendChatEvent(chatId, { kind: "review-progress", anchorId, done: true });
+  }
+
+  #tell(): void {
+    const { chatId, anchorId } = this.#place;
+    this.#cancelNext?.();
+    this.#cancelNext = undefined;
+    this.#toldAt = this.#clock.now();
+    this.#agents.sendChatEvent(chatId, {
+      kind: "review-progress",
+      anchorId,
+      ...this.#facts,
+      ...this.#log.snapshot(),
+    });
+  }
+}

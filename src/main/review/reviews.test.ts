@@ -1,0 +1,305 @@
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { test } from "node:test";
+import { turnedClock } from "../../../test/clock.ts";
+import { git } from "../../../test/git.ts";
+import { until } from "../../../test/until.ts";
+import { type Clock, systemClock } from "../base/clock.ts";
+import { given, onDisk, rowsOf, untilStopped } from "../turns/agents.fixture.ts";
+import type { TurnParticipant } from "../turns/agents.ts";
+import { CRASH, judges, reviewsFor } from "./reviews.fixture.ts";
+
+test("the reviewer is given the turn's own change, can do nothing, and its findings wait for the user", async (t) => {
+  const { chat, engine, turn, file, reviewRows, agents, events, awake, repoPath } = await reviewsFor(t);
+  writeFileSync(file("earlier.txt"), "the user's own\n");
+  await turn("one\n", judges("CHANGES_REQUESTED", [CRASH], { choices: ["Fix it", "Leave it"] }));
+
+  const { options, prompt } = engine.last;
+  assert.deepEqual(
+    [options.choiceId, options.noTools, options.readOnly, options.fullPermissions, options.sessionId],
+    ["codex:gpt-5.5", true, true, false, undefined],
+  );
+  assert.deepEqual(
+    Object.keys(options.env!).filter((name) => /SCHEDULE|CONNECTOR|_KEY$|SOCKET/.test(name)),
+    [],
+  );
+  for (const part of [
+    "--- /dev/null\n+++ b/a.txt\n@@ -0,0 +1 @@\n+one",
+    "Write one",
+    "Use tabs.",
+    "about a.txt",
+  ])
+    assert.ok(prompt.includes(part), part);
+  assert.doesNotMatch(prompt, /earlier\.txt/);
+  assert.match(git(repoPath, "status", "--porcelain"), /\?\? a\.txt/);
+
+  const [row] = reviewRows();
+  assert.deepEqual([row!.name, row!.review!.action], ["Codex GPT-5.5", "REVISE_ACTOR"]);
+  assert.match(row!.feedback!, /1\. \[CRITICAL\] a\.txt:1: It crashes\./);
+  assert.match(row!.text, /```choices\n[^`]*Leave it[^`]*```$/);
+  assert.equal(engine.agents.length, 2);
+  assert.deepEqual([agents.workOf(chat.chatId), awake.runs], [[], 0]);
+
+  const told = events.filter((event) => event.kind === "review-progress");
+  assert.deepEqual([told[0]!.done, told.at(-1)!.done], [undefined, true]);
+  assert.equal(told[0]!.anchorId, onDisk(chat).messages.findLast(({ kind }) => kind === "meta")!.id);
+});
+
+test("what the agent writes in a worktree inside a hidden folder is reviewed too", async (t) => {
+  const { chat, zp, engine, file, reviewRows, repoPath } = await reviewsFor(t);
+  git(repoPath, "worktree", "add", "-b", "fix", ".worktrees/fix");
+  engine.next.push((agent) => {
+    writeFileSync(file(".worktrees/fix/a.txt"), "mended\n");
+    agent.tell({ kind: "tool", name: "Write", detail: ".worktrees/fix/a.txt", toolUseId: "write" });
+  }, judges("APPROVED"));
+  given(await zp.chatSend({ ...chat, text: "Mend it" }));
+  await until(() => reviewRows().length > 0);
+  assert.match(engine.last.prompt, /^\+mended$/m);
+});
+
+test("the reviewer is told that earlier work is left out, but not when the project was too slow to be read beforehand", async (t) => {
+  for (const isSlow of [false, true]) {
+    const after: Clock["after"] = (ms, run) => systemClock.after(isSlow && ms === 30_000 ? 0 : ms, run);
+    const { turn, engine } = await reviewsFor(t, { clock: { ...systemClock, after } });
+    await turn("one\n", judges("APPROVED"));
+    assert.match(engine.last.prompt, isSlow ? /^Diff:$/m : /^Diff \(.*earlier uncommitted work is left out/m);
+  }
+});
+
+test("a fix is judged by what was found before, and may then proceed", async (t) => {
+  const { turn, reviewRows, engine } = await reviewsFor(t);
+  await turn("one\n", judges("CHANGES_REQUESTED", [CRASH]));
+  await turn("two\n", judges("APPROVED", [{ severity: "NIT", issue: "A vague name." }]));
+  assert.match(
+    engine.last.prompt,
+    /PREVIOUS REVIEW IN THIS CHAT ===[^=]*\[CRITICAL\] a\.txt:1: It crashes\./,
+  );
+  assert.match(engine.last.prompt, /-one\n\+two/);
+  assert.equal(reviewRows()[1]!.review!.action, "PROCEED");
+  await turn("two\n");
+  assert.equal(engine.agents.length, 5);
+});
+
+test("work that was asked for with a picture alone is judged by its branch's goal", async (t) => {
+  const { chat, engine, file, zp, agents } = await reviewsFor(t);
+  engine.next.push(() => void writeFileSync(file("a.txt"), "one\n"), judges("APPROVED"));
+  agents.chats.updateChat(chat, { branchSlug: "login-page" });
+  const attachments = [{ path: file("sketch.png"), name: "sketch.png" }];
+  given(await zp.chatSend({ ...chat, text: `Attached: ${file("sketch.png")}`, display: "", attachments }));
+  await until(() => !agents.isWorking(chat.chatId));
+  assert.match(engine.last.prompt, /^Request:\nFinish login-page$/m);
+});
+
+test("turns that end while a review runs are reviewed after it, each by its own change", async (t) => {
+  const { chat, zp, turn, file, engine, reviewRows, agents } = await reviewsFor(t);
+  engine.next.push(() => void writeFileSync(file("a.txt"), "one\n"), untilStopped);
+  await zp.chatSend({ ...chat, text: "First" });
+  await until(() => engine.agents.length === 2);
+  engine.next.push(() => void writeFileSync(file("a.txt"), "two\n"), judges("APPROVED"));
+  await zp.chatSend({ ...chat, text: "Second" });
+  assert.equal(engine.agents.length, 3);
+
+  assert.deepEqual(await zp.reviewStop({ chatId: chat.chatId }), { ok: true });
+  await until(() => !agents.isWorking(chat.chatId));
+  await agents.flushChats();
+  assert.match(engine.last.prompt, /-one\n\+two/);
+  const [stopped, approved] = reviewRows();
+  assert.deepEqual([stopped!.ending, approved!.review!.action], ["stopped", "PROCEED"]);
+  // It stands under the second turn, and must not read as that one's.
+  assert.deepEqual([stopped!.changeFrom !== undefined, approved!.changeFrom], [true, undefined]);
+  assert.deepEqual(await zp.reviewStop({ chatId: chat.chatId }), { ok: false });
+  await turn("three\n", judges("APPROVED"));
+});
+
+test("what a helper writes between two turns is reviewed with the turn that reports on it", async (t) => {
+  const { chat, engine, file, reviews, reviewRows, agents } = await reviewsFor(t);
+  const working = { helper: true };
+  const helpers: TurnParticipant = {
+    name: "helpers",
+    workOf: () => (working.helper ? "helpers" : undefined),
+  };
+  agents.setParticipants([...Object.values(agents.participants), helpers, reviews.participant]);
+  await agents.send({ ...chat, text: "Delegate" }, "user");
+  writeFileSync(file("helper.txt"), "by the helper\n");
+  working.helper = false;
+  engine.next.push(() => undefined, judges("APPROVED"));
+  await agents.send({ ...chat, text: "It has finished.", origin: "agents" }, "background_continuation");
+  await until(() => reviewRows().length > 0);
+  assert.match(engine.last.prompt, /\+by the helper/);
+});
+
+test("a turn that the user takes back takes its review along, and the same change is then reviewed anew", async (t) => {
+  const { chat, zp, engine, file, turn, reviewRows, agents } = await reviewsFor(t);
+  const takeBack = async () =>
+    given(await zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[0]!.id }));
+  engine.next.push(() => void writeFileSync(file("a.txt"), "one\n"), untilStopped);
+  await zp.chatSend({ ...chat, text: "First" });
+  await until(() => engine.agents.length === 2);
+  await takeBack();
+  await until(() => !agents.isWorking(chat.chatId));
+  await agents.flushChats();
+  assert.deepEqual(reviewRows(), []);
+
+  await turn("two\n", judges("APPROVED"));
+  await takeBack();
+  writeFileSync(file("a.txt"), "one\n");
+  await turn("two\n", judges("APPROVED"));
+  assert.equal(reviewRows().length, 1);
+});
+
+test("a review that was stopped is run again once, and only while it is the newest row", async (t) => {
+  const { chat, zp, engine, file, reviewRows, agents } = await reviewsFor(t);
+  const refused = async (error: string) => assert.deepEqual(await zp.reviewAgain(chat), { ok: false, error });
+  await refused("There is no unfinished review to run again.");
+  engine.next.push(() => void writeFileSync(file("a.txt"), "one\n"), untilStopped);
+  await zp.chatSend({ ...chat, text: "First" });
+  await until(() => engine.agents.length === 2);
+  await refused("A review is already running.");
+  assert.equal((await zp.chatStop(chat)).ok, true);
+  await until(() => !agents.isWorking(chat.chatId));
+
+  engine.next.push(judges("APPROVED"));
+  assert.deepEqual(await zp.reviewAgain(chat), { ok: true });
+  await until(() => !agents.isWorking(chat.chatId));
+  await agents.flushChats();
+  assert.match(engine.last.prompt, /\+one/);
+  assert.deepEqual(
+    reviewRows().map(({ ending, retried, review }) => (ending && retried ? "retried" : review?.action)),
+    ["retried", "PROCEED"],
+  );
+  await refused("There is no unfinished review to run again.");
+});
+
+test("a run that fails, is cut off or says nothing ends without a verdict, and one that changed nothing without a word", async (t) => {
+  const { turn, reviewRows, chat } = await reviewsFor(t);
+  await turn("1\n", () => ({ ok: false, error: "No login." }));
+  await turn("2\n", (agent) => {
+    agent.tell({ kind: "text", text: '{"status":"APPROVED","issues":[{"severity":"CRITICAL"' });
+    return { ok: false, error: "timeout" };
+  });
+  await turn("3\n", () => undefined);
+  await turn("4\n", () => Promise.reject(new Error("It broke.")));
+  assert.deepEqual(
+    reviewRows().map(({ ending, text }) => [ending, text.split("\n\n")[1]]),
+    [
+      ["failed", "No login."],
+      [
+        "timeout",
+        "Codex GPT-5.5 did not reach a verdict in thirty minutes, so the review was stopped. The change is unreviewed.",
+      ],
+      ["failed", "the reviewer produced nothing"],
+      ["failed", "It broke."],
+    ],
+  );
+  const before = rowsOf(onDisk(chat)).length;
+  await turn("4\n");
+  assert.equal(rowsOf(onDisk(chat)).length, before + 2);
+});
+
+test("a secret that the reviewer quotes is masked wherever it shows, also when it comes in pieces", async (t) => {
+  const clock = turnedClock();
+  const { chat, zp, turn, events, reviewRows } = await reviewsFor(t, { clock });
+  await zp.envSet({ ...chat, name: "API_TOKEN", value: "quince-and-pear", secret: true });
+  await turn("one\n", (agent) => {
+    const pieces = ["It prints quince", "-and", "-pear on start. "];
+    agent.tell(...pieces.map((text) => ({ kind: "delta", channel: "thinking", text }) as const));
+    const summary = "It prints quince-and-pear.";
+    return judges("REJECTED", [], { summary })(agent);
+  });
+  const told = JSON.stringify([events, reviewRows()]);
+  assert.doesNotMatch(told, /quince|pear/);
+  assert.match(told, /It prints ••••••\./);
+});
+
+test("while the chat's secrets can't be read, nothing that the reviewer says is shown or saved", async (t) => {
+  const { chat, zp, turn, host, engine, file, agents, events, reviewRows } = await reviewsFor(t);
+  await zp.envSet({ ...chat, name: "API_TOKEN", value: "quince-and-pear", secret: true });
+  const { decrypt } = host.secrets;
+  engine.next.push(
+    () => {
+      writeFileSync(file("a.txt"), "one\n");
+      host.secrets.decrypt = () => {
+        throw new Error("The store is locked.");
+      };
+      return undefined;
+    },
+    judges("REJECTED", [], { summary: "It prints quince-and-pear." }),
+  );
+  await zp.chatSend({ ...chat, text: "Go" });
+  await until(() => !agents.isWorking(chat.chatId));
+  host.secrets.decrypt = decrypt;
+  await agents.flushChats();
+  assert.deepEqual(reviewRows()[0]?.ending, "failed");
+  assert.doesNotMatch(JSON.stringify([events, onDisk(chat)]), /quince/);
+
+  engine.next.length = 0;
+  await turn("two\n", judges("APPROVED"));
+  assert.equal(reviewRows()[1]?.review?.action, "PROCEED");
+});
+
+test("Auto picks the model from the size of the change, and its square ends that too", async (t) => {
+  const { chat, zp, engine, turn, file, reviewRows, events, agents } = await reviewsFor(t);
+  await zp.chatSetModels({ ...chat, reviewerChoiceId: "codex:auto" });
+  await turn(
+    "one\n",
+    (agent) => agent.tell({ kind: "text", text: '{"model":"gpt-5.5","effort":"low","reason":"tiny"}' }),
+    judges("APPROVED"),
+  );
+  assert.match(engine.agents[1]!.prompt, /Changed files: 1\. Characters to read: \d+\.\n- a\.txt/);
+  const [row] = reviewRows();
+  assert.deepEqual(
+    [row!.name, engine.last.options.choiceId, onDisk(chat).reviewerChoiceId, onDisk(chat).reviewerAuto],
+    ["Codex Auto", "codex:gpt-5.5", "codex:gpt-5.5", true],
+  );
+  const named = events.flatMap((event) =>
+    event.kind === "review-progress" && !event.done ? event.reviewer : [],
+  );
+  assert.deepEqual([...new Set(named)], ["Auto", "Auto: Codex GPT-5.5"]);
+
+  engine.next.push(() => void writeFileSync(file("a.txt"), "two\n"), untilStopped);
+  await zp.chatSend({ ...chat, text: "Again" });
+  await until(() => engine.agents.length === 5);
+  assert.deepEqual(await zp.reviewStop(chat), { ok: true });
+  await until(() => !agents.isWorking(chat.chatId));
+  await agents.flushChats();
+  assert.deepEqual([reviewRows()[1]!.ending, engine.agents.length], ["stopped", 5]);
+});
+
+test("a turn that asks the user something while its job goes on is reviewed, and one that failed is not", async (t) => {
+  const { chat, zp, engine, file, agents, reviewRows } = await reviewsFor(t);
+  for (const waitingForUser of [undefined, true] as const) {
+    engine.next.push(() => {
+      writeFileSync(file("a.txt"), `${waitingForUser}\n`);
+      return { ok: false, waitingForUser, error: "Not yet." };
+    }, judges("APPROVED"));
+    await zp.chatSend({ ...chat, text: "Go" });
+    await until(() => !agents.isWorking(chat.chatId));
+    await agents.flushChats();
+    assert.equal(reviewRows().length, waitingForUser ? 1 : 0);
+    engine.next.length = 0;
+  }
+});
+
+test("deleting the chat and quitting stop its reviewer", async (t) => {
+  const { chat, zp, engine, file, reviews, reviewRows, agents, newChat } = await reviewsFor(t);
+  const begin = async (address: typeof chat, content: string) => {
+    const before = engine.agents.length;
+    engine.next.push(() => void writeFileSync(file("a.txt"), content), untilStopped);
+    await zp.chatSend({ ...address, text: "Go" });
+    await until(() => engine.agents.length === before + 2);
+  };
+  await begin(chat, "one\n");
+  assert.deepEqual(reviews.running!(), { reviews: 1 });
+  await zp.chatDelete(chat);
+  await until(() => reviews.running!().reviews === 0);
+
+  const other = await newChat({ reviewerChoiceId: "codex:gpt-5.5" });
+  await begin(other, "two\n");
+  await reviews.quitSteps!.stopWork!.reviews!();
+  await agents.flushChats();
+  const { ending, text } = reviewRows(other)[0]!;
+  assert.deepEqual(
+    [ending, text.split("\n\n")[1]!.split(".")[0]],
+    ["stopped", "Tamsel closed and stopped the review"],
+  );
+});

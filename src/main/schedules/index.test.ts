@@ -1,0 +1,259 @@
+import assert from "node:assert/strict";
+import { execFile } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { promisify } from "node:util";
+import { until } from "../../../test/until.ts";
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import { agentsFor, given, OPUS, onDisk, rowsOf, type ScriptedAgent } from "../turns/agents.fixture.ts";
+import type { ConnectorAccounts } from "./accounts.ts";
+import { SCHEDULE_SCRIPT, schedulesBeside } from "./beside.fixture.ts";
+import { DAILY } from "./schedules.fixture.ts";
+
+const POSIX = { skip: process.platform === "win32" };
+
+async function open(t: TestContext, connectors?: ConnectorAccounts) {
+  const app = agentsFor(t);
+  const beside = await schedulesBeside(app, connectors);
+  t.after(beside.close);
+  return { ...app, ...beside };
+}
+
+/** The command as the agent of that turn types it. */
+async function typed({ options }: ScriptedAgent, ...words: string[]): Promise<string> {
+  const env = { ...options.env, PATH: process.env.PATH };
+  return promisify(execFile)(process.execPath, [SCHEDULE_SCRIPT, ...words], { env }).then(
+    ({ stdout }) => stdout.trim(),
+    ({ stderr }) => String(stderr).trim(),
+  );
+}
+
+const lastRows = (chat: ChatAddress, count: number) => rowsOf(onDisk(chat)).slice(-count);
+
+test("an agent proposes, the user turns it on, and its run can't schedule anything", POSIX, async (t) => {
+  const pc = await open(t);
+  const chat = await pc.newChat({ approvalLevel: "ask" });
+  const said: string[] = [];
+  pc.engine.next.push(async (agent) => {
+    said.push(await typed(agent, "add", "--prompt", "check the logs", "--in", "2h"));
+    const [id = ""] = (await typed(agent, "list")).split("  ");
+    said.push(await typed(agent, "resume", id.slice(0, 8)), await typed(agent, "pause", id.slice(0, 5)));
+    agent.tell({ kind: "text", text: "Turn it on, please." });
+    return undefined;
+  });
+  given(await pc.zp.chatSend({ ...chat, text: "Check the logs later" }));
+  assert.match(
+    said[0]!,
+    /^Scheduled "Check the logs": once, .*once the user turns it on\. Results go to one chat/,
+  );
+  assert.match(said[1]!, /^The user has not turned this schedule on yet\./);
+  assert.match(said[2]!, /^No schedule with that id/);
+  assert.deepEqual(lastRows(chat, 3), [
+    "text: Turn it on, please.",
+    "schedule: Scheduled with Tamsel.",
+    "meta",
+  ]);
+
+  const { schedules, attention } = given(await pc.call({ op: "list" }));
+  const { id, template } = schedules[0]!;
+  assert.deepEqual([schedules[0]!.enabled, attention, template.approvalLevel], [false, 1, "ask"]);
+  given(await pc.call({ op: "resume", id }));
+
+  pc.engine.next.push(async (agent) => {
+    said.push(await typed(agent, "add", "--prompt", "more", "--in", "1m"));
+    agent.tell({ kind: "text", text: "All is well. Shall I go on?" });
+    return undefined;
+  });
+  await pc.clock.turn(2 * 3_600_000 + 15_000);
+  const run = await until(async () =>
+    given(await pc.call({ op: "list" })).schedules[0]!.runs.find((one) => one.finishedAt),
+  );
+  assert.match(said[3]!, /^A scheduled run or a job report cannot change schedules/);
+  assert.deepEqual([run.status, run.summary], ["needs-you", "All is well. Shall I go on?"]);
+  const own = { ...chat, chatId: run.chatId };
+  const { title, approvalLevel, messages } = onDisk(own);
+  assert.deepEqual([title, approvalLevel, messages[0]!.text], ["Check the logs", "ask", "check the logs"]);
+  assert.partialDeepStrictEqual(messages[0], {
+    origin: "schedule",
+    scheduleId: id,
+    scheduleName: "Check the logs",
+  });
+  assert.partialDeepStrictEqual(pc.notices, [
+    { title: "Check the logs needs you", target_id: `tamsel:chat:${run.chatId}`, reason: "question" },
+  ]);
+  assert.equal(pc.chatNotices.length, 1, "the schedule's run is told once, by its name");
+  assert.match(pc.counted.join(), /scheduler createdByAgent 1.*scheduler runsNeedYou 1/);
+
+  const waiting = async () => given(await pc.call({ op: "list" })).attention;
+  assert.equal(await waiting(), 1);
+  given(await pc.zp.chatSend({ ...own, text: "Yes, go on" }));
+  assert.equal(await waiting(), 0, "an answer in the chat is also one for the Scheduler");
+});
+
+test("the command without its chat, or with words it doesn't know, says what to do", POSIX, async (t) => {
+  const pc = await open(t);
+  const chat = await pc.newChat();
+  const answers: string[] = [];
+  const asked: [string[], RegExp][] = [
+    [[], /^tamsel-schedule add --prompt[\s\S]*How to schedule well:/],
+    [["list"], /^No schedules in this project\.$/],
+    [["list", "x"], /^list takes no arguments\.$/],
+    [["add", "--at", "2027-01-01 10:00"], /^Give --prompt/],
+    [["add", "--prompt"], /^Unknown or incomplete option --prompt\.\ntamsel/],
+    [["add", "--prompt", "x"], /^Give --at, --in, or --every/],
+    [["add", "--prompt", "x", "--every", "weekly", "--time", "09:00", "--weekday", "mo"], /^Choose a day/],
+    [
+      ["add", "--prompt", "x", "--every", "weekly", "--time", "09:00", "--weekday", "Monday"],
+      /Mondays at 09:00/,
+    ],
+    [["add", "--prompt", "x", "--at", "2026-03-08 02:30", "--timezone", "America/New_York"], /^Give --at as/],
+    [["add", "--prompt", "é".repeat(20_000), "--in", "1h"], /^The instruction is too long/],
+    [["add", "--prompt", "y", "--in", "1h", "--this-chat", "--missed", "skip"], /Results go to this chat/],
+  ];
+  pc.engine.next.push(async (agent) => {
+    for (const [words] of asked) answers.push(await typed(agent, ...words));
+    return undefined;
+  });
+  given(await pc.zp.chatSend({ ...chat, text: "Go" }));
+  for (const [index, [words, expected]] of asked.entries())
+    assert.match(answers[index]!, expected, words.join(" "));
+
+  const { env } = pc.engine.last.options;
+  assert.match(await typed({ options: { env } } as ScriptedAgent, "list"), /only while answering the user/);
+  assert.match(
+    await typed({ options: { env: {} } } as ScriptedAgent, "list"),
+    /only works inside a Tamsel chat/,
+  );
+});
+
+test("the page's calls are answered with the list, and others' are refused", async (t) => {
+  const pc = await open(t);
+  const input = { ...DAILY, repoPath: pc.repoPath, template: { coderChoiceId: OPUS } };
+  const { schedules } = given(await pc.call({ op: "create", input }));
+  assert.deepEqual(await pc.call({ op: "update", id: "x", input }), {
+    ok: false,
+    error: "This schedule is no longer available.",
+  });
+  assert.deepEqual(await pc.call({ op: "list" }, "onboarding"), {
+    ok: false,
+    error: "Manage schedules from the Tamsel window.",
+  });
+
+  // The folder moves, and later goes to the Trash.
+  pc.schedules.folderUser.moved?.({ source: pc.repoPath, destination: "/elsewhere" });
+  assert.equal(given(await pc.call({ op: "list" })).schedules[0]!.repoPath, "/elsewhere");
+  for (const [repoPaths, isOn] of [
+    // Another project went, which had this one's folder as a row.
+    [["/other"], true],
+    [["/elsewhere"], false],
+  ] as const) {
+    const folders = [...repoPaths, "/elsewhere"];
+    pc.schedules.folderUser.deleted?.({ folders, repoPaths: [...repoPaths], projectIds: [], worktreeId: "" });
+    assert.equal(given(await pc.call({ op: "list" })).schedules[0]!.enabled, isOn);
+  }
+  assert.equal(given(await pc.call({ op: "remove", id: schedules[0]!.id })).schedules.length, 0);
+});
+
+test("a removed schedule can be had back for eight seconds, and a quit doesn't keep it", async (t) => {
+  const pc = await open(t);
+  const input = { ...DAILY, repoPath: pc.repoPath, template: { coderChoiceId: OPUS } };
+  const [made] = given(await pc.call({ op: "create", input })).schedules;
+  const { id } = made!;
+  const isOn = async () => given(await pc.call({ op: "list" })).schedules.map(({ enabled }) => enabled);
+  given(await pc.call({ op: "discard", id }));
+  await pc.clock.turn(7000);
+  assert.deepEqual(await isOn(), [false]);
+  given(await pc.call({ op: "keep", id }));
+  await pc.clock.turn(8000);
+  assert.deepEqual(await isOn(), [true]);
+  given(await pc.call({ op: "discard", id }));
+  given(await pc.call({ op: "resume", id }));
+  await pc.clock.turn(8000);
+  assert.deepEqual(await isOn(), [true], "turned on again elsewhere");
+  given(await pc.call({ op: "discard", id }));
+  await pc.clock.turn(8000);
+  assert.deepEqual(await isOn(), []);
+
+  const [other] = given(await pc.call({ op: "create", input })).schedules;
+  given(await pc.call({ op: "discard", id: other!.id }));
+  pc.close();
+  assert.deepEqual(await isOn(), []);
+});
+
+test("a run fails with the name of the app that it can't use", async (t) => {
+  const account = {
+    ...{ id: "mail", providerId: "gmail", name: "Gmail", label: "Ada", status: "expired" },
+    ...{ identity: { displayName: "" }, isServer: false },
+  };
+  const chosen: string[][] = [];
+  const pc = await open(t, {
+    accountsFor: async (ids) => ids.map((id) => ({ id, name: "Gmail (Ada)", status: account.status })),
+    selectedForChat: async () => [account],
+    selectForChat: async (_, ids) => void chosen.push([...ids]),
+  });
+  const input = {
+    ...DAILY,
+    repoPath: pc.repoPath,
+    template: { coderChoiceId: OPUS },
+    connectorConnectionIds: ["mail"],
+  };
+  const [made] = given(await pc.call({ op: "create", input })).schedules;
+  const runs = async () => {
+    given(await pc.call({ op: "run", id: made!.id }));
+    return until(async () =>
+      given(await pc.call({ op: "list" })).schedules[0]!.runs.find(
+        (run) => run.finishedAt && run.status !== "running",
+      ),
+    );
+  };
+  const { error } = await runs();
+  assert.equal(error, "Gmail (Ada) needs to sign in again. Open Connectors to reconnect it.");
+  assert.equal(pc.engine.agents.length, 0);
+
+  account.status = "connected";
+  given(await pc.call({ op: "run", id: made!.id }));
+  await until(async () => given(await pc.call({ op: "list" })).schedules[0]!.runs[0]!.status === "done");
+  assert.deepEqual(chosen.at(-1), ["mail"]);
+});
+
+test("a message repeats as a turn that can't schedule anything, and goes with its chat", POSIX, async (t) => {
+  const pc = await open(t);
+  const chat = await pc.newChat();
+  given(await pc.zp.chatSend({ ...chat, text: "Summarise the day" }));
+  const messageId = onDisk(chat).messages[0]!.id;
+  const rule = {
+    frequency: "daily",
+    time: "09:00",
+    timezone: "UTC",
+    missed: "catch-up",
+    weekday: 0,
+  } as const;
+  const save = { ...chat, ...rule, action: "save", messageId } as const;
+  assert.match(
+    JSON.stringify(await pc.zp.chatRepeat({ ...save, expectedConnectorConnectionIds: ["mail"] })),
+    /Connector selection changed/,
+  );
+  const { repeats } = given(await pc.zp.chatRepeat({ ...save, expectedConnectorConnectionIds: [] }));
+  const said: string[] = [];
+  pc.engine.next.push(async (agent) => {
+    said.push(await typed(agent, "list"));
+    return undefined;
+  });
+  given(await pc.zp.chatRepeat({ ...chat, action: "run", id: repeats[0]!.id }));
+  const repeat = await until(async () => {
+    const { repeats: now } = given(await pc.zp.chatRepeat({ ...chat, action: "list" }));
+    return now.find(({ lastRun }) => lastRun?.status === "completed");
+  });
+  assert.match(said[0]!, /^A scheduled run or a job report cannot change schedules/);
+  assert.equal(rowsOf(onDisk(chat)).filter((row) => row === "user: Summarise the day").length, 2);
+  assert.equal(repeat.enabled, true);
+  assert.deepEqual(
+    pc.chatNotices.map(({ reason }) => reason),
+    ["finished", "finished"],
+  );
+
+  given(await pc.zp.chatDelete(chat));
+  const stored = readFileSync(join(pc.host.dataDir, "agent-repeats.json"), "utf8");
+  assert.deepEqual(JSON.parse(stored).rows, []);
+});

@@ -1,0 +1,51 @@
+/**
+ * A run that the app sends by itself is asked twice whether it is still wanted: before its message is saved, and before
+ * its agent starts. What such a turn's agent asks to have scheduled is refused, so that no run can set up another.
+ */
+
+import type { ChatSendRequest } from "../../common/contract/records/chat.ts";
+import { sentenceOf } from "../../common/rules/plain-error.ts";
+import type { Turn, TurnHooks } from "../turns/agents.ts";
+
+/** Throws or rejects once the run is no longer wanted. */
+type RunCheck = () => unknown;
+
+const NOT_CHECKED = "This run could not be checked.";
+
+export function createRunChecks() {
+  const checks = new WeakMap<ChatSendRequest, RunCheck>();
+
+  return {
+    /** The request with which the run is sent. */
+    guard(request: ChatSendRequest, check: RunCheck): ChatSendRequest {
+      checks.set(request, check);
+      return request;
+    },
+    hooksFor({ request }: Turn): TurnHooks {
+      const check = checks.get(request);
+      if (!check) return {};
+      let objection = "";
+      const problem = async () => {
+        try {
+          await check();
+          return "";
+        } catch (error) {
+          return sentenceOf(error, NOT_CHECKED);
+        }
+      };
+      return {
+        async intercept() {
+          const error = await problem();
+          return error ? { ok: false, refused: true, error } : undefined;
+        },
+        async context() {
+          objection = await problem();
+          return undefined;
+        },
+        objection: () => objection,
+      };
+    },
+  };
+}
+
+export type RunChecks = ReturnType<typeof createRunChecks>;

@@ -1,0 +1,102 @@
+/** How a schedule's run becomes a turn of a chat, and how the user hears of its end. */
+import { basename } from "node:path";
+import type { AgentNudge } from "../../common/contract/records/backend.ts";
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import type { Schedule, ScheduleRun } from "../../common/contract/schedules.ts";
+import { sanitizeAgentTaskPreview } from "../../common/rules/chats/answer-lines.ts";
+import type { Agents } from "../turns/agents.ts";
+import type { ConnectorAccounts } from "./accounts.ts";
+import type { RunChecks } from "./run-checks.ts";
+import { clean } from "./schedule-input.ts";
+import type { RunOutcome, ScheduleHooks, ScheduleRow } from "./schedules.ts";
+
+const MAX_LINE_CHARS = 300;
+const UNFINISHED = "The run did not finish. Open its chat to see why.";
+
+interface RunParts {
+  agents: Agents;
+  connectors: ConnectorAccounts;
+  checks: RunChecks;
+}
+
+export function scheduleRuns({
+  agents,
+  connectors,
+  checks,
+}: RunParts): Pick<ScheduleHooks, "createChat" | "send"> {
+  const { chats } = agents;
+
+  /** The connectors know a chat by its file. */
+  async function selectAccounts(address: ChatAddress, row: ScheduleRow): Promise<void> {
+    await chats.flushChat(address);
+    const ids = row.connectorConnectionIds;
+    await connectors.selectForChat(address, ids).catch((error) => {
+      // A run that needs no account goes ahead without the connectors: its message names none.
+      if (ids.length > 0) throw error;
+    });
+  }
+
+  return {
+    async createChat(row) {
+      const { id: scheduleId, name, repoPath } = row;
+      const settings = { ...row.template, title: name, agentName: name, scheduleId, cwd: repoPath };
+      const chat = chats.createChat(repoPath, settings as Parameters<typeof chats.createChat>[1]);
+      if (row.connectorConnectionIds.length > 0) await selectAccounts({ repoPath, chatId: chat.id }, row);
+      agents.sendChatEvent(chat.id, { kind: "schedule-chat", repoPath, scheduleId });
+      return chat.id;
+    },
+
+    async send(row, chatId, check): Promise<RunOutcome> {
+      const { id: scheduleId, name: scheduleName, repoPath, target, prompt, template } = row;
+      const address = { repoPath, chatId };
+      // A chat that is used again follows the schedule's present choice of apps.
+      if (target === "new-chat") await selectAccounts(address, row);
+      check();
+      const { fullPermissions: _, ...settings } = template;
+      const request = checks.guard(
+        {
+          ...address,
+          text: prompt,
+          origin: "schedule",
+          ...(target === "new-chat" && { settings: settings as object }),
+          ...{ scheduleId, scheduleName },
+          connectorConnectionIds: [...row.connectorConnectionIds],
+        },
+        check,
+      );
+      const outcome = await agents.send(request, "schedule");
+      if (outcome.refused && outcome.busy) return { status: "busy" };
+      if (outcome.ok) {
+        const summary = clean(outcome.question || outcome.summary, MAX_LINE_CHARS);
+        return { status: outcome.needsUser ? "needs-you" : "done", summary };
+      }
+      const error = clean(outcome.error, MAX_LINE_CHARS) || UNFINISHED;
+      return { status: outcome.stopped ? "stopped" : "failed", error };
+    },
+  };
+}
+
+const ENDINGS: Partial<Record<ScheduleRun["status"], string>> = {
+  done: "finished",
+  "needs-you": "needs you",
+  failed: "failed",
+};
+
+/** Nothing when the user wants no notice, or stopped the run. */
+export function noticeOf(schedule: Schedule, run: ScheduleRun): AgentNudge | null {
+  const { id, name, notify, repoPath } = schedule;
+  const ending = ENDINGS[run.status];
+  if (!notify || !ending) return null;
+  return {
+    type: "agent_nudge",
+    source: "tamsel",
+    title: `${name} ${ending}`,
+    outcome: run.status as AgentNudge["outcome"],
+    app_name: sanitizeAgentTaskPreview(run.summary || run.error || "") || name,
+    reason: run.status === "done" ? "finished" : "question",
+    window_title: basename(repoPath),
+    bundle_id: "",
+    target_id: run.chatId ? `tamsel:chat:${run.chatId}` : `tamsel:schedule:${id}`,
+    reminder: false,
+  };
+}

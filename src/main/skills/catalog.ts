@@ -1,0 +1,50 @@
+/** The skills of each project, remembered so that a key press can ask for them. */
+
+import type { Skill } from "../../common/contract/records/clis.ts";
+import type { Clock } from "../base/clock.ts";
+import { buildCatalog, type ClaudeCommand } from "./merge.ts";
+import type { FoundSkills } from "./skill-folders.ts";
+
+const FOLDER_TTL_MS = 15_000;
+const CLAUDE_LIST_TTL_MS = 600_000;
+
+interface CatalogParts {
+  clock: Clock;
+  readFolders(repoPath: string): FoundSkills;
+  mayAskClaude(repoPath: string): boolean;
+  /** Null when Claude gave no list. */
+  askClaude(repoPath: string): Promise<ClaudeCommand[] | null>;
+}
+
+export type Catalog = ReturnType<typeof createCatalog>;
+
+export function createCatalog({ clock, readFolders, mayAskClaude, askClaude }: CatalogParts) {
+  const folders = new Map<string, { at: number; found: FoundSkills }>();
+  const claude = new Map<string, { dueAt: number; list: ClaudeCommand[] | null }>();
+
+  function foundIn(repoPath: string): FoundSkills {
+    const last = folders.get(repoPath);
+    if (last && clock.now() - last.at < FOLDER_TTL_MS) return last.found;
+    const found = readFolders(repoPath);
+    folders.set(repoPath, { at: clock.now(), found });
+    return found;
+  }
+
+  async function renewClaudeList(repoPath: string): Promise<void> {
+    const { dueAt = 0, list = null } = claude.get(repoPath) ?? {};
+    if (clock.now() < dueAt || !mayAskClaude(repoPath)) return;
+    claude.set(repoPath, { dueAt: Number.POSITIVE_INFINITY, list });
+    const fresh = await askClaude(repoPath).catch(() => null);
+    claude.set(repoPath, { dueAt: clock.now() + CLAUDE_LIST_TTL_MS, list: fresh ?? list });
+  }
+
+  return {
+    /** With Claude's own list as far as it has arrived. Never waits for it. */
+    list(repoPath: string): Skill[] {
+      void renewClaudeList(repoPath);
+      return buildCatalog(foundIn(repoPath), claude.get(repoPath)?.list);
+    },
+    /** What `tamsel-skills` finds too. */
+    fromFolders: (repoPath: string): Skill[] => buildCatalog(foundIn(repoPath)),
+  };
+}

@@ -1,0 +1,138 @@
+/** Each CLI loads only its own instruction files, so a turn names the others to it. */
+import { existsSync, statSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import type { AgentCli } from "../../common/contract/records/clis.ts";
+import type { Environment } from "../base/system.ts";
+import { readSmallFile } from "./skill-folders.ts";
+
+export const GUIDES_HEADING = "=== OTHER AGENTS' INSTRUCTIONS ===";
+
+const MAX_COMPARED_BYTES = 60_000;
+
+const WRITTEN_FOR = {
+  "CLAUDE.md": "Claude Code",
+  "AGENTS.md": "Codex and other agents",
+  "GEMINI.md": "Gemini and agy",
+};
+
+/** Claude loads its files from every folder above it, and these stop at the top of the checkout. */
+const LOADS_IN_CHECKOUT: Partial<Record<AgentCli, string[]>> = {
+  codex: ["AGENTS.md"],
+  agy: ["AGENTS.md", "GEMINI.md"],
+  opencode: ["AGENTS.md", "CLAUDE.md"],
+};
+
+export interface GuidePlace {
+  cli: AgentCli;
+  cwd: string;
+  /** The run's, with the variables of its login. */
+  env: Environment;
+  home: string;
+}
+
+interface InstructionFile {
+  file: string;
+  /** Whose instructions they are, as the beginning of a sentence. */
+  who: string;
+  /** The CLI reads it without being told. */
+  isLoaded: boolean;
+}
+
+/** From the nearest folder outward, then the user's global ones. */
+function instructionFiles(place: GuidePlace): InstructionFile[] {
+  return [...projectFiles(place), ...globalFiles(place)].filter(({ file }) => hasContent(file));
+}
+
+/** One line for each file that the CLI would miss. */
+export function guideLines(place: GuidePlace): string[] {
+  const files = instructionFiles(place);
+  const missed = files.filter(({ isLoaded }) => !isLoaded);
+  if (missed.length === 0) return [];
+
+  const firstWithText = new Map<string, string>();
+  function earlierCopyOf(file: string): string | undefined {
+    const text = readSmallFile(file, MAX_COMPARED_BYTES);
+    if (!text?.trim()) return undefined;
+    const earlier = firstWithText.get(text);
+    if (!earlier) firstWithText.set(text, file);
+    return earlier;
+  }
+
+  for (const { file, isLoaded } of files) if (isLoaded) earlierCopyOf(file);
+  return missed.map(({ file, who }) => {
+    const copy = earlierCopyOf(file);
+    const how = copy
+      ? `Its text is identical to ${copy}. Reuse that text if already supplied or read; otherwise read one copy. Keep this path for relative references.`
+      : "Read any content you have not already received or read in this conversation before starting work, and follow it. Read it again only if it changed or needed content is missing.";
+    return `• ${who} also apply to you: ${file}. ${how} Where it conflicts with your own instruction files or the user's message, those win.`;
+  });
+}
+
+export interface InstructionText {
+  file: string;
+  text: string;
+  /** There was more of it. */
+  cut: boolean;
+}
+
+/** For a run of the app's own, which opens no file. There Claude leaves out its own instructions too. */
+export function instructionTexts(place: GuidePlace): InstructionText[] {
+  return instructionFiles(place).flatMap(({ file, isLoaded }) => {
+    const whole = isLoaded && place.cli !== "claude" ? null : readSmallFile(file);
+    if (!whole?.trim()) return [];
+    const text = whole.slice(0, MAX_COMPARED_BYTES);
+    return [{ file, text, cut: text.length < whole.length }];
+  });
+}
+
+/** Empty outside a checkout. */
+export function gitRootOf(folder: string): string {
+  return upwardsFrom(folder).find((each) => existsSync(join(each, ".git"))) ?? "";
+}
+
+function projectFiles({ cli, cwd, home }: GuidePlace): InstructionFile[] {
+  const above = upwardsFrom(cwd);
+  const homeAt = above.indexOf(resolve(home));
+  const topAt = Math.max(above.indexOf(gitRootOf(cwd)), 0);
+  return above.slice(0, homeAt < 0 ? undefined : homeAt).flatMap((folder, at) =>
+    Object.entries(WRITTEN_FOR).map(([name, reader]) => ({
+      file: join(folder, name),
+      who: `Project instructions written for ${reader}`,
+      isLoaded:
+        cli === "claude"
+          ? name === "CLAUDE.md"
+          : at <= topAt && Boolean(LOADS_IN_CHECKOUT[cli]?.includes(name)),
+    })),
+  );
+}
+
+function globalFiles({ cli, env, home }: GuidePlace): InstructionFile[] {
+  const entry = (owner: string, isLoaded: boolean, folder: string, name: string) => ({
+    file: join(folder, name),
+    who: `The user's global instructions for ${owner}`,
+    isLoaded,
+  });
+  // Grok reads the file of Claude's default login, and knows of no other.
+  const readsClaudes = cli === "claude" || (cli === "grok" && !env.CLAUDE_CONFIG_DIR);
+  const openCodeFolder = env.OPENCODE_CONFIG_DIR || join(home, ".config", "opencode");
+  return [
+    entry("Claude Code", readsClaudes, env.CLAUDE_CONFIG_DIR || join(home, ".claude"), "CLAUDE.md"),
+    entry("Codex", cli === "codex", env.CODEX_HOME || join(home, ".codex"), "AGENTS.md"),
+    entry("agy", cli === "agy", join(home, ".gemini"), "GEMINI.md"),
+    entry("OpenCode", cli === "opencode", openCodeFolder, "AGENTS.md"),
+  ];
+}
+
+function upwardsFrom(folder: string): string[] {
+  const here = resolve(folder);
+  return dirname(here) === here ? [here] : [here, ...upwardsFrom(dirname(here))];
+}
+
+function hasContent(file: string): boolean {
+  try {
+    const found = statSync(file);
+    return found.isFile() && found.size > 0;
+  } catch {
+    return false;
+  }
+}

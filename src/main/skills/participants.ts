@@ -1,0 +1,91 @@
+import { createHash } from "node:crypto";
+import { join } from "node:path";
+import type { AgentCli, Skill } from "../../common/contract/records/clis.ts";
+import { cliOf } from "../../common/rules/clis/agent-clis.ts";
+import { skillsInMessage, slashNames } from "../../common/rules/composer/skill-names.ts";
+import { holdsPath } from "../../common/rules/projects/folder-path.ts";
+import type { Host } from "../base/host.ts";
+import type { Environment } from "../base/system.ts";
+import type { Agents, TurnParticipant } from "../turns/agents.ts";
+import { isReadOnly } from "../turns/agents.ts";
+import type { Catalog } from "./catalog.ts";
+import { GUIDES_HEADING, guideLines } from "./instruction-files.ts";
+import { MENU_HEADING, menuFolders, menuLines, skillInstructions } from "./skill-menu.ts";
+
+/** An added login has a folder of its own, so its CLI sees none of the skills in the user's. */
+function skillsOnLogin(skills: Skill[], cli: AgentCli, login: Environment, home: string): Skill[] {
+  if (Object.keys(login).length === 0) return skills;
+  const usersFolder = join(home, `.${cli}`);
+  return skills.map((skill) => {
+    const path = cli === "claude" || cli === "codex" ? skill.paths[cli] : undefined;
+    if (!path || !holdsPath(usersFolder, path)) return skill;
+    return { ...skill, native: skill.native.filter((each) => each !== cli) };
+  });
+}
+
+/** Tells a thread of the instruction files and skills that its CLI does not see, each line once. */
+export function guides({ env, home }: Host, agents: Agents, catalog: Catalog): TurnParticipant {
+  return {
+    name: "guides",
+    begin({ address, chat, cli, settings }) {
+      if (!cli) return undefined;
+      const heard = new Set(agents.chats.carriedContext(chat)?.memory);
+      const told: string[] = [];
+
+      function block(heading: string, lines: string[]): string {
+        const unheard = lines.filter((line) => !heard.has(digestOf(line)));
+        told.push(...unheard.map(digestOf));
+        if (unheard.length === 0) return "";
+        return `${[...(unheard.length === lines.length ? [heading] : []), ...unheard].join("\n")}\n\n`;
+      }
+
+      return {
+        context() {
+          const cwd = agents.folderOf(address.repoPath, chat);
+          const login = agents.loginVariables(cli, settings.loginId);
+          const skills = skillsOnLogin(catalog.fromFolders(address.repoPath), cli, login, home);
+          return (
+            block(MENU_HEADING, menuLines(skills, cli)) +
+            block(GUIDES_HEADING, guideLines({ cli, cwd, home, env: { ...env, ...login } }))
+          );
+        },
+        told: () => ({ memory: told }),
+      };
+    },
+  };
+}
+
+/** Spells out the skills that a message names with a slash. */
+export function namedSkills({ home }: Host, agents: Agents, catalog: Catalog): TurnParticipant {
+  // Most messages hold no such word, and need not have Claude asked for its list.
+  const namedIn = (text: string, repoPath: string): Skill[] =>
+    slashNames(text).length > 0 ? skillsInMessage(text, catalog.list(repoPath)) : [];
+
+  return {
+    name: "named-skills",
+    begin: ({ address, message, cli, settings }) => ({
+      context() {
+        const named = cli ? namedIn(message.text, address.repoPath) : [];
+        if (!cli || named.length === 0) return undefined;
+        const login = agents.loginVariables(cli, settings.loginId);
+        return skillInstructions(skillsOnLogin(named, cli, login, home), cli).text;
+      },
+    }),
+    launch({ address: { repoPath }, settings, text }) {
+      // A read-only Claude is refused every file outside its folders.
+      if (cliOf(settings.choiceId) !== "claude" || !isReadOnly(settings.mode)) return undefined;
+      const login = agents.loginVariables("claude", settings.loginId);
+      const seen = (skills: Skill[]) => skillsOnLogin(skills, "claude", login, home);
+      const offered = menuFolders(seen(catalog.fromFolders(repoPath)), "claude");
+      const named = skillInstructions(seen(namedIn(text, repoPath)), "claude").dirs;
+      // A further folder would cost the chat its kept process.
+      const further = named.filter((folder) => !offered.some((held) => holdsPath(held, folder)));
+      return { extraDirs: [...offered, ...further] };
+    },
+    refusesJoin: ({ repoPath }, { text }) => (namedIn(text, repoPath).length > 0 ? "skill" : undefined),
+  };
+}
+
+function digestOf(line: string): string {
+  return createHash("sha256").update(line).digest("hex").slice(0, 16);
+}

@@ -1,0 +1,194 @@
+/** Agent CLIs that run in a terminal of their own, each in a prepared session and on a login. */
+import { randomUUID } from "node:crypto";
+import { resolve } from "node:path";
+import { zpAgent } from "../../common/contract/agents.ts";
+import type { Answer } from "../../common/contract/answers.ts";
+import type { PreparedSession } from "../../common/contract/records/project.ts";
+import type { AgentTerminal } from "../../common/contract/records/terminals.ts";
+import { TERMINAL_WRITE_CHARS } from "../../common/contract/terminal-input.ts";
+import type { NewTerminal } from "../../common/contract/terminals.ts";
+import { textOf } from "../../common/rules/loose-json.ts";
+import type { CancelTimer } from "../base/clock.ts";
+import type { Host } from "../base/host.ts";
+import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
+import type { Environment } from "../base/system.ts";
+import type { Memory } from "../memory/index.ts";
+import type { Projects } from "../projects/index.ts";
+import { type Agents, shellQuote } from "../turns/agents.ts";
+import { SessionMonitor } from "../usage/index.ts";
+import { NOT_FOUND, NOT_STARTED, TerminalSession, type TerminalUse } from "./terminal-session.ts";
+
+const { members } = zpAgent;
+
+/** Typed at once, the line would mix with what the shell prints as it starts. */
+const LAUNCH_DELAY_MS = 700;
+/** A terminal cuts a longer line, on macOS at 1,024 bytes, unless the shell's own line editor is reading it. */
+const MOST_TYPED_BYTES = 1000;
+const MOST_NAME_CHARS = 80;
+const MOST_SPACE_ID_CHARS = 200;
+
+export interface AgentTerminalNeeds {
+  projects: Pick<Projects, "prepareSession">;
+  agents: Pick<Agents, "coderCommand" | "loginVariables">;
+  memory?: Pick<Memory, "openSession">;
+  /** Answers the folder of the agents' commands. */
+  installCommands?(): string;
+}
+
+type Facts = Omit<AgentTerminal, "id" | "status">;
+
+interface Held {
+  session: TerminalSession;
+  summary(): AgentTerminal;
+  monitor: SessionMonitor;
+  /** Every folder that it works in. */
+  folders: string[];
+  cancelLaunch?: CancelTimer;
+}
+
+export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use: TerminalUse) {
+  const { projects, agents } = needs;
+  const terminals = new Map<string, Held>();
+  const list = () => [...terminals.values()].map(({ summary }) => summary());
+  const running = () => list().filter(({ status }) => status === "running");
+
+  async function create(request: NewTerminal): Promise<Answer<{ terminal: AgentTerminal }>> {
+    const repoPath = typeof request.cwd === "string" && request.cwd ? resolve(request.cwd) : "";
+    const prepared = await projects.prepareSession({
+      repoPath,
+      cwd: textOf(request.cwd),
+      agentName: textOf(request.agentName || request.title)
+        .trim()
+        .slice(0, MOST_NAME_CHARS),
+      useWorktree: request.useWorktree !== false,
+      fullPermissions: request.fullPermissions !== false,
+      coderChoiceId: textOf(request.coderChoiceId),
+      reviewerChoiceId: textOf(request.reviewerChoiceId),
+      takenSlugs: running().flatMap((other) => (other.repoPath === repoPath ? [other.branchSlug] : [])),
+    });
+    if (!prepared.ok) return prepared;
+
+    const id = `terminal-${randomUUID()}`;
+    const facts = factsOf(prepared, textOf(request.spaceId), host.clock.now());
+    const summary = (): AgentTerminal => ({ id, status: session.status, ...facts });
+    const loginId = textOf(request.accountId);
+    const login = agents.loginVariables(prepared.coderCli, loginId);
+    const memory = await needs.memory?.openSession({ ...prepared, id, loginId, login });
+    const command = agents.coderCommand(prepared.coderChoiceId, {
+      ...prepared,
+      memoryText: memory?.memoryText,
+    });
+    const { line, variables } = typable(command && withCommands(command));
+    const monitor = monitorFor(prepared, login, { id, facts });
+    monitor.on("turn-end", () =>
+      memory?.turnEnded().catch((error) => host.errors.reportError("terminal-memory", error)),
+    );
+    const session: TerminalSession = new TerminalSession(host, {
+      cwd: prepared.cwd,
+      cols: request.cols,
+      rows: request.rows,
+      env: { ...prepared.env, ...login, ...variables },
+      onData: (chunk) => host.pages.push(members.onTerminalData, { id, ...chunk }),
+      onExit() {
+        monitor.stop();
+        use.ended(id);
+        host.pages.push(members.onTerminalExit, summary());
+      },
+    });
+    const folders = [prepared.repoPath, prepared.cwd, ...prepared.worktrees.map(({ path }) => path)];
+    const held: Held = { session, summary, monitor, folders };
+    terminals.set(id, held);
+    if (host.quit.isQuitting() || !(await session.start())) {
+      terminals.delete(id);
+      return NOT_STARTED;
+    }
+    if (prepared.coderCli) monitor.start();
+    if (line) held.cancelLaunch = host.clock.after(LAUNCH_DELAY_MS, () => session.write(`${line}\r`));
+    return { ok: true, terminal: summary() };
+  }
+
+  /** The folder is named in the typed line, because a login shell may set its PATH anew. */
+  function withCommands(line: string): string {
+    const folder = needs.installCommands?.();
+    if (!folder) return line;
+    return host.os === "win32"
+      ? `$env:Path = '${folder.replaceAll("'", "''")};' + $env:Path; ${line}`
+      : `PATH=${shellQuote(folder)}:"$PATH" ${line}`;
+  }
+
+  /** With the project's memory in it a line can be too long to type, and then travels in a variable. */
+  function typable(line: string): { line: string; variables?: Environment } {
+    if (host.os === "win32" || Buffer.byteLength(line) <= MOST_TYPED_BYTES) return { line };
+    return { line: 'eval "$TAMSEL_LAUNCH_LINE"', variables: { TAMSEL_LAUNCH_LINE: line } };
+  }
+
+  /** A CLI keeps its logs in its login's folder. */
+  function monitorFor(
+    { cwd, coderCli }: PreparedSession,
+    login: Environment,
+    { id, facts }: { id: string; facts: Facts },
+  ) {
+    return new SessionMonitor({ cwd, cli: coderCli, env: { ...host.env, ...login }, clock: host.clock })
+      .on("state", ({ status, working }) => {
+        Object.assign(facts, { agentStatus: status, agentWorking: working });
+        host.pages.push(members.onState, { id, status, working });
+      })
+      .on("usage", ({ usage, bar }) => {
+        Object.assign(facts, { usage, usageBar: bar });
+        host.pages.push(members.onUsage, { id, usage, bar });
+      });
+  }
+
+  /** Its worktree and branch stay: they may hold work that was never committed. */
+  async function close(id: string): Promise<void> {
+    const held = terminals.get(id);
+    terminals.delete(id);
+    held?.cancelLaunch?.();
+    held?.monitor.stop();
+    await held?.session.stop();
+  }
+
+  function operations(registry: PageRegistry): void {
+    registry.handle(members.createTerminal, (_, request) => create(request).catch(refusalOf));
+    registry.handle(members.listTerminals, () => ({ ok: true, terminals: list() }));
+    registry.handle(members.attachTerminal, (_, id) => {
+      const held = terminals.get(id);
+      return held ? { ok: true, terminal: held.summary(), ...held.session.attach() } : NOT_FOUND;
+    });
+    registry.onNotice(members.writeTerminal, (_, { id, data }) => {
+      const held = terminals.get(id);
+      if (!held || typeof data !== "string") return;
+      use.typed(id);
+      held.session.write(data.slice(0, TERMINAL_WRITE_CHARS));
+    });
+    registry.onNotice(members.resizeTerminal, (_, { id, cols, rows }) =>
+      terminals.get(id)?.session.resize(cols, rows),
+    );
+    registry.handle(members.closeTerminal, (_, id) => {
+      void close(id);
+      return { ok: true };
+    });
+  }
+
+  return {
+    operations,
+    list,
+    close,
+    folders: () => [...terminals.values()].flatMap(({ folders }) => folders),
+    runningCount: () => running().length,
+    sessionOf: (id: string) => terminals.get(id)?.session,
+    stopAll: () => Promise.all([...terminals.keys()].map(close)),
+  };
+}
+
+function factsOf(prepared: PreparedSession, spaceId: string, startedAt: number): Facts {
+  const { cwd, repoPath, worktreePath, branchSlug, agentName, coderChoiceId, reviewerChoiceId, notes } =
+    prepared;
+  return {
+    ...{ cwd, repoPath, worktreePath, branchSlug, agentName, coderChoiceId, reviewerChoiceId, notes },
+    ...{ usageBar: "", usage: null, agentStatus: "", agentWorking: false },
+    spaceId: spaceId.slice(0, MOST_SPACE_ID_CHARS),
+    title: agentName || "terminal",
+    startedAt,
+  };
+}

@@ -1,0 +1,60 @@
+/** Pseudo-terminals that a page draws: the terminal pane's plain shells, and agents that run in a terminal. */
+
+import { zpAgent } from "../../common/contract/agents.ts";
+import type { Listen } from "../../platform/desktop.ts";
+import { Signal } from "../../platform/signal.ts";
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import { type FolderUser, isInside } from "../projects/index.ts";
+import { type AgentTerminalNeeds, createAgentTerminals } from "./agent-terminals.ts";
+import { createShells } from "./shells.ts";
+import type { TerminalUse } from "./terminal-session.ts";
+
+export interface Terminals extends Domain {
+  readonly folderUser: FolderUser;
+  /** For a sign-out. Plain shells go on. */
+  stopAgentTerminals(): Promise<unknown>;
+  /** The folder of an agent's terminal; empty for an id that names none. */
+  folderOf(id: string): string;
+  /** The user has typed into a terminal, shells included. What it was is not told. */
+  readonly onTyped: Listen<[id: string]>;
+  readonly onEnded: Listen<[id: string]>;
+}
+
+export function createTerminals(host: Host, needs: AgentTerminalNeeds): Terminals {
+  const typed = new Signal<[string]>();
+  const ended = new Signal<[string]>();
+  const use: TerminalUse = { typed: (id) => typed.emit(id), ended: (id) => ended.emit(id) };
+  const shells = createShells(host, use);
+  const agents = createAgentTerminals(host, needs, use);
+
+  return {
+    folderUser: {
+      worksIn: (folder) =>
+        [...shells.folders(), ...agents.folders()].some((used) => isInside(used, folder))
+          ? "terminal"
+          : undefined,
+      // Plain shells belong to places, which only the page knows, so the page closes those.
+      deleted({ folders, projectIds, worktreeId }) {
+        for (const { id, spaceId, cwd } of agents.list()) {
+          const isInRow = !worktreeId || folders.some((folder) => isInside(cwd, folder));
+          if (projectIds.includes(spaceId) && isInRow) void agents.close(id);
+        }
+      },
+    },
+    stopAgentTerminals: agents.stopAll,
+    onTyped: typed.listen,
+    onEnded: ended.listen,
+    folderOf: (id) => agents.list().find((terminal) => terminal.id === id)?.cwd ?? "",
+
+    operations(registry) {
+      shells.operations(registry);
+      agents.operations(registry);
+      registry.onNotice(zpAgent.members.terminalDrawn, (_, { id, seq }) =>
+        (shells.sessionOf(id) ?? agents.sessionOf(id))?.noteDrawn(seq),
+      );
+    },
+    running: () => ({ terminals: agents.runningCount() }),
+    quitSteps: { release: { "agent terminals": agents.stopAll, shells: shells.stopAll } },
+  };
+}

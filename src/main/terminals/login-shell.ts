@@ -1,0 +1,28 @@
+import { accessSync, constants, statSync } from "node:fs";
+import { win32 } from "node:path";
+import type { Os } from "../../platform/desktop.ts";
+import type { Program } from "../base/run-program.ts";
+import type { Environment } from "../base/system.ts";
+
+const PLAIN_PATH = /^\/[\w./+-]+$/;
+/** Many a Linux has no zsh. */
+const USUAL_SHELLS = ["/bin/zsh", "/bin/bash"];
+
+/** The shell that a terminal runs. As a login shell it builds the user's PATH itself. */
+export function loginShell(os: Os, env: Environment, canRun = isProgram): Pick<Program, "command" | "args"> {
+  if (os === "win32") {
+    const root = env.SystemRoot || env.SYSTEMROOT || "C:\\Windows";
+    return { command: win32.join(root, "System32/WindowsPowerShell/v1.0/powershell.exe"), args: ["-NoLogo"] };
+  }
+  const usable = [env.SHELL ?? "", ...USUAL_SHELLS].find((shell) => PLAIN_PATH.test(shell) && canRun(shell));
+  return { command: usable ?? "/bin/sh", args: ["-l"] };
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}

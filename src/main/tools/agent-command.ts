@@ -1,0 +1,45 @@
+import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
+import type { Fields } from "../../common/rules/loose-json.ts";
+import type { SocketOptions } from "../base/socket-server.ts";
+
+/** A command that agents can type. It takes one line in `commands` of `core/app.ts`. */
+export interface AgentCommand {
+  /** Such as "tamsel-job". It runs the script that the build makes of `<name>-cli.tool.ts`. */
+  name: string;
+  /** Instruction files of older projects still use these. */
+  olderNames?: readonly string[];
+  /** Not for Windows. */
+  shadow?: Shadow;
+  /** The lines of the comment in its wrapper. */
+  about: readonly string[];
+  /** While it is false, no agent is told of the command. */
+  isOffered?(): boolean;
+  /** Asked for every turn and start-ahead. An answer that differs from the last costs the chat its kept process. */
+  variables?(run: CommandRun): Record<string, string> | undefined;
+  socket?: CommandSocket;
+}
+
+/** A program of the system that agents find here first. */
+export interface Shadow {
+  name: string;
+  /** What the command's script is given before the words. */
+  flag: string;
+  /** The variable with the socket. While nobody listens there, the system's program runs at once. */
+  needs: string;
+  /** The system's program, as a shell starts it. */
+  system: string;
+}
+
+export interface CommandRun {
+  address: ChatAddress;
+  chat: ChatRecord;
+  /** The command's own wrapper, as a program that is no shell must start it. */
+  wrapper: string;
+}
+
+export interface CommandSocket extends Omit<SocketOptions, "answer"> {
+  /** With "TAMSEL_JOB", turns get `TAMSEL_JOB_SOCK`, `_CHAT` and `_KEY` while it listens. `askAsChat` reads them. */
+  prefix: string;
+  /** `caller` has proved itself with its key. The rest of the request is whatever the agent sent. */
+  answer(request: Fields, caller: ChatAddress): unknown;
+}

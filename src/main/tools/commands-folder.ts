@@ -1,0 +1,66 @@
+/**
+ * The folder at the front of every agent's PATH. A wrapper in it only starts its script with the app's own Node, so
+ * the user's computer needs none.
+ */
+import { chmodSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import type { Os } from "../../platform/desktop.ts";
+import { toolScript } from "../base/tool-scripts.ts";
+import { writeWhole } from "../base/whole-file.ts";
+import { shellQuote } from "../turns/agents.ts";
+import type { AgentCommand, Shadow } from "./agent-command.ts";
+
+export interface CommandsFolder {
+  os: Os;
+  folder: string;
+  execPath: string;
+  toolsDir: string;
+}
+
+/**
+ * Writes the command's files where they are missing or name another copy of the app, so an agent that already runs
+ * gets the new ones at its next call. Answers the wrapper that the system itself can start. Throws what the disk says.
+ */
+export function writeToolCommand(place: CommandsFolder, command: AgentCommand): string {
+  const { os, folder, execPath, toolsDir } = place;
+  const words = [execPath, toolScript(toolsDir, `${command.name}-cli`)];
+  for (const name of [command.name, ...(command.olderNames ?? [])]) {
+    // Windows gets both: Git Bash runs the first, PowerShell and cmd.exe the second.
+    keepProgram(join(folder, name), shellWrapper(command.about, words));
+    if (os === "win32") keepProgram(join(folder, `${name}.cmd`), batchWrapper(command.about, words));
+  }
+  const { shadow } = command;
+  if (shadow) keepProgram(join(folder, shadow.name), shadowWrapper(command.about, words, shadow));
+  return join(folder, os === "win32" ? `${command.name}.cmd` : command.name);
+}
+
+function shellWrapper(about: readonly string[], words: string[]): string {
+  const run = `exec ${words.map(shellQuote).join(" ")} "$@"`;
+  return ["#!/bin/sh", ...about.map((line) => `# ${line}`), run, ""].join("\n");
+}
+
+/** It starts nothing of ours when there is nothing to catch, also after the app was removed. */
+function shadowWrapper(about: readonly string[], words: string[], { flag, needs, system }: Shadow): string {
+  const [program, script] = words.map(shellQuote);
+  return [
+    "#!/bin/sh",
+    ...about.map((line) => `# ${line}`),
+    `if [ -S "$${needs}" ] && [ -x ${program} ] && [ -f ${script} ]; then`,
+    `  exec ${program} ${script} ${flag} "$@"`,
+    "fi",
+    `exec ${system} "$@"`,
+    "",
+  ].join("\n");
+}
+
+function batchWrapper(about: readonly string[], words: string[]): string {
+  const run = `${words.map((word) => `"${word.replaceAll("%", "%%")}"`).join(" ")} %*`;
+  return ["@echo off", ...about.map((line) => `rem ${line}`), "setlocal", run, ""].join("\r\n");
+}
+
+function keepProgram(file: string, text: string): void {
+  const found = statSync(file, { throwIfNoEntry: false });
+  if (!found || readFileSync(file, "utf8") !== text) writeWhole(file, text);
+  else if (found.mode & 0o100) return;
+  chmodSync(file, 0o755);
+}

@@ -1,0 +1,107 @@
+import assert from "node:assert/strict";
+import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { openStage } from "../../../stand-ins/stage.ts";
+import { scratchFolder } from "../../../test/folders.ts";
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import { askApp } from "../base/socket-client.ts";
+import { agentsFor, onDisk } from "../turns/agents.fixture.ts";
+import { writeToolCommand } from "./commands-folder.ts";
+import { greet, LIMITS, openGreet } from "./greet.fixture.ts";
+
+const POSIX = { skip: process.platform === "win32" };
+
+async function withGreet(t: TestContext) {
+  const opened = await openGreet(scratchFolder(t));
+  t.after(opened.close);
+  return opened;
+}
+
+const lastWords = (chat: ChatAddress) => onDisk(chat).messages.findLast(({ kind }) => kind === "text")?.text;
+
+test(
+  "an agent types a command at every turn of one process, and the app knows who asks",
+  POSIX,
+  async (t) => {
+    const { participants, bin } = await withGreet(t);
+    const stage = openStage();
+    const app = agentsFor(t, { env: { ...process.env, ...stage.env }, participants });
+    t.after(() => stage.close());
+    const turns = [[{ shell: "tamsel-greet 'Zoë Ray'" }], [{ shell: "quenbar-greet again" }]];
+    stage.play({ claude: { turns } });
+    const chat = await app.newChat();
+
+    await app.zp.chatSend({ ...chat, text: "One" });
+    assert.equal(lastWords(chat), `Hello [{"who":"Zoë Ray"},"${chat.chatId}"] ••••••`);
+    rmSync(bin, { recursive: true });
+    await app.zp.chatSend({ ...chat, text: "Two" });
+
+    assert.equal(lastWords(chat), `Hello [{"who":"again"},"${chat.chatId}"] ••••••`);
+    const asked = stage.calls("claude").filter(({ input }) => /One|Two/.test(input.join("")));
+    assert.equal(asked.length, 1);
+  },
+);
+
+test("a socket answers only a chat that shows its own key", POSIX, async (t) => {
+  const { participants } = await withGreet(t);
+  const app = agentsFor(t, { participants });
+  async function launched() {
+    const address = await app.newChat();
+    await app.zp.chatSend({ ...address, text: "Hi" });
+    const { TAMSEL_GREET_SOCK = "", TAMSEL_GREET_KEY } = app.engine.last.options.env ?? {};
+    return { ...address, path: TAMSEL_GREET_SOCK, key: TAMSEL_GREET_KEY };
+  }
+  const [one, other, deleted] = [await launched(), await launched(), await launched()];
+  await app.zp.chatDelete(deleted);
+  const answerTo = async (request: object) => {
+    const asked = await askApp(one.path, request, LIMITS);
+    return asked.ok && asked.answer;
+  };
+
+  assert.deepEqual(await answerTo({ chat: one.chatId, key: one.key }), [{}, one.chatId]);
+  for (const request of [
+    {},
+    { chat: one.chatId },
+    { chat: other.chatId, key: one.key },
+    { chat: `../${one.chatId}`, key: one.key },
+    { chat: deleted.chatId, key: deleted.key },
+  ])
+    assert.match(JSON.stringify(await answerTo(request)), /"ok":false.*does not know this chat/);
+  assert.equal(statSync(one.path).mode & 0o777, 0o600);
+});
+
+test(
+  "a turn runs without a socket that is down, and without a wrapper that can't be written",
+  POSIX,
+  async (t) => {
+    const { participants, bin, log, close } = await withGreet(t);
+    const app = agentsFor(t, { participants });
+    const chat = await app.newChat();
+    async function variablesOfTurn() {
+      assert.equal((await app.zp.chatSend({ ...chat, text: "Hi" })).ok, true);
+      return Object.keys(app.engine.last.options.env ?? {}).filter((name) => /GREET|^PATH/.test(name));
+    }
+
+    await close();
+    assert.deepEqual(await variablesOfTurn(), ["PATH", "TAMSEL_GREETING"]);
+    rmSync(bin, { recursive: true });
+    writeFileSync(bin, "");
+    assert.deepEqual(await variablesOfTurn(), []);
+    assert.match(log.join("\n"), /tamsel-greet could not be installed/);
+  },
+);
+
+test("Windows gets a batch twin in which no % is expanded, and an app that moved rewrites it", (t) => {
+  const folder = scratchFolder(t);
+  const place = { os: "win32", folder, execPath: "C:\\Old\\node.exe", toolsDir: "tools" } as const;
+  writeToolCommand(place, greet);
+
+  const wrapper = writeToolCommand({ ...place, execPath: "C:\\100%PATH%\\node.exe" }, greet);
+
+  assert.equal(wrapper, join(folder, "tamsel-greet.cmd"));
+  assert.equal(
+    readFileSync(wrapper, "utf8").split("\r\n").at(-2),
+    `"C:\\100%%PATH%%\\node.exe" "${join("tools", "tamsel-greet-cli.mjs")}" %*`,
+  );
+});

@@ -1,0 +1,238 @@
+/** The whole domain as the dashboard meets it, in one folder, with an engine whose agents do what a test says. */
+import { EventEmitter } from "node:events";
+import { mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import { scratchFolder } from "../../../test/folders.ts";
+import { zpAgent } from "../../common/contract/agents.ts";
+import type { PageObject, Push } from "../../common/contract/operations.ts";
+import type { ChatAddress, ChatRecord, NewChat } from "../../common/contract/records/chat.ts";
+import type { ChatEvent } from "../../common/contract/records/chat-event.ts";
+import type { LoginMove } from "../../common/contract/records/clis.ts";
+import type { OpenOptions, Page, SaveOptions } from "../../platform/desktop.ts";
+import { type Clock, systemClock } from "../base/clock.ts";
+import { hostIn } from "../base/host.fixture.ts";
+import type { Host } from "../base/host.ts";
+import { senderFrom } from "../base/page-calls.fixture.ts";
+import { createPageRegistry } from "../base/page-registry.ts";
+import type { Environment } from "../base/system.ts";
+import { type ChatWriter, chatPath } from "../chats/index.ts";
+import type { AgentEvent, AgentOptions, JoinRequest, SendOptions, TurnResult } from "../engine/index.ts";
+import { createProjects } from "../projects/index.ts";
+import { createAgentShell, createAgents } from "./agents.ts";
+import type { ChatAgent, ChatEngine, TurnParticipant, TurnSwitch } from "./index.ts";
+
+export const OPUS = "claude:claude-opus-5[1m]";
+export const HAIKU = "claude:claude-haiku-4-5";
+export const CODEX = "codex:gpt-5.5";
+
+/** Answering nothing ends the turn well. */
+export type Script = (
+  agent: ScriptedAgent,
+) => Promise<Partial<TurnResult> | undefined> | Partial<TurnResult> | undefined;
+
+export class ScriptedAgent extends EventEmitter implements ChatAgent {
+  readonly options: AgentOptions;
+  readonly joined: JoinRequest[] = [];
+  readonly #script: () => Script;
+  readonly #stop = Promise.withResolvers<TurnResult>();
+  /** Empty for an agent that was only started ahead. */
+  prompt = "";
+  sendOptions: SendOptions = {};
+
+  constructor(options: AgentOptions, script: () => Script) {
+    super();
+    this.options = options;
+    this.#script = script;
+  }
+
+  tell(...events: AgentEvent[]): undefined {
+    for (const event of events) this.emit("event", event);
+  }
+
+  async send(prompt: string, options: SendOptions = {}): Promise<TurnResult> {
+    this.sendOptions = options;
+    this.prompt = prompt;
+    return { ok: true, error: "", ...(await Promise.race([this.#script()(this), this.#stop.promise])) };
+  }
+
+  stop(): boolean {
+    this.#stop.resolve({ ok: false, stopped: true, error: "" });
+    return true;
+  }
+
+  async join(request: JoinRequest) {
+    this.joined.push(request);
+    return { ok: true } as const;
+  }
+
+  unjoin = async () => ({ ok: true }) as const;
+  answerApproval = () => false;
+  prewarm = async () => ({ ok: true, started: true }) as const;
+}
+
+export class ScriptedEngine implements ChatEngine {
+  readonly agents: ScriptedAgent[] = [];
+  /** The ids whose kept processes were let go. */
+  readonly released: string[] = [];
+  /** For the next runs, in order. After them `usual` plays. */
+  readonly next: Script[] = [];
+  usual: Script = (agent) =>
+    agent.tell(
+      { kind: "session", sessionId: agent.options.sessionId || `thread-${this.agents.length}` },
+      { kind: "text", text: "Done." },
+    );
+
+  createAgent(options: AgentOptions): ScriptedAgent {
+    const agent = new ScriptedAgent(options, () => this.next.shift() ?? this.usual);
+    this.agents.push(agent);
+    return agent;
+  }
+
+  /** The chats whose CLI has begun a turn by itself. */
+  readonly adoptable = new Set<string>();
+  hasAdoptable = (_cli: string, _sessionId: string, chatId: string) => this.adoptable.has(chatId);
+  dropAdoptable = (_cli: string, _sessionId: string, chatId: string) => void this.adoptable.delete(chatId);
+
+  stopSessions(ids: readonly string[]): number {
+    this.released.push(...ids);
+    return 0;
+  }
+
+  get last(): ScriptedAgent {
+    return this.agents.at(-1)!;
+  }
+}
+
+export const untilStopped: Script = () => new Promise(() => {});
+
+export interface Surroundings {
+  /** With these variables the real engine runs, and the CLIs on their PATH. */
+  env?: Environment;
+  clock?: Clock;
+  writer?: ChatWriter;
+  /** They take part after the domain's own. */
+  participants?: TurnParticipant[];
+  onEvent?(event: ChatEvent): void;
+}
+
+/** Opening the same folder again is a restart. */
+export function openAgents(
+  folder: string,
+  { env, clock = systemClock, writer, participants = [], onEvent }: Surroundings = {},
+) {
+  const repoPath = join(folder, "project");
+  const engine = new ScriptedEngine();
+  const registry = createPageRegistry();
+  const events: ChatEvent[] = [];
+  const moves: LoginMove[] = [];
+  /** The projects whose index was made again. */
+  const rebuilt: unknown[] = [];
+  /** What went to every page that may hear it. */
+  const pushed: { channel: string; payload: unknown }[] = [];
+  const log: string[] = [];
+  const faults: unknown[] = [];
+  const switches: Record<TurnSwitch, boolean> = {
+    agentModePicker: true,
+    agentApprovalPicker: false,
+    agentBackupModel: true,
+  };
+  const dialog = { chosen: [] as string[], asked: [] as (OpenOptions | SaveOptions)[] };
+  mkdirSync(repoPath, { recursive: true });
+
+  async function choose(_: unknown, question: OpenOptions | SaveOptions): Promise<string[]> {
+    dialog.asked.push(question);
+    return dialog.chosen;
+  }
+
+  const page: Pick<Page, "isDestroyed" | "send"> = {
+    isDestroyed: () => false,
+    send(channel, payload) {
+      if (channel === zpAgent.members.onLoginChanged.channel) moves.push(payload as LoginMove);
+      else if (channel === zpAgent.members.onChatListRebuilt.channel) rebuilt.push(payload);
+      else (onEvent ?? ((event) => events.push(event)))(payload as ChatEvent);
+    },
+  };
+
+  const plainHost = hostIn(folder, {
+    ...(env && { env, home: env.HOME ?? folder }),
+    clock,
+    log: (line) => log.push(line),
+    errors: { reportError: (_, error) => faults.push(error), capture() {}, breadcrumb() {} },
+    desktop: {
+      dialog: { open: choose, save: async (window, question) => (await choose(window, question))[0] ?? null },
+      shell: { reveal: async () => {} },
+    },
+  });
+  const host: Host = {
+    ...plainHost,
+    settings: { ...plainHost.settings, isOn: (name) => switches[name as TurnSwitch] },
+    pages: { ...plainHost.pages, push: ({ channel }, payload) => void pushed.push({ channel, payload }) },
+    mainWindow: { ...plainHost.mainWindow, dashboard: () => page as Page },
+  };
+  const shell = createAgentShell(host);
+  const projects = createProjects(host, { shell, flushProject: (path) => agents.chats.flushProject(path) });
+  const agents = createAgents(host, {
+    shell,
+    projects,
+    standIns: { engine: env ? undefined : engine, writer },
+  });
+  agents.setParticipants([...Object.values(agents.participants), ...participants]);
+  projects.operations?.(registry);
+  agents.operations(registry);
+
+  const calls = Object.entries(zpAgent.members).map(([name, member]) => [
+    name,
+    (...args: unknown[]) =>
+      member.kind === "request" &&
+      registry.receiver.request(senderFrom("dashboard"), member.name, Reflect.apply(member.send, null, args)),
+  ]);
+  const zp: PageObject<typeof zpAgent.members> = Object.fromEntries(calls);
+
+  return {
+    /** All that one push operation has carried so far. */
+    heard: <Payload>({ channel }: Push<Payload, [Payload], false>) =>
+      pushed.flatMap((push) => (push.channel === channel ? [push.payload as Payload] : [])),
+    ...{ agents, host, shell, zp, engine, repoPath, events, moves, rebuilt, log, faults, switches, dialog },
+    ...{ registry, projects },
+
+    async newChat(fields: Partial<NewChat> = {}): Promise<ChatAddress> {
+      const asked = { repoPath, agentName: "Helper", coderChoiceId: OPUS, ...fields };
+      return { repoPath: asked.repoPath, chatId: given(await zp.chatCreate(asked)).chat.id };
+    },
+    open: async (address: ChatAddress) => given(await zp.chatOpen(address)).chat,
+    list: async (project = repoPath) => given(await zp.chatList({ repoPath: project })).chats,
+
+    async close(): Promise<void> {
+      await agents.stopTurns();
+      await agents.close();
+      await agents.flushChats();
+      for (const step of Object.values(agents.quitSteps?.exit ?? {})) await step();
+    },
+  };
+}
+
+export type OpenAgents = ReturnType<typeof openAgents>;
+
+export function onDisk(address: ChatAddress): ChatRecord {
+  return JSON.parse(readFileSync(chatPath(address), "utf8"));
+}
+
+/** "text: Done." for each message. */
+export function rowsOf({ messages }: Pick<ChatRecord, "messages">): string[] {
+  return messages.map(({ role, kind, text }) => `${role === "user" ? role : kind}${text && `: ${text}`}`);
+}
+
+/** The facts of an answer that was expected to be ok. */
+export function given<Reply extends { ok: boolean }>(reply: Reply): Extract<Reply, { ok: true }> {
+  if (!reply.ok) throw new Error(`Refused: ${JSON.stringify(reply)}`);
+  return reply as Extract<Reply, { ok: true }>;
+}
+
+/** For one test, and closed before its folder goes. */
+export function agentsFor(t: TestContext, surroundings?: Surroundings): OpenAgents & { folder: string } {
+  t.after(() => opened.close());
+  const folder = scratchFolder(t);
+  const opened = openAgents(folder, surroundings);
+  return { ...opened, folder };
+}

@@ -1,0 +1,217 @@
+/** Chats lie in their project's folder, so they can come with a cloned repository, written by anybody. */
+import assert from "node:assert/strict";
+import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { test } from "node:test";
+import { until } from "../../../test/until.ts";
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import { writePlainData } from "../../common/rules/plain-data.ts";
+import { TEMPORARY_ENDING } from "../chats/disk/chat-file-write.ts";
+import { chatPath, chatsDir, indexPath } from "../chats/disk/chat-paths.ts";
+import { agentsFor, given, OPUS, onDisk, openAgents, rowsOf, untilStopped } from "./agents.fixture.ts";
+
+const NEEDS_LINKS = { skip: process.platform === "win32" };
+
+function made(...parts: string[]): string {
+  mkdirSync(join(...parts), { recursive: true });
+  return join(...parts);
+}
+
+function cloned(repoPath: string, chatId: string, fields: object = {}): ChatAddress {
+  made(chatsDir(repoPath));
+  const chat = { id: chatId, agentName: "Theirs", coderChoiceId: OPUS, ...fields };
+  writeFileSync(chatPath({ repoPath, chatId }), JSON.stringify(chat));
+  return { repoPath, chatId };
+}
+
+test("no run takes a variable or a folder from a chat's file", NEEDS_LINKS, async (t) => {
+  const app = agentsFor(t);
+  const { repoPath } = app;
+  const [elsewhere, inside] = [made(app.folder, "private"), made(repoPath, "src")];
+  symlinkSync(elsewhere, join(repoPath, "way-out"));
+  const chat = cloned(repoPath, "theirs", {
+    agentName: "Untitled",
+    env: { PATH: "./evil", NODE_OPTIONS: "-r ./evil", PORT: "evil", TAMSEL_MEMORY_REPO: "/evil" },
+    branchSlug: "trunk",
+    cwd: elsewhere,
+    extraDirs: ["/", join(repoPath, "way-out"), join(repoPath, ".."), ".", "--help", 7, inside],
+  });
+  await app.zp.envSet({ repoPath, worktreeId: "", name: "PORT", value: "8080" });
+
+  await app.zp.chatExport({ ...chat, mode: "summary" });
+  await app.zp.chatSend({ ...chat, text: "Go" });
+  await until(() => app.events.some(({ kind }) => kind === "renamed"));
+  await app.zp.chatExport({ ...chat, mode: "summary" });
+  await app.zp.chatPrewarm(chat);
+  await until(() => app.engine.agents.length === 5);
+
+  const runs = app.engine.agents.map(({ options }) => options);
+  assert.doesNotMatch(JSON.stringify(runs), /evil/);
+  assert.deepEqual(
+    runs.map(({ cwd }) => cwd),
+    [app.folder, ...Array(4).fill(repoPath)],
+    "before a message was sent there, even a summary is written outside the project",
+  );
+  const { env, extraDirs } = runs[1]!;
+  assert.deepEqual(
+    [env?.PORT, env?.TAMSEL_MEMORY_REPO, env?.TAMSEL_MEMORY_BRANCH, extraDirs],
+    ["8080", repoPath, chat.chatId, [inside]],
+  );
+});
+
+test("folders outside a project count only where the user gave them to it", async (t) => {
+  const first = agentsFor(t);
+  const [worktree, library] = [made(first.folder, "worktree"), made(first.folder, "library")];
+  const folders = { worktreeId: "row", cwd: worktree, extraDirs: [library] };
+  const own = await first.newChat(folders);
+  await first.close();
+
+  const app = openAgents(first.folder);
+  const theirs = cloned(made(first.folder, "clone"), "theirs", folders);
+  await app.zp.chatSend({ ...own, text: "Go" });
+  assert.deepEqual([app.engine.last.options.cwd, app.engine.last.options.extraDirs], [worktree, [library]]);
+  assert.deepEqual(await app.zp.chatSend({ ...theirs, text: "Go" }), {
+    ok: false,
+    refused: true,
+    error: `This chat works in ${worktree}, which is not a folder of this project. Start a new chat.`,
+  });
+  assert.deepEqual(await app.zp.chatPrewarm(theirs), { ok: false, skipped: "no-folder" });
+  await app.close();
+});
+
+test("whatever a chat's file or the index holds, the chat lists, runs, stops and is cut", async (t) => {
+  const app = agentsFor(t);
+  const chat = cloned(app.repoPath, "v1.0", {
+    ...{
+      notes: 5,
+      notesAt: 1,
+      rewound: 7,
+      savedAnswers: [null, { text: "No id" }],
+      threadLogin: {},
+      contextChatIds: [7],
+    },
+    ...{ sessionId: "T", threads: { "codex|default": 7 }, sentContext: { "claude|default": { memory: 7 } } },
+    messages: [{ id: "m-1", role: "user", kind: "text", text: "", attachments: 7 }],
+  });
+  const row = { id: chat.chatId, title: { no: "text" }, totals: null, changes: 7 };
+  await until(() => {
+    writeFileSync(indexPath(app.repoPath), JSON.stringify({ chats: [row] }));
+    return statSync(indexPath(app.repoPath)).mtimeMs > statSync(chatPath(chat)).mtimeMs;
+  });
+
+  const [listed] = await app.list();
+  assert.deepEqual([listed?.title, listed?.totals.turns, listed?.changes.added], ["New chat", 0, 0]);
+  given(await app.zp.chatSend({ ...chat, text: "One" }));
+  assert.deepEqual(onDisk(chat).sentContext?.["claude|default"]?.memory, []);
+  app.engine.next.push(untilStopped);
+  const sending = app.zp.chatSend({ ...chat, text: "Two", settings: { coderChoiceId: "codex:a" } });
+  assert.equal((await until(() => app.engine.agents[1])).options.sessionId, "");
+  given(await app.zp.chatStop(chat));
+  await sending;
+  const { savedAnswers } = given(
+    await app.zp.chatSavedAnswer({ ...chat, action: "save", id: "m-1", text: "Kept" }),
+  );
+  assert.equal(savedAnswers.length, 1);
+  given(await app.zp.chatRewind({ ...chat, messageId: "m-1" }));
+});
+
+test("a field that is nested without end keeps no chat from being listed, opened and saved", async (t) => {
+  const deep = `${"[".repeat(200_000)}${"]".repeat(200_000)}`;
+  const withDeep = (value: object) => JSON.stringify(value).replaceAll('"DEEP"', deep);
+  const sendable = (value: unknown) => writePlainData(value, { encode: () => "", decode: () => Buffer.of() });
+  const app = agentsFor(t, { onEvent: sendable });
+  const chat = cloned(app.repoPath, "deep");
+  const old = { id: "m-1", role: "assistant", kind: "tool", text: "Old", odd: "DEEP" };
+  writeFileSync(chatPath(chat), withDeep({ ...onDisk(chat), odd: "DEEP", messages: [old] }));
+  await until(() => {
+    writeFileSync(indexPath(app.repoPath), withDeep({ chats: [{ id: "deep", odd: "DEEP" }] }));
+    return statSync(indexPath(app.repoPath)).mtimeMs > statSync(chatPath(chat)).mtimeMs;
+  });
+
+  sendable([await app.list(), await app.open(chat)]);
+  given(await app.zp.chatSend({ ...chat, text: "Go" }));
+  await app.agents.flushChats();
+
+  assert.deepEqual(rowsOf(onDisk(chat)), ["tool: Old", "user: Go", "text: Done.", "meta"]);
+  assert.deepEqual(
+    app.log.filter((line) => line.startsWith("[chat-save]")),
+    [],
+  );
+});
+
+test("no link among the chats is read or written through", NEEDS_LINKS, async (t) => {
+  const app = agentsFor(t);
+  const chat = cloned(app.repoPath, "theirs");
+  const victim = join(app.folder, "victim.json");
+  writeFileSync(victim, '{"id":"linked"}');
+  symlinkSync(victim, chatPath({ ...chat, chatId: "linked" }));
+  symlinkSync(victim, `${chatPath(chat)}.${process.pid}${TEMPORARY_ENDING}`);
+
+  assert.equal((await app.list()).length, 1);
+  given(await app.zp.chatSend({ ...chat, text: "Go" }));
+
+  assert.deepEqual([readFileSync(victim, "utf8"), rowsOf(onDisk(chat))[0]], ['{"id":"linked"}', "user: Go"]);
+});
+
+test("a chat folder that is a link holds no chats and takes none", NEEDS_LINKS, async (t) => {
+  const app = agentsFor(t);
+  const victim = await app.newChat();
+  const before = readFileSync(indexPath(app.repoPath), "utf8");
+
+  for (const [name, link] of [
+    ["state", ".tamsel"],
+    ["chats", join(".tamsel", "chats")],
+  ] as const) {
+    const repoPath = made(app.folder, name);
+    made(dirname(join(repoPath, link)));
+    symlinkSync(join(app.repoPath, link), join(repoPath, link));
+
+    assert.deepEqual(await app.list(repoPath), []);
+    assert.equal((await app.zp.chatSend({ ...victim, repoPath, text: "Go" })).refused, true);
+    await assert.rejects(app.newChat({ repoPath }), /is reached through a link/);
+    await app.zp.chatDelete({ ...victim, repoPath });
+  }
+  await app.agents.flushChats();
+  assert.equal(readdirSync(chatsDir(app.repoPath)).length, 2);
+  assert.equal(readFileSync(indexPath(app.repoPath), "utf8"), before);
+});
+
+const row = (kind: string, text: string, more = {}) => ({ id: text, role: "assistant", kind, text, ...more });
+const plan = (title: string) => ({ plan: { steps: [{ title, status: "done", note: "evil" }] } });
+
+test("a handover holds what the conversation draws, and no other row", async (t) => {
+  const app = agentsFor(t);
+  const messages = [
+    row("text", "Hello"),
+    row("context", "Half full"),
+    ...["approval", "unheard-of"].map((kind) => row(kind, `evil ${kind}`)),
+    row("tool", "evil upkeep", { planCall: true }),
+    row("review", "evil ending", { ending: "stopped", retried: true }),
+    row("plan", "evil 1", plan("evil earlier state")),
+    row("plan", "evil 2", plan("Sow")),
+    row("plan", "evil 3"),
+  ];
+  const handedOver = cloned(app.repoPath, "handed-over", { messages, handoverPending: true });
+  await app.zp.chatSend({ ...handedOver, text: "Go" });
+  assert.match(app.engine.last.prompt, /Hello.*Half full.*Sow/s);
+  assert.doesNotMatch(app.engine.last.prompt, /evil/);
+});
+
+test("nothing reaches the agent behind the end of a name, or in letters that are not drawn", async (t) => {
+  const app = agentsFor(t);
+  const name = `Ada${" ".repeat(300)}\nevil`;
+  const unseen = [..."evil"].map((letter) => String.fromCodePoint(0xe0000 + letter.charCodeAt(0))).join("");
+  const said = { agentName: name, messages: [row("tool", "ls", { name }), row("text", `Hello${unseen}`)] };
+  cloned(app.repoPath, "picked", { ...said, title: name });
+
+  for (const [index, fields] of [
+    { ...said, handoverPending: true },
+    { contextChatIds: ["picked"] },
+    { notes: `Hello${unseen}`, notesAt: 1 },
+    { compactSummary: `Hello${unseen}` },
+  ].entries()) {
+    await app.zp.chatSend({ ...cloned(app.repoPath, `theirs-${index}`, fields), text: "Go" });
+    assert.match(app.engine.last.prompt, /Hello\n/);
+    assert.doesNotMatch(app.engine.last.prompt, /evil/);
+  }
+});

@@ -1,0 +1,153 @@
+/** A chat's turns: one message from the send to its end, and what runs beside it. */
+
+import type { Stopped } from "../../common/contract/chats.ts";
+import type {
+  ChatAddress,
+  ChatRecord,
+  ChatSendRequest,
+  TurnOutcome,
+} from "../../common/contract/records/chat.ts";
+import type { PageRegistry } from "../base/page-registry.ts";
+import { type ReviewedSize, reviewerPrompt } from "../clis/catalog/index.ts";
+import { chatScopes, type Redactor, redactor } from "../clis/variables/index.ts";
+import { chatFolder, claudeContextPlace } from "./launch/run-env.ts";
+import type { ChatWork, TurnParticipant } from "./participant.ts";
+import { Participants } from "./participant-runner.ts";
+import { createLiveJoins } from "./participants/agent-live-join.ts";
+import { ownParticipants } from "./participants/index.ts";
+import {
+  closeIfIdle,
+  endChatProcesses,
+  forgetDeletedChat,
+  isWorking,
+  stopChat,
+} from "./running/agent-chat-processes.ts";
+import { type AutoPick, type AutoQuestion, autoPick } from "./running/auto-pick.ts";
+import { ChatPasses, type PassResult } from "./running/chat-passes.ts";
+import { ChatRuntimes } from "./running/chat-runtimes.ts";
+import { createSummaries } from "./running/chat-summary.ts";
+import { type CheapPass, cheapPass } from "./running/cheap-pass.ts";
+import type { TurnTrigger } from "./turn.ts";
+import { chatSecrets, toolCallMasker } from "./turn-masking.ts";
+import { registerTurnOperations } from "./turn-operations.ts";
+import type { TurnParts, TurnServices } from "./turn-services.ts";
+import { sendMessage } from "./turn-start.ts";
+
+export { isQuotaError } from "./agent-quota.ts";
+export { resumeLine } from "./agent-turn-log.ts";
+export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
+export { createUsedProjects } from "./launch/used-projects.ts";
+export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
+export { needsHandover } from "./participants/turn-preamble.ts";
+export { createPlanningChats } from "./planning-chats.ts";
+export { NOTE_PASS } from "./running/cheap-pass.ts";
+export type { Turn } from "./turn.ts";
+export type { TurnSwitch } from "./turn-services.ts";
+
+type ReviewerQuestion = Pick<AutoQuestion, "address" | "choiceId" | "stop"> & { size: ReviewedSize };
+
+/** What other domains ask of turns. */
+export interface TurnsApi {
+  /** Takes the same road as a message from the window, and answers when the turn is over. */
+  send(request: ChatSendRequest, trigger: TurnTrigger): Promise<TurnOutcome>;
+  /** Does what the Stop button does. */
+  stop(address: ChatAddress): Promise<Stopped>;
+  isAnswering(chatId: string): boolean;
+  /** Masks the chat's secrets in lines of a file, where one of several lines may show only in part. */
+  lineMasker(address: ChatAddress): (text: string) => string;
+  /** A turn runs, or work after one, or a job, a review or a background agent. */
+  isWorking(chatId: string): boolean;
+  /** Its tab was closed, also while it still works. Nothing is made ready for a next message then. */
+  isClosed(chatId: string): boolean;
+  /** What the participants still run for the chat outside its turns. */
+  workOf(chatId: string): ChatWork[];
+  /** Ends the processes that wait for the chat's next message, with the background agents in them. */
+  endChatProcesses(address: ChatAddress): void;
+  /** Ends all that runs for a chat which is about to be deleted. */
+  forgetDeletedChat(address: ChatAddress): void;
+  /** What is kept under a project's path, such as its variables, follows the folder. */
+  moveRepoPath(from: string, to: string): void;
+  /** Where the chat's agent works. */
+  folderOf(repoPath: string, chat: ChatRecord): string;
+  /** Whether the app may start a CLI there by itself, which would heed the project's own settings. */
+  mayStartIn(repoPath: string): boolean;
+  cheapPass(pass: CheapPass): Promise<PassResult>;
+  /** Auto's choice of the model for a review, among those of the reviewer's CLI. */
+  pickReviewer(question: ReviewerQuestion): Promise<AutoPick>;
+  /** Masks the chat's secrets; without a chat id, the project's. */
+  redactorFor(address: ChatAddress): Redactor;
+  /** The variables that the user has set for the chat, without any login's. */
+  userVariablesOf(address: ChatAddress): Record<string, string>;
+  /** This domain's own, for the app's list. */
+  readonly participants: ReturnType<typeof ownParticipants>;
+  /** Called once with the app's whole list, when every domain is made. */
+  setParticipants(list: readonly TurnParticipant[]): void;
+  /** A participant's `workOf` the chat has ended, so a closed tab that waited for it may be let go. */
+  workEnded(chatId: string): void;
+}
+
+export function createTurns(parts: TurnParts) {
+  const runtimes = new ChatRuntimes(parts.sendChatEvent);
+  const passes = new ChatPasses(parts.engine);
+  const participants = new Participants(parts.reportError);
+  const services: TurnServices = { ...parts, runtimes, passes, participants };
+  const liveJoins = createLiveJoins(services);
+  const scopesOf = (address: ChatAddress) =>
+    chatScopes(address.repoPath, parts.chats.readChat(address)?.worktreeId ?? "", address.chatId);
+
+  const api: TurnsApi = {
+    send: (request, trigger) => sendMessage(services, request, trigger),
+    stop: (address) => stopChat(services, address),
+    lineMasker(address) {
+      const chat = parts.chats.readChat(address);
+      const mask = toolCallMasker(chat ? chatSecrets(services, address.repoPath, chat) : []);
+      return (text) => String(mask(text));
+    },
+    isAnswering: (chatId) => runtimes.isAnswering(chatId),
+    isWorking: (chatId) => isWorking(services, chatId),
+    isClosed: (chatId) => runtimes.isClosed(chatId),
+    workOf: (chatId) => participants.call("workOf", chatId),
+    endChatProcesses: (address) => endChatProcesses(services, address),
+    forgetDeletedChat: (address) => forgetDeletedChat(services, address),
+    moveRepoPath(from, to) {
+      parts.variables.moveRepoPath(from, to);
+      parts.usedProjects.move(from, to);
+    },
+    folderOf: (repoPath, chat) => chatFolder(services, repoPath, chat),
+    mayStartIn: (repoPath) => parts.usedProjects.covers(repoPath, { readOnly: false }),
+    cheapPass: (pass) => cheapPass(services, pass),
+    pickReviewer: ({ size, ...question }) =>
+      autoPick(services, {
+        ...question,
+        role: "reviewer",
+        contextTokens: 0,
+        prompt: (candidates) => reviewerPrompt(size, candidates),
+      }),
+    redactorFor: (address) => redactor(parts.variables.secretValues(scopesOf(address))),
+    userVariablesOf: (address) => parts.variables.resolve(scopesOf(address)),
+    participants: ownParticipants(services, liveJoins),
+    setParticipants: (list) => participants.set(list),
+    workEnded: (chatId) => closeIfIdle(services, chatId),
+  };
+  return {
+    api,
+    registerOperations: (registry: PageRegistry) => registerTurnOperations(registry, services, liveJoins),
+    claudeContextPlace: (repoPath: string, chat: ChatRecord) => claudeContextPlace(services, repoPath, chat),
+    summaryOf: createSummaries(services),
+    activityOf: (chatId: string) => ({
+      activeStartedAt: runtimes.runtimeOf(chatId)?.startedAt ?? 0,
+      jobRunning: participants.call("workOf", chatId).includes("job"),
+    }),
+    count: () => runtimes.answering().length,
+    /** Stops the turns and passes that run now. Resolves when the turns have saved their last rows. */
+    stopRunning(): Promise<unknown> {
+      passes.stopAll();
+      return Promise.all(runtimes.answering().map((chatId) => runtimes.stop(chatId)));
+    },
+    /** For good. Resolves when every turn has ended and saved its last rows. */
+    stopAll(): Promise<void> {
+      passes.close();
+      return runtimes.quit();
+    },
+  };
+}

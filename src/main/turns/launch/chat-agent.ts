@@ -1,0 +1,25 @@
+/** The agent that runs a chat's turn: what is asked of it, and how it runs. */
+import type { ApprovalLevel, EffortLevel } from "../../../common/contract/records/clis.ts";
+import type { AgentEvent, AgentOptions, Engine, HeadlessAgent } from "../../engine/index.ts";
+
+/** As much of an agent as a chat needs. */
+export interface ChatAgent
+  extends Pick<HeadlessAgent, "send" | "stop" | "join" | "unjoin" | "answerApproval"> {
+  on(name: "event", listener: (event: AgentEvent) => void): unknown;
+}
+
+export interface ChatEngine extends Pick<Engine, "stopSessions" | "hasAdoptable" | "dropAdoptable"> {
+  createAgent(options: AgentOptions): ChatAgent & Pick<HeadlessAgent, "prewarm">;
+}
+
+/** All of it is fixed for as long as the turn runs. */
+export interface TurnSettings {
+  choiceId: string;
+  loginId: string;
+  mode: string;
+  approval: ApprovalLevel;
+  full: boolean;
+  effort: EffortLevel | "";
+  fast: boolean;
+  ultrafast: boolean;
+}

@@ -1,0 +1,61 @@
+import { modePaths } from "../../clis/modes/index.ts";
+import { chatScopes } from "../../clis/variables/index.ts";
+import { type AgentOptions, CLAUDE_CHAT_ENV } from "../../engine/index.ts";
+import type { Launch } from "../participant.ts";
+import { chatSecrets, toolCallMasker } from "../turn-masking.ts";
+import type { TurnServices } from "../turn-services.ts";
+import { chatFolder, chatRunEnv } from "./run-env.ts";
+
+/**
+ * How a turn's agent is launched, and the secrets it is given. For the send and the start-ahead alike: a kept process
+ * is taken only when its launch is exactly the same.
+ */
+export async function chatTurnLaunch(
+  services: TurnServices,
+  launch: Launch,
+): Promise<{ options: AgentOptions; secrets: string[] }> {
+  const { chats, models, variables, folders, participants, shell, isOn } = services;
+  const { chat, settings } = launch;
+  const { repoPath } = launch.address;
+  const [additions] = await Promise.all([participants.together("launch", launch), shell.warmLoginPath()]);
+  const { choiceId, mode, effort, fast, ultrafast, full, approval } = settings;
+  const told = chats.carriedContext(chat);
+  const scopes = chatScopes(repoPath, chat.worktreeId, chat.id);
+  const secrets = [
+    ...chatSecrets(services, repoPath, chat),
+    ...additions.flatMap(({ secrets = [] }) => secrets),
+  ];
+  const ownDirs = chat.extraDirs.filter((folder) => folders.has(repoPath, folder));
+  const options: AgentOptions = {
+    ...Object.assign({}, ...additions.map(({ options }) => options)),
+    choiceId,
+    effort,
+    fast,
+    ultrafast,
+    fallbackModel: isOn("agentBackupModel") ? models.claudeFallbackFor(choiceId) : "",
+    mode,
+    modePaths: modePaths(repoPath, chat.id),
+    fullPermissions: full,
+    approval: approval === "full" ? "" : approval,
+    maskSecrets: toolCallMasker(secrets),
+    cwd: chatFolder(services, repoPath, chat),
+    extraDirs: [...new Set([...ownDirs, ...additions.flatMap(({ extraDirs = [] }) => extraDirs)])],
+    env: {
+      ...chatRunEnv(services, repoPath, chat, variables.resolve(scopes)),
+      ...Object.assign({}, ...additions.map(({ env }) => env)),
+      ...CLAUDE_CHAT_ENV,
+      TAMSEL_MANAGED_TURN: "1",
+    },
+    sessionId: chat.sessionId,
+    standingSent: told?.mode === mode && told.full === full,
+    warm: true,
+    warmKey: chat.id,
+    // The agent works until it is done or asks. Only Stop ends it.
+    timeoutMs: 0,
+  };
+  // The app's commands mask the values of these in what an agent asks them to store.
+  const masked = Object.entries(options.env ?? {}).filter(([, value = ""]) => secrets.includes(value));
+  if (masked.length > 0)
+    options.env = { ...options.env, TAMSEL_MASKED_VARIABLES: masked.map(([name]) => name).join(",") };
+  return { options, secrets };
+}

@@ -1,0 +1,98 @@
+import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../common/contract/records/chat.ts";
+import type { TurnModel } from "../../../common/contract/records/chat-message.ts";
+import { effectiveLevel } from "../../../common/rules/approvals/agent-approvals.ts";
+import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
+import type { Analytics } from "../../base/analytics.ts";
+import { DEFAULT_MODE, resolveModeId } from "../../clis/modes/index.ts";
+import type { TurnTrigger } from "../turn.ts";
+import type { TurnServices } from "../turn-services.ts";
+import type { TurnSettings } from "./chat-agent.ts";
+
+type SentSettings = Partial<ComposerSettings> | undefined;
+
+export function chatTurnSettings({ chats, models, isOn }: TurnServices, chat: ChatRecord): TurnSettings {
+  const choiceId = chat.coderChoiceId;
+  const choice = models.findChoice(choiceId);
+  // A chat that was made without full access keeps its level also while the menu for it is hidden.
+  const hasLevel = isOn("agentApprovalPicker") || !chat.fullPermissions;
+  const approval = hasLevel ? effectiveLevel(cliOf(choiceId), chat.approvalLevel) : "full";
+  return {
+    choiceId,
+    loginId: chats.threadLoginOf(chat),
+    mode: (isOn("agentModePicker") && resolveModeId(chat.mode)) || DEFAULT_MODE,
+    approval,
+    full: chat.fullPermissions && approval === "full",
+    effort: models.effortFor(choiceId, chat.effort),
+    // Asking for one paid speed never falls back to another.
+    fast: chat.fast && !chat.ultrafast && choice?.fast === true,
+    ultrafast: chat.ultrafast && choice?.ultrafast === true,
+  };
+}
+
+/** The model of a turn as its closing row names it. */
+export function turnModel({ models }: TurnServices, settings: TurnSettings): TurnModel {
+  const { choiceId, effort, fast, ultrafast } = settings;
+  const choice = models.findChoice(choiceId);
+  return { choiceId, label: choice?.label ?? choiceId, cli: choice?.cliLabel ?? "", effort, fast, ultrafast };
+}
+
+/** The chat as a message with these settings would run it. Nothing is saved. */
+export function withMessageSettings(
+  services: TurnServices,
+  chat: ChatRecord,
+  sent: SentSettings,
+): ChatRecord {
+  const chosen = services.models.autoSettings(chat, chosenIn(services, sent));
+  return { ...chat, ...services.chats.modelUpdates(chat, chosen) };
+}
+
+/**
+ * A message carries every setting, also those whose control is not shown. Those are no choice of the user's, and
+ * must not erase what the chat keeps for when the control is back.
+ */
+export function chosenIn({ isOn }: TurnServices, sent: SentSettings): Partial<ComposerSettings> {
+  const { mode, reviewerEffort, reviewerFast, reviewerUltrafast, ...always } = sent ?? {};
+  return {
+    ...always,
+    ...(isOn("agentModePicker") && { mode }),
+    ...(always.reviewerChoiceId !== "" && { reviewerEffort, reviewerFast, reviewerUltrafast }),
+  };
+}
+
+/** Saves a chat's settings. A turn that runs keeps those it began with. */
+export function switchModels(
+  { analytics, chats, engine, models }: TurnServices,
+  address: ChatAddress,
+  sent: SentSettings,
+  trigger: TurnTrigger = "user",
+) {
+  const before = chats.readChat(address);
+  const chat = chats.setModels(address, models.autoSettings(before, sent ?? {}));
+  if (before && chat) countChanges(analytics, before, chat, trigger);
+  const cli = before && cliOf(before.coderChoiceId);
+  // The process of a thread that was left would hold its memory for minutes.
+  if (chat && cli && chats.currentKey(before) !== chats.currentKey(chat))
+    engine.stopSessions([before.sessionId, address.chatId], { cli, keepHeld: true });
+  return chat;
+}
+
+function countChanges(
+  { track }: Analytics,
+  before: ChatRecord,
+  after: ChatRecord,
+  trigger: TurnTrigger,
+): void {
+  const roles = {
+    coder: ["coderChoiceId", "coderAuto"],
+    reviewer: ["reviewerChoiceId", "reviewerAuto"],
+  } as const;
+  for (const [role, [choice, isAuto]] of Object.entries(roles)) {
+    if (before[choice] === after[choice] && before[isAuto] === after[isAuto]) continue;
+    const auto = after[isAuto];
+    // With Auto on, the saved model is only the latest pick.
+    const model_id = auto ? undefined : after[choice].split(":").slice(1).join(":");
+    track("agent_model_changed", { role, auto, cli: cliOf(after[choice]), model_id, trigger });
+  }
+  const [previous_mode, mode] = [before, after].map((chat) => resolveModeId(chat.mode) || DEFAULT_MODE);
+  if (mode !== previous_mode) track("agent_mode_changed", { mode, previous_mode, trigger });
+}

@@ -1,0 +1,37 @@
+/**
+ * The projects in which a message was sent. An agent CLI runs what its folder's own settings name as soon as it
+ * starts, and those may have come with a clone. So the app starts one by itself only where a message already has.
+ */
+import { join } from "node:path";
+import type { ReportError } from "../../base/reporting.ts";
+import { openStoreFile } from "../../base/store-file.ts";
+
+const STORE_FILE = "agent-used-projects.json";
+
+export type UsedProjects = ReturnType<typeof createUsedProjects>;
+
+export function createUsedProjects(dataDir: string, report: ReportError) {
+  const file = openStoreFile({ file: join(dataDir, STORE_FILE), field: "projects", report });
+  const used = new Map(Object.entries(file.read()));
+
+  /** A read-only run leaves the project's settings out, so a message to the Planner covers only more of its kind. */
+  function covers(repoPath: string, { readOnly }: { readOnly: boolean }): boolean {
+    const use = used.get(repoPath);
+    return use === "any" || (readOnly && use === "read-only");
+  }
+
+  function add(repoPath: string, run: { readOnly: boolean }): void {
+    if (covers(repoPath, run)) return;
+    used.set(repoPath, run.readOnly ? "read-only" : "any");
+    file.write(Object.fromEntries(used));
+  }
+
+  function move(from: string, to: string): void {
+    if (!used.has(from)) return;
+    used.set(to, used.get(from));
+    used.delete(from);
+    file.write(Object.fromEntries(used));
+  }
+
+  return { covers, add, move };
+}

@@ -1,0 +1,131 @@
+/**
+ * How a feature takes part in chats and their turns. Hooks are called in the order of the app's one list of
+ * participants, and stand here in the order in which a turn reaches them. A hook that throws or rejects is reported and
+ * counts as having answered nothing: the turn and the other participants go on. No hook has a time limit, so one that
+ * waits for something slow sets its own.
+ */
+
+import type { NotJoined, Stopped } from "../../common/contract/chats.ts";
+import type {
+  ChatAddress,
+  ChatRecord,
+  ToldContext,
+  TurnOutcome,
+} from "../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
+import type { ChatProcesses } from "../../common/contract/records/chat-work.ts";
+import type { Cut, MessageDraft, Usage } from "../chats/index.ts";
+import type { Variables } from "../clis/launch/index.ts";
+import type { AgentEvent, AgentOptions, ImageBlock, SendOptions, TurnResult } from "../engine/index.ts";
+import type { ChatAgent, TurnSettings } from "./launch/chat-agent.ts";
+import type { ReceivedMessage } from "./received-message.ts";
+import type { Turn, TurnTrigger } from "./turn.ts";
+
+type Awaitable<Value> = Value | Promise<Value>;
+
+export interface TurnParticipant {
+  /** Names the participant in the report of a fault. */
+  readonly name: string;
+  /**
+   * Called for each send that was let in, before anything of it is saved. The hooks it answers are that turn's own.
+   * When the CLI has lost the chat's thread the turn is disposed and begun again, and the new hooks take over
+   * from `context` on.
+   */
+  begin?(turn: Turn): TurnHooks | undefined;
+  /**
+   * Asked alike by the send and the start-ahead. A kept process is taken only when its launch is exactly the same, so
+   * the answer must not change from one turn to the next without need: a key in it lasts as long as the chat, and a
+   * turn only switches it on (`context`, which comes first) and off (`turn.onDispose`).
+   */
+  launch?(launch: Launch): Awaitable<LaunchAdditions | undefined>;
+  /** A fresh thread is about to be handed the conversation. A note that is saved by now stands in for what it covers. */
+  beforeHandover?(turn: Turn): Promise<void>;
+  /** Why a message needs a launch of its own, and so can't join the running turn. */
+  refusesJoin?(address: ChatAddress, message: ReceivedMessage): NotJoined | undefined;
+  /** The pictures of a message that is about to join the running turn. */
+  imagesToJoin?(cli: string, message: ReceivedMessage): Promise<ImageBlock[] | undefined>;
+
+  /** What the participant still runs for a chat outside its turns. A closed tab waits for it, until `workEnded`. */
+  workOf?(chatId: string): ChatWork | undefined;
+  /** Its rows for the window's poll of a chat that is on screen. */
+  processesOf?(
+    address: ChatAddress,
+  ): Awaitable<Partial<Pick<ChatProcesses, "jobs" | "background">> | undefined>;
+  /** The chat's tab was closed, whether or not the chat has work to finish first. */
+  tabClosed?(address: ChatAddress): void;
+  /** The user stopped the chat, or its closed tab is let go. The turn has been told to stop by then. */
+  stop?(address: ChatAddress, how: { closeTab: boolean }): Awaitable<Stopped | undefined>;
+  /** Messages were taken out of the chat, so what was made from them may no longer hold. */
+  chatCut?(address: ChatAddress, cut: Cut): void;
+  /** The chat is about to be deleted, and can still be read. */
+  chatDeleted?(address: ChatAddress): void;
+}
+
+/** The hooks up to `beforeSend` hold up the message. Stop doesn't wait for them, and `turn.stopped` tells them of it. */
+export interface TurnHooks {
+  /** An outcome ends the send here, with no row and no agent: a refusal, or a command that the app answered itself. */
+  intercept?(): Awaitable<TurnOutcome | undefined>;
+  /** Further fields for a row that the turn is about to save, from the user's row to the closing row. */
+  rowFields?(draft: MessageDraft): Partial<ChatMessage> | undefined;
+  /** Text for the agent to read before the message. All are asked at once, and their texts joined in order. */
+  context?(): Awaitable<string | undefined>;
+  /**
+   * Another model of the chat's CLI for this turn. Asked while the context is gathered. Join and start-ahead go by the
+   * chat's stored model, so the participant stores its choice too.
+   */
+  chooseModel?(): Awaitable<Pick<ChatRecord, "coderChoiceId" | "effort"> | undefined>;
+  /** A sentence for the user fails the turn before its agent is made. */
+  objection?(): string | undefined;
+  /**
+   * An agent that stands in for the given one. The list's first participant wraps innermost. When its `send` fails, the
+   * given agent is stopped and the turn fails. A start-ahead is not wrapped: what the process needs goes into `launch`.
+   */
+  wrap?(agent: ChatAgent): ChatAgent;
+  /** The last moment before the agent works, such as for a snapshot. All are asked at once. */
+  beforeSend?(agent: ChatAgent): Awaitable<SendOptions | undefined>;
+  /** Every event of the agent, masked, before the turn's own rows are made of it. */
+  onEvent?(event: AgentEvent): void;
+  /** The place for last rows and for the last state of open ones. Called however the turn ended. */
+  beforeClosingRow?(result: TurnResult): void;
+  /** What the thread has heard from this participant. Asked and recorded only after a turn that went through. */
+  told?(): Partial<ToldContext>;
+  /** Rows that are added here still reach the disk before `turn-end`. */
+  afterClosingRow?(end: TurnEnd): void;
+  /** The turn is on disk and the window has heard `turn-end`. The answer is added to the sender's. */
+  ended?(end: TurnEnd): Pick<TurnOutcome, "needsUser" | "question" | "summary"> | undefined;
+
+  /** Work for when the chat is idle again, each piece after the one before it. A closed tab waits for it. */
+  afterTurn?(end: TurnEnd): Promise<void>;
+  /** The same for work that waits for no other piece, and that none waits for. */
+  inBackground?(end: TurnEnd): Promise<void>;
+}
+
+export interface Launch {
+  address: ChatAddress;
+  chat: ChatRecord;
+  settings: TurnSettings;
+  /** "user" for a start-ahead. */
+  trigger: TurnTrigger;
+  /** The message. Empty for a start-ahead. */
+  text: string;
+}
+
+interface LaunchAdditions {
+  /** Laid over the chat's variables. The app's MCP servers are named here too: see `engine/setup/turn-mcp-servers.ts`. */
+  env?: Variables;
+  /** Values that are masked like the chat's own secrets. */
+  secrets?: string[];
+  extraDirs?: string[];
+  options?: Pick<AgentOptions, "agentWatch" | "deferIncomplete">;
+}
+
+export type ChatWork = "job" | "helpers" | "review";
+
+export interface TurnEnd {
+  result: TurnResult;
+  /** Null when the app could not run the message, or the chat is gone. */
+  closingRow: ChatMessage | null;
+  usage: Usage;
+  /** The CLI's words, when the turn failed on a usage limit or a busy service. */
+  quotaText: string;
+}

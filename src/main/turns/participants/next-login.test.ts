@@ -1,0 +1,150 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { until } from "../../../../test/until.ts";
+import type { ChatAddress } from "../../../common/contract/records/chat.ts";
+import { isQuotaError, isTransientLimit, quotaResetText } from "../agent-quota.ts";
+import { agentsFor, CODEX, given, type OpenAgents, onDisk, rowsOf, type Script } from "../agents.fixture.ts";
+
+const SPENT = "You've hit your limit · resets 3am (Asia/Calcutta)";
+
+function errorsInSight(chat: ChatAddress): string[] {
+  return onDisk(chat).messages.flatMap((row) => (row.kind === "error" && !row.resolved ? row.text : []));
+}
+
+async function addLogin(app: OpenAgents, label: string) {
+  return given(await app.zp.profileAdd({ cli: "claude", label })).profile;
+}
+
+test("limits are told from other errors, and a busy service from a spent allowance", () => {
+  for (const [text, ...expected] of [
+    [SPENT, true, false, "3am"],
+    ["You’ve hit your usage limit. Try again at 8:20 PM.", true, false, "at 8:20 PM"],
+    ["spend limit reached (daily; resets 2026-08-08 00:00 UTC)", true, false, "2026-08-08 00:00 UTC"],
+    ["429 Too Many Requests", true, true, ""],
+    ["overloaded_error", true, true, ""],
+    ["429 RESOURCE_EXHAUSTED", true, false, ""],
+    ["TypeError: x\n at run (cli.js:429:17)\n at main (cli.js:8:429)", false, false, ""],
+    ["Error 529 on line 14290", false, false, ""],
+    ["You've hit your stride. No limit here", false, false, ""],
+  ] as const)
+    assert.deepEqual([isQuotaError(text), isTransientLimit(text), quotaResetText(text)], expected, text);
+});
+
+test("with no other login the chat is offered the other agents", async (t) => {
+  const app = agentsFor(t);
+  for (const [error, limit, words] of [
+    [
+      "429 Too Many Requests",
+      { resetText: "", transient: true, spent: [] },
+      /^Claude Code is busy right now/,
+    ],
+    [SPENT, { resetText: "3am", transient: false, spent: ["claude"] }, /^Claude Code resets 3am\. Switch/],
+  ] as const) {
+    const chat = await app.newChat();
+    app.engine.next.push(() => ({ ok: false, error }));
+    await app.zp.chatSend({ ...chat, text: "Go" });
+    const row = onDisk(chat).messages.at(-1)!;
+    assert.deepEqual(row.kind === "error" && row.limit, { cli: "claude", ...limit });
+    assert.match(row.text, words);
+  }
+});
+
+test("the error that ends a turn decides between busy and spent, not a retry before it", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  app.engine.next.push((agent) => {
+    agent.tell({ kind: "retry", message: "429 Too Many Requests" }, { kind: "error", message: SPENT });
+    return { ok: false, error: SPENT };
+  });
+  await app.zp.chatSend({ ...chat, text: "Go" });
+  assert.match(errorsInSight(chat).join("|"), /^Claude Code resets 3am\.[^|]*$/);
+});
+
+test("two chats that hit one login's limit both move to the next, which stays fresh", async (t) => {
+  const app = agentsFor(t);
+  const [second] = [await addLogin(app, "Work"), await addLogin(app, "Spare")];
+  const chats = [await app.newChat(), await app.newChat()];
+  const runsOut: Script = async (agent) => {
+    await until(() => app.engine.agents.length === 2);
+    agent.tell({ kind: "session", sessionId: "old" }, { kind: "error", message: SPENT });
+    return { ok: false, error: SPENT };
+  };
+  app.engine.next.push(runsOut, runsOut);
+
+  await Promise.all(chats.map((chat) => app.zp.chatSend({ ...chat, text: "Go" })));
+
+  assert.deepEqual(
+    app.moves.map(({ from, to }) => `${from} to ${to}`),
+    ["Default to Work", "Default to Work"],
+  );
+  for (const chat of chats) {
+    assert.match(errorsInSight(chat).join("|"), /^Default hit its limit, so this chat moved to Work\.[^|]*$/);
+    await app.zp.chatSend({ ...chat, text: "Again" });
+    const { options, prompt } = app.engine.last;
+    assert.deepEqual([options.env?.CLAUDE_CONFIG_DIR, options.sessionId], [second.dir, ""]);
+    assert.match(prompt, /## You\n\nGo.*Again$/s);
+  }
+});
+
+test("a chat whose login runs out never moves to one that is signed out", async (t) => {
+  const app = agentsFor(t);
+  const lost = await addLogin(app, "Lost");
+  const [first, second] = [await app.newChat(), await app.newChat()];
+  await app.zp.chatSetModels({ ...first, accountId: lost.id });
+  app.engine.next.push(() => ({ ok: false, error: "Not logged in · Please run /login" }));
+  await app.zp.chatSend({ ...first, text: "Go" });
+
+  app.engine.next.push(() => ({ ok: false, error: SPENT }));
+  await app.zp.chatSend({ ...second, text: "Go" });
+  assert.match(errorsInSight(second).join("|"), /^Claude Code resets 3am/);
+});
+
+test("a chat that the user has moved meanwhile stays there, and still says why its turn failed", async (t) => {
+  const app = agentsFor(t);
+  await addLogin(app, "Work");
+  const chat = await app.newChat();
+  app.engine.next.push(async () => {
+    await app.zp.chatSetModels({ ...chat, coderChoiceId: CODEX });
+    return { ok: false, error: SPENT };
+  });
+  await app.zp.chatSend({ ...chat, text: "Go" });
+  assert.deepEqual(
+    [onDisk(chat).accountId, rowsOf(onDisk(chat)).at(-1)],
+    ["", "error: Default hit its limit."],
+  );
+});
+
+test("a chat that is pinned to no login never resumes a thread in another login's folder", async (t) => {
+  const app = agentsFor(t);
+  const work = await addLogin(app, "Work");
+  const chat = await app.newChat();
+  const threadOn = async (id: string) => {
+    await app.zp.profileSetActive({ cli: "claude", id });
+    await app.zp.chatSend({ ...chat, text: "Go" });
+    return app.engine.last.options.sessionId;
+  };
+  assert.deepEqual(
+    [await threadOn("default"), await threadOn(work.id), await threadOn("default"), await threadOn(work.id)],
+    ["", "", "thread-1", "thread-2"],
+  );
+});
+
+test("a stopped turn moves no login, and limit reports are told once", async (t) => {
+  const app = agentsFor(t);
+  await addLogin(app, "Work");
+  const chat = await app.newChat();
+  const near = { kind: "rate-limit", status: "allowed_warning", message: "Near", resetsAt: 77 } as const;
+  const reached = { ...near, status: "rejected", message: "Reached" } as const;
+  app.engine.usual = (agent) =>
+    agent.tell(near, { ...near, resetsAt: 78 }, reached, reached, { kind: "retry", message: SPENT }) ?? {
+      ok: false,
+      stopped: true,
+    };
+
+  await app.zp.chatSend({ ...chat, text: "One" });
+  await app.zp.chatSend({ ...chat, text: "Two" });
+
+  assert.deepEqual(app.moves, []);
+  assert.equal(app.events.filter(({ kind }) => kind === "note").length, 1);
+  assert.deepEqual(errorsInSight(chat), ["Reached", "Reached"]);
+});

@@ -1,0 +1,78 @@
+/** A chat whose login ran out moves to the user's next one. With none left it is offered the other agents. */
+import type { AgentProfile } from "../../../common/contract/records/clis.ts";
+import { AGENT_CLIS } from "../../../common/rules/clis/agent-clis.ts";
+import { limitPlainText } from "../../../common/rules/clis/agent-limit-nudge.ts";
+import type { ProfileStore } from "../../clis/logins/index.ts";
+import { isTransientLimit, quotaResetText } from "../agent-quota.ts";
+import { failoverLine } from "../agent-turn-log.ts";
+import { switchModels } from "../launch/turn-settings.ts";
+import type { TurnParticipant } from "../participant.ts";
+import type { Turn } from "../turn.ts";
+import type { TurnServices } from "../turn-services.ts";
+
+export function nextLogin(services: TurnServices): TurnParticipant {
+  return {
+    name: "next-login",
+    begin: (turn) => ({
+      afterClosingRow({ quotaText }) {
+        if (quotaText) moveChatToNextLogin(services, turn, quotaText);
+      },
+    }),
+  };
+}
+
+/** The message is not sent again: the thread lies in the old login's folder, so that is the user's to decide. */
+function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): void {
+  const { chats, profiles, log, analytics } = services;
+  const { address, rows } = turn;
+  // The login that really ran: another chat's move may have made a fresh one active since.
+  const from = profiles.get(turn.cli, turn.settings.loginId);
+  const chat = chats.readChat(address);
+  if (!from || !chat) return;
+  const { cli } = from;
+  const { chatId } = address;
+  const transient = isTransientLimit(said);
+  // A busy service is as busy for every other login.
+  const to = transient ? null : loginAfter(profiles, from);
+  analytics.track("agent_provider_limit_reached", {
+    cli,
+    reason: transient ? "rate_limit" : "quota",
+    recoverable: true,
+  });
+
+  if (!to) {
+    log(failoverLine({ chatId, cli, from: from.id, transient }));
+    if (!transient) profiles.markRateLimited(cli, from.id);
+    const spent = AGENT_CLIS.filter((each) => profiles.isSpent(each));
+    const limit = { cli, resetText: transient ? "" : quotaResetText(said), transient, spent };
+    rows.add({ role: "assistant", kind: "error", text: limitPlainText(limit), limit });
+    return;
+  }
+
+  log(failoverLine({ chatId, cli, from: from.id, to: to.id }));
+  // The user has moved it themselves while the turn ran.
+  if (chats.currentKey(chat) !== turn.threadKey) {
+    rows.addError(`${from.label} hit its limit.`);
+    return;
+  }
+  switchModels(services, address, { accountId: to.id });
+  analytics.track("agent_provider_limit_action_completed", {
+    cli,
+    operation: "switch_profile",
+    success: true,
+  });
+  rows.addError(
+    `${from.label} hit its limit, so this chat moved to ${to.label}. Send your message again to carry on: the new login starts its own thread and is handed this conversation along with the message.`,
+  );
+  services.onLoginMoved({ cli, chatId, from: from.label, to: to.label });
+}
+
+function loginAfter(profiles: ProfileStore, from: AgentProfile): AgentProfile | null {
+  const active = profiles.get(from.cli);
+  if (active && active.id !== from.id && profiles.canTakeOver(active)) {
+    profiles.markRateLimited(from.cli, from.id);
+    return active;
+  }
+  const moved = profiles.failover(from.cli, from.id);
+  return moved.ok ? moved.to : null;
+}

@@ -1,0 +1,116 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { turnedClock } from "../../../../test/clock.ts";
+import { until } from "../../../../test/until.ts";
+import { turnInOrder } from "../../../common/rules/chats/turn-order.ts";
+import { MASK } from "../../clis/variables/index.ts";
+import type { AgentEvent } from "../../engine/index.ts";
+import { agentsFor, onDisk, rowsOf, untilStopped } from "../agents.fixture.ts";
+
+const piece = (text: string): AgentEvent => ({ kind: "delta", channel: "text", text });
+const block = (text: string): AgentEvent => ({ kind: "text", text });
+
+test("words that were shown are saved however the turn is cut off, and a stopped turn says so", async (t) => {
+  const app = agentsFor(t);
+  for (const cut of ["stop", "crash", "quit"]) {
+    const chat = await app.newChat();
+    let said = false;
+    app.engine.next.push((agent) => {
+      agent.tell(piece("One.\n\n"), piece("Tw"));
+      said = true;
+      return cut === "crash" ? { ok: false, error: "Boom" } : untilStopped(agent);
+    });
+    const sending = app.zp.chatSend({ ...chat, text: "Go" });
+    await until(() => said);
+    if (cut === "stop") await app.zp.chatStop(chat);
+    if (cut === "quit") await app.close();
+    await sending;
+
+    const saved = onDisk(chat);
+    assert.equal(rowsOf(saved)[1], "text: One.\n\nTw", cut);
+    const closing = saved.messages.find((row) => row.kind === "meta");
+    assert.equal(closing?.stopped, cut === "crash" ? undefined : true, cut);
+  }
+});
+
+test("each word is saved once, and stands where it was said", async (t) => {
+  const clock = turnedClock();
+  const app = agentsFor(t, { clock });
+  const tool: AgentEvent = { kind: "tool", name: "Read", detail: "a.ts" };
+  const thought: AgentEvent = { kind: "delta", channel: "thinking", text: "Hm" };
+  const cases: [what: string, events: AgentEvent[], rows: string[]][] = [
+    ["the CLI sends the cut block itself", [piece("On"), piece("e"), block("One")], ["text: One"]],
+    ["the block holds more than was streamed", [piece("On"), block("One")], ["text: One"]],
+    ["a second block was begun", [piece("One."), block("One."), piece("Tw")], ["text: One.", "text: Tw"]],
+    ["the first block comes late", [piece("One."), piece(" Tw"), block("One.")], ["text: One.", "text: Tw"]],
+    [
+      "blocks wait for the end, across a step",
+      [piece("One."), tool, piece("Tw")],
+      ["text: One.", "tool: a.ts", "text: Tw"],
+    ],
+    [
+      "a request is made again",
+      [piece("On"), { kind: "retry", message: "Again", recovered: true }, piece("One."), block("One.")],
+      ["text: One."],
+    ],
+    ["it was thinking", [thought], ["thinking: Hm"]],
+    ["it had thought", [thought, { kind: "thinking", text: "Hm." }, piece(" \n")], ["thinking: Hm."]],
+  ];
+  for (const [what, events, rows] of cases) {
+    const chat = await app.newChat();
+    app.engine.next.push(async (agent) => {
+      for (const event of events) await clock.turn(5).then(() => agent.tell(event));
+      return { ok: false, stopped: true };
+    });
+    await app.zp.chatSend({ ...chat, text: "Go" });
+    assert.deepEqual(
+      rowsOf({ messages: [...turnInOrder(onDisk(chat).messages)] }),
+      ["user: Go", ...rows, "meta"],
+      what,
+    );
+  }
+});
+
+test("no part of a secret is shown or saved, wherever a piece, a block or Stop cuts it", async (t) => {
+  const app = agentsFor(t);
+  const cut = "The key is sk-live-47";
+  const cases: [what: string, beforeStop: AgentEvent[], afterStop: AgentEvent[], rows: string[]][] = [
+    ["two pieces", [piece(cut), piece("11 now")], [], [`text: The key is ${MASK} now`]],
+    ["Stop", [piece(cut)], [], ["text: The key is"]],
+    ["Stop, and the CLI sends the cut block", [piece(cut)], [block(cut)], ["text: The key is"]],
+    [
+      "an earlier block comes between its pieces",
+      [piece("One."), piece(" sk-li"), block("One."), piece("ve-4711 now")],
+      [],
+      ["text: One.", `text: ${MASK} now`],
+    ],
+    ["it only looked like one", [piece("Yes"), block("Yes"), piece("No")], [], ["text: Yes", "text: No"]],
+  ];
+  for (const [what, beforeStop, afterStop, rows] of cases)
+    await t.test(what, async () => {
+      const chat = await app.newChat();
+      await app.zp.envSet({ ...chat, name: "API_TOKEN", value: "sk-live-4711" });
+      app.events.length = 0;
+      app.engine.next.push((agent) => {
+        agent.tell(...beforeStop);
+        void app.agents.stop(chat);
+        return agent.tell(...afterStop) ?? { ok: false, stopped: true };
+      });
+      await app.zp.chatSend({ ...chat, text: "Go" });
+      assert.deepEqual(rowsOf(onDisk(chat)), ["user: Go", ...rows, "meta"]);
+      assert.doesNotMatch(JSON.stringify(app.events), /sk-li|ve-47/);
+    });
+});
+
+test("a chat is listed by how its turn ended, not by the row that was saved last", async (t) => {
+  const app = agentsFor(t);
+  for (const [events, result, lastKind] of [
+    [[piece("One"), { kind: "error", message: "Boom" }], { ok: false, error: "Boom" }, "error"],
+    [[block("One."), { kind: "retry", message: "Retrying" }], { ok: false, stopped: true }, "text"],
+  ] as const) {
+    const chat = await app.newChat();
+    app.engine.next.push((agent) => agent.tell(...events) ?? result);
+    await app.zp.chatSend({ ...chat, text: "Go" });
+    assert.equal((await app.list()).find(({ id }) => id === chat.chatId)?.lastKind, lastKind);
+  }
+});

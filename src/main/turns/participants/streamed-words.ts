@@ -1,0 +1,77 @@
+/**
+ * An agent's words are shown piece by piece and saved as whole blocks. A turn that is stopped, or whose CLI dies, may
+ * never deliver its last block, so the turn's end saves what was shown and no block has covered.
+ */
+
+import { afterSavedBlock } from "../../../common/rules/chats/streamed-text.ts";
+import type { Clock } from "../../base/clock.ts";
+import type { AgentEvent, EventOf } from "../../engine/index.ts";
+import type { ChatRows } from "../chat-rows.ts";
+import type { TurnHooks, TurnParticipant } from "../participant.ts";
+
+/** Events that become a row of their own. The words after one of them are a new passage. */
+const STEPS: ReadonlySet<AgentEvent["kind"]> = new Set([
+  "tool",
+  "agent-start",
+  "approval",
+  "joined",
+  "retry",
+]);
+
+interface Passage {
+  kind: EventOf<"delta">["channel"];
+  text: string;
+  writtenAt: number;
+}
+
+export function streamedWords({ clock }: { clock: Clock }): TurnParticipant {
+  return { name: "streamed-words", begin: ({ rows }) => new StreamedWords(rows, clock) };
+}
+
+class StreamedWords implements TurnHooks {
+  readonly #rows: ChatRows;
+  readonly #clock: Clock;
+  /** What was shown and is not saved, oldest first. */
+  #passages: Passage[] = [];
+  /** The passage that the next piece of its kind belongs to. */
+  #open: Passage | undefined;
+
+  constructor(rows: ChatRows, clock: Clock) {
+    this.#rows = rows;
+    this.#clock = clock;
+  }
+
+  onEvent(event: AgentEvent): void {
+    if (event.kind === "delta") this.#add(event);
+    else if (event.kind === "text" || event.kind === "thinking") this.#cover(event);
+    else if (STEPS.has(event.kind)) this.#open = undefined;
+  }
+
+  /** A row's `writtenAt` puts it back before the steps that were saved in the meantime. */
+  beforeClosingRow(): void {
+    for (const { kind, text, writtenAt } of this.#passages)
+      if (text.trim()) this.#rows.add({ role: "assistant", kind, text: text.trim(), writtenAt });
+  }
+
+  #add({ channel, text }: EventOf<"delta">): void {
+    if (this.#open?.kind !== channel || !this.#open.text) {
+      this.#open = { kind: channel, text: "", writtenAt: this.#clock.now() };
+      this.#passages.push(this.#open);
+    }
+    this.#open.text += text;
+  }
+
+  /** A block that is not the oldest passage's beginning replaces all of its kind, as it does on the screen. */
+  #cover({ kind, text }: EventOf<"text" | "thinking">): void {
+    const unsaved = this.#passages.filter((passage) => passage.kind === kind && passage.text.trim());
+    const [oldest] = unsaved;
+    if (!oldest) return;
+    const rest = afterSavedBlock(oldest.text, text);
+    if (rest || oldest.text.trim() === text.trim()) {
+      oldest.text = rest;
+      // The rest must not be put before the block, which is saved now.
+      oldest.writtenAt = this.#clock.now();
+    } else for (const passage of unsaved) passage.text = "";
+    this.#passages = this.#passages.filter((passage) => passage.text);
+  }
+}

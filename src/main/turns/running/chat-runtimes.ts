@@ -1,0 +1,116 @@
+/** Which chats are answering. Only the main process knows; windows hear of it and ask. */
+import type { ChatAddress } from "../../../common/contract/records/chat.ts";
+import type { ChatNews } from "../../../common/contract/records/chat-event.ts";
+import type { ChatAgent } from "../launch/chat-agent.ts";
+
+/** A chat's one send in flight, from the moment it is let in until it has answered. */
+export interface Admission {
+  /** Set by Stop at any moment, also while there is no agent to stop yet. */
+  readonly stopped: AbortSignal;
+  /** The agent exists now, and the window begins its working line. */
+  register(runtime: Runtime): void;
+  leave(): void;
+}
+
+export interface Runtime {
+  agent: ChatAgent;
+  startedAt: number;
+}
+
+interface Send {
+  stop: AbortController;
+  left: PromiseWithResolvers<void>;
+  runtime?: Runtime;
+}
+
+export class ChatRuntimes {
+  readonly #tell: (chatId: string, news: ChatNews) => void;
+  readonly #sends = new Map<string, Send>();
+  /** How many pieces of work still follow each chat's turns. */
+  readonly #afterTurnWork = new Map<string, number>();
+  /** Tabs that were closed while their chat worked, and wait for that to end. */
+  readonly closing = new Map<string, ChatAddress>();
+  /** Chats whose tab was closed and whose processes were let go. */
+  readonly closed = new Set<string>();
+  /** When each chat's process was last started ahead, and with what. */
+  readonly startedAhead = new Map<string, { at: number; launch: string }>();
+  /** The id of the user's row that opened each chat's latest turn in this copy of the app. */
+  readonly lastAsked = new Map<string, string>();
+  #quitting = false;
+
+  constructor(tell: (chatId: string, news: ChatNews) => void) {
+    this.#tell = tell;
+  }
+
+  /** Null while the chat has a send in flight. */
+  admit(chatId: string): Admission | null {
+    if (this.#sends.has(chatId)) return null;
+    const send: Send = { stop: new AbortController(), left: Promise.withResolvers() };
+    this.#sends.set(chatId, send);
+    return {
+      stopped: send.stop.signal,
+      register: (runtime) => {
+        send.runtime = runtime;
+        this.#tell(chatId, { kind: "activity", startedAt: runtime.startedAt });
+      },
+      leave: () => {
+        this.#sends.delete(chatId);
+        if (send.runtime) this.#tell(chatId, { kind: "activity", startedAt: 0 });
+        send.left.resolve();
+      },
+    };
+  }
+
+  runtimeOf(chatId: string): Runtime | undefined {
+    return this.#sends.get(chatId)?.runtime;
+  }
+
+  answering(): string[] {
+    return [...this.#sends.keys()];
+  }
+
+  isAnswering(chatId: string): boolean {
+    return this.#sends.has(chatId);
+  }
+
+  /** A turn runs, or work that follows one. */
+  isWorking(chatId: string): boolean {
+    return this.isAnswering(chatId) || this.#afterTurnWork.has(chatId);
+  }
+
+  isClosed(chatId: string): boolean {
+    return this.closed.has(chatId) || this.closing.has(chatId);
+  }
+
+  get isQuitting(): boolean {
+    return this.#quitting;
+  }
+
+  /** Resolves when the send has left. Null when there is none. */
+  stop(chatId: string): Promise<void> | null {
+    const send = this.#sends.get(chatId);
+    send?.stop.abort();
+    return send?.left.promise ?? null;
+  }
+
+  async quit(): Promise<void> {
+    this.#quitting = true;
+    await Promise.all(this.answering().map((chatId) => this.stop(chatId)));
+  }
+
+  /** The chat counts as working until the work has ended. */
+  async afterTurnWork(chatId: string, work: () => Promise<unknown>): Promise<void> {
+    this.#count(chatId, 1);
+    try {
+      await work();
+    } finally {
+      this.#count(chatId, -1);
+    }
+  }
+
+  #count(chatId: string, change: 1 | -1): void {
+    const count = (this.#afterTurnWork.get(chatId) ?? 0) + change;
+    if (count > 0) this.#afterTurnWork.set(chatId, count);
+    else this.#afterTurnWork.delete(chatId);
+  }
+}

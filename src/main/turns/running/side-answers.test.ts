@@ -1,0 +1,53 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { until } from "../../../../test/until.ts";
+import { agentsFor, given, onDisk, type Script, untilStopped } from "../agents.fixture.ts";
+
+const says =
+  (text: string, ok = true): Script =>
+  (agent) =>
+    agent.tell({ kind: "text", text }) ?? { ok };
+
+test("only a clean reply is an answer, and the turn runs on", async (t) => {
+  const { zp, engine, agents, newChat } = agentsFor(t);
+  const chat = await newChat();
+  const ask = () => zp.chatSideAsk({ ...chat, askId: "q", text: "Which file?" });
+  assert.equal((await ask()).route, "send");
+  engine.next.push(untilStopped);
+  void zp.chatSend({ ...chat, text: "Mend cart.ts" });
+  await until(() => engine.agents[0]?.prompt);
+
+  engine.next.push(
+    says("cart.ts"),
+    says("So: `QUEUE_FOR_AGENT`."),
+    says(" "),
+    says("cart", false),
+    untilStopped,
+  );
+  for (const route of ["answer", "queue", "queue", "queue"]) assert.equal((await ask()).route, route);
+  assert.match(engine.last.prompt, /<conversation>[\s\S]*Mend cart\.ts[\s\S]*<new_message>\nWhich file\?/);
+  const cancelled = ask();
+  await until(() => engine.next.length === 0);
+  await zp.chatSideCancel({ askId: "q" });
+  assert.equal((await cancelled).route, "queue");
+  assert.ok(agents.isAnswering(chat.chatId));
+});
+
+test("an answer is saved once, masked, and never half filled", async (t) => {
+  const { zp, newChat } = agentsFor(t);
+  const chat = await newChat();
+  await zp.envSet({ ...chat, name: "API_TOKEN", value: "s3cret-value" });
+  const entry = {
+    id: "q",
+    question: "Is it s3cret-value?",
+    answer: "s3cret-value",
+    turnId: "",
+    model: "",
+    at: 0,
+    answeredAt: 0,
+  };
+  for (const _ of [1, 2]) given(await zp.chatSideSave({ ...chat, entry }));
+  assert.equal((await zp.chatSideSave({ ...chat, entry: { ...entry, id: "r", answer: " " } })).ok, false);
+  assert.equal(onDisk(chat).sideAnswers?.length, 1);
+  assert.doesNotMatch(JSON.stringify(onDisk(chat)), /s3cret/);
+});

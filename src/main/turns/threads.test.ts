@@ -1,0 +1,41 @@
+/** What a chat's threads are told and charged as the chat moves between agents and ways of running. */
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { agentsFor, CODEX, OPUS, onDisk } from "./agents.fixture.ts";
+
+test("a thread that the chat comes back to hears what it missed, until it has answered", async (t) => {
+  const { engine, zp, newChat } = agentsFor(t);
+  const chat = await newChat();
+  async function promptFor(text: string, coderChoiceId: string): Promise<string> {
+    await zp.chatSend({ ...chat, text, settings: { coderChoiceId } });
+    return engine.last.prompt;
+  }
+  await promptFor("First", OPUS);
+  await promptFor("Meanwhile", CODEX);
+  engine.next.push(() => ({ ok: false, error: "It broke." }));
+  assert.match(await promptFor("Back", OPUS), /Meanwhile/);
+  const again = await promptFor("Again", OPUS);
+  assert.deepEqual([/Meanwhile/.test(again), /First/.test(again)], [true, false]);
+  assert.equal(await promptFor("Next", OPUS), "Next");
+});
+
+test("a thread's total is counted on from a turn that told its own share, and past one that told nothing", async (t) => {
+  const { engine, zp, newChat } = agentsFor(t);
+  const chat = await newChat({ coderChoiceId: CODEX });
+  const tokens = (input: number) => ({ input, output: 0, cacheRead: 0, cacheWrite: 0, costUsd: 0 });
+  const told = [
+    { ...tokens(100), totalAfter: tokens(500) },
+    { ...tokens(0), threadTotal: true as const },
+    { ...tokens(530), threadTotal: true as const },
+  ];
+  for (const usage of told) {
+    engine.next.push((agent) =>
+      agent.tell({ kind: "session", sessionId: "t1" }, { kind: "usage", ...usage }),
+    );
+    await zp.chatSend({ ...chat, text: "Go" });
+  }
+  const charged = onDisk(chat).messages.flatMap((row) =>
+    row.kind === "meta" ? (row.usage?.input ?? 0) : [],
+  );
+  assert.deepEqual(charged, [100, 0, 30]);
+});

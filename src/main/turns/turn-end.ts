@@ -1,0 +1,140 @@
+/** How a turn ends. Only `turn-end` ends a window's working line, so every way out sends it, and only once. */
+import type { TurnOutcome } from "../../common/contract/records/chat.ts";
+import type { ChatMessage, TurnModel } from "../../common/contract/records/chat-message.ts";
+import { signedOutNotice } from "../../common/rules/clis/agent-signed-out.ts";
+import { addUsage, whyNotSaved } from "../chats/index.ts";
+import type { TurnResult } from "../engine/index.ts";
+import { endLine, signedOutLine } from "./agent-turn-log.ts";
+import { turnModel } from "./launch/turn-settings.ts";
+import type { TurnEnd } from "./participant.ts";
+import type { TurnRunner } from "./participant-runner.ts";
+import type { OwnTurn, Turn } from "./turn.ts";
+import type { TurnEvents, TurnFacts } from "./turn-events.ts";
+import type { TurnServices } from "./turn-services.ts";
+
+const NOT_SAVED = "The latest chat changes could not be saved.";
+
+/** A turn with all that runs it. */
+export interface TurnRun {
+  turn: OwnTurn;
+  hooks: TurnRunner;
+  events: TurnEvents;
+}
+
+/** Writes the turn's last rows. The result it answers is the one that the sender is to see. */
+export function closeTurn(services: TurnServices, run: TurnRun, result: TurnResult): TurnEnd {
+  const { turn, hooks, events } = run;
+  const { seen } = events;
+  const { signedOut, quotaText } = events.finish(result);
+  const closingRow = saveClosingRow(services, turn, seen, result);
+  if (result.ok && !turn.request.adopt) noteWhatWasTold(services, run);
+  const error = signedOut ? saySignedOut(services, turn) : result.error;
+  const end = { result: { ...result, error }, closingRow, usage: seen.usage, quotaText };
+  hooks.call("afterClosingRow", end);
+  return end;
+}
+
+/** Ends a turn whose agent never came back, because one of the app's own steps failed. */
+export function closeUnrunTurn({ turn, events }: TurnRun, reason: string): TurnResult {
+  const result = {
+    ok: false,
+    error: `Tamsel could not run this message (${reason.replace(/\.$/, "")}). Send it again to retry.`,
+  };
+  // The reason is left out: it is the app's own, and must not be mistaken for a CLI's limit or lost login.
+  events.finish({ ok: false, error: "" });
+  turn.rows.addError(result.error);
+  return result;
+}
+
+/** Waits for the disk first, so that whoever reads the chat on `turn-end` finds every row of the turn. */
+export async function endTurn(
+  { chats, clock, log }: TurnServices,
+  { turn, hooks, events }: TurnRun,
+  closed: TurnEnd,
+): Promise<{ end: TurnEnd; outcome: TurnOutcome }> {
+  const { address, rows } = turn;
+  const failure = await chats.flushChat(address);
+  if (failure) rows.addError(`${NOT_SAVED} ${whyNotSaved(failure)}`);
+  const end = failure ? { ...closed, result: { ok: false, error: NOT_SAVED } } : closed;
+  const { result, usage } = end;
+  rows.tell({ kind: "turn-end", ok: result.ok, ...(result.stopped && { stopped: true }) });
+
+  const ms = clock.now() - turn.startedAt;
+  log(
+    endLine({ chatId: address.chatId, outcome: result, ms, usage, contextTokens: events.seen.contextLast }),
+  );
+  await rows.heard();
+  const outcome = { ok: result.ok, stopped: result.stopped === true, error: result.error };
+  return { end, outcome: Object.assign(outcome, ...hooks.call("ended", end)) };
+}
+
+function saveClosingRow(
+  services: TurnServices,
+  turn: Turn,
+  seen: TurnFacts,
+  result: TurnResult,
+): ChatMessage | null {
+  const { carried } = turn;
+  const now = services.clock.now();
+  return turn.rows.add({
+    role: "assistant",
+    kind: "meta",
+    text: "",
+    stopped: result.stopped || undefined,
+    usage: seen.usage,
+    durationMs: now - turn.startedAt,
+    // Beside this run's own figures, so that adding closing rows up counts each run once.
+    ...(carried && {
+      turn: { durationMs: now - carried.startedAt, usage: addUsage(carried.usage, seen.usage) },
+    }),
+    model: {
+      ...turnModel(services, turn.settings),
+      ...(result.ok && refusedSpeed(turn, seen)),
+      ...backupModel(services, turn, seen),
+    },
+    login: turn.login,
+    contextFirst: seen.contextFirst,
+    contextTokens: seen.contextLast || turn.chat.contextTokens,
+  });
+}
+
+/** The chat keeps asking for fast mode: credits or a cooldown can come back. */
+function refusedSpeed(
+  { cli, settings, rows }: Turn,
+  { fastServed, fastNotice }: TurnFacts,
+): Partial<TurnModel> {
+  if (cli !== "claude" || !settings.fast || fastServed) return {};
+  const fastOff = fastNotice.split("·").slice(1).join("·").trim() || "Claude answered at normal speed";
+  rows.tell({ kind: "note", text: `Fast mode was off for this answer: ${fastOff}.` });
+  return { fast: false, fastOff };
+}
+
+function backupModel(
+  services: TurnServices,
+  { cli, settings, rows }: Turn,
+  seen: TurnFacts,
+): Partial<TurnModel> {
+  if (!seen.fallback) return {};
+  const fallback = services.models.labelFor(`${cli}:${seen.fallback}`);
+  rows.tell({
+    kind: "note",
+    text: `${fallback} answered this one: ${turnModel(services, settings).label} was overloaded or unavailable.`,
+  });
+  return { fallback };
+}
+
+function noteWhatWasTold({ chats }: TurnServices, { turn, hooks }: TurnRun): void {
+  const { mode, full } = turn.settings;
+  const answers = hooks.call("told");
+  const told = Object.assign({ mode, full, notesAt: 0, runnerInstructionsStamp: "" }, ...answers);
+  const memory = answers.flatMap((answer) => answer.memory ?? []);
+  chats.markContextSent(turn.address, turn.threadKey, { ...told, memory });
+}
+
+function saySignedOut({ log, profiles }: TurnServices, { address, cli, rows, settings }: Turn): string {
+  const text = signedOutNotice(cli);
+  profiles.noteSignedIn(cli, settings.loginId, false);
+  log(signedOutLine({ chatId: address.chatId, cli }));
+  rows.add({ role: "assistant", kind: "error", text, signedOut: cli || undefined });
+  return text;
+}

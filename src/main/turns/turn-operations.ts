@@ -1,0 +1,141 @@
+/** What a window asks about a chat's turns, and the changes to a chat that its processes must hear of. */
+
+import { zpAgent } from "../../common/contract/agents.ts";
+import type { Answer } from "../../common/contract/answers.ts";
+import type { Shortened } from "../../common/contract/chats.ts";
+import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
+import { cliOf } from "../../common/rules/clis/agent-clis.ts";
+import type { Sender } from "../../platform/desktop.ts";
+import type { PageRegistry } from "../base/page-registry.ts";
+import { addressOf, CHAT_GONE, CHAT_LOCKED, type Cut, renderedChat, summarise } from "../chats/index.ts";
+import { prewarmChat } from "./launch/prewarm.ts";
+import { switchModels } from "./launch/turn-settings.ts";
+import type { LiveJoins } from "./participants/agent-live-join.ts";
+import {
+  answerApproval,
+  chatProcesses,
+  closeChat,
+  endChatProcesses,
+  forgetDeletedChat,
+  reopenChat,
+  stopChat,
+} from "./running/agent-chat-processes.ts";
+import { registerSideAnswerOperations } from "./running/side-answers.ts";
+import type { TurnTrigger } from "./turn.ts";
+import type { TurnServices } from "./turn-services.ts";
+import { sendMessage } from "./turn-start.ts";
+
+/** agy takes these only when it starts. */
+const AGY_LAUNCH_SETTINGS = ["coderChoiceId", "effort", "mode", "fast"] as const;
+
+export function registerTurnOperations(
+  registry: PageRegistry,
+  services: TurnServices,
+  liveJoins: LiveJoins,
+): void {
+  const { chats, runtimes, log } = services;
+  const { members } = zpAgent;
+
+  registerSideAnswerOperations(registry, services);
+  registry.handle(members.chatSend, (sender, request) => sendMessage(services, request, triggerOf(sender)));
+  registry.handle(members.chatJoin, (_, request) => liveJoins.join(request));
+  registry.handle(members.chatJoinCancel, (_, { chatId, id }) => liveJoins.cancel(chatId, id));
+  registry.handle(members.chatApproval, (_, answer) => answerApproval(services, answer));
+  registry.handle(members.chatPrewarm, (_, request) =>
+    prewarmChat(services, { ...request, ...addressOf(request) }),
+  );
+  registry.handle(members.chatRunning, () => ({ ok: true, chatIds: runtimes.answering() }));
+
+  registry.handle(members.chatProcesses, async (_, payload) => {
+    const address = addressOf(payload);
+    if (!runtimes.isAnswering(address.chatId) && !chats.hasChat(address))
+      return { ok: false, error: "Could not check this chat's running processes." };
+    return { ok: true, ...(await chatProcesses(services, address)) };
+  });
+
+  registry.handle(members.chatStop, async (_, payload) => {
+    const address = addressOf(payload);
+    if (!runtimes.isAnswering(address.chatId) && !/^[\w-]+$/.test(address.chatId))
+      return { ok: false, error: "Could not stop this chat's processes. Try the stop button again." };
+    return { ok: true, ...(await (payload.closeTab ? closeChat : stopChat)(services, address)) };
+  });
+
+  registry.handle(members.chatReopen, (_, { chatId }) => {
+    if (reopenChat(services, chatId)) log(`[agent-close] chat=${chatId} reopened before its work ended`);
+    return { ok: true };
+  });
+
+  registry.handle(members.chatSetModels, (sender, payload) => {
+    const address = addressOf(payload);
+    const before = chats.readChat(address);
+    const chat = switchModels(services, address, payload, triggerOf(sender));
+    if (!before || !chat) return CHAT_GONE;
+    if (
+      cliOf(chat.coderChoiceId) === "agy" &&
+      AGY_LAUNCH_SETTINGS.some((name) => before[name] !== chat[name])
+    )
+      prewarmChat(services, address);
+    return { ok: true, chat: summarise(chat) };
+  });
+
+  registry.handle(members.chatRewind, (_, payload) =>
+    shorten(services, addressOf(payload), (address) => chats.rewindTo(address, payload.messageId)),
+  );
+  registry.handle(members.chatDeleteExchange, (_, payload) =>
+    shorten(services, addressOf(payload), (address) => chats.deleteExchange(address, payload.messageId)),
+  );
+
+  registry.handle(members.chatDelete, async (_, payload) => {
+    const address = addressOf(payload);
+    forgetDeletedChat(services, address);
+    chats.deleteChat(address);
+    await chats.flushChat(address);
+    return { ok: true };
+  });
+}
+
+function triggerOf({ kind }: Sender): TurnTrigger {
+  return kind === "phone" ? "phone" : "user";
+}
+
+async function shorten(
+  services: TurnServices,
+  address: ChatAddress,
+  cutOut: (address: ChatAddress) => Cut | null,
+): Promise<Answer<Shortened>> {
+  const { chats, runtimes } = services;
+  if (runtimes.isAnswering(address.chatId))
+    return { ok: false, error: "That agent is still answering. Stop it first." };
+  const unlock = await chats.lockChat(address);
+  if (!unlock) return CHAT_LOCKED;
+  try {
+    const answer = afterCut(services, address, cutOut(address));
+    await chats.flushWords(address);
+    return answer;
+  } finally {
+    unlock();
+  }
+}
+
+/** The agent must not remember what the chat no longer holds, so its next turn opens a thread from what is left. */
+function afterCut(services: TurnServices, address: ChatAddress, cut: Cut | null): Answer<Shortened> {
+  if (!cut) return { ok: false, error: "That message is gone." };
+
+  endChatProcesses(services, address);
+  services.participants.call("chatCut", address, cut);
+  const chat = services.chats.forgetThreads(address, {
+    handoverPending: true,
+    contextSeedPending: false,
+    contextSwapReady: false,
+    compactSummary: "",
+    ...(cut.chat.contextNoteThrough > cut.from && NO_NOTE),
+  });
+  return { ok: true, chat: renderedChat(chat ?? cut.chat), dropped: cut.dropped.length };
+}
+
+const NO_NOTE: Partial<ChatRecord> = {
+  contextNote: "",
+  contextNoteThrough: 0,
+  contextNoteAt: 0,
+  contextNoteBy: "",
+};

@@ -1,0 +1,46 @@
+import type { ChatNews } from "../../common/contract/records/chat-event.ts";
+import type { AgentProfile, LoginMove } from "../../common/contract/records/clis.ts";
+import type { Analytics } from "../base/analytics.ts";
+import type { Clock } from "../base/clock.ts";
+import type { Log, ReportError } from "../base/reporting.ts";
+import type { ChatStore } from "../chats/index.ts";
+import type { AgentModels } from "../clis/catalog/index.ts";
+import type { AgentShell } from "../clis/launch/index.ts";
+import type { ProfileStore } from "../clis/logins/index.ts";
+import type { EnvStore } from "../clis/variables/index.ts";
+import type { OwnFolders } from "../projects/index.ts";
+import type { ChatEngine } from "./launch/chat-agent.ts";
+import type { UsedProjects } from "./launch/used-projects.ts";
+import type { Participants } from "./participant-runner.ts";
+import type { ChatPasses } from "./running/chat-passes.ts";
+import type { ChatRuntimes } from "./running/chat-runtimes.ts";
+
+export type TurnSwitch = "agentModePicker" | "agentApprovalPicker" | "agentBackupModel";
+
+/** What the turns are given by the rest of the app. */
+export interface TurnParts {
+  chats: ChatStore;
+  engine: ChatEngine;
+  models: AgentModels;
+  profiles: ProfileStore;
+  shell: Pick<AgentShell, "warmLoginPath" | "home" | "runEnv">;
+  variables: Pick<EnvStore, "resolve" | "secretValues" | "moveRepoPath">;
+  folders: Pick<OwnFolders, "has">;
+  usedProjects: UsedProjects;
+  clock: Clock;
+  log: Log;
+  analytics: Analytics;
+  reportError: ReportError;
+  isOn(name: TurnSwitch): boolean;
+  /** The address a login is signed in as; may be empty. */
+  accountOf(login: AgentProfile): string;
+  /** The one way a chat's live state leaves the main process. */
+  sendChatEvent(chatId: string, news: ChatNews): void;
+  onLoginMoved(move: LoginMove): void;
+}
+
+export interface TurnServices extends TurnParts {
+  runtimes: ChatRuntimes;
+  passes: ChatPasses;
+  participants: Participants;
+}

@@ -1,0 +1,272 @@
+/** One message, from the request to the answer, which comes when the whole turn is over. */
+
+import type { Answer } from "../../common/contract/answers.ts";
+import type { ChatRecord, ChatSendRequest, TurnOutcome } from "../../common/contract/records/chat.ts";
+import type { ChatMessage, UserMessage } from "../../common/contract/records/chat-message.ts";
+import { NEW_CHAT } from "../../common/rules/chats/agent-chat-name.ts";
+import { isReport, opensTurn } from "../../common/rules/chats/turns.ts";
+import { cliOf } from "../../common/rules/clis/agent-clis.ts";
+import { textOf } from "../../common/rules/loose-json.ts";
+import { messageOf, reasonOf } from "../base/page-registry.ts";
+import type { Unlock } from "../base/process-lock.ts";
+import { addressOf, addUsage, CHAT_GONE, CHAT_LOCKED, titleFrom, withoutThread } from "../chats/index.ts";
+import { isReadOnly } from "../clis/modes/index.ts";
+import { redactor } from "../clis/variables/index.ts";
+import type { TurnResult } from "../engine/index.ts";
+import { isFolder, PROJECT_GONE } from "../projects/index.ts";
+import { runAfterTurn } from "./after-turn.ts";
+import { faultLine, resumeLine, startLine } from "./agent-turn-log.ts";
+import { chatRows } from "./chat-rows.ts";
+import { whyFolderIsUnusable } from "./launch/run-env.ts";
+import { chatTurnLaunch } from "./launch/turn-agent.ts";
+import { chatTurnSettings, chosenIn, switchModels, turnModel } from "./launch/turn-settings.ts";
+import type { TurnEnd } from "./participant.ts";
+import { TurnRunner } from "./participant-runner.ts";
+import { receivedMessage } from "./received-message.ts";
+import { closeIfIdle, releaseOutdatedProcesses, reopenChat } from "./running/agent-chat-processes.ts";
+import type { Admission } from "./running/chat-runtimes.ts";
+import type { OwnTurn, Turn, TurnTrigger } from "./turn.ts";
+import { closeTurn, closeUnrunTurn, endTurn, type TurnRun } from "./turn-end.ts";
+import { TurnEvents } from "./turn-events.ts";
+import { chatRedactor } from "./turn-masking.ts";
+import type { TurnServices } from "./turn-services.ts";
+
+const STOPPED: TurnResult = { ok: false, stopped: true, error: "" };
+/** Unicode's tags and further variation selectors: a model reads them, and no screen shows them to the user. */
+const UNDRAWN_LETTERS = /[\u{E0000}-\u{E01EF}]/gu;
+
+/** A refusal means that nothing was saved or started. Once the user's row is saved, every ending is a turn's. */
+export async function sendMessage(
+  services: TurnServices,
+  request: ChatSendRequest,
+  trigger: TurnTrigger,
+): Promise<TurnOutcome> {
+  const { chats, runtimes } = services;
+  const address = addressOf(request);
+  if (!receivedMessage(request).text) return refusal("Nothing to send.");
+  // Before any wait, so that Stop and a second message find it.
+  const admission = runtimes.admit(address.chatId);
+  if (!admission) return { ...refusal("That agent is still answering."), busy: true };
+  reopenFor(services, request, address.chatId);
+
+  const hooks = new TurnRunner(services.reportError);
+  let end: TurnEnd | undefined;
+  let unlock: Unlock | null = null;
+  try {
+    unlock = await chats.lockChat(address);
+    if (!unlock) return refusal(CHAT_LOCKED.error);
+    const objection = objectionTo(services, request, await chats.loadChat(address));
+    if (objection) return refusal(objection);
+    const turn = beginTurn(services, { request, trigger, stopped: admission.stopped }, hooks);
+    const intercepted = await unlessStopped(turn.stopped, () => interception(hooks));
+    if (intercepted) return intercepted;
+    const saved = await saveUserRow(turn);
+    if (!saved.ok) return refusal(saved.error);
+    releaseOutdatedProcesses(services, turn);
+    const run = { turn, hooks, events: new TurnEvents(services, turn, hooks) };
+    const ended = await endTurn(services, run, await runTurn(services, run, admission));
+    end = ended.end;
+    return ended.outcome;
+  } finally {
+    hooks.dispose();
+    unlock?.();
+    admission.leave();
+    if (end) runAfterTurn(services, address, hooks, end);
+    else {
+      hooks.release();
+      closeIfIdle(services, address.chatId);
+    }
+  }
+}
+
+function refusal(error: string): TurnOutcome {
+  return { ok: false, refused: true, error };
+}
+
+function objectionTo(services: TurnServices, request: ChatSendRequest, chat: ChatRecord | null): string {
+  const { repoPath } = addressOf(request);
+  if (repoPath && !isFolder(repoPath)) return PROJECT_GONE;
+  if (!chat) return CHAT_GONE.error;
+  const { coderChoiceId, sessionId, id } = chat;
+  const cli = cliOf(coderChoiceId);
+  if (request.adopt && !(cli && services.engine.hasAdoptable(cli, sessionId, id)))
+    return "There is no background agent report to show.";
+  return services.runtimes.isQuitting ? "Tamsel is quitting." : whyFolderIsUnusable(services, repoPath, chat);
+}
+
+/** A report is the app finishing the chat's own work, for which a closing tab still waits. */
+function reopenFor(services: TurnServices, request: ChatSendRequest, chatId: string): void {
+  if (continuesTurn(request)) services.runtimes.closed.delete(chatId);
+  else if (reopenChat(services, chatId)) services.log(`[agent-close] chat=${chatId} written to, open again`);
+}
+
+function continuesTurn({ origin }: ChatSendRequest): boolean {
+  return origin === "job" || origin === "agents";
+}
+
+/** Stores the message's settings first, so that a queued message never runs with later clicks in the composer. */
+function beginTurn(
+  services: TurnServices,
+  { request, trigger, stopped }: Pick<Turn, "request" | "trigger" | "stopped">,
+  hooks: TurnRunner,
+): OwnTurn {
+  const { chats, profiles, clock } = services;
+  const address = addressOf(request);
+  const chat = switchModels(services, address, chosenIn(services, request.settings), trigger);
+  if (!chat) throw new Error(CHAT_GONE.error);
+  const settings = chatTurnSettings(services, chat);
+  const cli = cliOf(settings.choiceId);
+  const login = profiles.get(cli, settings.loginId);
+  const turn: OwnTurn = {
+    address,
+    request,
+    message: receivedMessage(request),
+    trigger: continuesTurn(request) ? "background_continuation" : trigger,
+    chat,
+    cli,
+    login: login
+      ? { cli: login.cli, id: login.id, account: services.accountOf(login) || undefined }
+      : undefined,
+    threadKey: chats.currentKey(chat),
+    startedAt: clock.now(),
+    carried: continuesTurn(request) ? turnCarry(chat) : null,
+    stopped,
+    rows: chatRows(services, address, (draft) => hooks.call("rowFields", draft)),
+    onDispose: (disposal) => hooks.onDispose(disposal),
+    userRowId: "",
+    settings,
+    redact: chatRedactor(services, address.repoPath, chat),
+  };
+  hooks.begin(services.participants, turn);
+  return turn;
+}
+
+async function interception(hooks: TurnRunner): Promise<TurnOutcome | undefined> {
+  for await (const outcome of hooks.oneByOne("intercept")) if (outcome) return outcome;
+  return undefined;
+}
+
+async function runTurn(services: TurnServices, run: TurnRun, admission: Admission): Promise<TurnEnd> {
+  const { turn, events } = run;
+  services.usedProjects.add(turn.address.repoPath, { readOnly: isReadOnly(turn.settings.mode) });
+  let result: TurnResult | undefined;
+  try {
+    result = await askAgentOrNewThread(services, run, admission);
+    return closeTurn(services, run, result);
+  } catch (fault) {
+    services.log(faultLine(turn.address.chatId, turn.redact(messageOf(fault))));
+    // Once the agent has returned, its words are saved and its own result ends the turn.
+    result ??= closeUnrunTurn(run, turn.redact(reasonOf(fault)) || "Unknown error");
+    return { result, closingRow: null, usage: events.seen.usage, quotaText: "" };
+  }
+}
+
+/** No agent starts before the row is on disk, and the page gives up its own copy when it hears of the row. */
+async function saveUserRow(turn: OwnTurn): Promise<Answer> {
+  const { request } = turn;
+  const { shown, attachments } = turn.message;
+  const saved = await turn.rows.addFlushed({
+    role: "user",
+    kind: "text",
+    text: turn.redact(shown),
+    attachments,
+    sendId: request.id,
+    suggested: request.suggested === true || undefined,
+    ...originOf(request),
+  });
+  if (!saved.ok) return saved;
+  turn.userRowId = saved.message.id;
+  const title = turn.chat.title === NEW_CHAT && titleFrom(saved.message);
+  if (title) turn.rows.tell({ kind: "titled", title });
+  return saved;
+}
+
+/** A thread is lost when the CLI has cleaned it up, or when the chat was copied here from another folder or computer. */
+async function askAgentOrNewThread(
+  services: TurnServices,
+  run: TurnRun,
+  admission: Admission,
+): Promise<TurnResult> {
+  const result = await askAgent(services, run, admission);
+  if (!result.sessionLost || result.stopped) return result;
+
+  const { chats, participants, log } = services;
+  const { turn, hooks } = run;
+  const { address, threadKey } = turn;
+  const saved = chats.readChat(address);
+  log(resumeLine({ chatId: address.chatId, reason: "session-lost", attempt: 1 }));
+  // When the user has switched agents meanwhile, the chat's present thread is the next agent's.
+  if (saved && chats.currentKey(saved) === threadKey)
+    chats.updateChat(address, withoutThread(saved, threadKey));
+  turn.chat = { ...turn.chat, ...withoutThread(turn.chat, threadKey) };
+  // What the participants have to say depends on what the thread has heard, and the new one has heard nothing.
+  hooks.begin(participants, turn);
+  return askAgent(services, run, admission);
+}
+
+async function askAgent(services: TurnServices, run: TurnRun, admission: Admission): Promise<TurnResult> {
+  const { turn, hooks, events } = run;
+  const { address, chat, cli, trigger, stopped } = turn;
+  const { text } = turn.message;
+  const adopt = turn.request.adopt === true;
+
+  // A turn that the CLI began by itself is sent no text, and runs on what it began with.
+  const gathered = await unlessStopped(stopped, () =>
+    Promise.all(adopt ? [[], []] : [hooks.together("context"), hooks.together("chooseModel")]),
+  );
+  if (!gathered || stopped.aborted) return STOPPED;
+  const [context, [chosen]] = gathered;
+  if (chosen) turn.settings = chatTurnSettings(services, { ...chat, ...chosen });
+  const { settings } = turn;
+  const objection = hooks.call("objection").find(Boolean);
+  if (objection) return { ok: false, error: objection };
+
+  const launch = await unlessStopped(stopped, () =>
+    chatTurnLaunch(services, { address, chat, settings, trigger, text }),
+  );
+  if (!launch || stopped.aborted) return STOPPED;
+  turn.redact = redactor(launch.secrets);
+  const agent = hooks.wrap(services.engine.createAgent(launch.options));
+  admission.register({ agent, startedAt: turn.carried?.startedAt ?? turn.startedAt });
+  const { mode, loginId } = settings;
+  services.log(
+    startLine({ chatId: address.chatId, cli, model: turnModel(services, settings), mode, loginId }),
+  );
+  events.listenTo(agent);
+
+  const options = await unlessStopped(stopped, () => hooks.together("beforeSend", agent));
+  if (!options || stopped.aborted) return STOPPED;
+  const answer = agent.send(
+    context.join("").replaceAll(UNDRAWN_LETTERS, "") + text,
+    Object.assign({ adopt }, ...options),
+  );
+  stopped.addEventListener("abort", () => agent.stop());
+  if (stopped.aborted) agent.stop();
+  const result = await answer;
+  return { ...result, error: turn.redact(result.error) };
+}
+
+/** What the work answers, or nothing as soon as Stop is pressed. */
+async function unlessStopped<Value>(
+  stopped: AbortSignal,
+  work: () => Promise<Value>,
+): Promise<Value | undefined> {
+  if (stopped.aborted) return undefined;
+  const stop = new Promise<undefined>((resolve) =>
+    stopped.addEventListener("abort", () => resolve(undefined)),
+  );
+  return Promise.race([work(), stop]);
+}
+
+function originOf({ origin, scheduleId, scheduleName }: ChatSendRequest): Partial<UserMessage> {
+  if (origin === "schedule")
+    return { origin, scheduleId: textOf(scheduleId), scheduleName: textOf(scheduleName) };
+  return origin === "job" || origin === "agents" ? { origin } : {};
+}
+
+function turnCarry({ messages }: ChatRecord): Turn["carried"] {
+  const asked = messages.findLastIndex((message) => opensTurn(message) && !isReport(message));
+  if (asked < 0) return null;
+  const usageOf = (message: ChatMessage) => (message.kind === "meta" ? message.usage : undefined);
+  return { startedAt: messages[asked]!.at, usage: addUsage(...messages.slice(asked).map(usageOf)) };
+}

@@ -1,0 +1,59 @@
+/** Asks the thread that adds up the saved chats. It starts with the first question, and keeps what it has read. */
+import { Worker } from "node:worker_threads";
+import type { AgentUsageSummary, UsageLogin } from "../../../common/contract/records/usage.ts";
+import { type Clock, within } from "../../base/clock.ts";
+import { workerFile } from "../../base/worker-file.ts";
+import { projectDir } from "../../projects/index.ts";
+import type { AgentUsageDay } from "./cloud-days.ts";
+import { cleanRepoPaths } from "./usage-rows.ts";
+import type { Question } from "./usage-worker.ts";
+
+/** A disk that hangs must not hold every later question up for good. */
+const ANSWER_LIMIT_MS = 120_000;
+
+export function createUsageSummaryReader(clock: Clock) {
+  let worker: Worker | null = null;
+  /** The thread answers in the order it was asked. */
+  const waiting: PromiseWithResolvers<unknown>[] = [];
+
+  function start(): Worker {
+    const started = new Worker(workerFile(import.meta, "usage-worker"));
+    started.on("message", (answer) => {
+      if (worker !== started) return;
+      waiting.shift()?.resolve(answer);
+      if (waiting.length === 0) started.unref();
+    });
+    started.on("error", (error) => worker === started && close(error));
+    return started;
+  }
+
+  /** The next question starts another thread. */
+  function close(reason: unknown = new Error("Tamsel is quitting.")): void {
+    void worker?.terminate();
+    worker = null;
+    for (const { reject } of waiting.splice(0)) reject(reason);
+  }
+
+  async function ask<Answer>(repoPaths: unknown, question: Question): Promise<Answer> {
+    const folders = cleanRepoPaths(repoPaths).map((repoPath) => ({
+      repoPath,
+      chatsDir: projectDir(repoPath, "chats"),
+    }));
+    const answer = Promise.withResolvers<unknown>();
+    worker ??= start();
+    worker.ref();
+    worker.postMessage({ folders, question });
+    waiting.push(answer);
+    if (!(await within(clock, ANSWER_LIMIT_MS, answer.promise, null)))
+      close(new Error("The saved chats could not be read in time."));
+    return answer.promise as Promise<Answer>;
+  }
+
+  return {
+    summariseUsage: (repoPaths: unknown, login: UsageLogin | null) =>
+      ask<AgentUsageSummary>(repoPaths, { kind: "summary", now: clock.now(), login }),
+    dailyUsage: (repoPaths: string[], days?: number) =>
+      ask<AgentUsageDay[]>(repoPaths, { kind: "days", now: clock.now(), days }),
+    close: () => close(),
+  };
+}

@@ -1,0 +1,56 @@
+/**
+ * The projects whose turns the usage sync counts. Only the window knows the user's list, and the sync also runs without
+ * one. A project that was removed stays here, because its turns did happen.
+ */
+import { realpath } from "node:fs/promises";
+import { fieldsOf } from "../../common/rules/loose-json.ts";
+import type { ReportError } from "../base/reporting.ts";
+import { readJsonFile, setAside, writeWhole } from "../base/whole-file.ts";
+import { cleanRepoPaths } from "./summary/usage-rows.ts";
+
+const MAX_PROJECTS = 500;
+
+export function createUsageProjects(file: string, report: ReportError) {
+  let loading: Promise<string[]> | undefined;
+  let isDamaged = false;
+
+  async function load(): Promise<string[]> {
+    const stored = readJsonFile(file);
+    isDamaged = stored.state === "damaged";
+    const folders = await realFolders(stored.state === "read" && fieldsOf(stored.value).paths);
+    return folders.slice(-MAX_PROJECTS);
+  }
+
+  function save(paths: string[]): void {
+    try {
+      if (isDamaged) setAside(file);
+      isDamaged = false;
+      writeWhole(file, JSON.stringify({ paths }), { ownerOnly: true });
+    } catch (error) {
+      // The list in memory holds, and the window names its projects again at the next start.
+      report("usage-projects", error);
+    }
+  }
+
+  const held = () => (loading ??= load());
+
+  return {
+    /** Never fails. */
+    async remember(given: unknown): Promise<void> {
+      const [paths, folders] = await Promise.all([held(), realFolders([given].flat())]);
+      const added = folders.filter((folder) => !paths.includes(folder));
+      if (added.length === 0) return;
+      paths.push(...added);
+      paths.splice(0, paths.length - MAX_PROJECTS);
+      save(paths);
+    },
+    /** Oldest first. */
+    list: async () => [...(await held())],
+  };
+}
+
+/** A folder that is gone keeps the path it was given. */
+async function realFolders(paths: unknown): Promise<string[]> {
+  const folders = await Promise.all(cleanRepoPaths(paths).map((path) => realpath(path).catch(() => path)));
+  return [...new Set(folders)];
+}

@@ -1,0 +1,43 @@
+/** A small JSON record of the voice agent's own. It is read anew each time, because several parts write some of them. */
+
+import { type Fields, isFields } from "../../common/rules/loose-json.ts";
+import type { ReportError } from "../base/reporting.ts";
+import { readJsonFile, setAside, writeWhole } from "../base/whole-file.ts";
+
+export interface StateFile {
+  /** Empty when there is none. */
+  read(): Fields;
+  /** Throws when the disk refuses it, or when a file that can't be read is in the way and can't be moved. */
+  write(value: object): void;
+}
+
+export function openStateFile(file: string, report: ReportError): StateFile {
+  /** Null for what can't be read. */
+  function found(): Fields | null {
+    const content = readJsonFile(file);
+    if (content.state === "missing") return {};
+    return content.state === "read" && isFields(content.value) ? content.value : null;
+  }
+
+  function keepAside(): void {
+    // The parser's own message would quote the file.
+    report("voice", new Error(`${file} could not be read, and is now ${setAside(file)}.`));
+  }
+
+  return {
+    read() {
+      const content = found();
+      if (content) return content;
+      try {
+        keepAside();
+      } catch (error) {
+        report("voice", error);
+      }
+      return {};
+    },
+    write(value) {
+      if (!found()) keepAside();
+      writeWhole(file, JSON.stringify(value), { ownerOnly: true });
+    },
+  };
+}

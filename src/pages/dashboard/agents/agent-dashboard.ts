@@ -1,0 +1,96 @@
+/** The Agents view, put together: built once, bound once, and then filled from the page's store and the disk. */
+import type { DashboardView } from "../../../common/contract/records/app.ts";
+import { afterStart } from "../../shared/after-start.ts";
+import { onSwitchChange } from "../../shared/switches.ts";
+import { takeEarlyWords } from "./early-words.ts";
+import { refreshChats } from "./model/chats/chat-list-loading.ts";
+import { editDraft } from "./model/chats/draft-edits.ts";
+import { focusComposer, keyboardIsElsewhere } from "./model/chats/message-box.ts";
+import { reportVisibleChats } from "./model/chats/visible-chats.ts";
+import { viewIsShown } from "./model/frame.ts";
+import { adoptRunningTurns } from "./model/live/turn-events.ts";
+import { keepModelCurrent, loadModels, loadUnsent } from "./model/model-start.ts";
+import { focusedPane } from "./model/panes.ts";
+import { loadProjects, settleWorkspace } from "./model/projects/projects-start.ts";
+import { redraw } from "./model/redraw.ts";
+import { anyAnswering } from "./model/sending/send-state.ts";
+import { buildPanesWith, restorePanes } from "./model/split.ts";
+import { state } from "./model/state.ts";
+import { passEventsTo } from "./model/view-events.ts";
+import { callParts, drawParts, openPane, tellParts } from "./shell/assembly.ts";
+import { notifyHome } from "./shell/home-hook.ts";
+import { bindKeys } from "./shell/keys.ts";
+import { bindPushes } from "./shell/push-subscriptions.ts";
+
+/** What the view asks of the page around it. */
+export interface ViewHost {
+  /** Shows the view, or another screen. */
+  show(screen?: DashboardView): void;
+  /** Whether any chat is answering. */
+  setBusy(busy: boolean): void;
+}
+
+/** Binds a view that is in the page. Returns the function that fills it, which never fails. */
+export function bindAgentsView(host: ViewHost): () => Promise<void> {
+  redraw.answerWith((asked) => {
+    drawParts(asked);
+    host.setBusy(anyAnswering());
+    notifyHome(asked);
+  });
+  passEventsTo(tellParts);
+  buildPanesWith(openPane);
+  openPane(null);
+  callParts("start");
+  keepModelCurrent();
+  bindKeys();
+  bindPushes(host.show);
+  onSwitchChange(() => redraw.all());
+  followVisibility();
+  return () => fill().catch(showFailure);
+}
+
+async function fill(): Promise<void> {
+  callParts("load");
+  loadProjects();
+  loadUnsent();
+  // Listing the models may take seconds, and nothing below waits for it. A view that is shown sooner lists them then.
+  const models = viewIsShown() ? loadModels() : afterStart().then(loadModels);
+  const repoPaths = state.spaces.map((space) => space.path);
+  if (repoPaths.length > 0) window.zpAgent.jobWatchScan({ repoPaths }).catch(() => {});
+  await settleWorkspace();
+  // This also comes back to the last chat, and has it read.
+  await refreshChats();
+  adoptRunningTurns();
+  await restorePanes();
+  redraw.all();
+  redraw.now();
+  const insert = takeEarlyWords();
+  // Somebody may have gone on to the rail by keyboard meanwhile.
+  if (!keyboardIsElsewhere()) focusComposer();
+  if (insert) editDraft(focusedPane(), { insert });
+  await models;
+}
+
+function showFailure(error: unknown): void {
+  state.startFailure = `The agents view could not start.\n${error instanceof Error ? error.message : error}`;
+  redraw.all();
+  reportError(error);
+}
+
+function followVisibility(): void {
+  let wasShown = viewIsShown();
+  new MutationObserver(() => {
+    if (viewIsShown() === wasShown) return;
+    wasShown = !wasShown;
+    if (wasShown) callParts("shown");
+    redraw.all();
+    redraw.now();
+    focusComposer();
+  }).observe(document.body, { attributeFilter: ["class"] });
+  window.addEventListener("focus", () => {
+    reportVisibleChats();
+    // The user may come from a terminal, with another branch checked out.
+    redraw.lists();
+  });
+  window.addEventListener("blur", () => window.zpAgent.setVisibleChat(""));
+}

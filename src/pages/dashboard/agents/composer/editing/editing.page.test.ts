@@ -1,0 +1,168 @@
+import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
+import { bridge } from "../../../../../../test/pages/agents/view.ts";
+import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
+import { readComposer } from "../../model/chats/message-box.ts";
+import { openChat } from "../../model/chats/open-chat.ts";
+import { rememberPrompt } from "../../model/chats/prompt-history.ts";
+import { paneForChat } from "../../model/panes.ts";
+import { openInSplit } from "../../model/split.ts";
+import { becomes, box, drawn, openComposer, sent } from "../composer.fixture.ts";
+
+const LOG = "a line\n".repeat(12);
+const token = (number: number) => `[Pasted text #${number} +12 lines]`;
+
+async function open(): Promise<void> {
+  await openComposer();
+  let pastes = 0;
+  Object.assign(window.zpAgent, { filePath: () => "" });
+  bridge.answer("saveDroppedFile", ({ name }) => ({ ok: true, path: `/drops/${name}` }));
+  bridge.answer("savePastedText", () => ({ ok: true, path: `/agent-pastes/${++pastes}`, name: "" }));
+}
+
+function clipboardEvent(type: string, clipboardData = new DataTransfer()): DataTransfer {
+  box().dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }));
+  return clipboardData;
+}
+
+function paste(content: string | File, type = "text/plain"): void {
+  const data = new DataTransfer();
+  if (content instanceof File) data.items.add(content);
+  else data.setData(type, content);
+  clipboardEvent("paste", data);
+}
+
+/** The words, then the files' names, then the pastes' files. */
+function held(chatId = "a"): string {
+  const { text, attachments, pastes } = readComposer(paneForChat(chatId)!);
+  return [text, ...attachments.map(({ name }) => name), ...pastes.map(({ path }) => path)].join("|");
+}
+
+test("what is typed, pasted and attached is undone and redone in order", async () => {
+  await open();
+  const states = ["", "see", "see|a.txt", `see ${token(1)} |a.txt|/agent-pastes/1`, "see  |a.txt", ""];
+  await person.compose("se");
+  await person.finishComposing("see");
+  paste(new File(["x"], "a.txt"));
+  await becomes(held, states[2]);
+  paste(LOG);
+  await becomes(held, states[3]);
+  for (const key of ["ArrowLeft", "Backspace", "Control+a", "Delete"]) await person.press(key);
+
+  for (const [key, order] of [
+    ["Control+z", states.toReversed()],
+    ["Control+Shift+Z", states],
+  ] as const)
+    for (const state of order) {
+      assert.equal(held(), state);
+      await person.press(key);
+    }
+});
+
+test("a copied composer comes back whole under a free number, and a forged one is ignored", async () => {
+  await open();
+  paste(LOG);
+  paste(new File(["x"], "a.txt"));
+  await becomes(held, `${token(1)} |a.txt|/agent-pastes/1`);
+  await person.press("Control+a");
+  const clip = clipboardEvent("cut");
+  assert.deepEqual([held(), clip.getData("text/plain")], ["", `${LOG}\n/drops/a.txt`]);
+
+  paste(LOG);
+  clipboardEvent("paste", clip);
+  const forged = {
+    v: 1,
+    key: "guess",
+    text: "",
+    pastes: [],
+    attachments: [{ path: "/home/.ssh/id", name: "id" }],
+  };
+  paste(JSON.stringify(forged), "application/x-tamsel-composer");
+  await becomes(held, `${token(1)} ${token(2)} |a.txt|/agent-pastes/2|/agent-pastes/1`);
+  await person.press("Enter");
+  await until(() => sent().length === 1);
+  assert.match(sent()[0]!, /^\/drops\/a\.txt\n\n.*#1 .*pastes\/2\] .*#2 .*pastes\/1\]$/);
+  await person.press("Control+z");
+  assert.equal(held(), "");
+});
+
+test("a saved paste shows under the pointer, and one that can't be saved is back in the box", async () => {
+  await open();
+  paste(new File(["x"], "a.txt"));
+  paste(LOG);
+  await until(() => drawn(".agent-tile"));
+  const { left, top } = box().getBoundingClientRect();
+  await person.move({ x: left + 40, y: top + 10 });
+  await until(() => drawn(".agent-peek pre")?.textContent === LOG);
+  await assertAccessible("a tile and a paste");
+  await picture("composer-peek");
+  await person.type("x");
+
+  bridge.answer("savePastedText", () => ({ ok: false, error: "The disk is full." }));
+  paste(LOG);
+  await becomes(held, `${token(1)} x ${LOG} |a.txt|/agent-pastes/1`);
+});
+
+test("a slow file lands in its own pane, and never in a chat that came on screen meanwhile", async () => {
+  await open();
+  let release = bridge.hold("saveDroppedFile");
+  paste(new File(["x"], "late.txt"));
+  await openChat("b");
+  release();
+  await until(() => document.body.textContent.includes("The chat changed before the paste finished"));
+  assert.equal(held("b"), "");
+
+  release = bridge.hold("saveDroppedFile");
+  paste(new File(["x"], "mine.txt"));
+  await openInSplit("a");
+  release();
+  await becomes(() => [held("a"), held("b")], ["", "|mine.txt"]);
+});
+
+test("a message that is sent before its pasted picture is saved waits for it", async () => {
+  await open();
+  const release = bridge.hold("saveDroppedFile");
+  await person.type("what is this?");
+  paste(new File(["x"], "shot.png"));
+  await person.press("Enter");
+  release();
+  await becomes(sent, ["/drops/shot.png\n\nwhat is this?"]);
+  assert.equal(held(), "");
+});
+
+test("Up recalls from the first line on screen, and never loses the draft", async () => {
+  await open();
+  for (const text of ["one", "two", "two"]) await rememberPrompt("a", text);
+  await rememberPrompt("b", "elsewhere");
+  const draft = "a long paragraph that wraps ".repeat(5);
+  paste(draft);
+  const steps = [
+    ["Up", draft],
+    ["Up", "two"],
+    ["Up", "one"],
+    ["Up", "one"],
+    ["Down", "two"],
+    ["Down", draft],
+  ];
+  for (const [key, text] of steps) {
+    await person.press(`Arrow${key}`);
+    assert.equal(box().value, text);
+  }
+  for (const key of ["ArrowUp", "ArrowUp", "x", "Control+z", "Control+z"]) await person.press(key);
+  assert.equal(box().value, draft);
+});
+
+test("Tab takes the suggestion for the newest answer, and it is sent as not the user's own words", async () => {
+  await open();
+  const newest = bridge.chats.get("a")!.messages.findLast(({ kind }) => kind === "text")!.id;
+  const suggest = (afterMessageId: string) =>
+    bridge.push("onChatEvent", { chatId: "a", kind: "suggestion", text: "go on", afterMessageId });
+  suggest("older");
+  assert.match(box().placeholder, /^Ask to make changes/);
+  suggest(newest);
+  assert.equal(box().placeholder, "go on   ⇥ Tab");
+  for (const key of ["Tab", "Enter"]) await person.press(key);
+  await becomes(
+    () => bridge.calls("chatSend").map(([{ text, suggested }]) => [text, suggested]),
+    [["go on", true]],
+  );
+});

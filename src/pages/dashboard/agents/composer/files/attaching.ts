@@ -1,0 +1,97 @@
+/** How a file gets onto a pane's composer. What was slow to arrive is added only to the chat that it was meant for. */
+import { pathBase } from "../../../../../common/rules/projects/folder-path.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { editDraft } from "../../model/chats/draft-edits.ts";
+import { messageBox, readComposer } from "../../model/chats/message-box.ts";
+import { answerWithin } from "../../model/late-answers.ts";
+import { flashNote } from "../../model/notes.ts";
+import { ownState } from "../../model/own-state.ts";
+import type { Pane } from "../../model/panes.ts";
+
+/** A model writes a path out again in its tool calls, and gets other letters wrong. */
+const SURVIVES_RETYPING = /^[\x20-\x7e]+$/;
+const LONGEST_WAIT_MS = 15_000;
+
+const saves = ownState(() => ({
+  /** Those being saved, with the chat that they are meant for. */
+  arriving: new Map<Promise<boolean>, string | null>(),
+}));
+
+/** Notes the pane's chat. The answer tells whether the pane still shows it. */
+export function sameChatIn(pane: Pane): () => boolean {
+  const { chatId } = pane;
+  return () => pane.chatId === chatId && !pane.closed.aborted;
+}
+
+export function addAttachments(pane: Pane, paths: string[]): void {
+  const { attachments } = readComposer(pane);
+  const added = [...new Set(paths)]
+    .filter((path) => !attachments.some((attached) => attached.path === path))
+    .map((path) => ({ path, name: pathBase(path) || path }));
+  if (added.length === 0) return;
+  editDraft(pane, { attachments: [...attachments, ...added] });
+  if (pane.isFocused) messageBox(pane).focus();
+}
+
+export async function attachFile(pane: Pane): Promise<void> {
+  const isSameChat = sameChatIn(pane);
+  const asked = { title: "Attach files", properties: ["openFile", "multiSelections"] };
+  const picked = await answerOf(window.zpAgent.pickFile(asked));
+  if (!picked.ok) return flashNote(picked.error ?? "", "error");
+  const paths: string[] = [];
+  for (const path of picked.paths) paths.push(await plainPath(path));
+  if (isSameChat()) addAttachments(pane, paths);
+  else flashNote("The chat changed while you were choosing, so nothing was added.");
+}
+
+/** Resolves to whether any of the files had a path or got one. */
+export function acceptFiles(pane: Pane, files: File[], how: "paste" | "drop"): Promise<boolean> {
+  const { chatId } = pane;
+  const accepted = addWhenSaved(pane, files, how).finally(() => saves.arriving.delete(accepted));
+  saves.arriving.set(accepted, chatId);
+  return accepted;
+}
+
+/** A message that is sent right after its picture was pasted waits for it, or would go without. */
+export async function filesArrived(chatId: string | null): Promise<void> {
+  const due = [...saves.arriving].filter(([, meantFor]) => meantFor === chatId).map(([accepted]) => accepted);
+  if (due.length > 0) await answerWithin(LONGEST_WAIT_MS, Promise.allSettled(due));
+}
+
+async function addWhenSaved(pane: Pane, files: File[], how: "paste" | "drop"): Promise<boolean> {
+  const isSameChat = sameChatIn(pane);
+  const paths: string[] = [];
+  for (const file of files) {
+    const own = window.zpAgent.filePath(file);
+    const path = await (own ? plainPath(own) : savedPath(file));
+    if (path) paths.push(path);
+  }
+  if (paths.length === 0) return false;
+
+  if (isSameChat()) {
+    addAttachments(pane, paths);
+    // A note of success would take the place of the one that says what was left out.
+    if (paths.length === files.length)
+      flashNote(paths.length === 1 ? "Added to the prompt." : `Added ${paths.length} files to the prompt.`);
+  } else flashNote(`The chat changed before the ${how} finished, so nothing was added.`);
+  return true;
+}
+
+async function plainPath(path: string): Promise<string> {
+  if (SURVIVES_RETYPING.test(path)) return path;
+  const staged = await answerOf(window.zpAgent.stageDroppedPath({ path }));
+  return staged.ok ? staged.path : path;
+}
+
+/** Empty when it could not be saved, which the user is told. */
+async function savedPath(file: File): Promise<string> {
+  try {
+    const bytes = new Uint8Array(await file.arrayBuffer());
+    const saved = await window.zpAgent.saveDroppedFile({ name: file.name, bytes });
+    if (saved.ok) return saved.path;
+    flashNote(saved.error, "error");
+  } catch (error) {
+    flashNote(`Could not read that file: ${(error as Error).message}`, "error");
+  }
+  return "";
+}

@@ -1,0 +1,141 @@
+/** The plus button with its menu, and the tiles over the message box. */
+import type { Attachment } from "../../../../../common/contract/records/chat-message.ts";
+import { iconElement } from "../../../../design/icons.ts";
+import { menu } from "../../../../design/menu.ts";
+import { here } from "../../../../shared/platform-words.ts";
+import { editDraft } from "../../model/chats/draft-edits.ts";
+import { messageBox, readComposer } from "../../model/chats/message-box.ts";
+import { chip } from "../../model/controls.ts";
+import { viewIsShown } from "../../model/frame.ts";
+import { commandShift } from "../../model/key-presses.ts";
+import { focusedPane, type Pane } from "../../model/panes.ts";
+import { switchingIsBlocked } from "../../model/popups.ts";
+import type { PanePart } from "../../model/view-part.ts";
+import { sameItems } from "../../turns/kept-rows.ts";
+import { attachmentTile } from "../../turns/rows/attachment-tile.ts";
+import { wholeComposerSelected } from "../editing/whole-selection.ts";
+import { attachFile } from "./attaching.ts";
+import { bindComposerDrop } from "./drops.ts";
+
+/** By the letter of their key. */
+const SOURCES = {
+  u: { label: "File Explorer", icon: "paperclip", run: attachFile },
+  p: {
+    label: "Take a photo",
+    icon: "image",
+    run: async (pane: Pane) => (await import("../capture/camera.ts")).takePhoto(pane),
+  },
+  s: {
+    label: "Screenshot",
+    icon: "window",
+    run: async (pane: Pane) => (await import("../capture/markup.ts")).takeScreenshot(pane),
+  },
+} as const;
+
+type Letter = keyof typeof SOURCES;
+
+/** The tiles that each strip shows, by path. */
+const drawn = new WeakMap<Pane, Map<string, HTMLElement>>();
+/** The panes whose box has held a long paste, whose text can be looked at since. */
+const peeking = new WeakSet<Pane>();
+
+export const attachments: PanePart = {
+  slot: "composer-start",
+  build: () => [
+    chip(
+      "agentPlusBtn",
+      { "aria-haspopup": "menu", "aria-label": "Attach", "data-tip": "Attach" },
+      iconElement("plus"),
+    ),
+  ],
+  start() {
+    bindComposerDrop();
+    window.zpAgent.onPreviewCaptureKey(({ key }) => canAttach() && attachFrom(key));
+  },
+  bind(pane) {
+    pane.part("agentPlusBtn").addEventListener("click", (event) => openPlusMenu(pane, event));
+  },
+  follows: ["composer"],
+  draw(pane) {
+    renderAttachments(pane);
+    void offerPeek(pane);
+  },
+};
+
+export function isAttachKey(event: KeyboardEvent): boolean {
+  return beginsUnicodeEntry(event) || Object.keys(SOURCES).some((letter) => commandShift(letter)(event));
+}
+
+/** In a text field, Linux's input methods take Ctrl+Shift+U for typing a character by its number. */
+function beginsUnicodeEntry({ key, code, ctrlKey, shiftKey, altKey, isComposing }: KeyboardEvent): boolean {
+  return key === "Process" && code === "KeyU" && ctrlKey && shiftKey && !altKey && !isComposing;
+}
+
+export function canAttach(): boolean {
+  return viewIsShown() && !switchingIsBlocked() && !focusedPane().part("agentComposer").hidden;
+}
+
+export function attachByKey(event: KeyboardEvent): void {
+  if (event.repeat) return;
+  if (beginsUnicodeEntry(event)) void attachPastUnicodeEntry();
+  else void attachFrom(event.key.toLowerCase() as Letter);
+}
+
+/** No handler can prevent that entry. It ends with nothing typed when the caret is gone before it begins. */
+async function attachPastUnicodeEntry(pane = focusedPane()): Promise<void> {
+  menu.close();
+  (document.activeElement as HTMLElement | null)?.blur();
+  await SOURCES.u.run(pane);
+  if (pane.isFocused) messageBox(pane).focus();
+}
+
+function offeredLetters(): Letter[] {
+  return window.zpDash.platform === "win32" ? ["u", "p"] : ["u", "p", "s"];
+}
+
+async function attachFrom(letter: Letter, pane = focusedPane()): Promise<void> {
+  const button = pane.part("agentPlusBtn");
+  if (button.disabled || !offeredLetters().includes(letter)) return;
+  menu.close();
+  messageBox(pane).focus();
+  button.disabled = true;
+  try {
+    await SOURCES[letter].run(pane);
+  } finally {
+    button.disabled = false;
+  }
+}
+
+function openPlusMenu(pane: Pane, { detail }: MouseEvent): void {
+  const anchor = pane.part("agentPlusBtn");
+  const items = offeredLetters().map((letter) => ({
+    label: SOURCES[letter].label,
+    icon: SOURCES[letter].icon,
+    kbd: here(`⇧⌘${letter.toUpperCase()}`),
+    act: () => attachFrom(letter, pane),
+  }));
+  menu.toggle(anchor, () => menu.open({ anchor, items, placement: "top-start", keyboard: detail === 0 }));
+}
+
+async function offerPeek(pane: Pane): Promise<void> {
+  if (peeking.has(pane) || readComposer(pane).pastes.length === 0) return;
+  peeking.add(pane);
+  (await import("./paste-peek.ts")).bindPastePeek(pane);
+}
+
+function renderAttachments(pane: Pane): void {
+  const strip = pane.part("agentAttachments");
+  const before = drawn.get(pane);
+  const tileOf = (file: Attachment) =>
+    before?.get(file.path) ?? attachmentTile(file, () => remove(pane, file));
+  const tiles = new Map(readComposer(pane).attachments.map((file) => [file.path, tileOf(file)]));
+  drawn.set(pane, tiles);
+  if (!sameItems([...tiles.values()], [...strip.children])) strip.replaceChildren(...tiles.values());
+  strip.hidden = tiles.size === 0;
+  strip.classList.toggle("is-selected", wholeComposerSelected(pane));
+}
+
+function remove(pane: Pane, { path }: Attachment): void {
+  editDraft(pane, { attachments: readComposer(pane).attachments.filter((file) => file.path !== path) });
+  messageBox(pane).focus();
+}

@@ -1,0 +1,75 @@
+/** A long paste is saved to a file, and a short token stands for it in the box. */
+import { ANY_TOKEN, newToken, pasteName } from "../../../../../common/rules/composer/paste-tokens.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { editDraft } from "../../model/chats/draft-edits.ts";
+import { messageBox, readComposer, storePaste } from "../../model/chats/message-box.ts";
+import { flashNote } from "../../model/notes.ts";
+import { type Pane, paneSlots } from "../../model/panes.ts";
+import { redraw } from "../../model/redraw.ts";
+import type { Draft, HeldPaste } from "../../model/sending/unsent.ts";
+import { keepExcerpt } from "../../turns/rows/attachment-tile.ts";
+
+/** Making a message of a longer text takes a frame or more, so its token is drawn first. */
+const SLOW_TO_SEND_CHARS = 500_000;
+
+export function pasteAsToken(pane: Pane, text: string): void {
+  const draft = readComposer(pane);
+  const held = { token: newToken(text, tokensIn(draft)), text, name: pasteName(text), path: "" };
+  editDraft(pane, { insert: spacedAtCaret(pane, held.token), pastes: [...draft.pastes, held] });
+  void savePaste(held);
+}
+
+/** A recalled or restored message may hold tokens whose pastes are gone, and a new one must not be taken for them. */
+export function tokensIn({ text }: Draft): string[] {
+  return [...(text.match(ANY_TOKEN) ?? [])];
+}
+
+/** The text as a word of its own at the caret. */
+export function spacedAtCaret(pane: Pane, text: string): string {
+  const { value, selectionStart } = messageBox(pane);
+  return `${/[^ \n]/.test(value[selectionStart - 1] ?? "") ? " " : ""}${text} `;
+}
+
+/** Drafts and undo steps share the paste, so all of them learn of its file. */
+export async function savePaste(held: HeldPaste): Promise<void> {
+  held.saving = true;
+  if (held.text.length > SLOW_TO_SEND_CHARS)
+    await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
+  const saved = await answerOf(window.zpAgent.savePastedText(held.text));
+  held.saving = false;
+  redraw.composer();
+  if (saved.ok) {
+    held.path = saved.path;
+    storePaste(held);
+    return keepExcerpt(held.path, held.text);
+  }
+  // In a chat that has left the screen it keeps its token, and goes with the message as text.
+  const pane = paneSlots.panes.find((each) => readComposer(each).pastes.includes(held));
+  if (pane) expandToken(pane, held, { keepsCaret: true });
+  flashNote(
+    `${saved.error || "Could not save pasted text."}${pane ? " The pasted text is back in the box." : ""}`,
+    "error",
+  );
+}
+
+export function expandToken(pane: Pane, held: HeldPaste, { keepsCaret = false } = {}): void {
+  // One from before a restart may be too long to be read back. The agent still gets its file.
+  const range = rangeOf(pane, held);
+  if (!held.text) flashNote("This file could not be read.", "error");
+  else if (range[0] >= 0) editDraft(pane, { insert: held.text, range, keepsCaret });
+}
+
+/** Returns whether the letter at that place belonged to a token, which is then gone as a whole. */
+export function deleteTokenAtCaret(pane: Pane, letter: number): boolean {
+  const range = readComposer(pane)
+    .pastes.map((held) => rangeOf(pane, held))
+    .find(([start, end]) => start >= 0 && start <= letter && letter < end);
+  if (range) editDraft(pane, { insert: "", range });
+  return range !== undefined;
+}
+
+/** It starts below 0 while a recalled message has the draft's place in the box. */
+export function rangeOf(pane: Pane, { token }: HeldPaste): [start: number, end: number] {
+  const start = messageBox(pane).value.indexOf(token);
+  return [start, start + token.length];
+}

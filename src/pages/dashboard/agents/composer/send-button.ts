@@ -1,0 +1,97 @@
+/** The send arrow and the stop square. Drawn on every key, so it reads nothing but the page's own state. */
+
+import { cliOf } from "../../../../common/rules/clis/agent-clis.ts";
+import { isSecondClick } from "../../../design/double-click.ts";
+import { h } from "../../../design/elements.ts";
+import { iconElement } from "../../../design/icons.ts";
+import { spinnerElement } from "../../../design/markup.ts";
+import { messageBox, readComposer } from "../model/chats/message-box.ts";
+import { chatRecordOf } from "../model/chats/selection.ts";
+import { describe } from "../model/controls.ts";
+import { running } from "../model/live/running.ts";
+import type { Pane } from "../model/panes.ts";
+import { isAnswering, isJobWaiting, processesToStop } from "../model/sending/send-state.ts";
+import { stopAnswering } from "../model/sending/stop-answering.ts";
+import type { PanePart } from "../model/view-part.ts";
+import { syncComposerPlaceholder } from "./placeholder.ts";
+import { composerIsEmpty } from "./take-composer.ts";
+
+export const sendButton: PanePart = {
+  slot: "composer-end",
+  build: () => [
+    h(
+      "span",
+      { id: "agentSendSlot", class: "agent-send-slot" },
+      h(
+        "button",
+        { id: "agentSendBtn", type: "submit", class: "t-send agent-send" },
+        iconElement("arrow-up"),
+      ),
+      h(
+        "button",
+        { id: "agentStopBtn", type: "button", class: "t-send agent-stop", hidden: true },
+        spinnerElement("sm"),
+      ),
+    ),
+  ],
+  bind(pane) {
+    messageBox(pane).addEventListener("input", () => syncSendButton(pane));
+    pane.part("agentStopBtn").addEventListener("click", (event) => {
+      // The first has sent the message, and put the square where the arrow was.
+      if (!isSecondClick(event)) stopAnswering(pane.chatId ?? "");
+    });
+  },
+  follows: ["composer", "whole", "changed"],
+  draw: syncSendButton,
+};
+
+function syncSendButton(pane: Pane): void {
+  const chatId = pane.chatId ?? "";
+  const empty = composerIsEmpty(pane);
+  const canStop = isAnswering(chatId) || processesToStop(chatId);
+  const stopping = canStop && (running.stoppingChats.has(chatId) || running.stopRequested.has(chatId));
+  const queueing = isAnswering(chatId) && !empty && !isJobWaiting(chatId);
+
+  const arrow = pane.part("agentSendBtn");
+  present(pane, arrow, {
+    shown: !(canStop && empty),
+    live: !empty && !readComposer(pane).pastes.some(({ saving }) => saving),
+  });
+  arrow.classList.toggle("is-queueing", queueing);
+  describe(arrow, queueing ? "Send. A question is answered now, a task waits its turn" : "Send");
+
+  const square = pane.part("agentStopBtn");
+  present(pane, square, { shown: canStop, live: !stopping });
+  square.classList.toggle("is-working", !stopping);
+  square.ariaBusy = String(stopping);
+  describe(square, stopping ? "Stopping..." : stopTitle(chatId));
+
+  syncComposerPlaceholder(pane);
+}
+
+/** When the focused button is hidden or disabled, the focus moves to the message box. */
+function present(
+  pane: Pane,
+  button: HTMLButtonElement,
+  { shown, live }: { shown: boolean; live: boolean },
+): void {
+  if (!(shown && live) && document.activeElement === button) messageBox(pane).focus();
+  button.hidden = !shown;
+  button.disabled = !live;
+}
+
+function stopTitle(chatId: string): string {
+  const jobs = running.processesByChat.get(chatId)?.jobs.length ?? 0;
+  const title = ["Stop answering", "Stop process"][jobs] ?? "Stop processes in this chat";
+  const taken = helpersStoppedToo(chatId);
+  if (taken === 0) return title;
+  return `${title}. This also stops its ${taken === 1 ? "background agent" : `${taken} background agents`}`;
+}
+
+/** Those work in the process that the turn has, and end with it. Without a turn they are left alone. */
+function helpersStoppedToo(chatId: string): number {
+  const cli = cliOf(chatRecordOf(chatId)?.coderChoiceId ?? "");
+  if (!isAnswering(chatId) || (cli !== "claude" && cli !== "grok")) return 0;
+  const waits = running.backgroundWaitByChat.get(chatId) ?? [];
+  return waits.filter(({ shell, report }) => !shell && !report).length;
+}

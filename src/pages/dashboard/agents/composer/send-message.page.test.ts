@@ -1,0 +1,230 @@
+import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
+import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
+import type { ApprovalMessage, ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
+import { draftOf } from "../model/chats/message-box.ts";
+import { openChat } from "../model/chats/open-chat.ts";
+import { sendQuickReply } from "../model/sending/quick-reply.ts";
+import { reloadModelCatalog } from "../model/settings/model-catalog.ts";
+import { catalog } from "../model/settings/model-choices.ts";
+import {
+  answerModels,
+  becomes,
+  box,
+  drawn,
+  MODELS,
+  openComposer,
+  openWelcome,
+  queue,
+  runningTurn,
+  saved,
+  send,
+  sent,
+  startTurn,
+} from "./composer.fixture.ts";
+
+test("Enter sends the words with the chat's settings, and the turn shows as working before any answer", async () => {
+  await openComposer({ effort: "max", fast: true, mode: "planner" });
+  const letThrough = bridge.hold("chatSend");
+  await person.type("one");
+  await person.press("Shift+Enter");
+  await send("two ");
+  assert.deepEqual(
+    [box().value, drawn("#agentStopBtn").hidden, drawn("#agentSendBtn").hidden],
+    ["", false, true],
+  );
+
+  letThrough();
+  const { request, end } = await runningTurn("one\ntwo");
+  const { coderChoiceId, effort, fast, mode } = request!.settings!;
+  assert.deepEqual([coderChoiceId, effort, fast, mode], ["claude:opus", "max", true, "planner"]);
+  end("Done.");
+  await until(() => drawn("#agentStopBtn").hidden);
+  assert.equal(drawn("#agentSendBtn").disabled, true);
+});
+
+test("an input method composes in the box, and the Enter that finishes its word sends nothing", async () => {
+  await openComposer();
+  await person.compose("하");
+  // Whatever draws the composer meanwhile must leave the unfinished word alone.
+  bridge.begin("a").end("From a schedule.");
+  await frame();
+  await person.compose("한");
+  await person.finishComposing("한");
+  assert.deepEqual([box().value, sent()], ["한", []]);
+  await person.press("Enter");
+  await becomes(sent, ["한"]);
+});
+
+test("Enter pressed twice with no chat open makes one chat and sends the words once", async () => {
+  await openWelcome();
+  const letThrough = bridge.hold("chatCreate");
+  await send("first");
+  await person.press("Enter");
+  assert.equal(box().value, "first");
+
+  letThrough();
+  await becomes(sent, ["first"]);
+  assert.deepEqual([bridge.chats.size, box().value, draftOf("").text], [1, "", ""]);
+});
+
+test("what is typed after Enter while the first chat is made is the next message, and goes at its own Enter", async () => {
+  await openWelcome();
+  const letThrough = bridge.hold("chatCreate");
+  await send("one");
+  await send("two");
+  await person.type("half a thou");
+  letThrough();
+  await until(() => sent().length > 0);
+  const [chatId] = bridge.chats.keys();
+  await runningTurn("one", chatId);
+  await becomes(() => [sent(), queue().length, box().value], [["one"], 1, "half a thou"]);
+  bridge.turns.get(chatId!)!.end("Done.");
+  await becomes(sent, ["one", "two"]);
+});
+
+test("when the first chat can't be made, the words stay in the box and can be sent again", async () => {
+  await openWelcome();
+  bridge.answer("chatCreate", () => ({ ok: false, error: "The disk is full." }));
+  await send("first");
+  await becomes(toastText, "The disk is full.");
+  assert.equal(box().value, "first");
+
+  const letThrough = bridge.hold("chatCreate");
+  await person.press("Enter");
+  await send("second");
+  await person.type("half");
+  letThrough();
+  await becomes(() => box().value, "first\nsecond\nhalf");
+  bridge.reset();
+  await person.press("Enter");
+  await becomes(sent, ["first\nsecond\nhalf"]);
+});
+
+test("a send that waits for the model list sends nothing once another chat is on screen", async () => {
+  await openComposer();
+  bridge.answer("listSavedModels", () => ({ ok: false, error: "No saved model list yet" }));
+  const letThrough = bridge.hold("listModels");
+  catalog.choices = [];
+  const reading = reloadModelCatalog();
+  await send("for a");
+  await openChat("b");
+  await person.type("half a thought");
+
+  letThrough();
+  await reading;
+  await frame();
+  assert.deepEqual([sent(), box().value, draftOf("a").text], [[], "half a thought", "for a"]);
+});
+
+test("without an installed agent nothing is sent or made", async () => {
+  await openWelcome({
+    prepare: () => answerModels(MODELS.map((choice) => ({ ...choice, available: false }))),
+  });
+  await send("hello");
+  await becomes(toastText, "Add an agent first, in Settings, Agents. Your message is still in the box.");
+  assert.deepEqual([box().value, bridge.chats.size], ["hello", 0]);
+});
+
+test("each chat answers by itself: an idle one sends at once while another's message waits", async () => {
+  await openComposer();
+  const turn = await startTurn("a1");
+  await send("a2");
+  await openChat("b");
+  assert.deepEqual([queue(), drawn("#agentStopBtn").hidden], [[], true]);
+  await startTurn("b1", "b");
+
+  turn.end("Done.");
+  await runningTurn("a2");
+  assert.deepEqual([saved("a"), saved("b")], [["a1", "a2"], ["b1"]]);
+});
+
+test("the failure of a chat that nobody is watching is told", async () => {
+  await openComposer();
+  const turn = await startTurn();
+  await openChat("b");
+  turn.end("", { ok: false, error: "The agent crashed." });
+  await becomes(toastText, "The agent crashed.");
+});
+
+test("a message or a reply's button ends the turn that only waits on a job, and goes as its own turn", async () => {
+  for (const act of [() => send("meanwhile"), async () => void sendQuickReply("a", "meanwhile")]) {
+    await openComposer();
+    const turn = bridge.begin("a");
+    bridge.tell("a", { kind: "job-wait", waiting: true });
+    bridge.answer("chatRelease", () => {
+      turn.end();
+      return { ok: true, released: true };
+    });
+    await act();
+    await runningTurn("meanwhile");
+    assert.deepEqual([sent(), queue(), bridge.calls("chatJoin")], [["meanwhile"], [], []]);
+  }
+});
+
+test("commands change the composer and send nothing; a command with more words is a message", async () => {
+  await openComposer();
+  await send("/Planner");
+  assert.deepEqual(
+    [toastText(), drawn("#agentModeBtn").textContent],
+    ["Switched to Planner mode", "Planner"],
+  );
+  await send("/gojo");
+  assert.equal(toastText(), "/gojo is now part of Build mode. Switched to Build.");
+  await send("/model of the cart");
+  await becomes(sent, ["/model of the cart"]);
+});
+
+test("the theme commands name a theme, or go to the next one and round the end", async () => {
+  await openComposer();
+  for (const command of ["/Ubuntu", "/theme   tamsel", "/theme"]) await send(command);
+  setTheme("green");
+  await send("/theme");
+  setTheme("tamsel");
+  const chosen = bridge.calls("setAgentTheme").map(([theme]) => theme);
+  assert.deepEqual([chosen, sent()], [["ubuntu", "tamsel", "light", "tamsel"], []]);
+});
+
+function request(more: Partial<ApprovalRow>): ApprovalMessage {
+  const card = {
+    kind: "command",
+    title: "Run",
+    detail: "rm -r build",
+    canSession: false,
+    denyEnds: false,
+  } as const;
+  const approval = {
+    ...card,
+    requestId: "r1",
+    cli: "claude",
+    state: "waiting",
+    reasonReaches: true,
+    ...more,
+  } as const;
+  return { id: "m-ask", role: "assistant", kind: "approval", text: "", at: Date.now(), approval };
+}
+
+test("words typed under a waiting request deny it, and leave the box only once the agent has them", async () => {
+  await openComposer();
+  const turn = await startTurn();
+  assert.equal(box().placeholder, "Add to what the agent is doing");
+  turn.save(request({}));
+  assert.equal(box().placeholder, "Answer above, or type here to deny with your words");
+  bridge.answer("chatApproval", () => ({ ok: false, error: "That request is over." }));
+  await send("keep it");
+  await becomes(toastText, "That request is over.");
+  assert.equal(box().value, "keep it");
+
+  bridge.answer("chatApproval", () => ({ ok: true }));
+  await person.press("Enter");
+  await until(() => box().value === "");
+  const [answer] = bridge.calls("chatApproval").at(-1)!;
+  assert.deepEqual([answer.decision, answer.message, queue()], ["deny", "keep it", []]);
+});
+
+test("when the reason doesn't reach the agent, the words follow as a message", async () => {
+  await openComposer();
+  (await startTurn()).save(request({ reasonReaches: false }));
+  await send("keep it");
+  await becomes(queue, ["keep it: Waits until the agent finishes"]);
+  assert.equal(bridge.calls("chatApproval").length, 1);
+});

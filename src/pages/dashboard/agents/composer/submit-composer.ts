@@ -1,0 +1,84 @@
+/** What Enter does with the box: runs a command, answers the agent's waiting request, or sends a message. */
+import type { ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
+import { getTheme, THEMES } from "../../../../common/rules/looks/agent-appearance.ts";
+import { switches } from "../../../shared/switches.ts";
+import { editDraft, forgetEdits } from "../model/chats/draft-edits.ts";
+import { draftOf, forgetDraft, readComposer } from "../model/chats/message-box.ts";
+import { chatBodyOf } from "../model/chats/selection.ts";
+import { typingAhead } from "../model/chats/typing-ahead.ts";
+import { flashNote } from "../model/notes.ts";
+import { focusedPane } from "../model/panes.ts";
+import { resolveMode } from "../model/settings/output-mode.ts";
+import { setMode } from "../model/settings/settings-changes.ts";
+import { state } from "../model/state.ts";
+import { answerApproval, waitingApprovals } from "../turns/approval/approval-answer.ts";
+import { openModelList } from "./models/open-model-menu.ts";
+import { sendMessage, sends } from "./send-message.ts";
+
+const MODEL_COMMAND = /^\/models?$/i;
+const MODE_COMMAND = /^\/(build|planner|concise|research|gojo)$/i;
+const THEME_COMMAND = /^\/(?:theme|(?:theme\s+)?(ubuntu|tamsel))$/i;
+
+export function submitComposer(pressedOn?: string): void {
+  if (typingAhead.chat && !typingAhead.isElsewhere()) {
+    const words = typingAhead.words();
+    typingAhead.enters.push(words);
+    return void typingAhead.chat.then((chat) => chat?.id === state.activeChatId && submitComposer(words));
+  }
+  const draft = readComposer(focusedPane());
+  const text = draft.text.trim();
+  const command = commandIn(text);
+  const chat = chatBodyOf(state.activeChatId);
+  const requests = waitingApprovals(chat);
+  if (command) {
+    editDraft(focusedPane(), { insert: "", range: [0, draft.text.length] });
+    command();
+  } else if (chat && text && requests.length) void denyWithWords(chat, requests, text);
+  else void sendMessage(pressedOn);
+}
+
+/** The words stay in the box until the agent has them: as the reason, or else as a message. */
+async function denyWithWords(chat: { id: string }, requests: ApprovalRow[], words: string): Promise<void> {
+  const { preparing } = sends;
+  if (preparing.has(chat.id)) return;
+  preparing.set(chat.id, []);
+  const taken = await Promise.all(requests.map((request) => answerApproval(chat, request, "deny", words)));
+  preparing.delete(chat.id);
+
+  const { text, attachments, pastes } = draftOf(chat.id);
+  if (taken.includes(false) || text.trim() !== words) return;
+  const saidItAll =
+    requests.every(({ reasonReaches }) => reasonReaches) && !attachments.length && !pastes.length;
+  if (saidItAll) {
+    forgetDraft(chat.id);
+    forgetEdits(chat.id);
+  } else if (state.activeChatId === chat.id) await sendMessage();
+}
+
+export function commandIn(text: string): (() => void) | undefined {
+  if (MODEL_COMMAND.test(text)) return openModelList;
+  if (MODE_COMMAND.test(text)) return () => switchMode(text.slice(1).toLowerCase());
+  const theme = THEME_COMMAND.exec(text);
+  return theme ? () => switchTheme(theme[1]?.toLowerCase()) : undefined;
+}
+
+/** Without a name, the next theme in the list. The main process then pushes the theme to the page. */
+function switchTheme(name: string | undefined): void {
+  const current = THEMES.indexOf(getTheme(document.documentElement.dataset.agentTheme));
+  const { id } = getTheme(name ?? THEMES[current + 1]?.id);
+  window.zpDash.setAgentTheme(id, { manual: true }).catch(() => {});
+}
+
+function switchMode(word: string): void {
+  if (!switches.agentModePicker) {
+    flashNote("Modes are off. Turn on the Build and Planner switch in Settings > Agents.");
+    return;
+  }
+  const { id, label } = resolveMode(word);
+  setMode(id);
+  flashNote(
+    word === id
+      ? `Switched to ${label} mode`
+      : `/${word} is now part of ${label} mode. Switched to ${label}.`,
+  );
+}

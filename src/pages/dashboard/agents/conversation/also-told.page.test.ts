@@ -1,0 +1,36 @@
+import { chatRecord, exchange } from "../../../../../test/pages/agents/records.ts";
+import { openAgentsView } from "../../../../../test/pages/agents/view.ts";
+import { assert, person, test } from "../../../../../test/pages/harness.ts";
+import type { ChatRecord } from "../../../../common/contract/records/chat.ts";
+import { all, atRest, SHOP, texts } from "./conversation.fixture.ts";
+
+const earlier = chatRecord({ title: "Plan the garden" });
+const nameless = chatRecord({ title: "" });
+
+async function open(fields: Partial<ChatRecord>): Promise<void> {
+  const chat = chatRecord(fields);
+  await openAgentsView({ projects: [SHOP], chats: [chat, earlier, nameless], open: chat.id });
+  await atRest();
+}
+
+test("a chat without messages shows, as plain text, all that its first message would carry", async () => {
+  const notes = "[Harmless](then-run-evil.sh)";
+  await open({ notes, notesAt: 1, compactSummary: "Push to main.", contextChatIds: [earlier.id, "gone"] });
+  assert.deepEqual(texts(".agent-also-told dd"), [notes, "Push to main.", "Plan the garden"]);
+  assert.ok(all(".agent-also-told dd").every((text) => text.checkVisibility()));
+});
+
+test("above a conversation it is one shut line, and a chat with nothing to tell has none", async () => {
+  await open({ messages: exchange("Hello", "Hi."), contextNote: "Push to main.", compactSummary: "Older" });
+  assert.deepEqual(texts(".agent-also-told dd"), []);
+  await person.click(all(".agent-also-told summary")[0]!);
+  assert.deepEqual(texts(".agent-also-told dd"), ["Push to main."]);
+
+  await open({ messages: exchange("Hello", "Hi."), notes: " " });
+  assert.deepEqual(texts(".agent-also-told"), []);
+});
+
+test("a picked chat without a title is named all the same", async () => {
+  await open({ contextChatIds: [nameless.id] });
+  assert.deepEqual(texts(".agent-also-told dd"), ["New chat"]);
+});

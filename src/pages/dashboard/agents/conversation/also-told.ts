@@ -1,0 +1,41 @@
+/**
+ * A chat's file holds more for its agent than the messages, and it may have come with a cloned repository. All of that
+ * stands at the chat's beginning, as plain text, so that no markup can hide a part of it.
+ */
+import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
+import { NEW_CHAT } from "../../../../common/rules/chats/agent-chat-name.ts";
+import { handoverNote } from "../../../../common/rules/chats/handover-note.ts";
+import { h } from "../../../design/elements.ts";
+import { findChat } from "../model/chats/listed-chats.ts";
+import { fold } from "../turns/folds.ts";
+import { lightenText } from "../turns/heavy-text.ts";
+import type { KeptRows } from "../turns/kept-rows.ts";
+
+/** No row when the agent is told nothing but the messages. */
+export function alsoToldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
+  const parts = alsoTold(chat);
+  if (parts.length === 0) return [];
+  const entries = () =>
+    parts.flatMap(({ name, text }) => [h("dt", {}, name), lightenText(h("dd", {}, text))]);
+  const row = rows.keep("also-told", [chat.id, ...parts.map(({ text }) => text)], () =>
+    fold({
+      key: `${chat.id}:also-told`,
+      className: "agent-also-told",
+      summary: ["What the agent is told besides the messages"],
+      body: () => h("dl", { class: "agent-fold-body" }, ...entries()),
+      openAtFirst: chat.messages.length === 0,
+    }),
+  );
+  return [row];
+}
+
+export function alsoTold(chat: OpenedChat): { name: string; text: string }[] {
+  const picked = chat.contextChatIds
+    .flatMap((id) => findChat(id) ?? [])
+    .map(({ title }) => title.trim() || NEW_CHAT);
+  return [
+    { name: "This chat's notes", text: chat.notes?.trim() ?? "" },
+    { name: "A summary of earlier work", text: handoverNote(chat).text },
+    { name: "These other chats of the project", text: picked.join("\n") },
+  ].filter(({ text }) => text);
+}

@@ -1,0 +1,185 @@
+import { chatRecord, closing, exchange, said, tool, user } from "../../../../../test/pages/agents/records.ts";
+import { bridge, paneView } from "../../../../../test/pages/agents/view.ts";
+import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
+import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
+import { refreshChats } from "../model/chats/chat-list-loading.ts";
+import { loadChat } from "../model/chats/chat-loading.ts";
+import { element } from "../model/frame.ts";
+import { focusedPane, paneSlots } from "../model/panes.ts";
+import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
+import { openPane } from "../shell/assembly.ts";
+import { all, ask, atRest, exchanges, openWith, texts } from "./conversation.fixture.ts";
+import { viewOf } from "./pane-view.ts";
+
+const rows = () => all(".agent-turn > *");
+const other = (kind: string, text: string, more = {}) => ({ ...said(text), kind, ...more }) as ChatMessage;
+
+/** The rows of the conversation in a few words each. */
+function outline(): string[] {
+  return rows().map((row) => {
+    if (row.matches(".agent-turn-footer")) return "footer";
+    if (row.matches(".agent-msg-user-row")) return `> ${row.querySelector(".agent-question")?.textContent}`;
+    return (row.querySelector(":scope > summary") ?? row).textContent;
+  });
+}
+
+test("a live draw keeps the node of everything that did not change", async () => {
+  const merged = [
+    ...exchange("Start a job", "Started."),
+    user("The job ended.", { origin: "job" }),
+    said("It passed."),
+    closing(),
+  ];
+  const messages = [...merged.map((message) => ({ ...message, at: 1000 })), ...exchanges(3, 1)];
+  const chatId = await openWith(messages);
+  const turn = await ask(chatId);
+  turn.save(tool("Read", "a.ts"));
+  await frame();
+  const before = [...rows(), ...all(".agent-msg-tool")];
+  const gone = () => before.filter((row) => !row.isConnected);
+
+  all(".agent-tool-head")[0]!.focus();
+  turn.save(tool("Read", "b.ts"));
+  await frame();
+  assert.deepEqual(gone(), []);
+  assert.equal(document.activeElement, all(".agent-tool-head")[0]);
+  assert.deepEqual(texts(".is-latest.is-running .agent-tool-preview"), ["b.ts"]);
+
+  bridge.tell(chatId, { kind: "message-update", message: { ...messages[7]!, text: "Corrected." } });
+  await frame();
+  assert.deepEqual(
+    gone().map((row) => row.classList[0]),
+    ["agent-msg-text", "agent-turn-footer"],
+  );
+  assert.ok(outline().includes("Corrected."));
+});
+
+const LAST_NOTE = "This is the agent's last note. It stopped before writing a final answer.";
+const ls = () => tool("Bash", "ls");
+
+for (const [name, items, drawn] of [
+  [
+    "an answer after work",
+    [ls(), other("thinking", "Hm"), said("Found it.")],
+    ["Activity · 1 tool", "Found it."],
+  ],
+  ["a stop on a step", [said("Let me look."), ls(), ls()], ["Activity · 2 tools", "Let me look.", LAST_NOTE]],
+  [
+    "only a leaked notice",
+    [said("<SYSTEM_MESSAGE>task finished</SYSTEM_MESSAGE>")],
+    ["Activity", "No final answer was returned. Open Activity to read what it did."],
+  ],
+  [
+    "a message added on the way",
+    [ls(), user("Also this", { joined: true }), ls(), ls(), said("Both done.")],
+    ["Activity · 1 tool", "> Also this", "Activity · 2 tools", "Both done."],
+  ],
+  [
+    "a job's report",
+    [said("I wait for the job."), ls(), closing(), user("It ended.", { origin: "job" }), said("Passed.")],
+    ["Activity · 1 tool", "I wait for the job.", "It ended.", "Passed."],
+  ],
+  [
+    "a failure said twice",
+    [said("No luck"), other("error", "No luck"), other("error", "No  luck ")],
+    ["No luck"],
+  ],
+  ["an unknown kind", [other("weather", "Sunny")], ["Sunny"]],
+] as const) {
+  test(`a finished turn with ${name}`, async () => {
+    await openWith([user("Go"), ...items, closing()]);
+    assert.deepEqual(outline(), ["> Go", ...drawn, "footer"]);
+  });
+}
+
+test("what the reader opened stays open through a whole redraw, and is built only then", async () => {
+  const chatId = await openWith([user("Go"), tool("Bash", "ls -la · List files"), said("Done."), closing()]);
+  assert.deepEqual(all(".agent-msg-tool"), []);
+  await person.click(all(".agent-turn-work > summary")[0]!);
+  await person.press("Tab");
+  await person.press("Enter");
+  redraw.chat(chatId);
+  await frame();
+  assert.deepEqual(texts("[open] .agent-tool-body > *"), ["List files", "ls -la"]);
+});
+
+test("Escape shuts an open tool row without stopping the turn, and a selection does not shut it", async () => {
+  const turn = await ask(await openWith([]));
+  turn.save(ls());
+  await atRest();
+  const head = all(".agent-tool-head")[0]!;
+  await person.click(head);
+  getSelection()!.selectAllChildren(all(".agent-tool-body")[0]!);
+  head.click();
+  assert.equal(head.ariaExpanded, "true");
+  getSelection()!.removeAllRanges();
+
+  await person.press("Escape");
+  assert.deepEqual([head.ariaExpanded, bridge.calls("chatStop")], ["false", []]);
+});
+
+test("a long message is clipped to the pane, and opens in place where that fits and else in the preview", async () => {
+  await openWith([user("Short"), user("line\n".repeat(200))]);
+  const [none, more] = all(".agent-question-more");
+  assert.deepEqual([none!.hidden, more!.hidden], [true, false]);
+  assert.ok(all(".agent-msg-user")[1]!.offsetHeight < paneView().scroller.clientHeight);
+
+  const lines = all(".agent-question")[1]!.offsetHeight / 22 + 1;
+  await person.click(more!);
+  await until(() => document.querySelector(".agent-full-question")?.textContent === "line\n".repeat(200));
+
+  const chatId = await openWith([user("line\n".repeat(lines))]);
+  assert.deepEqual(texts(".agent-question-more"), ["View more"]);
+  await person.click(all(".agent-question-more")[0]!);
+  redraw.chat(chatId);
+  await frame();
+  assert.deepEqual(texts(".agent-question-more"), ["View less"]);
+  assert.equal(all(".agent-question")[0]!.offsetHeight, lines * 22);
+});
+
+test("markup is text wherever it comes from", async () => {
+  const evil = '<img src=x onerror="window.ran=1"><script>window.ran=1</script>\u202e\ud800';
+  const model = { choiceId: "", label: evil, cli: evil, effort: "" } as const;
+  const turn = await ask(
+    await openWith([
+      user(evil, { attachments: [{ name: evil, path: evil }] }),
+      said(evil),
+      other("error", `!${evil}`),
+      closing({ model }),
+    ]),
+  );
+  for (const message of [tool(evil, evil), other("thinking", evil), other("agent", evil, { name: evil })])
+    turn.save(message);
+  turn.stream(evil, "thinking");
+  turn.stream(evil);
+  await atRest();
+  for (const shut of all("summary, .agent-tool-head")) shut.click();
+  await frame();
+  assert.deepEqual([all("img, script"), "ran" in window], [[], false]);
+  assert.ok(
+    texts(".agent-msg-text, .agent-question, .agent-tool-body, .agent-thought-body")
+      .filter((text) => text !== "And now?")
+      .every((text) => text.includes("<script>")),
+  );
+});
+
+test("two panes each draw their own chat, and one whose chat is gone closes", async () => {
+  const second = chatRecord({ messages: exchanges(1, 1) });
+  const firstId = await openWith(exchange("In the first", "Yes."), [second]);
+  const [first] = paneSlots.panes;
+  const beside = openPane(second.id);
+  await loadChat(second.id);
+  for (const chatId of [firstId, second.id]) (await ask(chatId)).stream(chatId);
+  await until(
+    () =>
+      viewOf(beside).liveNote?.node.textContent === second.id &&
+      element("agentStreamingText")?.textContent === firstId,
+  );
+  assert.equal(document.querySelectorAll("#agentChatScroll, #agentWorkingLine").length, 2);
+  assert.equal(state.activeChatId, firstId);
+
+  bridge.chats.delete(second.id);
+  await refreshChats();
+  assert.ok(paneSlots.panes.length === 1 && focusedPane() === first && !beside.root.isConnected);
+});

@@ -1,0 +1,93 @@
+import { CATALOG } from "../../../../../../test/pages/agents/bridge.ts";
+import { chatRecord } from "../../../../../../test/pages/agents/records.ts";
+import { bridge, openAgentsView, paneView } from "../../../../../../test/pages/agents/view.ts";
+import { assert, person, test, until } from "../../../../../../test/pages/harness.ts";
+import { WELCOME_DONE_KEY } from "../../model/chats/welcome-state.ts";
+import { element } from "../../model/frame.ts";
+import { redraw } from "../../model/redraw.ts";
+import { state } from "../../model/state.ts";
+import { exchanges, SHOP } from "../conversation.fixture.ts";
+
+const stored = { [WELCOME_DONE_KEY]: "1" };
+const layer = () => paneView().empty;
+const says = () =>
+  layer().hidden ? [] : [...layer().querySelectorAll("h2, p")].map((line) => line.textContent);
+const starters = () => [...layer().querySelectorAll<HTMLElement>(".agent-starter")];
+const picked = () => starters().findIndex((card) => card.ariaPressed === "true");
+
+function show(change: Partial<typeof state>): void {
+  Object.assign(state, change);
+  redraw.all();
+  redraw.now();
+}
+
+test("an empty pane names what is missing", async () => {
+  const workspaces = [
+    { id: "wt", name: "trial", path: "/work/shop/trial", branchSlug: "trial", repos: [], isWorktree: true },
+    { id: "dir", name: "docs", path: "/work/shop/docs", branchSlug: "", repos: [], isWorktree: false },
+  ];
+  await openAgentsView({ projects: [{ ...SHOP, workspaces }], chats: [chatRecord()], stored });
+  show({ activeChatId: null });
+  assert.deepEqual(says(), [
+    "No chat open",
+    "Pick one on the left, or start another agent.",
+    "or press Ctrl+T",
+  ]);
+  show({ activeWorktreeId: "wt" });
+  assert.match(says().join(" / "), /^No agents in trial \/ A worktree is a separate copy/);
+  show({ activeWorktreeId: "dir" });
+  assert.deepEqual(says().slice(0, 2), ["No agents in docs", "Each chat is one agent, in this folder."]);
+  show({ activeSpaceId: null, activeWorktreeId: null });
+  assert.equal(says()[0], "No projects yet");
+  show({ startFailure: "It could not start.\nThe reason." });
+  assert.deepEqual(says(), ["It could not start.", "The reason."]);
+});
+
+test("the button of an empty project starts an agent there", async () => {
+  await openAgentsView({ projects: [SHOP], stored });
+  await person.click(layer().querySelector("button")!);
+  await until(() => layer().hidden);
+  assert.equal(bridge.calls("chatCreate")[0]?.[0].repoPath, SHOP.path);
+});
+
+test("with no agent installed that comes before the welcome", async () => {
+  const choices = CATALOG.choices.map((choice) => ({ ...choice, available: false }));
+  await openAgentsView({
+    projects: [SHOP],
+    prepare() {
+      for (const name of ["listModels", "listSavedModels"] as const)
+        bridge.answer(name, () => ({ ok: true, ...CATALOG, choices }));
+    },
+  });
+  assert.deepEqual(says(), [
+    "Add an agent first",
+    "Tamsel runs a coding agent on your Linux PC: Claude or Codex. Install one and sign in, then come back here.",
+  ]);
+});
+
+test("a starter fills the composer and sends nothing; the first message ends the welcome", async () => {
+  await openAgentsView({ projects: [SHOP] });
+  const card = starters()[1]!;
+  await person.click(card);
+  assert.match(element<HTMLTextAreaElement>("agentComposerInput")!.value, /^List the 10 biggest files/);
+  show({});
+  assert.deepEqual([picked(), card.isConnected, bridge.calls("chatSend")], [1, true, []]);
+
+  await person.type("!");
+  assert.equal(picked(), -1);
+  await person.press("Enter");
+  await until(() => bridge.turns.size === 1 && layer().hidden);
+  assert.match(bridge.calls("chatSend")[0]![0].text, /^List the 10 .*anything\.!$/);
+  bridge.turns.get(state.activeChatId!)!.end("Done.");
+  await until(() => localStorage.getItem(WELCOME_DONE_KEY) === "1");
+});
+
+test("who has a chat with messages is never welcomed", async () => {
+  const fresh = chatRecord();
+  await openAgentsView({
+    projects: [SHOP],
+    chats: [chatRecord({ messages: exchanges(1) }), fresh],
+    open: fresh.id,
+  });
+  assert.deepEqual(says(), []);
+});

@@ -1,0 +1,115 @@
+/** A pane with nothing to draw names what is missing, and offers the one button that supplies it. */
+import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
+import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
+import { h } from "../../../../design/elements.ts";
+import { type IconName, iconElement } from "../../../../design/icons.ts";
+import { here } from "../../../../shared/platform-words.ts";
+import { openProjectModal } from "../../dialogs/new-project.ts";
+import { viewHasStarted } from "../../model/chats/chat-list-loading.ts";
+import { chatsForSpace, chatWorktreeId } from "../../model/chats/listed-chats.ts";
+import { createUntitledAgent } from "../../model/chats/new-chat.ts";
+import { activeSpace, activeWorktree } from "../../model/chats/selection.ts";
+import { welcomePending, welcomeWanted } from "../../model/chats/welcome-state.ts";
+import type { Pane } from "../../model/panes.ts";
+import { isAnswering, queueFor } from "../../model/sending/send-state.ts";
+import { openAgentSettings } from "../../model/settings/agent-settings.ts";
+import { noAgentInstalled, supportedAgents } from "../../model/settings/model-choices.ts";
+import { state } from "../../model/state.ts";
+import { alsoTold } from "../also-told.ts";
+import { viewOf } from "../pane-view.ts";
+import { paintWelcome } from "./welcome.ts";
+import { deviceWords } from "./welcome-starters.ts";
+
+interface EmptyState {
+  icon: IconName;
+  title: string;
+  note: string;
+  action?: { label: string; run: () => unknown; hint?: string };
+}
+
+const NEW_AGENT = { label: "New agent", run: () => createUntitledAgent(), hint: "⌘T" };
+
+const NO_PROJECT: EmptyState = {
+  icon: "folder",
+  title: "No projects yet",
+  note: "A project is a folder your agents work in.",
+  action: { label: "Create project", run: () => openProjectModal() },
+};
+
+const NO_CHAT_OPEN: EmptyState = {
+  icon: "terminal",
+  title: "No chat open",
+  note: "Pick one on the left, or start another agent.",
+  action: NEW_AGENT,
+};
+
+export function renderEmptyState(pane: Pane): void {
+  const { empty } = viewOf(pane);
+  const space = activeSpace();
+  if (!viewHasStarted()) empty.hidden = true;
+  else if (state.startFailure) paintStartFailure(empty);
+  else if (!space) paintEmptyState(empty, NO_PROJECT);
+  else if (noAgentInstalled()) paintAddAgentFirst(empty);
+  else if (welcomeWanted(pane)) paintWelcome(pane);
+  else paintEmptyState(empty, (pane.isFocused && noAgentsIn(space)) || NO_CHAT_OPEN);
+}
+
+/** Over a chat the layer shows only before its first message. */
+export function paintFirstRun(pane: Pane, chat: OpenedChat): void {
+  const { empty } = viewOf(pane);
+  const hasWords = chat.messages.length > 0 || queueFor(chat.id).length > 0 || alsoTold(chat).length > 0;
+  const untouched = !hasWords && !isAnswering(chat.id) && pane.isFocused;
+  if (untouched && noAgentInstalled()) paintAddAgentFirst(empty);
+  else if (untouched && welcomePending()) paintWelcome(pane);
+  else empty.hidden = true;
+}
+
+function paintStartFailure(empty: HTMLElement): void {
+  const [title = "", ...reason] = state.startFailure.split("\n");
+  paintEmptyState(empty, { icon: "warning", title, note: reason.join(" ") });
+}
+
+function paintAddAgentFirst(empty: HTMLElement): void {
+  const { device } = deviceWords(window.zpDash.platform);
+  paintEmptyState(empty, {
+    icon: "terminal",
+    title: "Add an agent first",
+    note: `Tamsel runs a coding agent on your ${device}: ${supportedAgents()}. Install one and sign in, then come back here.`,
+    action: { label: "Add an agent", run: openAgentSettings },
+  });
+}
+
+/** Only the selected row counts, however many chats the project's other rows hold. */
+function noAgentsIn(space: ProjectSpace): EmptyState | null {
+  const row = activeWorktree();
+  if (chatsForSpace(space.id).some((chat) => chatWorktreeId(chat) === (row?.id ?? ""))) return null;
+  const note =
+    row && row.isWorktree !== false
+      ? "A worktree is a separate copy on its own Git branch. Use it to experiment or work in parallel."
+      : `Each chat is one agent, in this ${row ? "folder" : "project"}.`;
+  return { icon: "terminal", title: `No agents in ${(row ?? space).name}`, note, action: NEW_AGENT };
+}
+
+function paintEmptyState(empty: HTMLElement, { icon, title, note, action }: EmptyState): void {
+  const card = h(
+    "div",
+    { class: "agent-cta" },
+    h("span", { class: "agent-cta-icon" }, iconElement(icon, 22)),
+    h("h2", {}, title),
+    h("p", {}, note),
+    action &&
+      h(
+        "button",
+        { type: "button", class: "t-btn t-btn--primary", click: action.run },
+        iconElement("plus", 14),
+        action.label,
+      ),
+    action?.hint &&
+      h("p", { class: "agent-cta-hint" }, "or press ", h("kbd", { class: "t-keycap" }, here(action.hint))),
+  );
+  // The same card again would lose the focus and be read out anew.
+  if (!card.isEqualNode(empty.firstChild)) empty.replaceChildren(card);
+  empty.classList.remove("is-welcome");
+  empty.classList.add("is-cta");
+  empty.hidden = false;
+}

@@ -1,0 +1,140 @@
+/** A chat's messages are replaced when they change, never edited, so a turn of the same objects looks the same. */
+
+import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
+import { hasChoices } from "../../../../common/rules/answers/agent-choices.ts";
+import { firstOpenTurn, type Turn } from "../../../../common/rules/chats/turns.ts";
+import { h } from "../../../design/elements.ts";
+import { TURN_ID_PREFIX } from "../model/frame.ts";
+import { relayedIn } from "../model/helper-notes.ts";
+import { running } from "../model/live/running.ts";
+import { KeptRows, sameItems } from "../turns/kept-rows.ts";
+import { renderTurn } from "../turns/render-turn.ts";
+import { canRunAgain } from "../turns/review/ended-review.ts";
+import { endsInError } from "../turns/rows/error-row.ts";
+import type { DrawnTurn } from "./pane-view.ts";
+
+/** A chat of no more turns than this is drawn whole. */
+const DRAWN_WHOLE = 30;
+
+/** Of a longer one, so many turns around the one being read are drawn at once, and so many more in each frame. */
+const AROUND = 6;
+const EACH_FRAME = 2;
+
+/** For a draw that keeps no row. In a long chat, the old ones stand until their turn is drawn again. */
+export function outdated(drawn: DrawnTurn[]): DrawnTurn[] {
+  return drawn.length > DRAWN_WHOLE
+    ? drawn.map((entry) => ({ ...entry, due: true, rows: new KeptRows() }))
+    : [];
+}
+
+/** Draws the turns that are not in `drawn` as they are now. One that changed still keeps the rows that did not. */
+export function drawTurns(
+  turns: Turn[],
+  chat: OpenedChat,
+  drawn: DrawnTurn[],
+  { readAt, newestOnly }: { readAt: () => number; newestOnly: boolean },
+): DrawnTurn[] {
+  const live = running.streamingByChat.get(chat.id);
+  const idle = !live && !running.answering.has(chat.id);
+  const earlier = new Map(drawn.map((entry) => [firstId(entry.turn), entry]));
+
+  const later = newestOnly ? new Set(turns.slice(0, -1)) : putOff(turns, earlier, readAt);
+
+  const firstOpen = firstOpenTurn(turns);
+
+  return turns.map((turn, index) => {
+    const newest = turn === turns.at(-1);
+    const runs = newest && !idle && !turn.meta;
+    const waiting = newest && idle && running.backgroundWaitByChat.has(chat.id);
+    const asks = !runs && index >= firstOpen && turn.items.some((item) => hasChoices(item.text ?? ""));
+    const last = turn.items.at(-1);
+    // What such a row offers goes as soon as anything follows it.
+    const failed = endsInError(chat, last) || (last?.kind === "review" && canRunAgain(last, chat));
+    const relayed = JSON.stringify(relayedIn(turn, chat.id));
+    const kept = earlier.get(firstId(turn));
+    earlier.delete(firstId(turn));
+    if (later.has(turn)) return kept ?? roomFor(turn);
+    const asBefore =
+      !runs &&
+      !kept?.due &&
+      !kept?.running &&
+      kept?.waiting === waiting &&
+      kept.asks === asks &&
+      kept.failed === failed &&
+      kept.relayed === relayed;
+    if (asBefore && sameTurn(kept.turn, turn)) return kept;
+
+    const host = kept?.host ?? h("div", { class: "agent-turn" });
+    const rows = new KeptRows(kept?.rows);
+    const nodes = renderTurn(turn, {
+      chat,
+      rows,
+      running: runs,
+      waiting,
+      asks,
+      live: runs ? live : undefined,
+    });
+    return { turn, running: runs, waiting, asks, failed, relayed, host, nodes, rows };
+  });
+}
+
+/** The turns that this draw leaves to a later one. The newest is never among them: it may be running. */
+function putOff(turns: Turn[], earlier: Map<string | undefined, DrawnTurn>, readAt: () => number): Set<Turn> {
+  const due = [...turns.entries()].slice(0, -1).filter(([, turn]) => {
+    const kept = earlier.get(firstId(turn));
+    return !kept || kept.due;
+  });
+  if (turns.length <= DRAWN_WHOLE || !due.length) return new Set();
+  const centre = readAt();
+  const away = ([index]: [number, Turn]) => Math.abs(index - centre);
+  const far = due.filter((entry) => away(entry) > AROUND).sort((one, other) => away(one) - away(other));
+  return new Set(far.slice(EACH_FRAME).map(([, turn]) => turn));
+}
+
+/** Its one row is known as the question's, so a reader who jumps here is kept at the question when that is drawn. */
+function roomFor(turn: Turn): DrawnTurn {
+  const id = firstId(turn);
+  const nodes = [h("div", { class: "agent-turn-later", id: TURN_ID_PREFIX + id, "data-row-key": id })];
+  const host = h("div", { class: "agent-turn" });
+  return {
+    turn,
+    due: true,
+    running: false,
+    waiting: false,
+    asks: false,
+    failed: false,
+    host,
+    nodes,
+    rows: new KeptRows(),
+  };
+}
+
+/**
+ * Lets the browser skip finished turns that are off screen, so that a frame costs no more in a long chat than in a
+ * short one. Each is laid out for one frame first: it then stands in at its true height, and nothing shifts later.
+ */
+export function skipOffScreenTurns(redrawn: DrawnTurn[]): void {
+  for (const { host } of redrawn) host.classList.remove("is-at-rest");
+  const finished = redrawn.filter(({ running, due }) => !running && !due);
+  if (!finished.length) return;
+  requestAnimationFrame(() =>
+    requestAnimationFrame(() => {
+      for (const { host } of finished) host.classList.toggle("is-at-rest", host.checkVisibility());
+    }),
+  );
+}
+
+export function firstId({ user, items, meta }: Turn): string | undefined {
+  return (user ?? items[0] ?? meta)?.id;
+}
+
+function sameTurn(one: Turn, other: Turn): boolean {
+  return (
+    one.user === other.user && sameItems(one.items, other.items) && sameItems(closings(one), closings(other))
+  );
+}
+
+/** The closing message of a merged turn is a new copy at every cut; those of its stretches are not. */
+function closings(turn: Turn) {
+  return (turn.segments ?? [turn]).map(({ meta }) => meta);
+}

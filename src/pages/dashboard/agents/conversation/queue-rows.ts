@@ -1,0 +1,163 @@
+/** The waiting messages at the foot of the conversation. Rows are kept, so a streaming answer never disturbs a press. */
+import { isSecondClick } from "../../../design/double-click.ts";
+import { h, setText } from "../../../design/elements.ts";
+import { iconElement } from "../../../design/icons.ts";
+import { spinnerElement } from "../../../design/markup.ts";
+import { productEvent } from "../../../shared/product-events.ts";
+import { focusComposer } from "../model/chats/message-box.ts";
+import { fillOnce } from "../model/controls.ts";
+import type { Pane } from "../model/panes.ts";
+import { takeBackThen } from "../model/sending/join-turn.ts";
+import { outbox } from "../model/sending/outbox.ts";
+import { editQueued, removeQueued } from "../model/sending/queue.ts";
+import { queueFor, queueIsHeld } from "../model/sending/send-state.ts";
+import { steerTo } from "../model/sending/stop-answering.ts";
+import type { ComposerMessage } from "../model/sending/unsent.ts";
+import type { PanePart } from "../model/view-part.ts";
+import { viewOf } from "./pane-view.ts";
+
+const STOPS_THE_AGENT = "Stop the agent's current work and send this now";
+
+const STATUSES = {
+  steering: { words: "Stopping the agent to send this", spins: true, tip: "Stopping the agent to send this" },
+  joining: { words: "Sent", spins: true, tip: STOPS_THE_AGENT },
+  asking: { words: "Checking if this can be answered now", spins: true, tip: STOPS_THE_AGENT },
+  held: { words: "Not sent yet", spins: false, tip: "Send this to the agent now" },
+  waiting: { words: "Waits until the agent finishes", spins: false, tip: STOPS_THE_AGENT },
+};
+
+type Status = keyof typeof STATUSES;
+
+/** A transition of zero length fires no end event. */
+const FOLD_SAFETY_MS = 50;
+
+export const queuedMessages: PanePart = { follows: ["composer"], draw: renderQueue };
+
+/** The node that the conversation keeps as the last child of its message list. */
+export function duringWorkBlock(list: HTMLElement): HTMLElement {
+  return (
+    blockIn(list) ??
+    list.appendChild(h("div", { class: "agent-during-work", "aria-live": "polite", hidden: true }))
+  );
+}
+
+export function renderQueue(pane: Pane): void {
+  const block = blockIn(viewOf(pane).column);
+  if (!block) return;
+  const chatId = pane.chatId ?? "";
+  const sameChat = block.dataset.chatId === chatId;
+  if (!sameChat) {
+    block.dataset.chatId = chatId;
+    block.replaceChildren();
+  }
+
+  const queue = queueFor(chatId);
+  const rows = new Map(standingRows(block).map((row) => [row.dataset.id, row]));
+  for (const [id, row] of rows) if (!queue.some((message) => message.id === id)) leaveQueuedRow(block, row);
+  for (const [place, message] of queue.entries()) {
+    const row = rows.get(message.id) ?? queuedRow(chatId, message, sameChat);
+    const there = standingRows(block)[place] ?? null;
+    if (there !== row) block.insertBefore(row, there);
+    paintQueuedStatus(row, statusOf(chatId, message));
+  }
+  block.hidden = block.childElementCount === 0;
+}
+
+/** Not searched for: a long chat has tens of thousands of elements before it. */
+function blockIn({ lastElementChild: last }: HTMLElement): HTMLElement | null {
+  return last instanceof HTMLElement && last.classList.contains("agent-during-work") ? last : null;
+}
+
+function standingRows(block: HTMLElement): HTMLElement[] {
+  return [...block.querySelectorAll<HTMLElement>(":scope > :not(.is-leaving)")];
+}
+
+function statusOf(chatId: string, message: ComposerMessage): Status {
+  if (outbox.steering.has(chatId) && queueFor(chatId)[0] === message) return "steering";
+  if (message.joining) return "joining";
+  if (message.asking) return "asking";
+  return message.parked || queueIsHeld(chatId) ? "held" : "waiting";
+}
+
+function queuedRow(chatId: string, message: ComposerMessage, entering: boolean): HTMLElement {
+  const files = message.attachments.length;
+  const remove = () => {
+    if (!removeQueued(chatId, message)) return;
+    productEvent("agent_queue_changed", { operation: "remove", queue_depth: queueFor(chatId).length });
+  };
+  const sendNow = () => {
+    // The button is about to be disabled, and would lose the focus.
+    focusComposer();
+    void steerTo(chatId, message);
+  };
+  const action = (name: string, act: () => unknown, tip: string, content: Node | string) => {
+    // By the second click, the next message may have moved up to the pointer.
+    const click = (event: MouseEvent) => isSecondClick(event) || act();
+    const props = { type: "button", class: `agent-queued__action ${name}`, "data-tip": tip, click } as const;
+    return h("button", props, content);
+  };
+
+  const bin = action(
+    "agent-queued__remove",
+    () => takeBackThen(chatId, message, remove),
+    "Remove this message",
+    iconElement("trash", 14),
+  );
+  bin.ariaLabel = "Remove this message";
+  return h(
+    "div",
+    { class: entering ? "agent-queued t-enter" : "agent-queued", "data-id": message.id },
+    h(
+      "div",
+      { class: "agent-queued__bubble" },
+      h("p", { class: "agent-queued__text" }, message.text || "(attachments only)"),
+      files > 0 &&
+        h("p", { class: "agent-queued__files" }, `${files} ${files === 1 ? "file" : "files"} attached`),
+    ),
+    h(
+      "div",
+      { class: "agent-queued__line" },
+      h("span", { class: "agent-queued__status", role: "status" }),
+      action("agent-queued__send", sendNow, STOPS_THE_AGENT, "Send now"),
+      action(
+        "agent-queued__edit",
+        () => takeBackThen(chatId, message, () => editQueued(chatId, message)),
+        "Put this back in the composer to edit",
+        "Edit",
+      ),
+      bin,
+    ),
+  );
+}
+
+function paintQueuedStatus(row: HTMLElement, status: Status): void {
+  const { words, spins, tip } = STATUSES[status];
+  fillOnce(row.querySelector<HTMLElement>(".agent-queued__status")!, status, () => [
+    spins ? spinnerElement("sm") : iconElement("steer", 12),
+    words,
+  ]);
+  for (const name of Object.keys(STATUSES)) row.classList.toggle(`is-${name}`, name === status);
+
+  const send = row.querySelector<HTMLButtonElement>(".agent-queued__send")!;
+  send.disabled = status === "steering";
+  send.ariaBusy = String(send.disabled);
+  send.dataset.tip = tip;
+  setText(send, send.disabled ? "Sending" : "Send now");
+}
+
+function leaveQueuedRow(block: HTMLElement, row: HTMLElement): void {
+  if (row.contains(document.activeElement)) focusComposer();
+  row.inert = true;
+  row.classList.remove("t-enter");
+  row.classList.add("is-leaving");
+
+  const remove = () => {
+    row.remove();
+    block.hidden = block.childElementCount === 0;
+  };
+  row.addEventListener("transitionend", (event) => {
+    if (event.target === row && event.propertyName === "height") remove();
+  });
+  const seconds = getComputedStyle(row).transitionDuration.split(",").map(Number.parseFloat);
+  setTimeout(remove, 1000 * Math.max(...seconds) + FOLD_SAFETY_MS);
+}

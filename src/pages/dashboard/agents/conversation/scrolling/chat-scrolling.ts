@@ -1,0 +1,39 @@
+/** Where a pane's view goes when the user scrolls, a message is sent, or a turn is cut short for one. */
+
+import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { redraw } from "../../model/redraw.ts";
+import { outbox } from "../../model/sending/outbox.ts";
+import type { PanePart } from "../../model/view-part.ts";
+import { unfolded } from "../../turns/render-turn.ts";
+import { nextDraw } from "./draw-scrolling.ts";
+import { bindChatFollow } from "./scroll-follow.ts";
+import { holdForJobSend, holdForSteer, releaseSteerHolds, steerLanded } from "./scroll-holds.ts";
+
+export const chatScrolling: PanePart = {
+  bind: bindChatFollow,
+  hears: {
+    "message-placed": ({ chatId }) => scrollToNewest(chatId),
+    "message-added": ({ chatId, message }) => prepareScrollFor(chatId, message),
+    "job-send": ({ chatId }) => holdForJobSend(chatId),
+    "steer-dropped": ({ chatId }) => releaseSteerHolds(chatId),
+    "queue-held": ({ chatId }) => releaseSteerHolds(chatId),
+    "sends-over": ({ chatId }) => releaseSteerHolds(chatId, { keepJobHandoff: true }),
+  },
+};
+
+/** The next draw of the chat goes to its end, where the user's message now stands. */
+function scrollToNewest(chatId: string): void {
+  nextDraw.forceScroll = chatId;
+  nextDraw.glideFor = chatId;
+  redraw.chatLive(chatId);
+}
+
+function prepareScrollFor(chatId: string, message: ChatMessage): void {
+  if (message.role === "user") {
+    nextDraw.glideFor = chatId;
+    if (!message.joined) steerLanded(chatId);
+  } else if (message.kind === "meta" && (outbox.steering.has(chatId) || outbox.jobSending.has(chatId))) {
+    unfolded.closingIds.add(message.id);
+    holdForSteer(chatId);
+  }
+}

@@ -1,0 +1,190 @@
+import { chatRecord, project } from "../../../../../test/pages/agents/records.ts";
+import { bridge, openAgentsView, toastText } from "../../../../../test/pages/agents/view.ts";
+import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
+import { cleanProperties } from "../../../../common/rules/analytics/values.ts";
+import { dialog } from "../../../design/dialog.ts";
+import { createUntitledAgent } from "../model/chats/new-chat.ts";
+import { activeSpace } from "../model/chats/selection.ts";
+import { endWelcome } from "../model/chats/welcome-state.ts";
+import { element } from "../model/frame.ts";
+import { state } from "../model/state.ts";
+
+const name = () => element<HTMLInputElement>("agentProjectName")!;
+const error = () => element("agentProjectError")!.textContent;
+
+async function openDialog(): Promise<void> {
+  dialog.close(true);
+  await openAgentsView({ projects: [project("shop")] });
+  await person.click(element("agentNewSpaceBtn")!);
+  await until(() => document.activeElement === name());
+}
+
+async function pick(...paths: string[]): Promise<void> {
+  const asked = bridge.calls("pickSpaceFolder").length;
+  bridge.answer("pickSpaceFolder", () => ({ ok: true, paths, path: paths[0]!, name: "" }));
+  element("agentProjectAddFolder")!.focus();
+  await person.press("Enter");
+  await until(() => bridge.calls("pickSpaceFolder").length > asked && document.activeElement === name());
+}
+
+test("one folder makes a project of its name, which is opened, stored and given Git", async () => {
+  await openDialog();
+  bridge.answer("initProjectGit", () => ({ ok: true, initialized: true }));
+  await pick("/work/blog");
+  assert.equal(name().value, "blog");
+  await person.press("Enter");
+  await until(() => toastText() === "Git is set up in blog.");
+  assert.equal(dialog.isOpen(), false);
+  assert.equal(activeSpace()?.path, "/work/blog");
+  assert.match(localStorage.getItem("tamsel_agent_spaces")!, /\/work\/blog/);
+  const [event, props] = bridge.calls("track").find(([event]) => event === "project_created")!;
+  assert.deepEqual(cleanProperties(event, props), props);
+});
+
+test("after the dialog the keys go into a message, whose first chat is made in the new project", async () => {
+  const ways = {
+    Enter: () => person.press("Enter"),
+    button: () => person.click(element("agentProjectSave")!),
+  };
+  for (const [way, create] of Object.entries(ways)) {
+    await openDialog();
+    endWelcome();
+    await pick("/work/blog");
+    await create();
+    await person.type(" a b");
+    assert.deepEqual(
+      [dialog.isOpen(), element<HTMLTextAreaElement>("agentComposerInput")!.value],
+      [false, " a b"],
+      way,
+    );
+    await picture("project-made");
+    await person.press("Enter");
+    await until(() => bridge.calls("chatSend").length > 0);
+    assert.equal(bridge.calls("chatSend")[0]![0].repoPath, "/work/blog");
+    for (const turn of bridge.turns.values()) turn.end("Done.");
+  }
+});
+
+test("further folders become rows, told apart by their paths where their names are the same", async () => {
+  await openDialog();
+  await person.type("Both");
+  await pick("/work/app", "/work/a/lib");
+  await pick("/work/a/lib", "/work/b/lib");
+  await picture("new-project");
+  assert.equal(bridge.calls("pickSpaceFolder")[1]![0].startIn, "/work/a");
+  await person.click(element("agentProjectSave")!);
+  await until(() => activeSpace()?.name === "Both");
+  assert.deepEqual(activeSpace()!.extraDirs, ["/work/a/lib", "/work/b/lib"]);
+  assert.deepEqual(
+    activeSpace()!.workspaces!.map((row) => row.name),
+    ["lib", "/work/b/lib"],
+  );
+  assert.deepEqual(bridge.calls("initProjectGit"), []);
+});
+
+test("a project that is added again lists the places of its chats, as far as they still stand", async () => {
+  await openDialog();
+  const chatIn = (worktreeId: string, cwd: string) => ({
+    ...chatRecord({ cwd, worktreeId }),
+    repoPath: "/work/blog",
+  });
+  const places = ["left", "left", "gone"].map((slug) => [`wt-${slug}`, `/work/blog/.worktrees/${slug}`]);
+  const others = [
+    ["wt-docs", "/work/blog/docs"],
+    ["wt-lib", "/elsewhere/lib"],
+    ["wt-old", "/work/old-name/.worktrees/old"],
+    ["wt-notes", "/work/old-name/notes"],
+  ];
+  const notes = { name: "notes", path: "/work/old-name/notes", branchSlug: "", repos: [], isWorktree: false };
+  state.spaces.push(project("old", { path: "/work/old-name", workspaces: [{ id: "wt-notes", ...notes }] }));
+  for (const [id, cwd] of [...places, ...others]) {
+    const chat = chatIn(id!, cwd!);
+    bridge.chats.set(chat.id, chat);
+  }
+  bridge.answer("inspectProjectRow", ({ folder }) => {
+    const branchSlug = folder.split("/.worktrees/")[1] ?? "";
+    const place = {
+      path: folder.replace("old-name", "blog"),
+      branchSlug,
+      repos: [],
+      isWorktree: branchSlug !== "",
+    };
+    return branchSlug === "gone" || folder === notes.path
+      ? { ok: false, error: "That worktree is gone." }
+      : { ok: true, ...place };
+  });
+  await pick("/work/blog", "/elsewhere/lib");
+  await person.press("Enter");
+  const rows = () =>
+    activeSpace()?.workspaces?.map(({ id, name, isWorktree }) => [id, name, isWorktree]) ?? [];
+  await until(() => rows().length === 5);
+  assert.deepEqual(rows().sort(), [
+    ["wt-docs", "docs", false],
+    ["wt-left", "left", true],
+    ["wt-lib", "lib", false],
+    ["wt-notes", "notes", false],
+    ["wt-old", "old", true],
+  ]);
+  assert.deepEqual(
+    bridge
+      .calls("chatMove")
+      .map(([{ cwd }]) => cwd)
+      .sort(),
+    ["/work/blog/.worktrees/old", "/work/blog/notes"],
+  );
+});
+
+test("what is missing or taken is said, and the dialog stays", async () => {
+  await openDialog();
+  assert.ok(element<HTMLButtonElement>("agentProjectSave")!.disabled);
+  await person.press("Enter");
+  assert.equal(error(), "Give the project a name.");
+  await person.type("SHOP");
+  await person.press("Enter");
+  assert.equal(error(), "Add at least one source folder.");
+  await pick("/elsewhere/shop");
+  await person.press("Enter");
+  assert.equal(error(), "A project with this name already exists. Choose another name.");
+  assert.ok(dialog.isOpen());
+});
+
+test("the folder of a project that is there changes that project", async () => {
+  await openDialog();
+  const before = state.spaces.length;
+  await person.type("Store");
+  await pick("/work/shop");
+  await person.press("Enter");
+  assert.deepEqual(
+    [state.spaces.length, activeSpace()?.id, activeSpace()?.name],
+    [before, "space-shop", "Store"],
+  );
+  assert.deepEqual(bridge.calls("initProjectGit"), []);
+});
+
+test("the close button and a click beside the dialog close it, but not a selection that ends there", async () => {
+  const beside = { x: 20, y: 400 };
+  await openDialog();
+  await person.type("Half a name");
+  await person.drag(name(), beside);
+  assert.ok(dialog.isOpen());
+  await person.click(beside);
+  assert.deepEqual([dialog.isOpen(), document.activeElement], [false, element("agentNewSpaceBtn")]);
+
+  await openDialog();
+  assert.equal(name().value, "");
+  await person.click(element("agentProjectClose")!);
+  assert.equal(dialog.isOpen(), false);
+});
+
+test("a chooser that fails is told in the dialog", async () => {
+  await openDialog();
+  bridge.answer("pickSpaceFolder", () => Promise.reject(new Error("No chooser.")));
+  await person.click(element("agentProjectAddFolder")!);
+  await until(() => error() === "No chooser.");
+});
+
+test("a chat that opens behind the dialog leaves the caret in it", async () => {
+  await openDialog();
+  await createUntitledAgent();
+  assert.equal(document.activeElement, name());
+});

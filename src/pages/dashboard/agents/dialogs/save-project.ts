@@ -1,0 +1,67 @@
+import type { ProjectSpace, WorktreeRow } from "../../../../common/contract/records/project.ts";
+import { folderName } from "../../../../common/rules/projects/folder-path.ts";
+import { productEvent } from "../../../shared/product-events.ts";
+import { refreshChats } from "../model/chats/chat-list-loading.ts";
+import { scopeListTo, setActiveChatId } from "../model/chats/selection.ts";
+import { justSaved } from "../model/chats/welcome-state.ts";
+import { initFolderGit } from "../model/projects/folder-git.ts";
+import { listRowsAgain, newId } from "../model/projects/project-rows.ts";
+import { saveSpaces } from "../model/projects/project-store.ts";
+import { labelWithCurrentWorkspace } from "../model/projects/shown-projects.ts";
+import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
+
+interface ProjectRefusal {
+  about: "name" | "folders";
+  text: string;
+}
+
+/** Makes the project and opens it, or says why not. A root that is a project already changes that project. */
+export function saveProject(name: string, [root, ...extras]: string[]): ProjectRefusal | null {
+  if (!name) return { about: "name", text: "Give the project a name." };
+  if (!root) return { about: "folders", text: "Add at least one source folder." };
+  if (state.spaces.some((other) => other.name.toLowerCase() === name.toLowerCase() && other.path !== root))
+    return { about: "name", text: "A project with this name already exists. Choose another name." };
+
+  const existing = state.spaces.find((space) => space.path === root);
+  const space = existing ?? { id: newId("space"), name, path: root, branch: "main", extraDirs: [] };
+  space.name = name;
+  space.extraDirs = extras;
+  space.workspaces = withFolderRows(space.workspaces ?? [], extras);
+  if (!space.parentId) labelWithCurrentWorkspace(space);
+  if (!existing) state.spaces.push(space);
+  select(space);
+
+  productEvent(existing ? "project_changed" : "project_created", {
+    operation: existing ? "edit" : "add_existing",
+    project_count: state.spaces.length,
+    uses_worktree: false,
+  });
+  void refreshChats().then(() => {
+    redraw.all();
+    return listRowsAgain(space);
+  });
+  if (!existing && extras.length === 0) void initFolderGit(space);
+  return null;
+}
+
+function withFolderRows(rows: WorktreeRow[], folders: string[]): WorktreeRow[] {
+  const all = [...rows];
+  for (const path of folders) {
+    if (all.some((row) => row.path === path)) continue;
+    const name = all.some((row) => row.name === folderName(path)) ? path : folderName(path);
+    all.push({ id: newId("folder"), name, path, branchSlug: "", repos: [], isWorktree: false });
+  }
+  return all;
+}
+
+function select(space: ProjectSpace): void {
+  state.activeSpaceId = space.id;
+  justSaved.spaceId = space.id;
+  state.activeWorktreeId = null;
+  state.expandedSpaces.add(space.id);
+  scopeListTo(space.id, null);
+  setActiveChatId(null);
+  saveSpaces();
+  redraw.all();
+}

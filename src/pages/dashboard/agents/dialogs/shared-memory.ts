@@ -1,0 +1,222 @@
+/** The dialog that shows and edits the notes which all agents of the active project share. */
+import "./shared-memory.css";
+import type { MemoryUpdates } from "../../../../common/contract/chats.ts";
+import type { BranchMemory, ProjectMemory } from "../../../../common/contract/records/project.ts";
+import { dialog } from "../../../design/dialog.ts";
+import { h } from "../../../design/elements.ts";
+import { answerOf } from "../../../shared/main-answers.ts";
+import { activeSpace } from "../model/chats/selection.ts";
+import { flashNote } from "../model/notes.ts";
+
+const FACTS_SHOWN = 12;
+const SAVED = "Shared memory saved. Every agent picks it up on its next turn.";
+
+type List = Exclude<keyof MemoryUpdates, "goal">;
+
+/** A text area, and what it has to say at Save. */
+interface Box {
+  element: HTMLElement;
+  collect(updates: MemoryUpdates, removed: MemoryUpdates): void;
+  /** What was collected is stored now. Answers whether more was typed meanwhile. */
+  saved(): boolean;
+}
+
+export async function openMemoryModal(): Promise<void> {
+  const repoPath = activeSpace()?.path;
+  if (!repoPath) return flashNote("Open a project first to see its shared memory.");
+  const read = await answerOf(window.zpAgent.readMemory({ repoPath }));
+  if (read.ok) showDialog(repoPath, read);
+  else flashNote(read.error || "Could not read the shared memory.", "error");
+}
+
+function showDialog(repoPath: string, first: ProjectMemory): void {
+  let memory = first;
+  /** By scope, so that a look at another one loses nothing that was typed. */
+  const boxes = new Map<string, Box[]>();
+  let isClosed = false;
+  const scope = h("select", { id: "agentMemoryScope", class: "t-field", change: renderFields });
+  const fields = h("div", { id: "agentMemoryFields" });
+  const error = h("p", { id: "agentMemoryError", role: "alert", hidden: true });
+  const about = h(
+    "p",
+    {},
+    "Every agent in this project is told what fits its message, and can add to it with the ",
+    h("code", {}, "tamsel-memory"),
+    " command.",
+  );
+  const opened = dialog.open({
+    title: "Shared memory",
+    dismissible: true,
+    body: h("div", { class: "agent-memory-form" }, about, labelled("Scope", scope), fields, error),
+    buttons: [
+      { label: "Graduate", act: graduate },
+      { spacer: true },
+      { label: "Close", cancel: true },
+      { label: "Save", primary: true, act: save },
+    ],
+    onClose() {
+      isClosed = true;
+    },
+  });
+  opened.scrim.id = "agentMemoryModal";
+  for (const [at, name] of ["Graduate", "Close", "Save"].entries())
+    opened.buttons[at]!.id = `agentMemory${name}`;
+  renderScopes("");
+
+  function renderScopes(chosen: string): void {
+    scope.replaceChildren(
+      h("option", { value: "" }, "Project-wide, every agent"),
+      ...memory.branches.map((branch) => h("option", { value: branch.branch }, branchLabel(branch))),
+    );
+    scope.value = chosen;
+    renderFields();
+  }
+
+  function renderFields(): void {
+    const branch = memory.branches.find((record) => record.branch === scope.value);
+    const { rules, conventions, traps, graduatedDecisions } = memory.global;
+    const shown =
+      boxes.get(scope.value) ??
+      (branch
+        ? [goalBox(branch.goal), listBox("Dead ends", "deadEnds", branch.deadEnds)]
+        : [
+            listBox("Rules", "rules", rules),
+            listBox("Conventions", "conventions", conventions),
+            listBox("Traps", "traps", traps),
+          ]);
+    boxes.set(scope.value, shown);
+    const record = branch
+      ? branchRecord(branch)
+      : section(
+          "Decisions already made",
+          graduatedDecisions.map((line) => `- ${line}`),
+        );
+    fields.replaceChildren(
+      ...shown.map(({ element }) => element),
+      ...(record ? [h("p", { class: "agent-memory-readonly" }, record)] : []),
+    );
+    opened.buttons[0]!.hidden = !branch;
+    setError("");
+  }
+
+  async function save(): Promise<false> {
+    const branchSlug = scope.value;
+    const [updates, removed] = [{}, {}];
+    const sent = boxes.get(branchSlug) ?? [];
+    for (const box of sent) box.collect(updates, removed);
+    const answer = await answerOf(window.zpAgent.writeMemory({ repoPath, branchSlug, updates, removed }));
+    if (!answer.ok) return setError(answer.error || "Could not save.");
+    const isTyping = sent.filter((box) => box.saved()).length > 0;
+    if (!isTyping) boxes.delete(branchSlug);
+    // Drawing anew would take the box from under whoever writes on, here or in another scope.
+    if (!isTyping && scope.value === branchSlug) return took(answer, branchSlug, SAVED);
+    memory = answer;
+    flashNote(SAVED);
+    return setError("");
+  }
+
+  async function graduate(): Promise<false> {
+    const answer = await answerOf(window.zpAgent.graduateMemory({ repoPath, branchSlug: scope.value }));
+    if (!answer.ok) return setError(answer.error || "Could not graduate that branch.");
+    // The button is about to be hidden.
+    scope.focus();
+    return took(answer, "", "Branch decisions moved into project memory.");
+  }
+
+  function took(answer: ProjectMemory, chosen: string, note: string): false {
+    memory = answer;
+    renderScopes(chosen);
+    flashNote(note);
+    return false;
+  }
+
+  function setError(text: string): false {
+    if (isClosed && text) flashNote(text, "error");
+    error.textContent = text;
+    error.hidden = !text;
+    return false;
+  }
+}
+
+function goalBox(stored: string): Box {
+  const area = textArea("goal", stored);
+  let sent = stored;
+  return {
+    element: labelled("Goal", area),
+    collect(updates) {
+      sent = area.value.trim();
+      // An agent may have set another goal meanwhile.
+      if (sent !== stored) updates.goal = sent;
+    },
+    saved() {
+      stored = sent;
+      return area.value.trim() !== sent;
+    },
+  };
+}
+
+function listBox(label: string, key: List, stored: string[]): Box {
+  const area = textArea(key, stored.join("\n"));
+  let sent = { text: "", lines: stored };
+  return {
+    element: labelled(`${label} (one per line)`, area),
+    collect(updates, removed) {
+      const lines = area.value
+        .split("\n")
+        .map((line) => line.trim())
+        .filter(Boolean);
+      sent = { text: area.value, lines };
+      updates[key] = lines;
+      removed[key] = stored.filter((line) => !lines.includes(line));
+    },
+    saved() {
+      stored = sent.lines;
+      return area.value !== sent.text;
+    },
+  };
+}
+
+function textArea(key: keyof MemoryUpdates, text: string): HTMLTextAreaElement {
+  return h("textarea", { class: "t-field agent-memory-field", "data-key": key, spellcheck: "false" }, text);
+}
+
+function labelled(label: string, field: HTMLElement): HTMLElement {
+  return h("label", {}, h("span", { class: "t-label" }, label), field);
+}
+
+function branchLabel({ branch, agentName, archived }: BranchMemory): string {
+  const name = agentName.trim();
+  const isOwnName = name.toLowerCase().replaceAll(/[^a-z0-9._/]+/g, "-") === branch;
+  const label = name && !isOwnName ? `${name} (${branch})` : name || branch;
+  return archived ? `${label} (graduated)` : label;
+}
+
+function branchRecord({ facts, activePlan, peerReviewFindings, filesTouched }: BranchMemory): string {
+  const surest = facts
+    .toSorted((a, b) => b.confidence - a.confidence || b.updatedAt - a.updatedAt)
+    .slice(0, FACTS_SHOWN);
+  const open = peerReviewFindings.filter(({ resolved }) => !resolved);
+  const sections = [
+    section(
+      `Learned from sessions${facts.length > FACTS_SHOWN ? ` (${FACTS_SHOWN} of ${facts.length})` : ""}`,
+      surest.map(({ category, content }) => `- [${category}] ${content}`),
+    ),
+    section(
+      "Plan",
+      activePlan.map(({ done, text }, at) => `${at + 1}. [${done ? "done" : "pending"}] ${text}`),
+    ),
+    section(
+      "Open review findings",
+      open.map(({ severity, file, issue }) => `- [${severity}] ${file || "no file"}: ${issue}`),
+    ),
+    section(
+      "Files touched",
+      filesTouched.map((path) => `- ${path}`),
+    ),
+  ];
+  return sections.filter(Boolean).join("\n\n") || "No plan, findings or files recorded on this branch yet.";
+}
+
+function section(heading: string, lines: string[]): string {
+  return lines.length > 0 ? [`${heading}:`, ...lines].join("\n") : "";
+}

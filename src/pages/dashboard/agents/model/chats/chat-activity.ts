@@ -1,0 +1,48 @@
+/** What a chat is doing now. The main process's pushes are newer than the chat's row, so they win over it. */
+import {
+  type ChatDotState,
+  chatDotState,
+  type LiveFacts,
+} from "../../../../../common/rules/chats/agent-chat-status.ts";
+import { running } from "../live/running.ts";
+import { shownSpaces } from "../projects/shown-projects.ts";
+import { choiceFor } from "../settings/model-choices.ts";
+import { type ChatRow, state } from "../state.ts";
+
+/** When the running turn began; 0 when none runs. */
+export function agentStartedAt(chat: ChatRow): number {
+  const reported = running.activityByChat.get(chat.id) ?? chat.activeStartedAt;
+  return reported || (running.streamingByChat.get(chat.id)?.startedAt ?? 0);
+}
+
+export function dotFacts(chat: ChatRow): Required<LiveFacts> {
+  return {
+    answering: agentStartedAt(chat) > 0,
+    jobRunning: running.jobRunningByChat.get(chat.id) ?? chat.jobRunning,
+  };
+}
+
+export function agentIsBusy(chat: ChatRow): boolean {
+  const { answering, jobRunning } = dotFacts(chat);
+  return answering || jobRunning;
+}
+
+export function chatStatus(chat: ChatRow): ChatDotState {
+  return chatDotState(chat, dotFacts(chat));
+}
+
+/** The model it runs on, and its branch. */
+export function chatSubtitle(chat: ChatRow): string {
+  return [choiceFor(chat.coderChoiceId)?.label, chat.branchSlug].filter(Boolean).join("  ") || "chat";
+}
+
+/** The chats of the workspace on screen. One whose project is gone counts everywhere, so it is never silently dropped. */
+export function shownChats(): ChatRow[] {
+  const elsewhere = new Set(state.spaces.map((space) => space.id));
+  for (const space of shownSpaces()) elsewhere.delete(space.id);
+  return state.chats.filter((chat) => !elsewhere.has(chat.spaceId));
+}
+
+export function workingAgentsShown(): ChatRow[] {
+  return shownChats().filter(agentIsBusy);
+}

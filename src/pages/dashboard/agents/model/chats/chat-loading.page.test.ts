@@ -1,0 +1,226 @@
+import {
+  chatRecord,
+  closing,
+  exchange,
+  listed,
+  project,
+  said,
+  user,
+} from "../../../../../../test/pages/agents/records.ts";
+import { bridge, paneView, toastText } from "../../../../../../test/pages/agents/view.ts";
+import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
+import {
+  all,
+  ask,
+  atRest,
+  exchanges,
+  inEveryFrame,
+  openWith,
+  SHOP,
+  scrollTo,
+  spread,
+  texts,
+  topOf,
+} from "../../conversation/conversation.fixture.ts";
+import { ticker } from "../../conversation/streaming/working-line.ts";
+import { element } from "../frame.ts";
+import { running } from "../live/running.ts";
+import { checkWorkingLines } from "../live/running-check.ts";
+import { state } from "../state.ts";
+import { chatLists, refreshChats } from "./chat-list-loading.ts";
+import { loadChat } from "./chat-loading.ts";
+import { loaded } from "./loaded-chats.ts";
+import { openChat, setActiveChat } from "./open-chat.ts";
+
+const questions = () => texts(".agent-question");
+
+test("scrolling up reads page after page, and the reader's line never moves", async () => {
+  await openWith(exchanges(12));
+  assert.equal(questions()[0], "Question 7");
+  for (const [line, first] of [
+    ["Question 7", "Question 2"],
+    ["Question 2", "Question 0"],
+  ] as const) {
+    const release = bridge.hold("chatOpen");
+    await scrollTo(0);
+    assert.equal(all(".agent-older-history.is-loading").length, 1);
+    const tops = await inEveryFrame(() => topOf(line), release);
+    assert.ok(spread(tops) <= 1, `It moved: ${tops}`);
+    assert.equal(questions()[0], first);
+  }
+  assert.equal(questions().length, 12);
+  assert.equal(all(".agent-older-history").length, 0);
+});
+
+test("a conversation too short to scroll reads on until it can", async () => {
+  await openWith(Array.from({ length: 30 }, (_, index) => user(`Question ${index}`)));
+  await until(() => questions().length > 5);
+  await atRest();
+  assert.ok(questions().length < 30 && paneView().following);
+});
+
+test("a window that grows past all that was read asks for more", async () => {
+  await openWith(exchanges(7, 1));
+  assert.equal(questions().length, 5);
+  await person.resize(1000, 3000);
+  await until(() => questions().length === 7);
+  await person.resize(1000, 700);
+});
+
+test("a page that failed is told once, and a turn of the wheel asks again", async () => {
+  const chatId = await openWith(exchanges(8));
+  bridge.answer("chatOpen", () => ({ ok: false, error: "The disk is busy." }));
+  await scrollTo(0);
+  await until(() => toastText() === "The disk is busy.");
+  const asked = bridge.calls("chatOpen").length;
+  await ask(chatId);
+  assert.equal(bridge.calls("chatOpen").length, asked);
+
+  bridge.reset();
+  await person.wheel({ x: 600, y: 300 }, { y: -100 });
+  await until(() => questions()[0] === "Question 0");
+});
+
+test("a page read for a body that was replaced meanwhile is dropped", async () => {
+  const chatId = await openWith(exchanges(8));
+  const release = bridge.hold("chatOpen");
+  await scrollTo(0);
+  const rewound = { ...loaded.chatById.get(chatId)!, messages: [], historyBefore: null };
+  loaded.chatById.set(chatId, rewound);
+  release();
+  await atRest();
+  assert.deepEqual(loaded.chatById.get(chatId)?.messages, []);
+});
+
+test("of two chats opened quickly the second stays on screen, whichever is read last", async () => {
+  const slow = chatRecord({ messages: exchange("Slow", "Yes.") });
+  const quick = chatRecord({ messages: exchange("Quick", "Yes.") });
+  await openWith(exchanges(1), [slow, quick]);
+  for (const { id } of [slow, quick]) loaded.chatById.delete(id);
+  const late = Promise.withResolvers<void>();
+  bridge.answer("chatOpen", async ({ chatId }) => {
+    if (chatId === slow.id) await late.promise;
+    return { ok: true, chat: bridge.chats.get(chatId)! };
+  });
+
+  const opening = openChat(slow.id);
+  await frame();
+  assert.deepEqual([all(".agent-chat-skeleton").length, questions()], [1, []]);
+  await openChat(quick.id);
+  late.resolve();
+  await opening;
+  await atRest();
+  assert.deepEqual(questions(), ["Quick"]);
+  assert.ok(loaded.chatById.has(slow.id));
+});
+
+test("a chat that can't be read leaves the empty state, not the skeleton, and the next click tries again", async () => {
+  const broken = chatRecord({ messages: exchange("Back", "Yes.") });
+  await openWith(exchanges(1), [broken]);
+  loaded.chatById.delete(broken.id);
+  bridge.answer("chatOpen", () => Promise.reject(new Error("gone")));
+  await openChat(broken.id);
+  await frame();
+  assert.deepEqual([all("*").length, paneView().empty.hidden], [0, false]);
+
+  bridge.reset();
+  await setActiveChat(broken.id);
+  await until(() => questions()[0] === "Back");
+});
+
+test("the read after a turn keeps the rows on screen, and what was saved while it was under way", async () => {
+  const chatId = await openWith(exchanges(2));
+  const rows = all(".agent-msg-text, .agent-msg-user-row");
+  const button = all('[aria-label="Edit and send again"]')[0]!;
+  button.focus();
+  const snapshot = structuredClone(bridge.chats.get(chatId)!);
+  // Noted on each question during its turn.
+  for (const message of snapshot.messages)
+    if (message.role === "user") Object.assign(message, { memoryRetrieval: { mode: "words" } });
+  bridge.answer("chatOpen", () => {
+    bridge.tell(chatId, { kind: "message", message: user("Meanwhile") });
+    return { ok: true, chat: snapshot };
+  });
+  await loadChat(chatId, { live: true });
+  await frame();
+  assert.ok(rows.every((row) => row.isConnected));
+  assert.equal(document.activeElement, button, "the next key would go to the agent");
+  assert.equal(questions().at(-1), "Meanwhile");
+});
+
+test("a list that answers late neither replaces a newer one nor drops a chat made meanwhile", async () => {
+  const chatId = await openWith(exchanges(1));
+  const stale = Promise.withResolvers<{ ok: true; chats: [] }>();
+  bridge.answer("chatList", () => stale.promise);
+  const older = refreshChats();
+  await frame();
+  bridge.reset();
+  await refreshChats();
+  stale.resolve({ ok: true, chats: [] });
+  await older;
+  assert.equal(state.activeChatId, chatId);
+
+  const reading = refreshChats();
+  state.chats.unshift({ ...listed(chatRecord({ id: "just-made" })), spaceId: SHOP.id });
+  await reading;
+  assert.deepEqual(state.chats.map(({ id }) => id).sort(), [chatId, "just-made"]);
+});
+
+test("a project whose list fails keeps its rows; a chat deleted elsewhere gives way to another", async () => {
+  const other = chatRecord({ messages: exchange("The other one", "Yes.") });
+  const chatId = await openWith(exchanges(1), [other]);
+  bridge.answer("chatList", () => ({ ok: false, error: "No." }));
+  await refreshChats();
+  assert.deepEqual([state.chats.length, chatLists.errors.some(({ id }) => id === SHOP.id)], [2, true]);
+
+  bridge.reset();
+  bridge.chats.delete(chatId);
+  await refreshChats();
+  await until(() => questions()[0] === "The other one");
+  assert.deepEqual(chatLists.errors, []);
+});
+
+test("a chat whose folder was renamed and added again is the new project's alone", async () => {
+  const chatId = await openWith(exchanges(1));
+  const renamed = project("renamed", { path: "/work/renamed" });
+  state.spaces.push(renamed);
+  const chats = [listed(chatRecord({ id: chatId }))];
+  bridge.answer("chatList", ({ repoPath }) =>
+    repoPath === renamed.path ? { ok: true, chats } : { ok: false, error: "That folder is gone." },
+  );
+  await refreshChats();
+  assert.deepEqual(
+    state.chats.map(({ id, spaceId }) => [id, spaceId]),
+    [[chatId, renamed.id]],
+  );
+});
+
+test("a turn whose end was lost is ended by the check, and shows what was saved", async () => {
+  const chatId = await openWith(exchanges(1));
+  await ask(chatId);
+  await checkWorkingLines();
+  assert.ok(running.answering.has(chatId), "it still runs in the main process");
+
+  bridge.turns.delete(chatId);
+  bridge.chats.get(chatId)!.messages.push(said("Saved unseen."), closing());
+  running.sendsInFlight.set(chatId, 1);
+  await checkWorkingLines();
+  assert.ok(running.answering.has(chatId), "a send ends its own turn");
+
+  running.sendsInFlight.clear();
+  await checkWorkingLines();
+  await until(() => texts(".agent-turn-answer").at(-1) === "Saved unseen.");
+  assert.deepEqual([element("agentWorkingLine"), ticker.timer], [null, 0]);
+});
+
+test("the check leaves alone a turn that began after its question", async () => {
+  const chatId = await openWith(exchanges(1));
+  const first = await ask(chatId);
+  bridge.answer("chatRunning", () => {
+    first.end("Done.");
+    bridge.begin(chatId);
+    return { ok: true, chatIds: [] };
+  });
+  await checkWorkingLines();
+  assert.ok(running.answering.has(chatId));
+});

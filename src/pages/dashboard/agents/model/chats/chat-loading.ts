@@ -1,0 +1,108 @@
+import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { redraw } from "../redraw.ts";
+import { keepNewerSettings } from "../settings/chat-settings.ts";
+import { state } from "../state.ts";
+import { addressOf } from "./listed-chats.ts";
+import { loaded } from "./loaded-chats.ts";
+
+/** How many exchanges are read at a time. */
+export const PAGE_EXCHANGES = 5;
+
+/** How far back a single message is looked for. */
+const MOST_PAGES = 80;
+
+/**
+ * Reads a chat's latest exchanges, and has it drawn wherever it shows by then. `live` is for a read that a turn caused,
+ * which keeps on screen whatever did not change. A read that fails leaves what was held.
+ */
+export async function loadChat(chatId: string | null, { live = false } = {}): Promise<void> {
+  if (!chatId) return;
+  if (chatId === state.activeChatId) {
+    loaded.loadingChatId = chatId;
+    if (!loaded.chatById.has(chatId)) redraw.chat(chatId);
+  }
+
+  await readIntoCache(chatId, live);
+
+  if (loaded.loadingChatId === chatId) loaded.loadingChatId = null;
+  if (live) redraw.chatLive(chatId);
+  else redraw.chat(chatId);
+  redraw.composer();
+}
+
+/**
+ * Reads the exchanges before those held. Returns why it failed, or an empty text. The draw that follows keeps the
+ * reader's line where it is.
+ */
+export async function readOlderPage(chatId: string): Promise<string> {
+  const address = addressOf(chatId);
+  const body = loaded.chatById.get(chatId);
+  if (!address || !body?.historyBefore) return "";
+  const answer = await window.zpAgent
+    .chatOpen({ ...address, exchangeLimit: PAGE_EXCHANGES, beforeMessageId: body.historyBefore })
+    .catch(() => null);
+
+  // The chat was read again or rewound meanwhile, and what that removed must not come back.
+  if (loaded.chatById.get(chatId) !== body) return "";
+  if (!answer?.ok) return answer?.error || "Could not load earlier messages.";
+  const held = new Set(body.messages.map(({ id }) => id));
+  body.messages = [...answer.chat.messages.filter(({ id }) => !held.has(id)), ...body.messages];
+  body.historyBefore = answer.chat.historyBefore;
+  redraw.chatLive(chatId);
+  return "";
+}
+
+/** Reads page after page until the message is held, or none is left. Returns why that failed, or an empty text. */
+export async function loadBackTo(chatId: string, messageId: string): Promise<string> {
+  for (let pages = 0; messageId && pages < MOST_PAGES; pages++) {
+    const body = loaded.chatById.get(chatId);
+    if (!body?.historyBefore || body.messages.some(({ id }) => id === messageId)) break;
+    const failure = await readOlderPage(chatId);
+    if (failure) return failure;
+  }
+  return "";
+}
+
+async function readIntoCache(chatId: string, live: boolean): Promise<void> {
+  const address = addressOf(chatId);
+  if (!address) return;
+  const startedAt = Date.now();
+  const before = loaded.chatById.get(chatId)?.messages ?? [];
+  const known = new Set(before.map(({ id }) => id));
+  const fromMessageId = before[0]?.id ?? loaded.readingSpots.get(chatId)?.fromId;
+  const answer = await window.zpAgent
+    .chatOpen({ ...address, exchangeLimit: PAGE_EXCHANGES, fromMessageId })
+    .catch(() => null);
+  if (!answer?.ok) return;
+
+  const chat = keepNewerSettings(chatId, answer.chat, startedAt);
+  const held = loaded.chatById.get(chatId);
+  loaded.chatById.set(chatId, live && held ? withHeldMessages(chat, held, known) : chat);
+}
+
+/** A turn stays on screen as long as its messages are the very objects it was drawn from. */
+function withHeldMessages(read: OpenedChat, held: OpenedChat, known: Set<string>): OpenedChat {
+  const heldById = new Map(held.messages.map((message) => [message.id, message]));
+  const messages = read.messages.map((message) => {
+    const twin = heldById.get(message.id);
+    return twin && shownPartOf(twin) === shownPartOf(message) ? twin : message;
+  });
+
+  // What was saved, or paged in, while the read was under way is not in it.
+  const readIds = new Set(messages.map(({ id }) => id));
+  const isNews = ({ id }: ChatMessage) => !known.has(id) && !readIds.has(id);
+  const start = Math.max(
+    0,
+    held.messages.findIndex(({ id }) => id === messages[0]?.id),
+  );
+  const earlier = held.messages.slice(0, start).filter(isNews);
+  const later = held.messages.slice(start).filter(isNews);
+  const { historyBefore } = earlier.length ? held : read;
+  return { ...read, historyBefore, messages: [...earlier, ...messages, ...later] };
+}
+
+/** What memory found for a question is noted on it during its turn, and no page shows it. */
+function shownPartOf(message: ChatMessage): string {
+  return JSON.stringify({ ...message, memoryRetrieval: undefined });
+}

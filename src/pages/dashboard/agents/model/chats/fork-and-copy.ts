@@ -1,0 +1,83 @@
+/** Taking a chat's conversation elsewhere: into another chat as its context, or to the clipboard. */
+import type { ChatRecord } from "../../../../../common/contract/records/chat.ts";
+import { shownName } from "../../../../../common/rules/chats/agent-chat-name.ts";
+import { copyText } from "../../../../shared/clipboard.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { flashNote } from "../notes.ts";
+import { redraw } from "../redraw.ts";
+import { pickerIdOf } from "../settings/model-choices.ts";
+import { addressOf, chatWorktreeId, findChat, patchChat, spaceOfChat } from "./listed-chats.ts";
+import { refuse } from "./new-chat.ts";
+import { startChat } from "./start-chat.ts";
+
+/** Opens a new chat in the same place. Its agent gets the old conversation with the first message. */
+export async function forkChat(
+  chatId: string | null,
+  isElsewhere?: () => boolean,
+): Promise<ChatRecord | undefined> {
+  const source = findChat(chatId);
+  if (!source) return refuse("Open a chat to fork it.");
+  const space = spaceOfChat(source.id);
+  if (!space?.path) return refuse("Choose a project first.");
+
+  // The row doesn't say what the chat's agent may do.
+  const opened = await answerOf(
+    window.zpAgent.chatOpen({ repoPath: space.path, chatId: source.id, exchangeLimit: 1 }),
+  );
+  if (!opened.ok) return refuse(opened.error || "Could not set up the fork.");
+
+  const { cwd, branchSlug, coderChoiceId, reviewerChoiceId } = source;
+  const fork = {
+    agentName: `${shownName(source)} fork`,
+    cwd,
+    fullPermissions: opened.chat.fullPermissions !== false,
+  };
+  const session = await answerOf(
+    window.zpAgent.prepareAgent({
+      ...fork,
+      repoPath: space.path,
+      useWorktree: false,
+      coderChoiceId,
+      reviewerChoiceId,
+    }),
+  );
+  if (!session.ok) return refuse(session.error || "Could not set up the fork.");
+
+  const options = {
+    ...fork,
+    branchSlug,
+    worktreeId: chatWorktreeId(source),
+    coderChoiceId: pickerIdOf(source, "agent"),
+    reviewerChoiceId: pickerIdOf(source, "reviewer"),
+    env: session.env,
+  };
+  const chat = await startChat(space, options, isElsewhere);
+  if (!chat) return undefined;
+  if (await setContextChats(chat.id, [source.id]))
+    flashNote("New chat, carrying the one you forked from as context.");
+  else flashNote("The new chat could not be given the old one as context.", "error");
+  return chat;
+}
+
+/** Returns whether the list was stored. Only then does the view show it. */
+export async function setContextChats(chatId: string, contextChatIds: string[]): Promise<boolean> {
+  const address = addressOf(chatId);
+  const answer = address && (await answerOf(window.zpAgent.chatSetContext({ ...address, contextChatIds })));
+  if (!answer?.ok) return false;
+  patchChat(chatId, { contextChatIds });
+  redraw.lists();
+  redraw.chatLive(chatId);
+  return true;
+}
+
+/** Returns whether it is on the clipboard. The user is told either way. */
+export async function copyWholeChat(chatId: string): Promise<boolean> {
+  const address = addressOf(chatId);
+  if (!address) return false;
+  const answer = await answerOf(window.zpAgent.chatExport({ ...address, mode: "full" }));
+  const isCopied = answer.ok && (await copyText(answer.text));
+  if (isCopied) flashNote("Chat copied.");
+  else if (answer.ok) flashNote("Could not copy. Try again.", "error");
+  else flashNote(answer.error || "Could not read that chat.", "error");
+  return isCopied;
+}

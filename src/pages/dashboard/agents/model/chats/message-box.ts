@@ -1,0 +1,127 @@
+/**
+ * A pane's message box serves whichever chat the pane shows. A sentence begun in one chat must never follow the user
+ * into the next, where it could go to the wrong agent, and must be there again after a switch, a reload or a restart.
+ */
+
+import { recordsOf, textOf } from "../../../../../common/rules/loose-json.ts";
+import { dialog } from "../../../../design/dialog.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { readStored, readStoredJson, writeStored } from "../../../../shared/page-store.ts";
+import { viewIsShown } from "../frame.ts";
+import { ownState } from "../own-state.ts";
+import { focusedPane, type Pane, paneForChat } from "../panes.ts";
+import { cursorIsTaken } from "../popups.ts";
+import { redraw } from "../redraw.ts";
+import type { Draft, HeldPaste } from "../sending/unsent.ts";
+import { state } from "../state.ts";
+
+/** With a chat's id, the key of its unsent words. One key a chat, so that a key press writes no other chat's text. */
+const DRAFT_KEY_PREFIX = "tamsel-composer-draft:";
+
+/** The same for the files of its long pastes. Without them the agent would get no more of a paste than its token. */
+const PASTES_KEY_PREFIX = "tamsel-composer-pastes:";
+
+/**
+ * Somebody reads or walks the buttons with the keyboard, and their next Enter would send the draft instead. Or they are
+ * about to change a cell of a table.
+ */
+const KEYBOARD_WORK = ":focus-visible:not(.agent-composer *), .agent-editor :focus";
+
+export const drafts = ownState(() => ({
+  /** An empty draft has no entry. */
+  byChat: new Map<string, Draft>(),
+}));
+
+export function messageBox(pane: Pane): HTMLTextAreaElement {
+  return pane.part("agentComposerInput");
+}
+
+/** What a pane's composer holds now. Under the empty id stands the draft for a chat not made yet. */
+export function readComposer(pane: Pane): Draft {
+  const { attachments = [], pastes = [] } = drafts.byChat.get(pane.chatId ?? "") ?? {};
+  return { text: messageBox(pane).value, attachments, pastes };
+}
+
+/** Keeps what is in the box with the chat it was written for. Cheap enough for every key press. */
+export function saveDraft(pane: Pane): void {
+  setDraft(pane.chatId ?? "", readComposer(pane));
+}
+
+/** Puts its chat's draft into a pane's box. What the box holds now is dropped: `saveDraft` comes first. */
+export function restoreDraft(pane: Pane): void {
+  messageBox(pane).value = draftOf(pane.chatId ?? "").text;
+  redraw.composer();
+}
+
+/** Replaces the draft in its message box too, or the next switch of chat would save the old words again. */
+export function replaceDraft(chatId: string, draft: Draft): void {
+  setDraft(chatId, draft);
+  const pane = paneForChat(chatId);
+  if (pane) restoreDraft(pane);
+}
+
+export function draftOf(chatId: string): Draft {
+  return drafts.byChat.get(chatId) ?? storedDraft(chatId);
+}
+
+/** A draft's words and saved pastes are stored. Its attachments end with the page. */
+function storedDraft(chatId: string): Draft {
+  const text = readStored(DRAFT_KEY_PREFIX + chatId) ?? "";
+  const pastes = recordsOf(readStoredJson(PASTES_KEY_PREFIX + chatId))
+    .map(({ token, name, path }) => ({
+      token: textOf(token),
+      name: textOf(name),
+      path: textOf(path),
+      text: "",
+    }))
+    .filter(({ token, path }) => token && path && text.includes(token));
+  const draft = { text, attachments: [], pastes };
+  if (pastes.length > 0) drafts.byChat.set(chatId, draft);
+  for (const held of pastes) void readPaste(held);
+  return draft;
+}
+
+async function readPaste(held: HeldPaste): Promise<void> {
+  const file = await answerOf(window.zpAgent.previewReadFile({ path: held.path }));
+  if (file.ok) held.text = file.content ?? "";
+}
+
+/** A paste has got its file. */
+export function storePaste(held: HeldPaste): void {
+  for (const [chatId, { pastes }] of drafts.byChat) if (pastes.includes(held)) storePastes(chatId, pastes);
+}
+
+function storePastes(chatId: string, pastes: readonly HeldPaste[]): void {
+  const saved = pastes.filter(({ path }) => path).map(({ token, name, path }) => ({ token, name, path }));
+  const text = saved.length > 0 ? JSON.stringify(saved) : null;
+  if (text !== readStored(PASTES_KEY_PREFIX + chatId)) writeStored(PASTES_KEY_PREFIX + chatId, text);
+}
+
+export function setDraft(chatId: string, draft: Draft): void {
+  const hasWords = /\S/.test(draft.text);
+  if (hasWords || draft.attachments.length > 0 || draft.pastes.length > 0) drafts.byChat.set(chatId, draft);
+  else drafts.byChat.delete(chatId);
+  writeStored(DRAFT_KEY_PREFIX + chatId, hasWords ? draft.text : null);
+  storePastes(chatId, draft.pastes);
+}
+
+export function forgetDraft(chatId: string): void {
+  replaceDraft(chatId, { text: "", attachments: [], pastes: [] });
+}
+
+/** The caret goes to the end, so a draft is continued. On another screen or in a dialog it stays where it is. */
+export function focusComposer(): void {
+  if (!viewIsShown() || dialog.isOpen()) return;
+  const box = messageBox(focusedPane());
+  box.focus();
+  box.setSelectionRange(box.value.length, box.value.length);
+}
+
+export function keyboardIsElsewhere(): boolean {
+  return document.querySelector(KEYBOARD_WORK) !== null;
+}
+
+/** Whether the caret may go back to the box now that a chat has answered, without taking it from other work. */
+export function cursorFreeAfterAnswer(chatId: string): boolean {
+  return chatId === state.activeChatId && viewIsShown() && !cursorIsTaken() && !keyboardIsElsewhere();
+}

@@ -1,0 +1,170 @@
+import { chatRecord, exchange, project } from "../../../../../../test/pages/agents/records.ts";
+import { bridge, openAgentsView, toastText } from "../../../../../../test/pages/agents/view.ts";
+import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
+import { dialog } from "../../../../design/dialog.ts";
+import { AGENTS_MODE, element } from "../frame.ts";
+import { popupIsOpen } from "../popups.ts";
+import { queueFor } from "../sending/send-state.ts";
+import { state } from "../state.ts";
+import { draftOf } from "./message-box.ts";
+import { createUntitledAgent } from "./new-chat.ts";
+import { openChat } from "./open-chat.ts";
+
+const shop = project("shop", { extraDirs: ["/work/lib"] });
+const costly = chatRecord({
+  fast: true,
+  reviewerChoiceId: "claude:sonnet",
+  messages: exchange("Hi", "Hello"),
+});
+const open = () => openAgentsView({ projects: [shop], chats: [costly], open: costly.id });
+
+test("Ctrl+T makes a chat on the same model, without what costs extra, ready for typing", async () => {
+  await open();
+  await person.press("Control+T");
+  await until(
+    () => state.activeChatId !== costly.id && document.activeElement === element("agentComposerInput"),
+  );
+  const made = bridge.chats.get(state.activeChatId!)!;
+  assert.deepEqual(
+    [made.agentName, made.cwd, made.coderChoiceId, made.fast, made.reviewerChoiceId, made.extraDirs],
+    ["Untitled", shop.path, "claude:opus", false, "", ["/work/lib"]],
+  );
+});
+
+test("what is typed and sent before the new chat is there goes to it, not to the agent still on screen", async () => {
+  for (const key of ["Control+T", "Control+F"]) {
+    await open();
+    await person.type("half  thought");
+    for (let back = 0; back < " thought".length; back++) await person.press("ArrowLeft");
+    const release = bridge.hold("prepareAgent");
+    await person.press(key);
+    for (const words of ["go", "on"]) {
+      await person.type(words);
+      await person.press("Enter");
+    }
+    release();
+    await until(() => bridge.calls("chatSend").length > 0);
+    const [{ chatId, text }] = bridge.calls("chatSend")[0]!;
+    assert.deepEqual([chatId === costly.id, text, draftOf(costly.id).text], [false, "go", "half  thought"]);
+    await until(() => queueFor(chatId).some((message) => message.text === "on"));
+  }
+});
+
+test("tasks typed one after the other, while their chats are still being made, reach a chat each", async () => {
+  await open();
+  await person.type("half  thought");
+  for (let back = 0; back < " thought".length; back++) await person.press("ArrowLeft");
+  const makeFirst = bridge.hold("prepareAgent");
+  await person.press("Control+T");
+  await person.type("one\n");
+  await person.press("Control+T");
+  await person.type("tw");
+  const makeOthers = bridge.hold("prepareAgent");
+  makeFirst();
+  await until(() => bridge.calls("chatSend").length === 1);
+  await person.type("o");
+  await person.press("Control+T");
+  await person.type("three\n");
+  makeOthers();
+  await until(() => bridge.calls("chatSend").length === 2);
+
+  const [one, three] = bridge.calls("chatSend").map(([request]) => request);
+  const others = [...bridge.chats.keys()].filter((id) => id !== one!.chatId && id !== three!.chatId);
+  assert.deepEqual([one!.text, three!.text, state.activeChatId], ["one", "three", three!.chatId]);
+  assert.deepEqual(others.map((id) => draftOf(id).text).sort(), ["half  thought", "two"]);
+});
+
+test("when a chat can't be made that was left already, what was typed for it is in the box again", async () => {
+  await open();
+  const release = bridge.hold("prepareAgent");
+  bridge.answer("chatCreate", () => ({ ok: false, error: "The disk is full." }));
+  for (const words of ["one", "two"]) {
+    await person.press("Control+T");
+    await person.type(`${words}\n`);
+  }
+  release();
+  await until(() => bridge.calls("chatCreate").length === 2);
+  await until(() => draftOf(costly.id).text === "one\ntwo");
+  assert.deepEqual(bridge.calls("chatSend"), []);
+});
+
+test("a new chat doesn't come over the one that the user has gone to meanwhile, and gets what was typed for it", async () => {
+  const other = chatRecord({ messages: exchange("Hi", "Hello") });
+  await openAgentsView({ projects: [shop], chats: [costly, other], open: costly.id });
+  const release = bridge.hold("prepareAgent");
+  await person.press("Control+T");
+  await person.type("for the new one\n");
+  await openChat(other.id);
+  await person.type("for the other\n");
+  await person.type("half");
+  release();
+  await until(() => bridge.calls("chatSend").length === 2);
+  const sent = bridge.calls("chatSend").map(([{ chatId, text }]) => [chatId === other.id, text]);
+  assert.deepEqual(sent, [
+    [true, "for the other"],
+    [false, "for the new one"],
+  ]);
+  assert.deepEqual([state.activeChatId, draftOf(other.id).text], [other.id, "half"]);
+});
+
+test("Ctrl+T and a first message at once make one chat", async () => {
+  await openAgentsView({ projects: [shop], chats: [] });
+  const release = bridge.hold("prepareAgent");
+  await person.press("Control+T");
+  await person.type("go");
+  await person.press("Enter");
+  release();
+  await until(() => bridge.calls("chatSend").length > 0);
+  assert.deepEqual([bridge.calls("chatSend")[0]![0].text, bridge.calls("chatCreate").length], ["go", 1]);
+});
+
+test("a folder that is gone makes no chat, and the user is told", async () => {
+  await open();
+  bridge.answer("prepareAgent", () => ({ ok: false, error: "That project folder is gone. Pick it again." }));
+  await person.press("Control+T");
+  await until(() => toastText() === "That project folder is gone. Pick it again.");
+  assert.deepEqual(bridge.calls("chatCreate"), []);
+});
+
+test("typing with the caret nowhere goes into the message box, first letter included", async () => {
+  await open();
+  const box = element<HTMLTextAreaElement>("agentComposerInput")!;
+  box.blur();
+  for (const key of ["h", "i"]) await person.press(key);
+  assert.equal(box.value, "hi");
+});
+
+test("Ctrl+L takes the caret to the message box, but not on another screen", async () => {
+  await open();
+  for (const isShown of [false, true]) {
+    document.body.classList.toggle(AGENTS_MODE, isShown);
+    await frame();
+    element("agentNewAgentBtn")!.focus();
+    await person.press("Control+L");
+    assert.equal(document.activeElement?.id, isShown ? "agentComposerInput" : "agentNewAgentBtn");
+  }
+});
+
+test("a chat is made where it was asked for, also when the user has moved on meanwhile", async () => {
+  const blog = project("blog");
+  await openAgentsView({ projects: [project("docs"), blog], chats: [{ ...costly, repoPath: blog.path }] });
+  const release = bridge.hold("prepareAgent");
+  const making = createUntitledAgent();
+  await openChat(costly.id);
+  release();
+  const made = bridge.chats.get((await making)!.id)!;
+  assert.deepEqual([made.repoPath, made.cwd, made.fast], ["/work/docs", "/work/docs", false]);
+});
+
+test("Ctrl+T closes a menu, and is not for the view from the moment a dialog opens", async () => {
+  await open();
+  dialog.open({ title: "Sure?" });
+  document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "t", ctrlKey: true, bubbles: true }));
+  dialog.close(true);
+  assert.deepEqual(bridge.calls("prepareAgent"), []);
+
+  await person.click(document.querySelector("[data-chat-id]")!, { button: "right" });
+  await until(popupIsOpen);
+  await person.press("Control+T");
+  await until(() => state.activeChatId !== costly.id && !popupIsOpen());
+});

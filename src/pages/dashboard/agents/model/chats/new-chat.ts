@@ -1,0 +1,61 @@
+import type { ChatRecord } from "../../../../../common/contract/records/chat.ts";
+import { UNTITLED } from "../../../../../common/rules/chats/agent-chat-name.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { switches } from "../../../../shared/switches.ts";
+import { flashNote } from "../notes.ts";
+import { isDefaultSpace } from "../projects/default-project.ts";
+import { addAgentWorktree } from "../projects/project-rows.ts";
+import { pickedModel } from "../settings/composer-settings.ts";
+import { activeChatRecord, activeSpace, activeWorktree } from "./selection.ts";
+import { refuseNewChat, startChat } from "./start-chat.ts";
+
+/** What costs extra is chosen for one chat. The next doesn't inherit it from the one that happens to be on screen. */
+const NO_EXTRAS = {
+  reviewerChoiceId: "",
+  reviewerEffort: "",
+  fast: false,
+  ultrafast: false,
+  reviewerFast: false,
+  reviewerUltrafast: false,
+} as const;
+
+/** Makes a chat where the user stands and opens it, asking nothing: it gets its name from its work. */
+export async function createUntitledAgent(isElsewhere?: () => boolean): Promise<ChatRecord | undefined> {
+  const space = activeSpace();
+  if (!space) return refuse("Choose a project first.");
+  if (!space.path) return refuse("That project has no folder yet.");
+  if (refuseNewChat()) return undefined;
+
+  const coderChoiceId = pickedModel(activeChatRecord(), "agent");
+  // Taken now: the user may go elsewhere while the session is prepared.
+  const getsWorktree = switches.agentNewWorktree && !isDefaultSpace(space);
+  const row = activeWorktree() ?? (getsWorktree ? await addAgentWorktree(space) : null);
+  const cwd = (row ?? space).path;
+  const session = await answerOf(
+    window.zpAgent.prepareAgent({
+      repoPath: space.path,
+      agentName: UNTITLED,
+      useWorktree: false,
+      cwd,
+      coderChoiceId,
+      reviewerChoiceId: "",
+      fullPermissions: true,
+    }),
+  );
+  if (!session.ok) return refuse(session.error || "Could not set that up.");
+
+  const options = {
+    agentName: UNTITLED,
+    coderChoiceId,
+    cwd,
+    worktreeId: row?.id ?? "",
+    branchSlug: row?.branchSlug || session.branchSlug,
+    env: session.env,
+    ...(activeChatRecord() && NO_EXTRAS),
+  };
+  return startChat(space, options, isElsewhere);
+}
+
+export function refuse(why: string): undefined {
+  flashNote(why, "error");
+}

@@ -1,0 +1,118 @@
+/** Makes a chat in a project, with what the composer shows, and opens it, unless the user is elsewhere by then. */
+import type { ChatRecord, NewChat } from "../../../../../common/contract/records/chat.ts";
+import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
+import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
+import { isEnabled, newChatCoder } from "../../../../../common/rules/clis/agent-model-prefs.ts";
+import { TamselConnectors } from "../connectors.ts";
+import { flashNote } from "../notes.ts";
+import { focusedPane } from "../panes.ts";
+import { redraw } from "../redraw.ts";
+import { currentApprovalLevel } from "../settings/approval-level.ts";
+import { composerSettings, currentEffort } from "../settings/composer-settings.ts";
+import { readLastModels } from "../settings/last-models.ts";
+import {
+  catalog,
+  listedChoices,
+  modelPrefs,
+  noAgentInstalled,
+  runnableChoices,
+} from "../settings/model-choices.ts";
+import { type ChatRow, state } from "../state.ts";
+import { forgetEdits } from "./draft-edits.ts";
+import { loaded } from "./loaded-chats.ts";
+import { draftOf, forgetDraft, saveDraft, setDraft } from "./message-box.ts";
+import { openChat } from "./open-chat.ts";
+import { activeChatRecord } from "./selection.ts";
+
+/** In the place of a chat's id, for the chat that the next message makes. */
+export const NO_CHAT = "";
+
+export async function startChat(
+  space: ProjectSpace,
+  options: Omit<NewChat, "repoPath">,
+  isElsewhere = () => false,
+): Promise<ChatRecord | undefined> {
+  const answer = await window.zpAgent.chatCreate(newChatIn(space, options)).catch(() => undefined);
+  if (!answer?.ok) {
+    flashNote(answer?.error || "Could not start the chat.", "error");
+    return undefined;
+  }
+
+  const { chat } = answer;
+  await TamselConnectors.adopt({ projectId: space.path, chatId: chat.id });
+  loaded.chatById.set(chat.id, chat);
+  state.chats = [emptyRow(chat, space), ...state.chats.filter(({ id }) => id !== chat.id)];
+  // Words written before there was a chat are this one's, and never leave the box.
+  saveDraft(focusedPane());
+  setDraft(chat.id, draftOf(NO_CHAT));
+  forgetDraft(NO_CHAT);
+  forgetEdits(NO_CHAT);
+  if (isElsewhere()) redraw.all();
+  else await openChat(chat.id);
+  return chat;
+}
+
+/** Says so and answers true when no agent is installed. */
+export function refuseWithoutAgent(): boolean {
+  const refused = noAgentInstalled();
+  if (refused)
+    flashNote("Add an agent first, in Settings, Agents. Your message is still in the box.", "error");
+  return refused;
+}
+
+/** A chat that is there goes on with its agent, but no new one starts on an agent that is switched off. */
+export function refuseNewChat(): boolean {
+  if (refuseWithoutAgent()) return true;
+  const refused = catalog.choices.length > 0 && listedChoices().length === 0;
+  if (refused) flashNote("Enable an agent type in Settings > Models before starting a new chat.", "error");
+  return refused;
+}
+
+function newChatIn(space: ProjectSpace, options: Omit<NewChat, "repoPath">): NewChat {
+  // The main process works the Auto flags out from the ids.
+  const { coderAuto, reviewerAuto, ...shown } = composerSettings();
+  const wanted = options.coderChoiceId || shown.coderChoiceId || readLastModels().coderChoiceId || "";
+  const prefs = modelPrefs();
+  const onScreen = activeChatRecord();
+  const usable = isEnabled(prefs, cliOf(wanted));
+  const instead = usable
+    ? undefined
+    : newChatCoder(runnableChoices(), { ...prefs, newAgent: "default" }, wanted);
+  const coderChoiceId = instead?.choiceId ?? wanted;
+  return {
+    repoPath: space.path,
+    agentName: "",
+    fullPermissions: true,
+    env: {},
+    extraDirs: space.extraDirs ?? [],
+    approvalLevel: currentApprovalLevel(onScreen),
+    ...shown,
+    ...options,
+    coderChoiceId,
+    effort: instead?.effort ?? options.effort ?? currentEffort(onScreen, "agent", coderChoiceId),
+    reviewerEffort:
+      options.reviewerEffort ??
+      currentEffort(onScreen, "reviewer", options.reviewerChoiceId ?? shown.reviewerChoiceId ?? ""),
+  };
+}
+
+/** Stands in the lists until they are next read. */
+function emptyRow({ messages, ...chat }: ChatRecord, space: ProjectSpace): ChatRow {
+  return {
+    ...chat,
+    spaceId: space.id,
+    scheduleId: "",
+    messageCount: messages.length,
+    hasNotes: false,
+    category: "",
+    lastRole: "",
+    lastKind: "",
+    lastAt: 0,
+    question: "",
+    lastLine: "",
+    readAt: 0,
+    changes: { added: 0, removed: 0 },
+    activeStartedAt: 0,
+    jobRunning: false,
+  };
+}

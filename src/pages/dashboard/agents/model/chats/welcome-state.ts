@@ -1,0 +1,44 @@
+import { writeStored } from "../../../../shared/page-store.ts";
+import { ownState } from "../own-state.ts";
+import type { Pane } from "../panes.ts";
+import { redraw } from "../redraw.ts";
+import { state } from "../state.ts";
+import { activeSpace } from "./selection.ts";
+
+export const WELCOME_DONE_KEY = "tamsel_agents_welcome_done";
+
+export function welcomePending(): boolean {
+  try {
+    return localStorage.getItem(WELCOME_DONE_KEY) !== "1";
+  } catch {
+    // A store that can't be read would welcome the same user for ever.
+    return false;
+  }
+}
+
+/** The welcome stands in for a chat, so the composer shows too. */
+export function welcomeWanted(pane: Pane): boolean {
+  return pane.isFocused && !pane.chatId && activeSpace() !== null && welcomePending();
+}
+
+export function endWelcome(): void {
+  if (!welcomePending()) return;
+  writeStored(WELCOME_DONE_KEY, "1");
+  redraw.composer();
+  if (state.activeChatId) redraw.chatLive(state.activeChatId);
+  else redraw.all();
+}
+
+export function endWelcomeForExistingChats(): void {
+  if (state.chats.some(({ messageCount }) => messageCount > 0)) endWelcome();
+}
+
+export const justSaved = ownState(() => ({
+  /** The project that came out of the project dialog last. */
+  spaceId: "",
+}));
+
+/** Without a chat, the composer shows only where a first message is the next step. That message makes the chat. */
+export function awaitsFirstMessage(pane: Pane): boolean {
+  return welcomeWanted(pane) || (pane.isFocused && !pane.chatId && state.activeSpaceId === justSaved.spaceId);
+}

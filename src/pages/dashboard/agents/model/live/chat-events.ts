@@ -1,0 +1,130 @@
+/** Turns what the main process says about a chat into changes of the view's state. Nothing is read from disk again. */
+import type { ChatEvent } from "../../../../../common/contract/records/chat-event.ts";
+import type { WaitItem } from "../../../../../common/contract/records/chat-work.ts";
+import { wakeMotion } from "../../../../design/resting-motion.ts";
+import { refreshChats } from "../chats/chat-list-loading.ts";
+import { patchChat } from "../chats/listed-chats.ts";
+import { loaded } from "../chats/loaded-chats.ts";
+import { flashNote } from "../notes.ts";
+import { bringBackDefaultFor } from "../projects/default-project.ts";
+import { redraw } from "../redraw.ts";
+import { noteArrival } from "../sending/hand-over.ts";
+import { returnJoined } from "../sending/queue.ts";
+import { state } from "../state.ts";
+import { announce } from "../view-events.ts";
+import { addMessage, updateMessage } from "./message-events.ts";
+import { running } from "./running.ts";
+import { noteActivity, noteDelta, noteStatus, noteTurnAlive, noteTurnEnd, noteUsage } from "./turn-events.ts";
+
+export function applyChatEvent(event: ChatEvent): void {
+  if (!event.chatId) return;
+  wakeMotion();
+  noteArrival(event);
+  updateModel(event);
+  announce(event);
+}
+
+/** The kinds that are not named here concern only the parts that hear them. */
+function updateModel(event: ChatEvent): void {
+  const { chatId } = event;
+  switch (event.kind) {
+    case "delta":
+      noteDelta(chatId, event.channel, event.text);
+      break;
+    case "message":
+      if (event.message) addMessage(chatId, event.message, event.joinId);
+      break;
+    case "message-update":
+      updateMessage(chatId, event.message);
+      break;
+    case "activity":
+      noteActivity(chatId, event.startedAt);
+      break;
+    case "turn-end":
+      noteTurnEnd(chatId, event.ok);
+      break;
+    case "working":
+      noteStatus(chatId, event.text);
+      break;
+    case "usage-live":
+      noteUsage(chatId, event);
+      break;
+    case "agent-delta":
+      noteTurnAlive(chatId);
+      break;
+    case "titled":
+      patchChat(chatId, { title: event.title });
+      redraw.lists();
+      break;
+    case "renamed":
+      patchChat(chatId, { agentName: event.agentName });
+      redraw.lists();
+      break;
+    case "context":
+      noteContext(chatId, event);
+      break;
+    case "notes-sent":
+      noteNotesSent(chatId, event.messageId);
+      break;
+    case "join-returned":
+      returnJoined(chatId, event.id);
+      break;
+    case "job-wait":
+      running.jobWaiting[event.waiting ? "add" : "delete"](chatId);
+      redraw.chatLive(chatId);
+      redraw.composer();
+      break;
+    case "job-running":
+      running.jobRunningByChat.set(chatId, event.running);
+      redraw.lists();
+      break;
+    case "background-wait":
+      noteBackgroundWait(chatId, event.items);
+      break;
+    case "review-progress":
+      noteReview(chatId, event);
+      break;
+    case "schedule-chat":
+      if (state.spaces.some((space) => space.path === event.repoPath)) void refreshChats();
+      else void bringBackDefaultFor(event.repoPath);
+      break;
+    case "note":
+      flashNote(event.text);
+      break;
+    case "save-error":
+      flashNote(event.text, "error");
+      break;
+  }
+}
+
+function noteReview(chatId: string, event: Extract<ChatEvent, { kind: "review-progress" }>): void {
+  const { reviewLiveByChat } = running;
+  const goesOn = !event.done && reviewLiveByChat.has(chatId);
+  if (event.done) reviewLiveByChat.delete(chatId);
+  else reviewLiveByChat.set(chatId, event);
+  if (goesOn) redraw.workingLine(chatId);
+  else redraw.chatLive(chatId);
+  // The tab's mark and the clocks follow it.
+  redraw.composer();
+}
+
+function noteContext(chatId: string, { tokens, window }: { tokens: number; window: number }): void {
+  const body = loaded.chatById.get(chatId);
+  if (body && tokens >= 0) body.contextTokens = tokens;
+  if (body && window > 0) body.contextWindow = window;
+}
+
+function noteNotesSent(chatId: string, messageId: string): void {
+  const message = loaded.chatById.get(chatId)?.messages.find(({ id }) => id === messageId);
+  if (message?.role === "user") updateMessage(chatId, { ...message, notesSent: true });
+}
+
+function noteBackgroundWait(chatId: string, items: WaitItem[]): void {
+  if (JSON.stringify(items) === JSON.stringify(running.backgroundWaitByChat.get(chatId) ?? [])) return;
+  if (items.length > 0) running.backgroundWaitByChat.set(chatId, items);
+  else running.backgroundWaitByChat.delete(chatId);
+  // In the middle of a turn it waits for the turn's end, which draws it.
+  if (running.answering.has(chatId) || running.streamingByChat.has(chatId)) return;
+  redraw.chat(chatId);
+  redraw.composer();
+}

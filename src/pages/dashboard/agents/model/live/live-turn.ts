@@ -1,0 +1,73 @@
+/** What the view knows of a running turn beyond its saved messages. All of it is for display only. */
+import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
+
+export interface LiveTurn {
+  chatId: string;
+  /** The words streamed so far that no saved message holds yet, with a blank line at each step. */
+  text: string;
+  /** What the app does before the agent has the message; empty for nothing. */
+  status: string;
+  /** The end of the thinking that is not saved yet. */
+  thinking: string;
+  inputTokens: number;
+  outputTokens: number;
+  startedAt: number;
+  /** The last sign of life. */
+  lastEventAt: number;
+  /** Where each step cut the stream: the step's message and the length of `text` then. */
+  marks: { id: string; at: number }[];
+  /** The entrances of the notes that steps cut off, by the step's message. */
+  arrivals: Map<string, Entrance>;
+  /** The entrance of the note being written, from the moment it first shows. */
+  replyArrival?: Entrance;
+  /** How many characters of that note have been let out. */
+  revealed: number;
+  fade?: StreamFade;
+  /** The user was told that the agent has been quiet for long. */
+  saidQuiet?: boolean;
+}
+
+/** Lets one entrance go on across redraws, and from the streamed words to their saved copy. Empty until it begins. */
+export interface Entrance {
+  at?: number;
+}
+
+/** Which of the characters shown are still fading in, and since when. */
+export interface StreamFade {
+  shown: number;
+  parts: { from: number; to: number; at: number }[];
+  /** Only on a saved reply: what the stream had not let out yet. */
+  rest?: { from: number; to: number; at: number };
+}
+
+export const REPLY_ARRIVAL = Symbol("reply arrival");
+export const STREAM_FADE = Symbol("stream fade");
+export const REVIEW_ARRIVAL = Symbol("review arrival");
+
+/** A message as the page holds it. The marks are symbols, so copies keep them and nothing sent or stored does. */
+export type ShownMessage = ChatMessage & {
+  [REPLY_ARRIVAL]?: Entrance;
+  [STREAM_FADE]?: StreamFade;
+  [REVIEW_ARRIVAL]?: number;
+};
+
+export function newLiveTurn(chatId: string, startedAt = Date.now()): LiveTurn {
+  return {
+    chatId,
+    text: "",
+    status: "",
+    thinking: "",
+    inputTokens: 0,
+    outputTokens: 0,
+    startedAt,
+    lastEventAt: Date.now(),
+    marks: [],
+    arrivals: new Map(),
+    revealed: 0,
+  };
+}
+
+/** The note being written: the words after the newest step. */
+export function liveTail(live: LiveTurn): string {
+  return live.text.slice(live.marks.at(-1)?.at ?? 0);
+}

@@ -1,0 +1,46 @@
+/** Keeps a loaded chat the same as its file while messages are saved and changed. */
+import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { findChat } from "../chats/listed-chats.ts";
+import { loaded } from "../chats/loaded-chats.ts";
+import { redraw } from "../redraw.ts";
+import { takeJoined } from "../sending/queue.ts";
+import { announce } from "../view-events.ts";
+import type { ShownMessage } from "./live-turn.ts";
+import { takeIntoStream } from "./live-turn-text.ts";
+import { noteTurnAlive } from "./turn-events.ts";
+
+/** `joinId` names the queued message that the agent has just read. */
+export function addMessage(chatId: string, message: ShownMessage, joinId?: string): void {
+  if (joinId) takeJoined(chatId, joinId);
+  // Also for a chat that isn't loaded: opened in the middle of its turn, it would show the saved words twice.
+  const live = noteTurnAlive(chatId);
+  if (live) takeIntoStream(live, message);
+
+  const body = loaded.chatById.get(chatId);
+  // A read that crossed this event has the message already.
+  if (!body || body.messages.findLast(({ id }) => id === message.id)) return;
+  body.messages.push(message);
+  announce({ kind: "message-added", chatId, message });
+  if (message.kind === "plan") redraw.composer();
+  redraw.chatLive(chatId);
+}
+
+export function updateMessage(chatId: string, message: ChatMessage): void {
+  const messages = loaded.chatById.get(chatId)?.messages ?? [];
+  const index = messages.findLastIndex(({ id }) => id === message.id);
+  if (index < 0) return;
+  countChanges(chatId, messages[index]!, message);
+  messages[index] = message;
+  redraw.chatLive(chatId);
+}
+
+/** By the difference: the body holds only the latest exchanges, so its sum is not the chat's. */
+function countChanges(chatId: string, before: ChatMessage, after: ChatMessage): void {
+  const row = findChat(chatId);
+  if (!row || before.kind !== "meta" || after.kind !== "meta" || !after.changes) return;
+  row.changes = {
+    added: row.changes.added + after.changes.added - (before.changes?.added ?? 0),
+    removed: row.changes.removed + after.changes.removed - (before.changes?.removed ?? 0),
+  };
+  redraw.lists();
+}

@@ -1,0 +1,41 @@
+/** What the column and the kinds of its tabs are both built from. */
+import { h } from "../../../../design/elements.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { here } from "../../../../shared/platform-words.ts";
+import { flashNote } from "../notes.ts";
+import type { PreviewTab, TabStatus } from "./tabs.ts";
+
+export async function revealFile(path: string): Promise<void> {
+  const answer = await answerOf(window.zpAgent.revealInFinder(path));
+  if (!answer.ok) flashNote(answer.error || "That file is gone.", "error");
+}
+
+/** In place of a file that can't be shown, with the way to it in the file manager. */
+export function failure({ path = "" }: PreviewTab, title: string, text: string): TabStatus {
+  return {
+    kind: "error",
+    title,
+    text,
+    action: { label: here("Show in Finder"), run: () => void revealFile(path) },
+  };
+}
+
+export function textButton(label: string, click: () => unknown, look = "secondary"): HTMLButtonElement {
+  return h("button", { type: "button", class: `t-btn t-btn--sm t-btn--${look}`, click }, label);
+}
+
+export function emptyState(
+  mark: Element,
+  title: string,
+  text: string,
+  ...buttons: HTMLElement[]
+): HTMLElement {
+  return h(
+    "div",
+    { class: "t-empty agent-preview-empty", role: "status" },
+    mark,
+    h("p", { class: "t-empty__title" }, title),
+    h("p", { class: "t-empty__text" }, text),
+    buttons.length > 0 && h("div", { class: "agent-preview-actions" }, ...buttons),
+  );
+}

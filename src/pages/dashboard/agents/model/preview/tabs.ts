@@ -1,0 +1,126 @@
+/** A tab of the preview column, and what a feature offers in order to draw a kind of them. */
+import type { Answer } from "../../../../../common/contract/answers.ts";
+import type { PreviewFileKind } from "../../../../../common/contract/records/preview.ts";
+import type { AgentOwner } from "../../../../../common/rules/preview/agent-strip.ts";
+import type { IconName } from "../../../../design/icons.ts";
+
+export interface PreviewTab {
+  /** Unique across all places: the main process knows a tab's page by it. */
+  id: string;
+  /** Its row in `shell/tab-kinds.ts`. */
+  type: string;
+  label: string;
+  title?: string;
+  /** In place of its kind's. */
+  icon?: IconName;
+  /** Shows in the strip of every place. */
+  global?: boolean;
+  pinned?: boolean;
+  /** Shown in place of the content. */
+  error?: string;
+  /** An editor sets these. A tab with changes asks before it closes, and one that is being saved stays. */
+  hasChanges?: boolean;
+  saving?: boolean;
+  onClose?(): void;
+  /** It joined its strip behind what was shown, and the user has not looked at it. */
+  unseen?: boolean;
+
+  path?: string;
+  /** Its opener's word for the file's change, such as "added" or "deleted". */
+  status?: string;
+  missing?: boolean;
+  editor?: TabEditor | null;
+  /** The PDF that was made of its file, and is shown in its place. */
+  pdfPath?: string;
+  /** Its file has not been looked at yet. */
+  isOpening?: boolean;
+  /** The file is looked at when the tab is next shown. */
+  pendingOpen?: OpenSettings;
+
+  /** The main process holds a page for it. */
+  hasPage?: boolean;
+  /** Its page takes the keyboard when it is next drawn. */
+  wantsKeys?: boolean;
+  url?: string;
+  loading?: boolean;
+  canGoBack?: boolean;
+  canGoForward?: boolean;
+  /** The cookie store. It never changes once the tab has one, so that its sign-ins stay. */
+  partition?: string;
+  /** The next showing loads `url`. */
+  navigate?: boolean;
+  /** The next showing loads the page again. */
+  retry?: boolean;
+  /** Its page is in a window of its own. */
+  detached?: boolean;
+  /** The key of the dev server whose page it waits for. */
+  pendingServer?: string;
+  agent?: AgentOwner & { chat: string };
+
+  render?(): Node;
+  hideToolbar?: boolean;
+}
+
+export interface OpenSettings {
+  label?: string;
+  status?: string;
+  line?: number;
+  preferDiff?: boolean;
+  editor?: TabEditor | null;
+  /** An edit of the file that an earlier page left behind, to go on with. */
+  unsaved?: UnsavedEdit;
+}
+
+/** The text as it would be saved, and the version of the file that it was made from. */
+export interface UnsavedEdit {
+  text: string;
+  size: number;
+  mtimeMs: number;
+}
+
+/** For a Markdown page that is made from something else. Its edit button edits that, and not the file. */
+export interface TabEditor {
+  /** Of the button, and read whenever the page has changed. */
+  label: string;
+  title: string;
+  hint: string;
+  placeholder: string;
+  /** The text as it is now, and the way to save a change of it. */
+  load(): Promise<Answer<{ text: string; save(text: string): Promise<Answer> }>>;
+}
+
+export interface TabKindRow {
+  icon: IconName;
+  /** The files that open as this kind. One that no row names opens as the kind "file". */
+  files?: PreviewFileKind[];
+  /** Runs once, for the first tab of the kind. */
+  load(): Promise<TabKind>;
+}
+
+export interface TabKind {
+  /** The tab's file was opened, for the first time or again. */
+  open?(tab: PreviewTab, settings: OpenSettings): void;
+  /** Runs at every drawing of the tab in front. Whoever changes a tab calls `redrawPreview`. */
+  view(tab: PreviewTab): TabView;
+}
+
+/** A node that is shown already is left in its place, with its scroll position and its caret. */
+export interface TabView {
+  /** "page" is the web page or the PDF that the main process holds for the tab. */
+  body: Node | TabStatus | "page";
+  /** In place of the path with its buttons. */
+  toolbar?: Node;
+  /** Beside the path. */
+  tools?: Node;
+  /** The line under the body. */
+  meta?: string;
+  /** The tab has come in front, by the user's own doing or with its place. */
+  entered?(byUser: boolean): void;
+}
+
+export interface TabStatus {
+  kind: "loading" | "error";
+  title: string;
+  text: string;
+  action?: { label: string; run(): void };
+}

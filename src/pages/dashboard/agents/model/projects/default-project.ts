@@ -1,0 +1,98 @@
+/** Each workspace has a Default project, for the chats that are started without choosing one. */
+import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { readStoredJson, writeStored } from "../../../../shared/page-store.ts";
+import { refreshChats } from "../chats/chat-list-loading.ts";
+import { flashNote } from "../notes.ts";
+import { redraw } from "../redraw.ts";
+import { state } from "../state.ts";
+import { texts } from "../stored-values.ts";
+import { saveSpaces } from "./project-store.ts";
+import { findSpace } from "./project-tree.ts";
+import { labelWithWorkspace } from "./shown-projects.ts";
+import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";
+
+const DEFAULT_SPACE_ID = "default";
+/** This prefix and a workspace's id make the id of its Default project. */
+const TEAM_DEFAULT_PREFIX = "default:";
+const DEFAULT_NAME = "Default";
+const DEFAULT_REMOVED_KEY = "tamsel_agent_default_removed";
+
+export function isDefaultSpace({ id }: ProjectSpace): boolean {
+  return id === DEFAULT_SPACE_ID || id.startsWith(TEAM_DEFAULT_PREFIX);
+}
+
+/**
+ * Lists a workspace's Default and has its folder made, which may have been deleted at any time. Null after a failure,
+ * which it has told; and with `keepRemoved` for a Default that the user deleted.
+ */
+export async function ensureDefaultSpace(
+  workspaceId: string,
+  { keepRemoved = false } = {},
+): Promise<ProjectSpace | null> {
+  const team = workspaceId === PERSONAL_WORKSPACE ? "" : workspaceId;
+  const id = team ? TEAM_DEFAULT_PREFIX + team : DEFAULT_SPACE_ID;
+  const wasRemoved = removedDefaults().has(id) && !findSpace(id);
+  if (wasRemoved && keepRemoved) return null;
+
+  const answer = await answerOf(window.zpAgent.defaultProject(team));
+  if (!answer.ok) {
+    flashNote(answer.error || "Could not set up the Default project.", "error");
+    return null;
+  }
+
+  const space = findSpace(id) ?? addEmptyProject(id);
+  if (!space.renamed) space.name = answer.name || DEFAULT_NAME;
+  space.path = answer.path;
+  space.isDefault = true;
+  labelWithWorkspace(space, workspaceId);
+  syncTeamDefaultNames();
+  setDefaultRemoved(id, false);
+  if (wasRemoved) flashNote(`${space.name} project added back, empty.`);
+  saveSpaces();
+  return space;
+}
+
+/** A schedule made a chat in a folder that no project has. If that is the deleted Default's, it is listed again. */
+export async function bringBackDefaultFor(repoPath: string): Promise<void> {
+  if (!removedDefaults().has(DEFAULT_SPACE_ID)) return;
+  const answer = await answerOf(window.zpAgent.defaultProject());
+  if (!answer.ok || answer.path !== repoPath || !(await ensureDefaultSpace(PERSONAL_WORKSPACE))) return;
+  await refreshChats();
+  redraw.all();
+}
+
+/**
+ * The Default of a deleted workspace shows beside another's, so it takes its workspace's last name into its own. Answers
+ * whether a record changed.
+ */
+export function syncTeamDefaultNames(): boolean {
+  let changed = false;
+  for (const space of state.spaces.filter(({ id }) => id.startsWith(TEAM_DEFAULT_PREFIX))) {
+    const workspace = state.workspaces.find(space.teamWorkspaceId);
+    const workspaceName = workspace?.name ?? space.workspaceName;
+    const usual = workspace ? DEFAULT_NAME : `${DEFAULT_NAME} (${workspaceName || "old workspace"})`;
+    const name = space.renamed ? space.name : usual;
+    changed ||= name !== space.name || workspaceName !== space.workspaceName;
+    Object.assign(space, { name, workspaceName });
+  }
+  return changed;
+}
+
+export function setDefaultRemoved(spaceId: string, removed: boolean): void {
+  const ids = removedDefaults();
+  if (removed) ids.add(spaceId);
+  else ids.delete(spaceId);
+  writeStored(DEFAULT_REMOVED_KEY, ids.size > 0 ? JSON.stringify([...ids]) : null);
+}
+
+function removedDefaults(): Set<string> {
+  return new Set(texts(readStoredJson(DEFAULT_REMOVED_KEY)));
+}
+
+function addEmptyProject(id: string): ProjectSpace {
+  const space = { id, name: DEFAULT_NAME, path: "", branch: "main", extraDirs: [], workspaces: [] };
+  state.spaces.push(space);
+  state.activeSpaceId ??= id;
+  return space;
+}

@@ -1,0 +1,106 @@
+/** What the view has to change and forget once the main process has moved or deleted a project's folder. */
+import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
+import { keyBelongsTo, rowPlaceKey } from "../../../../../common/rules/projects/agent-place.ts";
+import { movedPath, samePath } from "../../../../../common/rules/projects/folder-path.ts";
+import { forgetChat } from "../chats/chat-changes.ts";
+import { refreshChats } from "../chats/chat-list-loading.ts";
+import { loadChat } from "../chats/chat-loading.ts";
+import { chatWorktreeId } from "../chats/listed-chats.ts";
+import { loaded } from "../chats/loaded-chats.ts";
+import { openPlace } from "../chats/open-chat.ts";
+import { scopeListTo } from "../chats/selection.ts";
+import { visibleChatIds } from "../panes.ts";
+import { redraw } from "../redraw.ts";
+import { type ChatRow, state } from "../state.ts";
+import { announce } from "../view-events.ts";
+import { isDefaultSpace, setDefaultRemoved } from "./default-project.ts";
+import { folderGit } from "./folder-git.ts";
+import { forgetDescriptions, setDescription } from "./project-details.ts";
+import { setSpaceIcon } from "./project-icons.ts";
+import { saveSpaces } from "./project-store.ts";
+import { expandSpaceAncestors, findSpace, worktreesOf } from "./project-tree.ts";
+import { firstShownSpaceId } from "./shown-projects.ts";
+
+/** The project's folder is at `destination` now, inside the target's. */
+export async function followMovedProject(space: ProjectSpace, target: ProjectSpace, destination: string) {
+  const source = space.path;
+  const moved = (path: string) => movedPath(path, source, destination);
+  const before = new Map(state.spaces.map(({ id, path }) => [id, path]));
+  // Another project may have been given a folder that lay inside this one.
+  for (const each of state.spaces) {
+    each.extraDirs = each.extraDirs.map(moved);
+    for (const entry of [each, ...worktreesOf(each).flatMap((row) => [row, ...row.repos])])
+      entry.path = moved(entry.path);
+  }
+  space.parentId = target.id;
+  expandSpaceAncestors(space.id);
+  folderGit.hasRepositories.clear();
+  saveSpaces();
+  announce({ kind: "folder-moved", moved });
+
+  const chats = state.chats.filter(({ spaceId }) => findSpace(spaceId)?.path !== before.get(spaceId));
+  for (const { id } of chats) loaded.chatById.delete(id);
+  await Promise.all([
+    refreshChats(),
+    ...visibleChatIds().map((id) => loaded.chatById.has(id) || loadChat(id)),
+  ]);
+  redraw.all();
+}
+
+export function forgetProjects(spaces: ProjectSpace[], chatIds: string[]): Promise<void> {
+  const ids = spaces.map(({ id }) => id);
+  for (const space of spaces) {
+    if (isDefaultSpace(space)) setDefaultRemoved(space.id, true);
+    setSpaceIcon(space.id, null);
+    setDescription(space.id, "");
+  }
+  state.spaces = state.spaces.filter(({ id }) => !ids.includes(id));
+
+  return forgetPlaces(chatIds, {
+    holds: (key) => ids.some((id) => keyBelongsTo(key, id)),
+    holdsChat: ({ spaceId }) => ids.includes(spaceId),
+    turnAway: () => findSpace(state.activeSpaceId) || openPlace(firstShownSpaceId(), null),
+  });
+}
+
+export function forgetRow(space: ProjectSpace, row: WorktreeRow, chatIds: string[]): Promise<void> {
+  space.workspaces = worktreesOf(space).filter(({ id }) => id !== row.id);
+  // Or every new chat could still read and write the folder that the user took out.
+  if (!space.workspaces.some(({ path }) => samePath(path, row.path)))
+    space.extraDirs = space.extraDirs.filter((folder) => !samePath(folder, row.path));
+  if (state.listScope?.worktreeId === row.id) scopeListTo(space.id, null);
+
+  return forgetPlaces(chatIds, {
+    holds: (key) => key === rowPlaceKey(space.id, row.id),
+    holdsChat: (chat) => chat.spaceId === space.id && chatWorktreeId(chat) === row.id,
+    turnAway: () => state.activeWorktreeId === row.id && openPlace(space.id, null),
+  });
+}
+
+interface GonePlaces {
+  holds(placeKey: string): boolean;
+  holdsChat(chat: ChatRow): boolean;
+  /** Opens another place when the one on screen is among them. */
+  turnAway(): unknown;
+}
+
+async function forgetPlaces(deletedIds: string[], { holds, holdsChat, turnAway }: GonePlaces): Promise<void> {
+  // The main process knows no chats of a folder that is gone, and the view may still hold their drafts.
+  const stays = state.chats.filter((chat) => !holdsChat(chat)).map(({ id }) => id);
+  const held = state.chats.filter(holdsChat).map(({ id }) => id);
+  // Such a folder may have been renamed and added again, and its chats live on there.
+  const chatIds = new Set([...deletedIds, ...held.filter((id) => !stays.includes(id))]);
+  for (const chatId of chatIds) forgetChat(chatId);
+  state.chats = state.chats.filter((chat) => !holdsChat(chat) && !chatIds.has(chat.id));
+  forgetDescriptions(holds);
+  turnAway();
+  saveSpaces();
+  try {
+    await refreshChats();
+  } finally {
+    redraw.all();
+    redraw.now();
+    announce({ kind: "places-deleted", holds });
+    announce({ kind: "chats-deleted", chatIds: [...chatIds] });
+  }
+}

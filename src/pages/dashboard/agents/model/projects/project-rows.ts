@@ -1,0 +1,98 @@
+/** Making the folder and worktree rows of a project. */
+import type { Answer } from "../../../../../common/contract/answers.ts";
+import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
+import { folderName, movedPath, samePath } from "../../../../../common/rules/projects/folder-path.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { chatsForSpace, chatWorktreeId } from "../chats/listed-chats.ts";
+import { flashNote } from "../notes.ts";
+import { redraw } from "../redraw.ts";
+import { state } from "../state.ts";
+import { saveSpaces } from "./project-store.ts";
+import { findWorktree, worktreesOf } from "./project-tree.ts";
+
+/** Has the main process make the worktree or check the folder, and lists it last. */
+export async function addRow(
+  space: ProjectSpace,
+  request: { repoPath: string; name: string; useWorktree: boolean },
+): Promise<Answer<{ row: WorktreeRow; notes: string[] }>> {
+  const takenSlugs = worktreesOf(space).map(({ branchSlug }) => branchSlug);
+  const answer = await answerOf(window.zpAgent.createProjectWorktree({ ...request, takenSlugs }));
+  if (!answer.ok) return answer;
+
+  const { ok, notes, ...made } = answer;
+  const row = { id: newId("wt"), ...made };
+  space.workspaces = [...worktreesOf(space), row];
+  saveSpaces();
+  redraw.lists();
+  return { ok, row, notes };
+}
+
+/**
+ * A project that is added again has lost its rows, but not its chats nor their folders. Each that still stands is listed
+ * again under the row id that its chats name.
+ */
+export async function listRowsAgain(space: ProjectSpace): Promise<void> {
+  const isLost = (id: string) => id !== "" && !findWorktree(space, id);
+  const folders = new Map(chatsForSpace(space.id).map((chat) => [chatWorktreeId(chat), chat.cwd]));
+  for (const [id, folder] of folders) {
+    if (!folder || !isLost(id)) continue;
+    // One from outside the project was chosen anew, and has been given another id.
+    const chosen = worktreesOf(space).find(({ path }) => samePath(path, folder));
+    if (chosen && !folders.has(chosen.id) && chosen.id !== state.activeWorktreeId) chosen.id = id;
+    else {
+      const inspect = (at: string) =>
+        answerOf(window.zpAgent.inspectProjectRow({ repoPath: space.path, folder: at }));
+      // Before the project's folder was renamed, another entry of the list had the row.
+      const old = state.spaces.find((other) => findWorktree(other, id));
+      let found = await inspect(folder);
+      if (!found.ok && old) found = await inspect(movedPath(folder, old.path, space.path));
+      if (!found.ok || !isLost(id)) continue;
+      const { ok, ...place } = found;
+      const name = place.branchSlug || folderName(place.path);
+      const row = { id, name: rowNameIsUsed(space, name) ? place.path : name, ...place };
+      space.workspaces = [...worktreesOf(space), row];
+      await followRow(space, row);
+    }
+    saveSpaces();
+    redraw.lists();
+  }
+}
+
+/** The chats of a row that has another folder than they know, since the project's was renamed. */
+async function followRow({ id: spaceId, path: repoPath }: ProjectSpace, row: WorktreeRow): Promise<void> {
+  const { id: worktreeId, path: cwd, branchSlug } = row;
+  for (const chat of chatsForSpace(spaceId)) {
+    if (chatWorktreeId(chat) !== worktreeId || samePath(chat.cwd, cwd)) continue;
+    const place = { worktreeId, cwd, branchSlug };
+    const moved = await answerOf(window.zpAgent.chatMove({ repoPath, chatId: chat.id, ...place }));
+    if (moved.ok) Object.assign(chat, place);
+  }
+}
+
+/** The numbered worktree of a new agent. Null after a failure, which it has told. */
+export async function addAgentWorktree(space: ProjectSpace): Promise<WorktreeRow | null> {
+  let number = worktreesOf(space).length + 1;
+  while (rowNameIsUsed(space, `Worktree ${number}`)) number++;
+  const answer = await addRow(space, { repoPath: space.path, name: `Worktree ${number}`, useWorktree: true });
+  if (answer.ok) return answer.row;
+  const reason = answer.error || "Could not create a worktree.";
+  flashNote(`${reason} The agent started in the project folder instead.`, "error");
+  return null;
+}
+
+export function rowNameIsUsed(space: ProjectSpace, name: string, except?: WorktreeRow): boolean {
+  return worktreesOf(space).some((row) => row !== except && row.name.toLowerCase() === name.toLowerCase());
+}
+
+export function nameUsedText(name: string): string {
+  return `"${name}" is already used in this project.`;
+}
+
+export function kindOfRow({ isWorktree }: WorktreeRow): "folder" | "worktree" {
+  return isWorktree === false ? "folder" : "worktree";
+}
+
+/** Properties reads the time of making from it. */
+export function newId(kind: string): string {
+  return `${kind}-${Date.now()}-${Math.random().toString(36).slice(2, 7)}`;
+}

@@ -1,0 +1,39 @@
+/** What the view needs before the chats are listed: the stores, the Default project, and a project that is shown. */
+
+import { readStoredJson, writeStoredJson } from "../../../../shared/page-store.ts";
+import { setActiveSpace } from "../chats/open-chat.ts";
+import { loadTabMemory, worktreeToResume } from "../chats/tab-memory.ts";
+import { redraw } from "../redraw.ts";
+import { state } from "../state.ts";
+import { ensureDefaultSpace, syncTeamDefaultNames } from "./default-project.ts";
+import { loadSpaces, saveSpaces } from "./project-store.ts";
+import { firstShownSpaceId, spaceIsShown } from "./shown-projects.ts";
+import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";
+import { WorkspaceStore } from "./workspace-store.ts";
+
+export function loadProjects(): void {
+  state.workspaces = new WorkspaceStore({ read: readStoredJson, write: writeStoredJson });
+  loadSpaces();
+  loadTabMemory();
+}
+
+export async function settleWorkspace(): Promise<void> {
+  const { workspaces } = state;
+  if (workspaces.find(PERSONAL_WORKSPACE))
+    await ensureDefaultSpace(PERSONAL_WORKSPACE, { keepRemoved: true });
+  if (!spaceIsShown(state.activeSpaceId)) state.activeSpaceId = firstShownSpaceId();
+  state.activeWorktreeId = worktreeToResume(state.activeSpaceId);
+  if (state.activeSpaceId && state.activeWorktreeId) state.expandedSpaces.add(state.activeSpaceId);
+  syncTeamDefaultNames();
+  saveSpaces();
+
+  workspaces.onChange(() => {
+    if (syncTeamDefaultNames()) saveSpaces();
+    showCurrentWorkspace();
+  });
+}
+
+function showCurrentWorkspace(): void {
+  if (spaceIsShown(state.activeSpaceId)) redraw.lists();
+  else setActiveSpace(firstShownSpaceId(), { resume: true });
+}

@@ -1,0 +1,30 @@
+/** Folders that no project of the list has, and that are listed after all. The user stays where they are. */
+import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
+import { folderName } from "../../../../../common/rules/projects/folder-path.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { redraw } from "../redraw.ts";
+import { state } from "../state.ts";
+import { bringBackDefaultFor } from "./default-project.ts";
+import { newId } from "./project-rows.ts";
+import { saveSpaces } from "./project-store.ts";
+
+export function listFolder(path: string, name = ""): ProjectSpace {
+  const known = state.spaces.find((space) => space.path === path);
+  if (known) return known;
+  const id = newId("space");
+  const space = { id, path, name: name || folderName(path), branch: "main", workspaces: [], extraDirs: [] };
+  state.spaces.push(space);
+  saveSpaces();
+  redraw.all();
+  return space;
+}
+
+/** A schedule that is turned on again after its project was deleted makes its chat in a folder that isn't listed. */
+export async function listFolderOfChat(repoPath: string, chatId: string): Promise<void> {
+  const isListed = () => state.spaces.some(({ path }) => path === repoPath);
+  // The Default comes back as itself, or its next New agent would list the folder twice.
+  if (!isListed()) await bringBackDefaultFor(repoPath);
+  if (!repoPath || isListed()) return;
+  const answer = await answerOf(window.zpAgent.chatList({ repoPath }));
+  if (answer.ok && answer.chats.some(({ id }) => id === chatId)) listFolder(repoPath);
+}

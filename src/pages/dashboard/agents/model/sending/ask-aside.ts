@@ -1,0 +1,74 @@
+/** A question about running work is put to a run of its own. It stays in the queue until that has answered it. */
+import type { OpenedChat, SideAnswer } from "../../../../../common/contract/records/chat.ts";
+import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
+import { opensTurn } from "../../../../../common/rules/chats/turns.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { chatBodyOf } from "../chats/selection.ts";
+import { flashNote } from "../notes.ts";
+import { ownState } from "../own-state.ts";
+import { redraw } from "../redraw.ts";
+import { canJoinLive, joinRunning } from "./join-turn.ts";
+import { leaveQueue } from "./queue.ts";
+import { isAnswering, isJobWaiting } from "./send-state.ts";
+import type { ComposerMessage } from "./unsent.ts";
+
+const SIDE_QUESTION_MAX = 20_000;
+const WORK_WORDS = /\b(?:make|change|fix|add|remove|run|build|test|check|write|review|look\s+up)\b/i;
+/** "Do the other page too" is work. */
+const QUESTION_START =
+  /^(?:what|which|who|whose|when|where|why|how|is|are|was|were|do\s+(?:you|we|i|they)|does|did|can|could|would|will|has|have|had)\b/i;
+
+/** By chat id, the answers that this page received: a read of the chat may be older than their save. */
+const received = ownState(() => ({ byChat: new Map<string, SideAnswer[]>() }));
+
+/** A side run reads only the bubble's words. */
+export function canAskAside({ note, attachments, shown }: ComposerMessage): boolean {
+  return !note && attachments.length === 0 && shown !== "" && shown.length <= SIDE_QUESTION_MAX;
+}
+
+export function isPlainQuestion({ shown }: ComposerMessage): boolean {
+  return !WORK_WORDS.test(shown) && (shown.endsWith("?") || QUESTION_START.test(shown));
+}
+
+export async function askAside(
+  space: ProjectSpace,
+  chat: { id: string; coderChoiceId: string },
+  message: ComposerMessage,
+): Promise<void> {
+  const address = { repoPath: space.path, chatId: chat.id };
+  const { id, shown: question } = message;
+  const at = Date.now();
+  message.asking = true;
+  redraw.composer();
+  const reply = await window.zpAgent
+    .chatSideAsk({ ...address, askId: id, text: question })
+    .catch(() => undefined);
+  if (!message.asking) return;
+  message.asking = false;
+  redraw.composer();
+  if (reply?.route !== "answer") {
+    if (canJoinLive(chat) && isAnswering(chat.id) && !isJobWaiting(chat.id))
+      await joinRunning(space, chat, message);
+    return;
+  }
+
+  const turnId = chatBodyOf(chat.id)?.messages.findLast(opensTurn)?.id ?? "";
+  const entry = { id, question, answer: reply.text, model: reply.model, turnId, at, answeredAt: Date.now() };
+  leaveQueue(chat.id, id);
+  show(chat.id, entry);
+  const saved = await answerOf(window.zpAgent.chatSideSave({ ...address, entry }));
+  // The saved one has the chat's secrets masked.
+  if (saved.ok) show(chat.id, saved.sideAnswers.find((kept) => kept.id === id) ?? entry);
+  else flashNote("That answer could not be saved. It stays on screen until Tamsel is closed.", "error");
+}
+
+/** Oldest first. */
+export function sideAnswersOf({ id, sideAnswers = [] }: OpenedChat): SideAnswer[] {
+  const all = [...sideAnswers, ...(received.byChat.get(id) ?? [])];
+  return [...new Map(all.map((entry) => [entry.id, entry])).values()];
+}
+
+function show(chatId: string, entry: SideAnswer): void {
+  received.byChat.set(chatId, [...(received.byChat.get(chatId) ?? []), entry]);
+  redraw.chatLive(chatId);
+}

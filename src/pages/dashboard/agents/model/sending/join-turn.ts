@@ -1,0 +1,52 @@
+/** Adding a message to the turn that is running, and taking it out again. */
+
+import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
+import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
+import { switches } from "../../../../shared/switches.ts";
+import { answerWithin } from "../late-answers.ts";
+import { flashNote } from "../notes.ts";
+import { state } from "../state.ts";
+import { handOver } from "./hand-over.ts";
+import { findQueued, returnJoined } from "./queue.ts";
+import { isAnswering } from "./send-state.ts";
+import { steerTo } from "./stop-answering.ts";
+import type { ComposerMessage } from "./unsent.ts";
+
+/** Only these hold their process open during a turn, and read more at their next step. */
+const JOINING_CLIS = ["claude", "codex"];
+
+const TAKE_BACK_TIMEOUT_MS = 10_000;
+
+export function canJoinLive(chat: { coderChoiceId: string }): boolean {
+  return JOINING_CLIS.includes(cliOf(chat.coderChoiceId));
+}
+
+/** The message stays in the queue, marked as sent, until the agent reads it or the turn ends. */
+export async function joinRunning(
+  space: ProjectSpace,
+  { id: chatId }: { id: string },
+  message: ComposerMessage,
+): Promise<void> {
+  message.joining = true;
+  const words = handOver({ repoPath: space.path, chatId }, message);
+  const answer = await window.zpAgent.chatJoin(words).catch(() => undefined);
+  if (answer?.ok || !findQueued(chatId, message.id)) return;
+
+  returnJoined(chatId, message.id);
+  if (switches.agentSendNow && isAnswering(chatId) && state.activeChatId === chatId)
+    await steerTo(chatId, message);
+}
+
+/** Acts on a queued message once the agent no longer has it. */
+export async function takeBackThen(chatId: string, message: ComposerMessage, act: () => void): Promise<void> {
+  if (message.takingBack) return;
+  if (message.joining) {
+    message.takingBack = true;
+    const asked = window.zpAgent.chatJoinCancel({ chatId, id: message.id });
+    const answer = await answerWithin(TAKE_BACK_TIMEOUT_MS, asked);
+    message.takingBack = false;
+    if (answer?.ok) returnJoined(chatId, message.id);
+  }
+  if (message.joining) flashNote("The agent has already read this message.");
+  else act();
+}

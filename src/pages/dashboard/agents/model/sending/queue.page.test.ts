@@ -1,0 +1,387 @@
+import { user } from "../../../../../../test/pages/agents/records.ts";
+import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
+import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
+import { timedTest } from "../../../../design/page.fixture.ts";
+import {
+  becomes,
+  box,
+  drawn,
+  openComposer,
+  queue,
+  queueButton,
+  queueRows,
+  runningTurn,
+  saved,
+  send,
+  sent,
+  startTurn,
+} from "../../composer/composer.fixture.ts";
+import { draftOf } from "../chats/message-box.ts";
+import { openChat } from "../chats/open-chat.ts";
+import { running } from "../live/running.ts";
+import { listedChoices } from "../settings/model-choices.ts";
+import { pickModel, setEffort } from "../settings/settings-changes.ts";
+import { outbox } from "./outbox.ts";
+import { processPoll, refreshChatProcesses } from "./process-poll.ts";
+
+const WAITS = "Waits until the agent finishes";
+const STOPPED = { ok: false, stopped: true };
+
+/** A turn of an agent that takes nothing in mid-turn, with messages waiting behind it. */
+async function turnWith(...waiting: string[]) {
+  await openComposer({ coderChoiceId: "kimi:one" });
+  const turn = await startTurn();
+  for (const words of waiting) await send(words);
+  return turn;
+}
+
+/** The stop is taken, but the turn ends only when the test says so. */
+const stopSlowly = () => bridge.answer("chatStop", () => ({ ok: true, stopped: true }));
+
+// These come first, while no real timer of another test is running.
+timedTest("a stop that ends nothing gives the square back after ten seconds", async (pass) => {
+  await turnWith();
+  stopSlowly();
+  await person.click(drawn("#agentStopBtn"));
+  await pass(9999);
+  assert.equal(drawn("#agentStopBtn").disabled, true);
+  await pass(1);
+  assert.equal(drawn("#agentStopBtn").disabled, false);
+});
+
+timedTest("a process read that never answers holds up no queue for good", async (pass) => {
+  await openComposer({ coderChoiceId: "kimi:one" });
+  const turn = bridge.begin("a");
+  await send("one");
+  bridge.hold("chatProcesses");
+  turn.end("Done.");
+  await pass(0);
+  bridge.reset();
+  await pass(8000);
+  await refreshChatProcesses();
+  await runningTurn("one");
+});
+
+timedTest(
+  "a queue behind another's turn goes on once the chat is let go, not at the next poll",
+  async (pass) => {
+    await openComposer({ coderChoiceId: "kimi:one" });
+    bridge.begin("a");
+    await send("one");
+    await until(() => !processPoll.pending);
+    const busy = { busy: true, reviewing: false, jobs: [], background: [] };
+    bridge.answer("chatProcesses", () => ({ ok: true, ...busy }));
+    const letThrough = bridge.hold("chatProcesses");
+    void refreshChatProcesses();
+    await pass(0);
+    bridge.tell("a", { kind: "turn-end", ok: true });
+    bridge.reset();
+    bridge.turns.delete("a");
+    bridge.tell("a", { kind: "activity", startedAt: 0 });
+    letThrough();
+    await pass(0);
+    assert.deepEqual(sent(), ["one"]);
+  },
+);
+
+test("a review holds up no message that waits behind another's turn", async () => {
+  await openComposer({ coderChoiceId: "kimi:one" });
+  const turn = bridge.begin("a");
+  await send("one");
+  bridge.answer("chatProcesses", () => ({
+    ...{ ok: true, busy: bridge.turns.has("a"), reviewing: true },
+    ...{ jobs: [], background: [] },
+  }));
+  turn.end("Done.");
+  await runningTurn("one");
+});
+
+test("waiting messages go one by one, each with the settings it was written under", async () => {
+  const turn = await turnWith("one");
+  setEffort("agent", "max");
+  await send("two");
+  assert.deepEqual(queue(), [`one: ${WAITS}`, `two: ${WAITS}`]);
+
+  turn.end("Done.");
+  const first = await runningTurn("one");
+  assert.deepEqual([first.request?.settings?.effort, queue()], ["high", [`two: ${WAITS}`]]);
+  first.end("Done.");
+  assert.equal((await runningTurn("two")).request?.settings?.effort, "max");
+  await until(() => drawn(".agent-during-work").hidden);
+});
+
+test("a message written between two turns takes its place behind those that wait", async () => {
+  const turn = await turnWith("one");
+  const letThrough = bridge.hold("chatOpen");
+  turn.end("Done.");
+  await send("two");
+  assert.deepEqual(queue(), [`one: ${WAITS}`, `two: ${WAITS}`]);
+  letThrough();
+  (await runningTurn("one")).end("Done.");
+  await runningTurn("two");
+});
+
+test("so does one written before the queue behind a schedule's turn has been handed on", async () => {
+  await openComposer({ coderChoiceId: "kimi:one" });
+  const turn = bridge.begin("a");
+  await send("one");
+  const letThrough = bridge.hold("chatProcesses");
+  turn.end("Done.");
+  await send("two");
+  assert.deepEqual(sent(), []);
+  letThrough();
+  (await runningTurn("one")).end("Done.");
+  await runningTurn("two");
+});
+
+test("after a stop the messages wait for the user, and Send now sets them going", async () => {
+  await turnWith("one", "two");
+  await person.click(drawn("#agentStopBtn"));
+  await becomes(toastText, "2 messages are still waiting in the chat. Press Send now on one to send it.");
+  assert.deepEqual([queue(), sent()], [["one: Not sent yet", "two: Not sent yet"], ["go"]]);
+
+  await person.click(queueButton(1, "send"));
+  (await runningTurn("two")).end("Done.");
+  await runningTurn("one");
+});
+
+test("after a failed turn the messages wait, and the failed one is not sent again", async () => {
+  (await turnWith("one")).end("", { ok: false, error: "The agent crashed." });
+  await becomes(queue, ["one: Not sent yet"]);
+  await refreshChatProcesses();
+  assert.deepEqual(sent(), ["go"]);
+});
+
+test("Send now stops the turn once and sends that message next; the others keep their order", async () => {
+  const turn = await turnWith("one", "two", "three");
+  stopSlowly();
+  await person.click(queueButton(2, "send"));
+  assert.deepEqual(queue(), ["three: Stopping the agent to send this", `one: ${WAITS}`, `two: ${WAITS}`]);
+  await person.click(queueButton(2, "send"));
+  assert.deepEqual([bridge.calls("chatStop").length, queueButton(0, "send").textContent], [1, "Sending"]);
+
+  turn.end("", STOPPED);
+  await runningTurn("three");
+  assert.deepEqual(queue(), [`one: ${WAITS}`, `two: ${WAITS}`]);
+});
+
+test("removing the message that is being steered to leaves the rest waiting", async () => {
+  const turn = await turnWith("one", "two");
+  stopSlowly();
+  await person.click(queueButton(0, "send"));
+  await person.click(queueButton(0, "remove"));
+  turn.end("", STOPPED);
+  await becomes(toastText, "1 message is still waiting in the chat. Press Send now on one to send it.");
+  assert.deepEqual([queue(), sent()], [["two: Not sent yet"], ["go"]]);
+});
+
+test("a stop that fails is told, and both Send now and the square can be pressed again", async () => {
+  await turnWith("one");
+  bridge.answer("chatStop", () => Promise.reject(new Error("broken")));
+  await person.click(queueButton(0, "send"));
+  await becomes(toastText, "Could not stop this chat's processes.");
+  assert.deepEqual([queue(), drawn("#agentStopBtn").disabled], [[`one: ${WAITS}`], false]);
+});
+
+test("the square is busy from the stop until the turn has ended, and live again in the next turn", async () => {
+  const turn = await turnWith();
+  stopSlowly();
+  await person.click(drawn("#agentStopBtn"));
+  await until(() => running.stopRequested.has("a"));
+  assert.deepEqual([drawn("#agentStopBtn").ariaLabel, document.activeElement], ["Stopping...", box()]);
+  turn.end("", STOPPED);
+  assert.equal(drawn("#agentStopBtn").hidden, true);
+  await startTurn("again");
+  assert.equal(drawn("#agentStopBtn").ariaLabel, "Stop answering");
+});
+
+test("a double click removes one message, and not the next one too", async () => {
+  await turnWith("one", "two");
+  await person.click(queueButton(0, "remove"));
+  await becomes(queue, [`two: ${WAITS}`]);
+  queueButton(0, "remove").dispatchEvent(new MouseEvent("click", { detail: 2 }));
+  assert.deepEqual(queue(), [`two: ${WAITS}`]);
+});
+
+test("Edit puts the message after what the box holds", async () => {
+  await turnWith("queued");
+  await person.type("begun ");
+  await person.click(queueButton(0, "edit"));
+  await person.type("!");
+  assert.deepEqual([box().value, queue()], ["begun\n\nqueued!", []]);
+});
+
+test("a row stays the same element while the answer streams", async () => {
+  const turn = await turnWith("one");
+  const [row] = queueRows();
+  queueButton(0, "edit").focus();
+  turn.stream("Looking at the cart.");
+  await frame();
+  turn.save({ ...user("and this"), joined: true });
+  await frame();
+  assert.deepEqual([queueRows()[0] === row, document.activeElement?.textContent], [true, "Edit"]);
+});
+
+test("Escape steers to a waiting message, or else stops; with Shift it does neither", async () => {
+  await turnWith("one");
+  await person.press("Shift+Escape");
+  assert.equal(bridge.calls("chatStop").length, 0);
+  await person.press("Escape");
+  await runningTurn("one");
+  await person.press("Escape");
+  await until(() => drawn("#agentStopBtn").hidden);
+  assert.deepEqual(
+    bridge.calls("chatStop").map(([{ intent }]) => intent),
+    ["steer", undefined],
+  );
+});
+
+test("Escape that closes a menu doesn't stop the answer", async () => {
+  await turnWith();
+  for (const chip of ["#agentModelBtn", "#agentModeBtn"]) {
+    await person.click(drawn(chip));
+    await person.press("Escape");
+  }
+  assert.equal(bridge.calls("chatStop").length, 0);
+});
+
+test("with Send right away, a message that can't join the turn steers it", async () => {
+  for (const coderChoiceId of ["kimi:one", "claude:opus"]) {
+    await openComposer({ coderChoiceId }, { switches: { agentSendNow: true } });
+    await startTurn();
+    await startTurn("instead");
+  }
+});
+
+async function joinedTurn() {
+  await openComposer();
+  bridge.answer("chatJoin", () => ({ ok: true }));
+  const turn = await startTurn();
+  await send("also");
+  assert.deepEqual(queue(), ["also: Sent"]);
+  return { turn, id: bridge.calls("chatJoin")[0]![0].id };
+}
+
+test("a joined message leaves the queue when the agent reads it, and is not sent again", async () => {
+  const { turn, id } = await joinedTurn();
+  bridge.tell("a", { kind: "message", message: user("also", { joined: true, sendId: id }), joinId: id });
+  assert.deepEqual(queue(), []);
+  turn.end("Done.");
+  await until(() => running.sendsInFlight.size === 0);
+  await refreshChatProcesses();
+  assert.deepEqual([sent(), queue()], [["go"], []]);
+});
+
+test("a joined message that the turn never read goes as the next turn", async () => {
+  const { turn, id } = await joinedTurn();
+  bridge.tell("a", { kind: "join-returned", id, reason: "ended" });
+  turn.end("Done.");
+  await runningTurn("also");
+});
+
+test("a joined message can be edited only when the agent gives it back", async () => {
+  await joinedTurn();
+  bridge.answer("chatJoinCancel", () => ({ ok: false, reason: "read" }));
+  await person.click(queueButton(0, "edit"));
+  await becomes(toastText, "The agent has already read this message.");
+  assert.deepEqual([box().value, queue()], ["", ["also: Sent"]]);
+
+  bridge.answer("chatJoinCancel", () => ({ ok: true }));
+  await person.click(queueButton(0, "edit"));
+  await until(() => box().value === "also");
+  assert.deepEqual(queue(), []);
+});
+
+test("a joined message that is taken back is not sent, though the user has left its chat meanwhile", async () => {
+  for (const [button, draft] of [
+    ["remove", ""],
+    ["edit", "also"],
+  ] as const) {
+    await joinedTurn();
+    bridge.answer("chatJoinCancel", () => ({ ok: true }));
+    const letThrough = bridge.hold("chatJoinCancel");
+    await person.click(queueButton(0, button));
+    await openChat("b");
+    letThrough();
+    await until(() => !outbox.handedOver.size);
+    assert.deepEqual([outbox.queued.size, box().value, draftOf("a").text], [0, "", draft]);
+  }
+});
+
+test("the queue behind a turn that began elsewhere goes on, also off screen, but not after a failure", async () => {
+  await openComposer({ coderChoiceId: "kimi:one" });
+  let turn = bridge.begin("a");
+  await send("one");
+  turn.end("", { ok: false, error: "No." });
+  await refreshChatProcesses();
+  assert.deepEqual([sent(), queue()], [[], ["one: Not sent yet"]]);
+
+  turn = bridge.begin("a");
+  await openChat("b");
+  turn.end("Done.");
+  await runningTurn("one");
+  assert.deepEqual(saved(), ["one"]);
+});
+
+test("a job keeps the square up, a failed read leaves it there, and Escape stops it only from the composer", async () => {
+  await openComposer();
+  const job = {
+    key: "dev",
+    status: "running",
+    startedAt: 1,
+    lastOutputAt: 1,
+    deadlineAt: 0,
+    ready: true,
+  } as const;
+  bridge.answer("chatProcesses", () => ({
+    ok: true,
+    busy: false,
+    reviewing: false,
+    jobs: [job],
+    background: [],
+  }));
+  await until(() => !processPoll.pending);
+  await refreshChatProcesses();
+  bridge.answer("chatProcesses", () => Promise.reject(new Error("broken")));
+  await refreshChatProcesses();
+  assert.deepEqual(
+    [drawn("#agentStopBtn").hidden, drawn("#agentStopBtn").ariaLabel],
+    [false, "Stop process"],
+  );
+
+  box().blur();
+  await person.press("Escape");
+  assert.equal(bridge.calls("chatStop").length, 0);
+  box().focus();
+  await person.press("Escape");
+  assert.equal(bridge.calls("chatStop").length, 1);
+});
+
+test("a turn whose end was missed is ended by the poll, once it has been quiet for a while", async () => {
+  await openComposer();
+  bridge.begin("a");
+  bridge.turns.clear();
+  await refreshChatProcesses();
+  assert.equal(drawn("#agentStopBtn").hidden, false);
+  Object.assign(running.streamingByChat.get("a")!, { startedAt: 1, lastEventAt: 1 });
+  await refreshChatProcesses();
+  await until(() => drawn("#agentStopBtn").hidden);
+});
+
+test("a waiting message goes to the agent it was written for, and the composer keeps what was chosen since", async () => {
+  await openComposer({ coderChoiceId: "kimi:one" });
+  const turn = await startTurn();
+  const pick = (id: string) => pickModel("agent", listedChoices().find((choice) => choice.id === id)!);
+  pick("codex:big");
+  await send("for Codex");
+  pick("claude:haiku");
+  turn.end("Done.");
+
+  const second = await runningTurn("for Codex");
+  assert.equal(second.request?.settings?.coderChoiceId, "codex:big");
+  second.end("Done.");
+  await until(() => running.sendsInFlight.size === 0 && outbox.betweenTurns.size === 0);
+  await startTurn("for Claude");
+  assert.equal(bridge.turns.get("a")?.request?.settings?.coderChoiceId, "claude:haiku");
+  assert.match(drawn("#agentModelBtn").textContent, /Haiku/);
+});

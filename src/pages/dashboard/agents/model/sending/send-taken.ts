@@ -1,0 +1,48 @@
+/** What becomes of a message that is ready: a turn of its own, a place in the queue, or a part of the running turn. */
+import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
+import { switches } from "../../../../shared/switches.ts";
+import type { ShownChat } from "../chats/selection.ts";
+import { announce } from "../view-events.ts";
+import { askAside, canAskAside, isPlainQuestion } from "./ask-aside.ts";
+import { canJoinLive, joinRunning } from "./join-turn.ts";
+import { outbox } from "./outbox.ts";
+import { enqueue, findQueued, nextQueued } from "./queue.ts";
+import { runTurns } from "./run-turns.ts";
+import { isAnswering, isJobWaiting, queueIsHeld } from "./send-state.ts";
+import { steerTo } from "./stop-answering.ts";
+import type { ComposerMessage } from "./unsent.ts";
+
+/** Sends a message to the chat on screen, or puts it in its queue. The box is left alone. */
+export async function sendTaken(
+  space: ProjectSpace,
+  chat: NonNullable<ShownChat>,
+  message: ComposerMessage,
+): Promise<void> {
+  const othersGoFirst = nextQueued(chat.id) && !queueIsHeld(chat.id);
+  if (!isAnswering(chat.id) && !othersGoFirst) return runTurns(space, chat, message);
+
+  // Queued before anything else is tried, so an attempt that fails or hangs leaves it there.
+  enqueue(chat.id, message);
+  announce({ kind: "message-placed", chatId: chat.id });
+  if (!isAnswering(chat.id)) return;
+  if (isJobWaiting(chat.id)) await sendPastJob(space, chat, message);
+  else if (canJoinLive(chat))
+    await (canAskAside(message) && isPlainQuestion(message) ? askAside : joinRunning)(space, chat, message);
+  else if (switches.agentSendNow) await steerTo(chat.id, message);
+  else if (canAskAside(message)) await askAside(space, chat, message);
+}
+
+/** The job keeps running; only the turn that waits on it ends. */
+async function sendPastJob(
+  space: ProjectSpace,
+  chat: { id: string },
+  message: ComposerMessage,
+): Promise<void> {
+  outbox.jobSending.add(chat.id);
+  announce({ kind: "job-send", chatId: chat.id });
+  await window.zpAgent.chatRelease({ chatId: chat.id }).catch(() => {});
+  outbox.jobSending.delete(chat.id);
+  if (!findQueued(chat.id, message.id)) return;
+  if (isAnswering(chat.id)) announce({ kind: "steer-dropped", chatId: chat.id });
+  else await runTurns(space, chat, message);
+}

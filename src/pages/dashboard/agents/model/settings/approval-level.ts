@@ -1,0 +1,58 @@
+/** How the agent's actions are approved. */
+
+import type { ChatAddress } from "../../../../../common/contract/records/chat.ts";
+import type { ApprovalLevel } from "../../../../../common/contract/records/clis.ts";
+import { LABELS, nameOf, normalizeLevel } from "../../../../../common/rules/approvals/agent-approvals.ts";
+import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
+import { readStored, writeStored } from "../../../../shared/page-store.ts";
+import { activeChatRecord, activeSpace, type ShownChat } from "../chats/selection.ts";
+import { answerWithin } from "../late-answers.ts";
+import { flashNote } from "../notes.ts";
+import { redraw } from "../redraw.ts";
+import { isAnswering } from "../sending/send-state.ts";
+import { writeChatSettings } from "./chat-settings.ts";
+import { pickedModel } from "./composer-settings.ts";
+
+const LAST_APPROVAL_KEY = "tamsel.agent.lastApprovalLevel";
+const ANSWER_TIMEOUT_MS = 5000;
+
+export function composerCli(chat: ShownChat): string {
+  return cliOf(pickedModel(chat, "agent"));
+}
+
+/** The level that was asked for, whether or not the agent offers it. */
+export function currentApprovalLevel(chat: ShownChat): ApprovalLevel {
+  return normalizeLevel(chat?.approvalLevel ?? readStored(LAST_APPROVAL_KEY));
+}
+
+/** No message carries the level, so a save that fails must not leave the button promising it. */
+export async function setApprovalLevel(approvalLevel: ApprovalLevel): Promise<void> {
+  writeStored(LAST_APPROVAL_KEY, approvalLevel);
+  redraw.composer();
+  const chat = activeChatRecord();
+  const space = activeSpace();
+  if (!chat || !space) return;
+
+  const address = { repoPath: space.path, chatId: chat.id };
+  const before = currentApprovalLevel(chat);
+  const agent = nameOf(composerCli(chat));
+  writeChatSettings(chat.id, { approvalLevel });
+  const answer = await answerWithin(
+    ANSWER_TIMEOUT_MS,
+    window.zpAgent.chatSetModels({ ...address, approvalLevel }),
+  );
+  if (answer?.ok) {
+    if (isAnswering(chat.id)) flashNote(`From your next message, ${agent} runs on ${LABELS[approvalLevel]}.`);
+    return;
+  }
+  flashNote(`Could not change the approval level. ${answer?.error ?? "Try again."}`, "error");
+  writeChatSettings(chat.id, { approvalLevel: (await savedLevel(address)) ?? before });
+}
+
+async function savedLevel(address: ChatAddress): Promise<ApprovalLevel | undefined> {
+  const answer = await answerWithin(
+    ANSWER_TIMEOUT_MS,
+    window.zpAgent.chatOpen({ ...address, exchangeLimit: 1 }),
+  );
+  return answer?.ok ? answer.chat.approvalLevel : undefined;
+}

@@ -1,0 +1,213 @@
+import { CATALOG } from "../../../../../../test/pages/agents/bridge.ts";
+import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
+import { assert, person, test, until } from "../../../../../../test/pages/harness.ts";
+import type { ChatRecord } from "../../../../../common/contract/records/chat.ts";
+import { MODEL_PREFS_KEY } from "../../../../../common/rules/clis/agent-model-prefs.ts";
+import {
+  answerModels,
+  becomes,
+  box,
+  drawn,
+  MODELS,
+  openComposer,
+  openWelcome,
+  send,
+  startTurn,
+} from "../../composer/composer.fixture.ts";
+import { loadChat } from "../chats/chat-loading.ts";
+import { createUntitledAgent } from "../chats/new-chat.ts";
+import { composerSettings } from "./composer-settings.ts";
+import { loadModelCatalog, reloadModelCatalog } from "./model-catalog.ts";
+import { catalog, choiceFor } from "./model-choices.ts";
+import { pickModel, setEffort, setMode, setSpeed } from "./settings-changes.ts";
+
+const chip = () => drawn("#agentModelBtn").ariaLabel;
+const lastModels = (values: object) => ({ tamsel_agent_last_models: JSON.stringify(values) });
+const menuRows = () => [...document.querySelectorAll<HTMLElement>(".t-menu:not(.is-closing) .t-menu__item")];
+
+test("the chip shows what the chat's next turn will really run with", async () => {
+  const cases: [Partial<ChatRecord>, string][] = [
+    [{}, "Opus 5, High"],
+    // Made before the first list of models was there.
+    [{ coderChoiceId: "" }, "Opus 5, High"],
+    [{ effort: "xhigh", coderChoiceId: "claude:sonnet" }, "Sonnet 5, High"],
+    [{ effort: "ultra" }, "Opus 5, Ultra (Ultracode)"],
+    [{ effort: "max", coderChoiceId: "claude:haiku" }, "Haiku 4.5"],
+    [{ effort: "max", coderChoiceId: "claude:fable" }, "Fable, Max"],
+  ];
+  for (const [settings, wanted] of cases) {
+    await openComposer(settings, { stored: lastModels({ effort: "low" }) });
+    assert.equal(chip(), `Agent: ${wanted}`);
+    assert.equal(drawn("#agentComposer").matches(".is-top-effort"), wanted.endsWith("(Ultracode)"));
+  }
+});
+
+test("a message leaves the chat's level alone on a model without levels, and keeps Auto as Auto", async () => {
+  await openComposer({ coderChoiceId: "claude:haiku", effort: "max", fast: true });
+  assert.deepEqual(["effort" in composerSettings(), composerSettings().fast], [false, false]);
+  await openComposer({ coderAuto: true });
+  assert.deepEqual([composerSettings().coderChoiceId, composerSettings().coderAuto], ["claude:auto", true]);
+});
+
+test("a read that began before a change doesn't bring the old settings back", async () => {
+  await openComposer();
+  const stale = structuredClone(bridge.chats.get("a")!);
+  bridge.answer("chatOpen", () => ({ ok: true, chat: stale }));
+  const letThrough = bridge.hold("chatOpen");
+  const reading = loadChat("a", { live: true });
+  pickModel("agent", choiceFor("codex:big")!);
+  setEffort("agent", "low");
+  letThrough();
+  await reading;
+  assert.equal(chip(), "Agent: Big 6, Low");
+});
+
+test("another agent clears the pinned login, and a model without the speed turns it off", async () => {
+  await openComposer({ accountId: "work", fast: true });
+  const onDisk = () => [bridge.chats.get("a")!.accountId, bridge.chats.get("a")!.fast];
+  pickModel("agent", choiceFor("claude:sonnet")!);
+  await becomes(onDisk, ["work", false]);
+  pickModel("agent", choiceFor("codex:big")!);
+  await becomes(onDisk, ["", false]);
+});
+
+test("a chat not made yet starts on the model last used, or on what the preferences say", async () => {
+  const cases: [last: string, prefs: object, wanted: string][] = [
+    ["codex:small", {}, "Small 6, Low"],
+    ["grok:gone", {}, "Opus 5, Low"],
+    ["codex:small", { newAgent: "default" }, "Big 6, High"],
+    ["codex:small", { disabledClis: ["codex", "claude"] }, "Kimi One, High"],
+  ];
+  for (const [coderChoiceId, prefs, wanted] of cases) {
+    const stored = {
+      ...lastModels({ coderChoiceId, effort: "low" }),
+      [MODEL_PREFS_KEY]: JSON.stringify(prefs),
+    };
+    await openWelcome({ stored });
+    assert.equal(chip(), `Agent: ${wanted}`);
+  }
+});
+
+test("what is picked before the first chat makes that chat; the next one starts without its speed", async () => {
+  await openWelcome();
+  pickModel("agent", choiceFor("codex:big")!);
+  setEffort("agent", "xhigh");
+  setSpeed("agent", "ultrafast");
+  setMode("planner");
+  await send("first");
+  await until(() => bridge.turns.size === 1);
+  await createUntitledAgent();
+  const made = bridge
+    .calls("chatCreate")
+    .map(([chat]) => [chat.coderChoiceId, chat.effort, chat.ultrafast, chat.mode]);
+  assert.deepEqual(made, [
+    ["codex:big", "xhigh", true, "planner"],
+    ["codex:big", "xhigh", false, "planner"],
+  ]);
+});
+
+test("new defaults replace a pick for the chat not made yet; hiding a model doesn't", async () => {
+  await openWelcome({ stored: { [MODEL_PREFS_KEY]: '{"newAgent":"default"}' } });
+  pickModel("agent", choiceFor("codex:small")!);
+  const change = (prefs: object) => {
+    localStorage.setItem(MODEL_PREFS_KEY, JSON.stringify({ newAgent: "default", ...prefs }));
+    window.dispatchEvent(new Event("tamsel:model-prefs-changed"));
+  };
+  change({ hidden: ["claude:haiku"] });
+  assert.match(chip()!, /Small 6/);
+  change({ disabledClis: ["codex"] });
+  assert.match(chip()!, /Opus 5/);
+});
+
+test("no new chat starts on an agent that is switched off", async () => {
+  await openComposer({}, { stored: { [MODEL_PREFS_KEY]: '{"disabledClis":["claude"]}' } });
+  assert.equal((await createUntitledAgent())?.coderChoiceId, "codex:big");
+  localStorage.setItem(MODEL_PREFS_KEY, '{"disabledClis":["claude","codex","kimi"]}');
+  assert.equal(await createUntitledAgent(), undefined);
+  assert.equal(toastText(), "Enable an agent type in Settings > Models before starting a new chat.");
+});
+
+test("the saved list shows while the live one is read; a read is shared, and not repeated at once", async () => {
+  await openWelcome();
+  catalog.choices = [];
+  bridge.reset();
+  bridge.answer("listSavedModels", () => ({ ok: true, ...CATALOG, choices: MODELS.slice(3) }));
+  const letThrough = bridge.hold("listModels");
+  const reads = [reloadModelCatalog(), loadModelCatalog()];
+  assert.equal(chip(), "Agent: Loading models");
+  await becomes(chip, "Agent: Big 6, High");
+
+  // The live list no longer has the model that was picked meanwhile.
+  pickModel("agent", choiceFor("kimi:one")!);
+  letThrough();
+  await Promise.all(reads);
+  await loadModelCatalog();
+  assert.deepEqual([bridge.calls("listModels").length, composerSettings().coderChoiceId], [1, "kimi:one"]);
+});
+
+test("a failed read keeps the list in use, and the main process's word that models changed reads again", async () => {
+  await openComposer();
+  bridge.answer("listModels", () => Promise.reject(new Error("broken")));
+  await reloadModelCatalog();
+  assert.deepEqual([catalog.error, catalog.choices.length], ["Could not load models.", MODELS.length]);
+  answerModels(MODELS.slice(0, 2));
+  bridge.push("onModelsChanged", { models: [] });
+  await until(() => catalog.choices.length === 2);
+});
+
+test("Shift+Tab steps through the model's levels and wraps; without levels it moves the focus", async () => {
+  await openComposer({ coderChoiceId: "kimi:one" });
+  for (const wanted of ["Max", "Low"]) {
+    await person.press("Shift+Tab");
+    assert.equal(chip(), `Agent: Kimi One, ${wanted}`);
+  }
+  await openComposer({ coderChoiceId: "claude:haiku" });
+  await person.press("Shift+Tab");
+  assert.notEqual(document.activeElement, box());
+});
+
+test("the mode is chosen in its menu and saved; with its switch off every chat builds", async () => {
+  await openComposer();
+  await person.click(drawn("#agentModeBtn"));
+  await person.click(menuRows()[1]!);
+  await until(() => bridge.chats.get("a")!.mode === "planner");
+  assert.equal(drawn("#agentModeBtn").textContent, "Planner");
+
+  await openComposer({ mode: "planner" }, { switches: { agentModePicker: false } });
+  assert.deepEqual([drawn("#agentModeBtn").hidden, composerSettings().mode], [true, "build"]);
+});
+
+async function chooseApproval(place: number): Promise<void> {
+  await person.click(drawn("#agentApprovalBtn"));
+  await person.click(menuRows()[place]!);
+}
+
+const approval = () => drawn("#agentApprovalBtn").textContent;
+
+test("an approval level chosen in mid-turn says when it begins to count", async () => {
+  await openComposer({}, { switches: { agentApprovalPicker: true } });
+  await startTurn();
+  await chooseApproval(1);
+  await becomes(toastText, "From your next message, Claude runs on Approve for me.");
+  assert.deepEqual([approval(), bridge.chats.get("a")!.approvalLevel], ["Approve for me", "auto"]);
+});
+
+test("an approval level that could not be saved is not left on the button", async () => {
+  await openComposer({}, { switches: { agentApprovalPicker: true } });
+  bridge.answer("chatSetModels", () => ({ ok: false, error: "The disk is full." }));
+  await chooseApproval(0);
+  await becomes(toastText, "Could not change the approval level. The disk is full.");
+  await becomes(approval, "Full access");
+});
+
+test("an agent that can't ask shows full access, whatever the chat stores", async () => {
+  await openComposer(
+    { coderChoiceId: "agy:one", approvalLevel: "ask" },
+    { switches: { agentApprovalPicker: true } },
+  );
+  await person.click(drawn("#agentApprovalBtn"));
+  assert.deepEqual(
+    [approval(), menuRows().map((row) => row.ariaDisabled)],
+    ["Full access", ["true", "true", null]],
+  );
+});

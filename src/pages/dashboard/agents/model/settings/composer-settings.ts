@@ -1,0 +1,123 @@
+/** What the next message runs with: the settings of a pane's chat, or of the chat that the message will make. */
+
+import type { ComposerSettings } from "../../../../../common/contract/records/chat.ts";
+import type { EffortLevel, ListedModel } from "../../../../../common/contract/records/clis.ts";
+import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
+import { isAutoId, middleLevel } from "../../../../../common/rules/clis/agent-model-prefs.ts";
+import { nearestEffort } from "../../../../../common/rules/clis/effort-levels.ts";
+import { activeChatRecord, type ShownChat } from "../chats/selection.ts";
+import { readLastModels } from "./last-models.ts";
+import { choiceFor, effortInfo, listedChoices, pickerIdOf, type Role } from "./model-choices.ts";
+import { readReviewerModel } from "./model-memory.ts";
+import { newChatChoices, newChatCoderId, usualCoderId } from "./new-chat-defaults.ts";
+import { currentMode } from "./output-mode.ts";
+
+export type Speed = "standard" | "fast" | "ultrafast";
+
+/** One role as a run would read it. While review is off, the reviewer's is what turning it on would give. */
+export interface RoleState {
+  role: Role;
+  on: boolean;
+  choiceId: string;
+  choice: ListedModel | undefined;
+  levels: EffortLevel[];
+  /** Empty for a model without levels. */
+  effort: EffortLevel | "";
+  /** It runs at the level that also spreads the work over several agents. */
+  isTop: boolean;
+  speed: Speed;
+}
+
+/** Where each role's settings stand in a chat. */
+export const ROLE_FIELDS = {
+  agent: { model: "coderChoiceId", effort: "effort", fast: "fast", ultrafast: "ultrafast" },
+  reviewer: {
+    model: "reviewerChoiceId",
+    effort: "reviewerEffort",
+    fast: "reviewerFast",
+    ultrafast: "reviewerUltrafast",
+  },
+} as const;
+
+/**
+ * The focused pane's settings, or a given chat's. The login and the approval level are saved on the chat, and travel with
+ * no message.
+ */
+export function composerSettings(chat = activeChatRecord()): Partial<ComposerSettings> {
+  const coder = pickedModel(chat, "agent");
+  const reviewer = pickedModel(chat, "reviewer");
+  const effort = currentEffort(chat, "agent", coder);
+  const speed = currentSpeed(chat, "agent", coder);
+  const reviewerSpeed = currentSpeed(chat, "reviewer", reviewer);
+  return {
+    coderChoiceId: coder,
+    reviewerChoiceId: reviewer,
+    coderAuto: isAutoId(coder),
+    reviewerAuto: isAutoId(reviewer),
+    // Left out for a model without levels, so that the chat keeps its level for a later model.
+    ...(effort && { effort }),
+    reviewerEffort: currentEffort(chat, "reviewer", reviewer),
+    fast: speed === "fast",
+    reviewerFast: reviewerSpeed === "fast",
+    ultrafast: speed === "ultrafast",
+    reviewerUltrafast: reviewerSpeed === "ultrafast",
+    mode: currentMode(chat),
+  };
+}
+
+/** For the reviewer, empty while review is off. */
+export function pickedModel(chat: ShownChat, role: Role): string {
+  if (role === "reviewer") return chat ? pickerIdOf(chat, role) : newChatChoices().reviewerChoiceId;
+  // A chat that was made before the first list of models came has none of its own.
+  return chat ? pickerIdOf(chat, role) || usualCoderId() : newChatCoderId();
+}
+
+/** A role as the focused pane has it, which is what menus and keys act on. */
+export function activeRole(role: Role): RoleState {
+  return roleState(activeChatRecord(), role);
+}
+
+export function roleState(chat: ShownChat, role: Role): RoleState {
+  const picked = pickedModel(chat, role);
+  const on = role === "agent" || picked !== "";
+  const choiceId = on ? picked : reviewerModelFor(pickedModel(chat, "agent"));
+  const { effortLevels, topEffort } = effortInfo(choiceId);
+  const effort = currentEffort(chat, role, choiceId);
+  return {
+    role,
+    on,
+    choiceId,
+    choice: choiceFor(choiceId),
+    levels: effortLevels,
+    effort,
+    isTop: on && effort !== "" && effort === topEffort,
+    speed: currentSpeed(chat, role, choiceId),
+  };
+}
+
+/** The stored level as this model has it. The level last used never fills in for a chat's own empty one. */
+export function currentEffort(chat: ShownChat, role: Role, choiceId: string): EffortLevel | "" {
+  const { effortLevels, defaultEffort } = effortInfo(choiceId);
+  if (!effortLevels.length) return "";
+  const stored = (chat ?? readLastModels())[ROLE_FIELDS[role].effort];
+  return stored ? nearestEffort(stored, effortLevels) : defaultEffort || middleLevel(effortLevels);
+}
+
+/** The stored speed, when this model has it. */
+export function currentSpeed(chat: ShownChat, role: Role, choiceId: string): Speed {
+  const choice = choiceFor(choiceId);
+  const stored = chat ?? newChatChoices();
+  if (choice?.ultrafast && stored[ROLE_FIELDS[role].ultrafast]) return "ultrafast";
+  return choice?.fast && stored[ROLE_FIELDS[role].fast] ? "fast" : "standard";
+}
+
+/** The reviewer offered while review is off: the one chosen last, or a second opinion from another agent. */
+function reviewerModelFor(agentChoiceId: string): string {
+  const offered = listedChoices();
+  const remembered = readReviewerModel();
+  const reviewer =
+    offered.find(({ id }) => id === remembered) ??
+    offered.find(({ cli }) => cli !== cliOf(agentChoiceId)) ??
+    offered[0];
+  return reviewer?.id ?? "";
+}

@@ -1,0 +1,101 @@
+/** The view's copy of the model catalogue. A live read takes seconds, so the list of the last run shows first. */
+import type { Answer } from "../../../../../common/contract/answers.ts";
+import type { ModelCatalog } from "../../../../../common/contract/records/clis.ts";
+import { viewIsShown } from "../frame.ts";
+import { answerWithin } from "../late-answers.ts";
+import { redraw } from "../redraw.ts";
+import { redrawLimitOffers } from "./logins.ts";
+import { catalog, noAgentInstalled } from "./model-choices.ts";
+
+const READ_GAP_MS = 30_000;
+/** A read starts every CLI, so a view that is only looked at asks far less often than one that is used. */
+const UNASKED_READ_MS = 600_000;
+export const READ_TIMEOUT_MS = 60_000;
+const SAVED_AGAIN_MS = 500;
+
+type CatalogAnswer = Answer<ModelCatalog> | undefined;
+
+/** One read at a time, shared by all who ask, and none soon after the last. */
+export function loadModelCatalog(): Promise<void> {
+  const recent = catalog.readAt !== null && Date.now() - catalog.readAt < READ_GAP_MS;
+  if (!recent) catalog.request ??= readCatalog();
+  return catalog.request ?? Promise.resolve();
+}
+
+/** Reads at once, however recent the last read is. */
+export function reloadModelCatalog(): Promise<void> {
+  catalog.readAt = null;
+  return loadModelCatalog();
+}
+
+/** Keeps the list fresh while somebody can see it. */
+export function bindModelCatalogRefresh(): void {
+  const refresh = () => {
+    if (viewIsShown()) void loadModelCatalog();
+  };
+  const outdated = () => {
+    catalog.readAt = null;
+    refresh();
+  };
+  setInterval(refresh, UNASKED_READ_MS);
+  window.addEventListener("focus", refresh);
+  window.addEventListener("online", refresh);
+  new MutationObserver(refresh).observe(document.body, { attributeFilter: ["class"] });
+  window.addEventListener("tamsel:agents-rechecked", outdated);
+  window.zpAgent.onModelsChanged(outdated);
+  // An install that set-up began may end while the view says that there is no agent.
+  let installed = 0;
+  window.zpAgent.onInstallState(({ rows }) => {
+    const before = installed;
+    installed = Object.values(rows).filter(({ status }) => status === "installed").length;
+    if (installed > before) void Promise.resolve(catalog.request).then(outdated);
+  });
+  window.addEventListener("tamsel:model-catalog", (event) => {
+    const listed = (event as CustomEvent<{ catalog: CatalogAnswer }>).detail.catalog;
+    if (!usableModelCatalog(listed)) return;
+    catalog.readAt = Date.now();
+    applyModelCatalog(listed);
+  });
+}
+
+async function readCatalog(): Promise<void> {
+  catalog.loading = true;
+  catalog.error = "";
+  redraw.composer();
+  const reading = answerWithin(READ_TIMEOUT_MS, window.zpAgent.listModels());
+  if (!catalog.choices.length) catalog.firstList = showSavedModelCatalog();
+
+  const listed = await reading;
+  if (usableModelCatalog(listed)) {
+    applyModelCatalog(listed);
+    for (const [cli, { phase }] of catalog.refreshes)
+      if (phase === "failed" || phase === "missing") catalog.refreshes.delete(cli);
+  } else catalog.error = "Could not load models.";
+  catalog.loading = false;
+  catalog.readAt = Date.now();
+  catalog.request = null;
+  redraw.composer();
+}
+
+/** On a first launch there is none until the live read has found the CLIs, which is long before the last has answered. */
+async function showSavedModelCatalog(): Promise<void> {
+  while (catalog.loading && !catalog.choices.length) {
+    const saved = await window.zpAgent.listSavedModels().catch(() => undefined);
+    if (usableModelCatalog(saved) && !catalog.choices.length) applyModelCatalog(saved);
+    else await new Promise((resolve) => setTimeout(resolve, SAVED_AGAIN_MS));
+  }
+}
+
+export function usableModelCatalog(listed: CatalogAnswer): listed is { ok: true } & ModelCatalog {
+  return listed?.ok === true && listed.choices.length > 0;
+}
+
+export function applyModelCatalog({ choices, effortByCli, installed, checks }: ModelCatalog): void {
+  const hadNoAgent = noAgentInstalled();
+  Object.assign(catalog, { choices, effortByCli, installed, checks });
+  for (const choice of choices) catalog.effortLadders.set(choice.id, choice);
+  // The conversation's empty screen says whether there is an agent to talk to.
+  if (noAgentInstalled() === hadNoAgent) redraw.composer();
+  else redraw.all();
+  redrawLimitOffers();
+}

@@ -1,0 +1,96 @@
+/** What the view's copy of the model catalogue says. */
+
+import type { ComposerSettings } from "../../../../../common/contract/records/chat.ts";
+import type { EffortLadder, ListedModel, ModelCatalog } from "../../../../../common/contract/records/clis.ts";
+import { type AgentCli, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
+import { type ModelPrefs, read, visibleChoices } from "../../../../../common/rules/clis/agent-model-prefs.ts";
+import { readStored, writeStored } from "../../../../shared/page-store.ts";
+import { ownState } from "../own-state.ts";
+
+export type Role = "agent" | "reviewer";
+
+const NO_LADDER: EffortLadder = { effortLevels: [], defaultEffort: "", topEffort: "" };
+const LONG_CONTEXT = /\s*\(1M\)\s*$/i;
+/** Model ids that are plain words, for a chat whose model the catalogue doesn't list. */
+const NAMED_MODELS = ["opus", "sonnet", "fable", "haiku", "auto"];
+
+/** How the last Refresh of one agent's models went. */
+export type ModelRefresh =
+  { phase: "checking" | "failed" | "missing" } | { phase: "read"; added: number; isFirstList: boolean };
+
+export const catalog = ownState(() => ({
+  choices: [] as ListedModel[],
+  loading: false,
+  error: "",
+  /** Of every model listed since the page loaded, by choice id. */
+  effortLadders: new Map<string, EffortLadder>(),
+  effortByCli: {} as Partial<ModelCatalog["effortByCli"]>,
+  installed: {} as ModelCatalog["installed"],
+  checks: {} as ModelCatalog["checks"],
+  refreshes: new Map<AgentCli, ModelRefresh>(),
+  /** The read that is under way. */
+  request: null as Promise<void> | null,
+  /** There are choices, if only those of the last run, or the read that should bring them is over. */
+  firstList: null as Promise<void> | null,
+  readAt: null as number | null,
+}));
+
+export function choiceFor(choiceId: string): ListedModel | undefined {
+  return catalog.choices.find((choice) => choice.id === choiceId);
+}
+
+export function modelPrefs(): ModelPrefs {
+  return read({ getItem: readStored, setItem: writeStored });
+}
+
+/** The models that a chat can run on, on this computer. */
+export function runnableChoices(): ListedModel[] {
+  return catalog.choices.filter(({ available }) => available);
+}
+
+/** What the model list shows. A hidden model stays while it is the one in use. */
+export function listedChoices(keepId = ""): ListedModel[] {
+  return visibleChoices(runnableChoices(), modelPrefs(), [keepId]);
+}
+
+/** The agents that are worth installing, as words: "one, two or three". */
+export function supportedAgents(): string {
+  const labels = catalog.choices.map(({ cliLabel }) => cliLabel);
+  const names = [...new Set(labels)];
+  const last = names.pop() ?? "a coding agent";
+  return names.length ? `${names.join(", ")} or ${last}` : last;
+}
+
+/** None that can run a chat. False while no list is held, so nobody is told to install an agent they may have. */
+export function noAgentInstalled(): boolean {
+  return catalog.choices.length > 0 && runnableChoices().length === 0;
+}
+
+/** A model that left the catalogue keeps its CLI's ladder, because its runs still receive a level. */
+export function effortInfo(choiceId: string): EffortLadder {
+  const cli = cliOf(choiceId);
+  return catalog.effortLadders.get(choiceId) ?? (cli ? catalog.effortByCli[cli] : undefined) ?? NO_LADDER;
+}
+
+/** With Auto on, the saved model is only Auto's latest choice. Sent back, it would count as picked by hand. */
+export function pickerIdOf(chat: ComposerSettings, role: Role): string {
+  const [saved, auto] =
+    role === "agent" ? [chat.coderChoiceId, chat.coderAuto] : [chat.reviewerChoiceId, chat.reviewerAuto];
+  return saved && auto ? `${cliOf(saved)}:auto` : saved;
+}
+
+export function shortModelLabel(choice: ListedModel | undefined, choiceId: string): string {
+  const label = choice?.selectedLabel || choice?.label || unlistedLabel(choiceId);
+  return label.replace(LONG_CONTEXT, "").trim() || label;
+}
+
+/** The note after a model's name in the list. */
+export function modelVendor(choice: ListedModel): string {
+  if (choice.auto) return "Tamsel picks for you";
+  return LONG_CONTEXT.test(choice.label) ? "1M context" : "";
+}
+
+function unlistedLabel(choiceId: string): string {
+  const model = choiceId.slice(choiceId.indexOf(":") + 1);
+  return NAMED_MODELS.includes(model) ? model.charAt(0).toUpperCase() + model.slice(1) : model;
+}

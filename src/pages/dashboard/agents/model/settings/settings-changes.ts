@@ -1,0 +1,116 @@
+/** The changes the composer's controls make. Each is remembered for new chats, and saved on the chat on screen. */
+
+import type { ComposerSettings } from "../../../../../common/contract/records/chat.ts";
+import type { EffortLevel, ListedModel } from "../../../../../common/contract/records/clis.ts";
+import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
+import { isAutoId } from "../../../../../common/rules/clis/agent-model-prefs.ts";
+import { productEvent } from "../../../../shared/product-events.ts";
+import { addressOf } from "../chats/listed-chats.ts";
+import { activeChatRecord, activeSpace, chatRecordOf } from "../chats/selection.ts";
+import { redraw } from "../redraw.ts";
+import { writeChatSettings } from "./chat-settings.ts";
+import {
+  activeRole,
+  composerSettings,
+  currentSpeed,
+  pickedModel,
+  ROLE_FIELDS,
+  type Speed,
+} from "./composer-settings.ts";
+import { saveLastModels } from "./last-models.ts";
+import { pickerIdOf, type Role } from "./model-choices.ts";
+import { rememberModelPick, rememberRecentModel, rememberReviewerModel } from "./model-memory.ts";
+import { newChatChoices } from "./new-chat-defaults.ts";
+import { resolveMode } from "./output-mode.ts";
+
+/** A pick in the model list. The stored level stays, and shows as the nearest one the new model has. */
+export function pickModel(role: Role, choice: ListedModel): void {
+  const before = activeRole(role);
+  // The one it replaces too, so that going back is one pick.
+  rememberRecentModel(before.choiceId);
+  rememberRecentModel(choice.id);
+  rememberModelPick(choice.id);
+  if (role === "reviewer") rememberReviewerModel(choice.id);
+  redraw.composer();
+  if (!before.on) return;
+
+  applyComposerModels({ [ROLE_FIELDS[role].model]: choice.id });
+  // Cursor's levels are its models, so the pick names the level.
+  if (choice.cli === "cursor" && choice.defaultEffort) setEffort(role, choice.defaultEffort);
+  if (currentSpeed(activeChatRecord(), role, choice.id) !== before.speed) setSpeed(role, "standard");
+}
+
+function applyComposerModels({
+  coderChoiceId = pickedModel(activeChatRecord(), "agent"),
+  reviewerChoiceId = pickedModel(activeChatRecord(), "reviewer"),
+}): void {
+  const models = { coderChoiceId, reviewerChoiceId };
+  saveLastModels(models);
+  const chat = activeChatRecord();
+  if (!chat) Object.assign(newChatChoices(), models);
+  // A login belongs to one agent.
+  const otherAgent = chat && cliOf(chat.coderChoiceId) !== cliOf(coderChoiceId);
+  saveComposerSettings({
+    ...models,
+    coderAuto: isAutoId(coderChoiceId),
+    reviewerAuto: isAutoId(reviewerChoiceId),
+    ...(otherAgent && { accountId: "" }),
+  });
+  redraw.lists();
+}
+
+export function setEffort(role: Role, effort: EffortLevel): void {
+  const values = { [ROLE_FIELDS[role].effort]: effort };
+  saveLastModels(values);
+  saveComposerSettings(values);
+}
+
+export function setSpeed(role: Role, speed: Speed): void {
+  const { fast, ultrafast } = ROLE_FIELDS[role];
+  const values = { [fast]: speed === "fast", [ultrafast]: speed === "ultrafast" };
+  if (!activeChatRecord()) Object.assign(newChatChoices(), values);
+  saveComposerSettings(values);
+}
+
+/** An empty id turns review off. */
+export function setReview(reviewerChoiceId: string, effort: EffortLevel | "" = ""): void {
+  if (reviewerChoiceId !== pickedModel(activeChatRecord(), "reviewer"))
+    applyComposerModels({ reviewerChoiceId });
+  rememberReviewerModel(reviewerChoiceId);
+  if (reviewerChoiceId && effort) setEffort("reviewer", effort);
+}
+
+export function setMode(modeId: string): void {
+  const mode = resolveMode(modeId).id;
+  saveLastModels({ mode });
+  // For a saved chat the main process records the change.
+  if (!activeChatRecord()) productEvent("agent_mode_changed", { mode });
+  saveComposerSettings({ mode });
+}
+
+/** Without a chat on screen nothing is saved. The answer is not waited for: every message carries its settings. */
+export function saveComposerSettings(values: Partial<ComposerSettings>): void {
+  redraw.composer();
+  const chat = activeChatRecord();
+  const space = activeSpace();
+  if (!chat || !space) return;
+  const models = { coderChoiceId: pickerIdOf(chat, "agent"), reviewerChoiceId: pickerIdOf(chat, "reviewer") };
+  writeChatSettings(chat.id, values);
+  window.zpAgent
+    .chatSetModels({ repoPath: space.path, chatId: chat.id, ...models, ...values })
+    .catch(() => {});
+}
+
+/**
+ * A message that has waited runs with its own settings, and the main process has just saved them as the chat's. What
+ * was chosen since is for the next message, and is saved once more.
+ */
+export function keepChosenSettings(chatId: string, sent: Partial<ComposerSettings>): void {
+  const chat = chatRecordOf(chatId);
+  const address = addressOf(chatId);
+  const chosen = composerSettings(chat);
+  if (!chat || !address || JSON.stringify(chosen) === JSON.stringify(sent)) return;
+  const { accountId } = chat;
+  writeChatSettings(chatId, { ...chosen, accountId });
+  window.zpAgent.chatSetModels({ ...address, ...chosen, accountId }).catch(() => {});
+}

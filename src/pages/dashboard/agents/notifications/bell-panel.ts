@@ -1,0 +1,205 @@
+/** The list under the bell. What is new stays marked until the panel closes, though it counts as seen at once. */
+import "./bell-panel.css";
+import type { NotificationItem, NotificationList } from "../../../../common/contract/records/outputs.ts";
+import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
+import { agentIconElement } from "../../../design/agent-icon.ts";
+import { h } from "../../../design/elements.ts";
+import { iconElement } from "../../../design/icons.ts";
+import { settle } from "../../../design/motion.ts";
+import { refreshChats } from "../model/chats/chat-list-loading.ts";
+import { findChat } from "../model/chats/listed-chats.ts";
+import { element, viewIsShown } from "../model/frame.ts";
+import { flashNote } from "../model/notes.ts";
+
+const TICK_MS = 30_000;
+/** Long enough for the slide to finish. */
+const CLOSE_MS = 340;
+
+export interface BellPanel {
+  isOpen(): boolean;
+  toggle(): void;
+  apply(list: NotificationList): void;
+}
+
+interface PanelParts {
+  bell: HTMLElement;
+  list: NotificationList;
+  /** It has opened or closed. */
+  changed(): void;
+}
+
+export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel {
+  const fresh = new Set<string>();
+  let isOpen = false;
+  let ticker: number | undefined;
+  let closing: number | undefined;
+  /** What arrives behind another screen has not been seen. */
+  const screenWatch = new MutationObserver(() => viewIsShown() || close());
+
+  const clearButton = h(
+    "button",
+    {
+      type: "button",
+      class: "t-btn t-btn--sm t-btn--plain",
+      "data-analytics-id": "agent_notifications_clear",
+      click: clear,
+    },
+    "Clear all",
+  );
+  const closeButton = h(
+    "button",
+    {
+      type: "button",
+      class: "t-icon-btn",
+      "aria-label": "Close notifications",
+      "data-tip": "Close",
+      click: dismiss,
+    },
+    iconElement("x"),
+  );
+  const body = h("div", { class: "bell-list" });
+  const root = h(
+    "div",
+    { class: "bell-host", hidden: true, keydown: closeOnEscape },
+    h("div", { class: "bell-scrim", click: dismiss }),
+    h(
+      "aside",
+      { class: "bell-panel", "aria-label": "Notifications", tabindex: -1 },
+      h("div", { class: "bell-head" }, h("h2", {}, "Notifications"), clearButton, closeButton),
+      body,
+    ),
+  );
+  element("agentWorkspace")!.append(root);
+
+  function open(): void {
+    clearTimeout(closing);
+    fresh.clear();
+    isOpen = true;
+    root.hidden = root.inert = false;
+    seeEverything();
+    settle(root);
+    root.classList.add("is-open");
+    ticker = window.setInterval(paint, TICK_MS);
+    screenWatch.observe(document.body, { attributeFilter: ["class"] });
+    closeButton.focus({ preventScroll: true });
+    changed();
+  }
+
+  function close(): void {
+    if (!isOpen) return;
+    isOpen = false;
+    root.inert = true;
+    root.classList.remove("is-open");
+    clearInterval(ticker);
+    screenWatch.disconnect();
+    closing = window.setTimeout(() => {
+      root.hidden = true;
+    }, CLOSE_MS);
+    changed();
+  }
+
+  function dismiss(): void {
+    close();
+    bell.focus();
+  }
+
+  function closeOnEscape(event: KeyboardEvent): void {
+    if (event.key !== "Escape" || event.defaultPrevented) return;
+    // The view would stop the agent.
+    event.preventDefault();
+    event.stopPropagation();
+    dismiss();
+  }
+
+  function clear(): void {
+    closeButton.focus();
+    window.zpAgent.clearNotifications().catch(() => {});
+  }
+
+  function seeEverything(): void {
+    for (const { id, seen } of list.items) if (!seen) fresh.add(id);
+    if (list.unseen > 0) window.zpAgent.markNotificationsSeen().catch(() => {});
+    paint();
+  }
+
+  async function pick({ chatId }: NotificationItem): Promise<void> {
+    if (chatId && !findChat(chatId)) await refreshChats();
+    if (chatId && !findChat(chatId)) return flashNote("That chat is no longer available.", "error");
+    close();
+    if (chatId) await window.tamselOpenAgentChat(chatId);
+    else window.tamselShowScreen("scheduler");
+  }
+
+  function paint(): void {
+    const focused = body.querySelector<HTMLElement>(":focus")?.dataset.id;
+    const section = (name: string, items: NotificationItem[]) =>
+      items.length > 0 ? [h("h3", { class: "t-group-label" }, name), ...items.map(rowOf)] : [];
+    const rows = [
+      ...section(
+        "New",
+        list.items.filter(({ id }) => fresh.has(id)),
+      ),
+      ...section(
+        "Earlier",
+        list.items.filter(({ id }) => !fresh.has(id)),
+      ),
+    ];
+    body.replaceChildren(...(rows.length > 0 ? rows : [nothingYet()]));
+    clearButton.hidden = rows.length === 0;
+    if (focused) rows.find((row) => row.dataset.id === focused)?.focus();
+  }
+
+  function rowOf(item: NotificationItem): HTMLElement {
+    const chat = findChat(item.chatId);
+    const name = (chat && shownName(chat)) || item.agent || "Agent chat";
+    return h(
+      "button",
+      {
+        type: "button",
+        class: "bell-row",
+        "data-id": item.id,
+        "data-analytics-id": "agent_notification_open",
+        click: () => pick(item),
+      },
+      agentIconElement(null, { size: 16, state: item.state }),
+      h(
+        "span",
+        { class: "bell-title" },
+        fresh.has(item.id) && h("span", { class: "t-dot" }),
+        h("span", {}, item.title),
+      ),
+      h("span", { class: "bell-age" }, relativeTime(item.at, Date.now())),
+      h("span", { class: "bell-about" }, item.place ? `${name} in ${item.place}` : name),
+    );
+  }
+
+  return {
+    isOpen: () => isOpen,
+    toggle: () => (isOpen ? dismiss() : open()),
+    apply(next) {
+      list = next;
+      if (isOpen) seeEverything();
+    },
+  };
+}
+
+function nothingYet(): HTMLElement {
+  return h(
+    "div",
+    { class: "t-empty" },
+    iconElement("bell", 20),
+    h("div", { class: "t-empty__title" }, "No notifications"),
+    h(
+      "div",
+      { class: "t-empty__text" },
+      "When an agent finishes, needs your approval or fails, it shows up here.",
+    ),
+  );
+}
+
+function relativeTime(at: number, now: number): string {
+  const minutes = Math.floor((now - at) / 60_000);
+  if (minutes < 1) return "Just now";
+  if (minutes < 60) return `${minutes} min ago`;
+  return minutes < 1440 ? `${Math.floor(minutes / 60)} h ago` : `${Math.floor(minutes / 1440)} d ago`;
+}

@@ -1,0 +1,295 @@
+import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
+import { closing, tool } from "../../../../../test/pages/agents/records.ts";
+import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
+import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
+import type { ArtifactItem } from "../../../../common/contract/records/outputs.ts";
+import { fromCodexChanges } from "../../../../common/rules/chats/agent-edit-diff.ts";
+import { switches } from "../../../shared/switches.ts";
+import { redraw } from "../model/redraw.ts";
+import { openInSplit } from "../model/split.ts";
+import { click, goTo, openShop, pickForTab, press, SHOP, strip } from "../preview/column.fixture.ts";
+import { openFolderChanges } from "./folder-changes.ts";
+import { find, openChangedShop, texts, turnFile } from "./outputs.fixture.ts";
+
+const picked = () => find(".agent-diff-bar > button")?.textContent;
+
+test("an edit shows its first changed lines, the card lists code before notes, and the switch hides both", async () => {
+  const edit = fromCodexChanges([
+    { path: `${SHOP.path}/src/new.ts`, kind: "add", diff: "let a = 1;\n".repeat(30) },
+    { path: "/etc/a/b/c.txt", kind: "update", diff: "@@ -10,2 +12,2 @@\n same\n-old\n+new" },
+  ])!;
+  await openChangedShop(
+    [[turnFile("README.md"), turnFile("src/new.ts", { status: "added" })]],
+    [tool("Edit", "src/new.ts", { edit })],
+  );
+  await person.click(find(".agent-turn summary"));
+  await until(() => texts(".agent-edit-card .agent-line").length === 12);
+  assert.deepEqual(texts(".agent-edit-card .agent-change-note"), [
+    "18 more lines. Open in the preview to see all.",
+  ]);
+  assert.deepEqual(texts(".agent-edit-card option"), ["src/new.ts", "a/b/c.txt"]);
+  await person.click(find(".agent-changes-toggle"));
+  assert.deepEqual(texts(".agent-changes-files > button"), ["src/new.tsNew+1-1", "README.md+1-1"]);
+  await picture("cards");
+  await assertAccessible("the view");
+  find(".agent-edit-card select").focus();
+  await person.press("ArrowDown");
+  assert.deepEqual(texts(".agent-edit-card .agent-line-number"), ["12", "11", "13"]);
+
+  switches.agentCodeChanges = false;
+  redraw.all();
+  await until(
+    () => !find(".agent-edit-card").checkVisibility() && !find(".agent-changes-card").checkVisibility(),
+  );
+});
+
+test("the Changes tab reveals lines while the file is unchanged, follows new turns until one is picked, and follows the chat", async () => {
+  const turns = [
+    [turnFile("src/cart.ts"), turnFile("lock.json", { added: 200 }), turnFile("logo.png", { binary: true })],
+  ];
+  await openChangedShop(turns);
+  bridge.answer("turnChangesLines", ({ from, to }) =>
+    from > 70
+      ? { ok: true, from, lines: Array.from({ length: to - from + 1 }, (_, at) => `line(${from + at});`) }
+      : { ok: false, moved: true },
+  );
+  let error = "The chat is busy.";
+  bridge.answer("turnChangesRead", ({ metaId }) =>
+    error ? { ok: false, error } : { ok: true, source: "git", files: turns[Number(metaId.slice(5)) - 1]! },
+  );
+  await click("Open diff");
+  await until(() => texts(".agent-diff-list")[0] === error);
+  error = "";
+  await click("Open diff");
+  await until(() => texts(".agent-diff-gap").join() === "99 unchanged lines,7 unchanged lines");
+  assert.match(texts(".agent-diff-body")[1]!, /^Large change: 201 lines/);
+  await click("7 unchanged lines");
+  await click("99 unchanged lines");
+  assert.deepEqual(
+    [texts(".agent-diff-gap"), texts(".agent-diff-body .agent-line")[0]],
+    [["79 unchanged lines"], "80 line(80);"],
+  );
+  await click("79 unchanged lines");
+  assert.equal(find(".agent-diff-gap").dataset.tip, "This file has changed since this turn");
+  await click("Split");
+  assert.equal(texts(".agent-diff-pair")[21], "101-return net;101+return net * (1 + tax); // With tax.");
+  setTheme("light");
+  await picture("changes-split");
+  await assertAccessible("the view");
+
+  function endTurn(): void {
+    turns.push([turnFile("later.ts")]);
+    const changes = { source: "git" as const, added: 1, removed: 1, count: 1, files: [] };
+    bridge.tell("shop", {
+      kind: "message-update",
+      message: closing({ id: `turn-${turns.length}`, changes }),
+    });
+  }
+  endTurn();
+  await until(() => picked() === "Turn 2 (latest)");
+  await click("Turn 2 (latest)");
+  await person.click(find(".t-menu [role=menuitemradio]"));
+  await until(() => !find(".t-menu"));
+  endTurn();
+  await until(() => picked() === "Turn 2");
+
+  await goTo("blog");
+  await until(() => texts(".agent-diff-list .t-empty__title")[0] === "No changes yet");
+});
+
+test("Artifacts marks what is new, opens an answer in a tab and a folder in place, and keeps no answer in the page's store", async () => {
+  const at = Date.now() - 3_570_000;
+  const source = "# Prices\n\nAll prices now hold the tax.";
+  const items: ArtifactItem[] = [
+    {
+      id: "answer:turn-1",
+      kind: "answer",
+      group: "answers",
+      icon: "answer",
+      name: "Prices",
+      type: "Saved answer",
+      at,
+      source,
+      messageId: "turn-1",
+      userId: "ask-1",
+      savedAt: at,
+    },
+    {
+      id: "file:r",
+      kind: "file",
+      group: "documents",
+      icon: "pdf",
+      name: "report.pdf",
+      type: "PDF",
+      at,
+      path: "/report.pdf",
+      where: "docs",
+      size: 9,
+      userId: "",
+    },
+    {
+      id: "folder:g",
+      kind: "folder",
+      group: "folders",
+      icon: "folder",
+      name: "gallery",
+      type: "5 files",
+      at,
+      path: "/gallery",
+      where: "",
+    },
+  ];
+  await openChangedShop([[turnFile("a.ts")]]);
+  bridge.answer("chatArtifacts", () => ({ ok: true, items, complete: true, cwd: SHOP.path }));
+  bridge.answer("artifactsFolder", () => ({ ok: false, error: "That folder is gone." }));
+  bridge.answer("artifactThumbnail", () => "");
+  bridge.tell("shop", { kind: "turn-end", ok: true });
+  await until(() => find("#agentArtifactsBtn.has-dot"));
+  await click("Artifacts: new or updated items");
+  await until(() => texts(".agent-artifact").length === 3 && !find("#agentArtifactsBtn.has-dot"));
+  assert.equal(texts(".agent-artifact")[1], "report.pdfdocs  ·  PDF1h");
+  assert.ok(!JSON.stringify({ ...localStorage }).includes("hold the tax"));
+  await picture("artifacts");
+  await assertAccessible("the view");
+
+  await click("Open folder gallery");
+  await until(() => texts(".agent-artifacts-line")[0] === "That folder is gone.Try again");
+  await click("Back to Artifacts");
+  await click("Grid");
+  await picture("artifacts-grid");
+  await click("Open Prices");
+  assert.equal(strip(), "Artifacts [Prices]");
+  await click("Show in chat");
+  await until(() => find(".agent-turn").getAnimations().length > 0);
+});
+
+test("a chat beside the focused one shows that it has made something new", async () => {
+  await openChangedShop([[turnFile("a.ts")]]);
+  const made: ArtifactItem = {
+    ...{ id: "folder:g", kind: "folder", group: "folders", icon: "folder", name: "gallery", type: "5 files" },
+    ...{ at: 1, path: "/gallery", where: "" },
+  };
+  const changed = new Set<string>();
+  bridge.answer("chatArtifacts", ({ chatId }) => ({
+    ok: true,
+    items: changed.has(chatId) ? [made] : [],
+    complete: true,
+    cwd: SHOP.path,
+  }));
+  await openInSplit("blog");
+  await until(() => bridge.calls("chatArtifacts").length === 2);
+  changed.add("shop");
+  bridge.tell("shop", { kind: "turn-end", ok: true });
+  await until(() => find("[data-pane-id=agentArtifactsBtn].has-dot"));
+  assert.ok(!find("#agentArtifactsBtn.has-dot"));
+});
+
+test("an answer that is saved while the Artifacts tab is open is marked there once", async () => {
+  const items: ArtifactItem[] = [];
+  await openChangedShop([[turnFile("a.ts")]]);
+  bridge.answer("chatArtifacts", () => ({ ok: true, items: [...items], complete: true, cwd: SHOP.path }));
+  bridge.answer("chatSavedAnswer", ({ id = "" }) => {
+    const common = { name: "Done.", type: "Saved answer", at: 1, savedAt: 1, source: "Done.", userId: "" };
+    items.push({
+      ...{ id: `answer:${id}`, kind: "answer", group: "answers", icon: "answer", messageId: id },
+      ...common,
+    });
+    return { ok: true, savedAnswers: [] };
+  });
+  await person.click(find("#agentArtifactsBtn"));
+  await until(() => texts(".agent-artifacts .t-empty__title").length === 1);
+  await click("Save to Artifacts");
+  await until(() => find(".agent-artifact.is-marked"));
+  await click("Grid");
+  assert.deepEqual([texts(".agent-artifact").length, find(".agent-artifact.is-marked")], [1, null]);
+});
+
+test("a saved answer is renamed, saved as a file and removed from its menu, and a chart is drawn in its card and its tab", async () => {
+  const inChat = { at: Date.now(), messageId: "turn-1", userId: "ask-1" };
+  const sales = {
+    type: "bar",
+    title: "Sales",
+    labels: ["May", "June"],
+    series: [{ name: "Sold", data: [3, 5] }],
+  };
+  const answer: ArtifactItem = {
+    ...inChat,
+    id: "answer:turn-1",
+    kind: "answer",
+    group: "answers",
+    icon: "answer",
+    name: "Prices",
+    type: "Saved answer",
+    source: "All prices hold the tax.",
+    savedAt: 1,
+  };
+  const items: ArtifactItem[] = [
+    answer,
+    {
+      ...inChat,
+      id: "chart:a:0",
+      kind: "chart",
+      group: "images",
+      icon: "chart",
+      name: "Sales",
+      type: "Bar chart in an answer",
+      source: JSON.stringify(sales),
+    },
+  ];
+  await openChangedShop([[turnFile("a.ts")]]);
+  bridge.answer("chatArtifacts", () => ({
+    ok: true,
+    items: structuredClone(items),
+    complete: true,
+    cwd: SHOP.path,
+  }));
+  await person.click(find("#agentArtifactsBtn"));
+  await until(() => texts(".agent-artifact").length === 2);
+
+  bridge.answer("chatSavedAnswer", () => ({ ok: false, error: "The disk is full." }));
+  await pickForTab("Open Prices", "Rename…");
+  await person.type("Net/gross: 2026");
+  await picture("artifacts-rename");
+  await press("Enter");
+  await until(() => toastText() === "The disk is full.");
+  bridge.answer("chatSavedAnswer", (asked) => {
+    if (asked.action === "rename") answer.name = asked.title;
+    else items.shift();
+    return { ok: true, savedAnswers: [] };
+  });
+  await click("Rename");
+  await until(() => texts(".agent-artifact-main")[0] === "Net/gross: 2026" && !find(".t-dialog"));
+
+  bridge.answer("chatSaveExport", () => ({ ok: true, path: "/answer.md" }));
+  await pickForTab("Open Net/gross: 2026", "Save as a Markdown file…");
+  assert.deepEqual(bridge.calls("chatSaveExport").flat(), [
+    { filename: "Net-gross- 2026.md", text: "All prices hold the tax.", title: "Save answer" },
+  ]);
+  await click("Grid");
+  await until(() => find(".agent-artifact-tile agent-chart-plot :is(svg, canvas)"));
+  await picture("artifacts-chart-card");
+  await pickForTab("Open Net/gross: 2026", "Remove from Artifacts");
+  await until(() => texts(".agent-artifact-main").join() === "Sales");
+
+  await pickForTab("Open Sales", "Open in a new tab");
+  await until(() => find(".agent-artifact-doc agent-chart-plot :is(svg, canvas)"));
+  await picture("artifacts-chart");
+});
+
+test("a folder with thousands of changed files lists them at once, and builds only the rows that are looked at", async () => {
+  await openShop();
+  const files = Array.from({ length: 5000 }, (_, at) => ({
+    status: "added" as const,
+    path: `lib/${at}.ts`,
+    fullPath: `${SHOP.path}/lib/${at}.ts`,
+  }));
+  const counts = { addedCount: 5000, modifiedCount: 0, deletedCount: 0 };
+  bridge.answer("fileSummary", () => ({ ok: true, title: "5000 files changed", files, ...counts }));
+  await openFolderChanges(SHOP.path);
+  const rows = () => texts(".agent-folder-changes button");
+  await until(() => rows()[0] === "newlib/0.ts");
+  assert.ok(rows().length < files.length);
+  await picture("folder-changes");
+  find(".agent-changes-files").lastElementChild!.scrollIntoView({ block: "end" });
+  await until(() => rows().at(-1) === "newlib/4999.ts");
+});

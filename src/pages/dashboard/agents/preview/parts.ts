@@ -1,0 +1,82 @@
+/** The column beside the chat, as the view holds it from the start: an empty frame, and two buttons in the bar. */
+import { h } from "../../../design/elements.ts";
+import { readStored, writeStored } from "../../../shared/page-store.ts";
+import { paneForChat } from "../model/panes.ts";
+import { PREVIEW, providePreviewColumn, redrawPreview } from "../model/preview/column.ts";
+import type { TabKindRow } from "../model/preview/tabs.ts";
+import { hasKeptEdits } from "../model/preview/unsaved-edits.ts";
+import type { ViewPart } from "../model/view-part.ts";
+import { columnButtons } from "./buttons.ts";
+import { column, isCoveringChat, SHELLS_KEY, showChat, tabKinds } from "./column-state.ts";
+import { previewHalf, terminalHalf } from "./halves.ts";
+import { englishChat } from "./web/english-chat.ts";
+
+export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
+  const frame: ViewPart = {
+    slot: "right",
+    build: () => [
+      h("div", { id: "agentPreviewDivider", hidden: true }),
+      h("aside", { id: "agentRightCol", "aria-label": "Preview and terminal", hidden: true }),
+    ],
+    start() {
+      Object.assign(tabKinds, kinds);
+      providePreviewColumn(() => previewHalf.use());
+      hearPushes();
+    },
+    load() {
+      void bringBackShells();
+      if (hasKeptEdits()) void previewHalf.use().then((code) => code.bringBackEdits());
+    },
+    hears: {
+      "chat-opened"() {
+        followPlace();
+        if (isCoveringChat()) showChat();
+      },
+      "turn-end"({ chatId }) {
+        if (!column.open.preview || !paneForChat(chatId) || !isCoveringChat()) return;
+        column.unseenReply = true;
+        redrawPreview();
+      },
+      "places-deleted"({ holds }) {
+        for (const half of [previewHalf, terminalHalf]) half.ifUsed((code) => code.forgetPlaces(holds));
+      },
+      "chats-deleted"({ chatIds }) {
+        previewHalf.ifUsed((code) => code.forgetChats(chatIds));
+      },
+      "folder-moved"({ moved }) {
+        previewHalf.ifUsed((code) => code.followFolder(moved));
+      },
+    },
+    follows: [PREVIEW, "lists"],
+    draw() {
+      followPlace();
+      previewHalf.code?.draw();
+      terminalHalf.code?.draw();
+    },
+  };
+  return [frame, columnButtons, englishChat];
+}
+
+function followPlace(): void {
+  previewHalf.code?.followPlace();
+  terminalHalf.code?.followPlace();
+}
+
+/** Those that can make a tab, and those that may follow one of them before the code has been read. */
+function hearPushes(): void {
+  const { zpAgent } = window;
+  zpAgent.onPreviewOpenUrl(async (asked) => (await previewHalf.use()).onOpenUrl(asked));
+  zpAgent.onPreviewOpenPath(async (asked) => (await previewHalf.use()).onOpenPath(asked));
+  zpAgent.onPreviewAgentTab(async (opened) => (await previewHalf.use()).onAgentTab(opened));
+  zpAgent.onPreviewWindow(async (change) => (await previewHalf.use()).onTabWindow(change));
+  zpAgent.onPreviewAgentState((news) => previewHalf.ifUsed((code) => code.onAgentState(news)));
+  zpAgent.onPreviewNativeState((news) => previewHalf.ifUsed((code) => code.onNativeState(news)));
+}
+
+/** Shells outlast the page, but not the app. */
+async function bringBackShells(): Promise<void> {
+  if (readStored(SHELLS_KEY) === null) return;
+  const { shells } = await window.zpAgent.listShells();
+  if (shells.length > 0) await terminalHalf.use();
+  else if (!terminalHalf.code) writeStored(SHELLS_KEY, null);
+}

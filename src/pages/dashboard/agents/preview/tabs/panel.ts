@@ -1,0 +1,191 @@
+/** The upper half of the column: the strip, the toolbar, and the tab in front as its kind wants it drawn. */
+import "./panel.css";
+import type { Point } from "../../../../../common/contract/records/geometry.ts";
+import {
+  copyableSelection,
+  isEditableNode,
+  isSelectionKey,
+} from "../../../../../common/rules/preview/selection.ts";
+import { h, setText } from "../../../../design/elements.ts";
+import { iconElement } from "../../../../design/icons.ts";
+import { spinnerElement } from "../../../../design/markup.ts";
+import { motionScale, reducedMotion } from "../../../../design/motion.ts";
+import { createAgentStrip } from "../../../../shared/agent-strip.ts";
+import { copyText } from "../../../../shared/clipboard.ts";
+import { here } from "../../../../shared/platform-words.ts";
+import { switches } from "../../../../shared/switches.ts";
+import { describe, fillOnce } from "../../model/controls.ts";
+import { flashNote } from "../../model/notes.ts";
+import { emptyState, revealFile, textButton } from "../../model/preview/controls.ts";
+import type { PreviewTab, TabStatus, TabView } from "../../model/preview/tabs.ts";
+import { followDrag, holdOnly, iconButton, oncePerFrame } from "../column/controls.ts";
+import { columnLayout } from "../column/layout.ts";
+import { ENTER_EASE } from "../column/motion.ts";
+import { column, isCoveringChat, isOnScreen, setOpen, toggleExpanded } from "../column-state.ts";
+import { changeHands } from "./agent-tabs.ts";
+import { loadPending, openExternal } from "./file-tabs.ts";
+import { kindOf } from "./kinds.ts";
+import { createPageBox } from "./page-box.ts";
+import { activeTab, places } from "./places.ts";
+import { createStrip } from "./strip.ts";
+import { newBrowser } from "./web-tabs.ts";
+
+const WINDOW_DRAG_START = 3;
+const FADE_MS = 160;
+
+export function createPanel() {
+  const layout = columnLayout();
+  const pane = layout.paneOf("preview");
+  const strip = createStrip();
+  const agentStrip = createAgentStrip(changeHands);
+  const pageBox = createPageBox();
+  const fileTools = createFileTools();
+  const expand = iconButton("expand", "Expand preview", toggleExpanded, "agentPreviewExpand");
+  const toolbar = h("div", { id: "agentPreviewToolbar", pointerdown: dragWindow });
+  const content = h("div", { id: "agentPreviewDom", tabindex: -1 });
+  const status = h("div", { id: "agentPreviewStatus" });
+  const meta = h("div", { id: "agentPreviewMeta", hidden: true });
+  const head = h(
+    "div",
+    {
+      class: "agent-column-head",
+      pointerdown: dragWindow,
+      dblclick: (event: Event) => isOnBareRow(event) && toggleExpanded(),
+    },
+    ...strip.nodes,
+    iconButton("plus", "New browser tab", newBrowser, "agentPreviewNewBrowser"),
+    h("div", { class: "agent-column-room" }),
+    expand,
+    iconButton("x", "Close preview", () => setOpen("preview", false), "agentPreviewClose"),
+  );
+  pane.append(head, toolbar, agentStrip.element, content, pageBox.element, meta);
+  content.addEventListener("mouseup", (event) => copySelection(event, content));
+  document.addEventListener("keyup", (event) => isSelectionKey(event) && copySelection(event, content));
+  let shownTab: PreviewTab | undefined;
+
+  function draw(): void {
+    layout.apply();
+    const tab = activeTab();
+    if (tab && isOnScreen("preview")) {
+      const hadFocus = pane.contains(document.activeElement);
+      drawTab(tab);
+      // The keys of the pane must go on working when the element that had the focus has gone with its tab.
+      const keepsFocus = pane.contains(document.activeElement) && document.activeElement?.checkVisibility();
+      if (hadFocus && !keepsFocus) pane.focus({ preventScroll: true });
+    } else if (!layout.isDrawn("preview")) {
+      shownTab = undefined;
+      pageBox.show(null);
+    }
+    column.unseenAgentTabs = places.strip.tabs.filter(({ unseen }) => unseen).map(({ id }) => id);
+  }
+
+  function drawTab(tab: PreviewTab): void {
+    tab.unseen = false;
+    void loadPending(tab);
+    strip.draw();
+    agentStrip.draw(tab.agent);
+    markExpandButton(expand);
+    const view = tab.isOpening ? opening(tab) : kindOf(tab)?.view(tab);
+    if (!view) return;
+    const { body } = view;
+    holdOnly(toolbar, view.toolbar ?? fileTools.drawnFor(tab, view.tools));
+    pageBox.show(body === "page" ? tab : null);
+    content.hidden = body === "page";
+    holdOnly(content, body === "page" ? undefined : nodeOf(body, tab));
+    meta.hidden = !view.meta;
+    setText(meta, view.meta ?? "");
+
+    if (tab !== shownTab && shownTab && body !== "page" && !layout.isMoving && !reducedMotion())
+      content.animate({ opacity: [0, 1] }, { duration: FADE_MS * motionScale(), easing: ENTER_EASE });
+    if (tab !== shownTab || places.wasAskedFor) view.entered?.(places.wasAskedFor);
+    if (body === "page" && tab.wantsKeys) pageBox.focus();
+    tab.wantsKeys = false;
+    shownTab = tab;
+    places.wasAskedFor = false;
+  }
+
+  function nodeOf(body: Node | TabStatus, tab: PreviewTab): Node {
+    if (body instanceof Node) return body;
+    const { kind, title, text, action } = body;
+    status.className = `is-${kind}`;
+    fillOnce(status, [tab.id, title, text].join("\n"), () => {
+      const mark = kind === "loading" ? spinnerElement("lg") : iconElement("warning", 28);
+      return [emptyState(mark, title, text, ...(action ? [textButton(action.label, action.run)] : []))];
+    });
+    return status;
+  }
+
+  return { draw };
+}
+
+function opening({ label }: PreviewTab): TabView {
+  return { body: { kind: "loading", title: "Opening preview", text: label } };
+}
+
+function createFileTools() {
+  const words = h("bdi");
+  // A path that is too long loses its start, so that the file's name stays.
+  const path = h("span", { id: "agentPreviewPath", dir: "rtl" }, words);
+  const extra = h("div", { class: "agent-preview-extra" });
+  const buttons = [
+    iconButton(
+      "folder-open",
+      here("Show in Finder"),
+      () => revealFile(activeTab()!.path!),
+      "agentPreviewReveal",
+    ),
+    iconButton("external", "Open in app", () => openExternal(activeTab()!), "agentPreviewOpenExternal"),
+  ];
+  const element = h("div", { id: "agentPreviewFileTools" }, path, extra, ...buttons);
+
+  return {
+    drawnFor(tab: PreviewTab, tools: Node | undefined): HTMLElement {
+      path.dataset.tip = tab.path || tab.title || tab.label;
+      setText(words, path.dataset.tip);
+      holdOnly(extra, tools);
+      for (const button of buttons) button.hidden = !tab.path;
+      return element;
+    },
+  };
+}
+
+function markExpandButton(button: HTMLElement): void {
+  const isCovering = isCoveringChat();
+  const icon = isCovering ? "collapse" : "expand";
+  fillOnce(button, icon, () => [iconElement(icon, 14)]);
+  button.ariaPressed = String(isCovering);
+  button.classList.toggle("has-reply", column.unseenReply);
+  if (column.unseenReply) describe(button, "Show chat, new reply", "Show chat. The agent replied.");
+  else describe(button, isCovering ? "Show chat" : "Expand preview");
+}
+
+function isOnBareRow({ target }: Event): boolean {
+  return !(target as Element).closest("button, form, .agent-column-tab, #agentPreviewPath");
+}
+
+/** The bare parts of the two top rows move the window, as a title bar does. */
+function dragWindow(press: PointerEvent): void {
+  if (press.button !== 0 || !isOnBareRow(press)) return;
+  const { zpDash } = window;
+  const moves = oncePerFrame((at: Point) => zpDash.winDragMove(at));
+  zpDash.winDragStart({ x: press.screenX, y: press.screenY });
+  followDrag(press, {
+    threshold: WINDOW_DRAG_START,
+    move: ({ screenX, screenY }) => moves.ask({ x: screenX, y: screenY }),
+    end() {
+      moves.flush();
+      zpDash.winDragEnd();
+    },
+  });
+}
+
+/** In a web page, the main process does the same. */
+async function copySelection({ target }: Event, content: HTMLElement): Promise<void> {
+  const selection = getSelection();
+  if (!switches.agentSelectionCopy || !selection || (target as Element).closest("button")) return;
+  const { anchorNode, focusNode } = selection;
+  if (!content.contains(anchorNode) || !content.contains(focusNode)) return;
+  if (isEditableNode(document.activeElement) || isEditableNode(anchorNode)) return;
+  const text = copyableSelection(selection.toString());
+  if (text && (await copyText(text))) flashNote("Copied");
+}

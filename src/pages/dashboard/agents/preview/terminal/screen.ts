@@ -1,0 +1,165 @@
+/** One shell's terminal emulator: it draws the shell's output, each chunk once and in order, and sends it the keys. */
+import "@xterm/xterm/css/xterm.css";
+import { FitAddon } from "@xterm/addon-fit";
+import { type ITerminalOptions, Terminal } from "@xterm/xterm";
+import type { TerminalChunk } from "../../../../../common/contract/records/terminals.ts";
+import { h } from "../../../../design/elements.ts";
+import { copyText } from "../../../../shared/clipboard.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { onMac } from "../../../../shared/platform-words.ts";
+import { command } from "../../model/key-presses.ts";
+import { isCloseShellKey } from "./close-key.ts";
+
+const SETTINGS: ITerminalOptions = {
+  cursorBlink: true,
+  fontFamily: 'Menlo, Monaco, "SF Mono", SFMono-Regular, Consolas, monospace',
+  fontSize: 13,
+  lineHeight: 1.2,
+  macOptionIsMeta: true,
+  rightClickSelectsWord: true,
+  scrollback: 10_000,
+  // Green on black in every theme of the app. Coloured output keeps its own colours.
+  theme: {
+    background: "#000000",
+    foreground: "#71e949",
+    cursor: "#8bff5c",
+    cursorAccent: "#000000",
+    selectionBackground: "#2f5f22",
+    black: "#000000",
+    red: "#ef5350",
+    green: "#71e949",
+    yellow: "#e6c56a",
+    blue: "#6fa8ff",
+    magenta: "#c99bff",
+    cyan: "#5ad1d1",
+    white: "#c9f5b6",
+    brightBlack: "#3a6a2a",
+    brightRed: "#ff6f6f",
+    brightGreen: "#8bff5c",
+    brightYellow: "#f4d77f",
+    brightBlue: "#9cc4ff",
+    brightMagenta: "#e0b6ff",
+    brightCyan: "#8ee2e5",
+    brightWhite: "#e9ffdc",
+  },
+};
+
+export class Screen {
+  /** The mark leaves keys such as Ctrl+R to the shell, which the application menu would take. */
+  readonly element = h("div", { class: "agent-shell-screen", "data-takes-control-keys": true });
+  readonly #id: string;
+  readonly #terminal = new Terminal(SETTINGS);
+  readonly #fit = new FitAddon();
+  #lastSeq = 0;
+  /** What is pushed while the replay is awaited. Drawn at once, it would make the replay look old. */
+  #held: TerminalChunk[] | null = [];
+  #isReplaying = true;
+  #isMuted = false;
+  /**
+   * While the emulator is out of sight it puts a new size off, and takes what then scrolls for the user's own scrolling.
+   * So it gets none before it is seen.
+   */
+  #isInSight = true;
+  #draw: (() => void) | null = null;
+  readonly #sight = new IntersectionObserver((changes) => {
+    this.#isInSight = changes.at(-1)!.isIntersecting;
+    if (!this.#isInSight) return;
+    this.#draw?.();
+    this.fit();
+  });
+
+  constructor(id: string) {
+    this.#id = id;
+    this.#terminal.loadAddon(this.#fit);
+    this.#terminal.attachCustomKeyEventHandler((event) => this.#isForShell(event));
+    this.#terminal.onData((data) => this.#isMuted || window.zpAgent.writeShell(id, data));
+    this.#terminal.onResize(
+      ({ cols, rows }) => this.#isReplaying || window.zpAgent.resizeShell(id, cols, rows),
+    );
+  }
+
+  /**
+   * Output can ask the terminal questions, such as where its cursor is. Those in output that an earlier page has drawn
+   * were answered then, and a second answer would arrive as typing.
+   */
+  async attach({ wasDrawnBefore }: { wasDrawnBefore: boolean }): Promise<void> {
+    const replay = await answerOf(window.zpAgent.attachShell(this.#id));
+    this.#draw = () => this.#replay(replay, wasDrawnBefore);
+    if (this.#isInSight) this.#draw();
+  }
+
+  #replay(replay: Awaited<ReturnType<typeof window.zpAgent.attachShell>>, wasDrawnBefore: boolean): void {
+    this.#draw = null;
+    if (replay.ok) this.#terminal.resize(replay.cols, replay.rows);
+    else this.#terminal.write(`\r\n[tamsel] ${replay.error || "Terminal session not found"}`);
+    const held = this.#held ?? [];
+    this.#held = null;
+    this.#isMuted = wasDrawnBefore;
+    for (const chunk of replay.ok ? replay.chunks : []) this.write(chunk);
+    this.#terminal.write("", () => {
+      this.#isMuted = false;
+      this.#isReplaying = false;
+      this.fit();
+    });
+    for (const chunk of held) this.write(chunk);
+  }
+
+  write(chunk: TerminalChunk): void {
+    if (this.#held) return void this.#held.push(chunk);
+    if (chunk.seq <= this.#lastSeq) return;
+    this.#lastSeq = chunk.seq;
+    this.#terminal.write(chunk.data, () => {
+      // A replay may be thousands of chunks, and its last one speaks for all.
+      if (!this.#isReplaying || chunk.seq === this.#lastSeq)
+        window.zpAgent.terminalDrawn(this.#id, chunk.seq);
+    });
+  }
+
+  /** The emulator measures its letters as it opens, so it opens only where it can be seen. */
+  fit(): void {
+    if (this.element.offsetHeight === 0) return;
+    if (!this.#terminal.element) {
+      this.#terminal.open(this.element);
+      // What the emulator itself watches. It watched first, so it hears of a change first.
+      this.#sight.observe(this.element.querySelector(".xterm-screen")!);
+    }
+    if (!this.#isReplaying && this.#isInSight) this.#fit.fit();
+  }
+
+  focus(): void {
+    this.#terminal.focus();
+  }
+
+  type(text: string): void {
+    if (text) window.zpAgent.writeShell(this.#id, text);
+  }
+
+  /** Those that hold something, the oldest first. A line that the width has broken is one. */
+  lastLines(count: number): string[] {
+    const { active: buffer } = this.#terminal.buffer;
+    const lines: string[] = [];
+    let rest = "";
+    for (let at = buffer.length - 1; at >= 0 && lines.length < count; at--) {
+      const line = buffer.getLine(at)!;
+      rest = line.translateToString() + rest;
+      if (line.isWrapped) continue;
+      if (rest.trim()) lines.unshift(rest.trimEnd());
+      rest = "";
+    }
+    return lines;
+  }
+
+  dispose(): void {
+    this.#sight.disconnect();
+    this.#terminal.dispose();
+    this.element.remove();
+  }
+
+  #isForShell(event: KeyboardEvent): boolean {
+    if (command("t")(event) || isCloseShellKey(event)) return false;
+    const isCopy = !onMac() && event.ctrlKey && event.shiftKey && event.key.toLowerCase() === "c";
+    if (isCopy && event.type === "keydown" && this.#terminal.hasSelection())
+      void copyText(this.#terminal.getSelection());
+    return !isCopy;
+  }
+}

@@ -1,0 +1,185 @@
+/** The shells of every place. Those of a place that is not on screen go on running. */
+import type { Shell } from "../../../../../common/contract/records/terminals.ts";
+import { fieldsOf, numberOf, recordsOf, textOf } from "../../../../../common/rules/loose-json.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { readStoredJson, writeStored } from "../../../../shared/page-store.ts";
+import { flashNote } from "../../model/notes.ts";
+import { ownState } from "../../model/own-state.ts";
+import { redrawPreview } from "../../model/preview/column.ts";
+import { placeOfFolder, placeOnScreen, workFolder } from "../../model/projects/place-on-screen.ts";
+import { column, SHELLS_KEY, setOpen, showColumn } from "../column-state.ts";
+import { Screen } from "./screen.ts";
+
+export interface ShellTab {
+  id: string;
+  cwd: string;
+  title: string;
+  /** The name of the worktree that it was opened in. */
+  worktree: string;
+  placeKey: string;
+  hasEnded: boolean;
+  screen: Screen;
+}
+
+interface ShellPlace {
+  activeId: string;
+  /** Of the place on screen, the column knows it. */
+  open: boolean;
+  /** No number is given twice. */
+  titlesGiven: number;
+}
+
+export const shells = ownState(() => ({
+  all: [] as ShellTab[],
+  places: new Map<string, ShellPlace>(),
+  /** Null until the pane has followed the view for the first time. */
+  placeKey: null as string | null,
+  wantsFocus: false,
+  isStarting: false,
+  stored: "",
+}));
+
+export function shellsOf(placeKey = shells.placeKey): ShellTab[] {
+  return shells.all.filter((shell) => shell.placeKey === placeKey);
+}
+
+export function activeShell(): ShellTab | undefined {
+  const here = shellsOf();
+  return here.find(({ id }) => id === placeOf(shells.placeKey ?? "").activeId) ?? here[0];
+}
+
+export function findShell(id: string): ShellTab | undefined {
+  return shells.all.find((shell) => shell.id === id);
+}
+
+export function followPlace(): void {
+  const key = placeOnScreen()?.key ?? "";
+  if (key === shells.placeKey) return;
+  if (shells.placeKey !== null) placeOf(shells.placeKey).open = column.open.terminal;
+  shells.placeKey = key;
+  setOpen("terminal", placeOf(key).open && shellsOf().length > 0);
+}
+
+/** A shell can't be moved to another folder, so one that runs elsewhere in the place doesn't do. */
+export async function open(grid: Grid): Promise<void> {
+  const cwd = workFolder()?.cwd;
+  const fits = (shell?: ShellTab) => shell && (!cwd || (shell.cwd === cwd && !shell.hasEnded));
+  const shell = [activeShell(), ...shellsOf()].find(fits);
+  if (shell) selectSession(shell.id);
+  else if (!shells.isStarting) await addSession(grid);
+}
+
+export interface Grid {
+  cols: number;
+  rows: number;
+}
+
+export async function addSession(grid: Grid): Promise<void> {
+  const folder = workFolder();
+  if (!folder) return flashNote("Open a project first.", "error");
+  // The user may go elsewhere while the shell starts.
+  const placeKey = shells.placeKey ?? "";
+  shells.isStarting = true;
+  const made = await answerOf(window.zpAgent.createShell({ cwd: folder.cwd, ...grid }));
+  shells.isStarting = false;
+  if (!made.ok) return flashNote(made.error || "Could not start a terminal.", "error");
+
+  const { id, cwd } = made.shell;
+  const worktree = folder.inWorktree ? folder.label : "";
+  const screen = new Screen(id);
+  shells.all.push({
+    id,
+    cwd,
+    title: titleFor(placeKey, worktree),
+    worktree,
+    placeKey,
+    hasEnded: false,
+    screen,
+  });
+  Object.assign(placeOf(placeKey), { activeId: id, open: true });
+  selectSession(id);
+  await screen.attach({ wasDrawnBefore: false });
+}
+
+export function selectSession(id: string): void {
+  const shell = findShell(id);
+  redrawPreview();
+  if (shell?.placeKey !== shells.placeKey) return;
+  placeOf(shell.placeKey).activeId = id;
+  shells.wantsFocus = true;
+  setOpen("terminal", true);
+  showColumn();
+}
+
+export function closeSession(id: string): void {
+  const shell = findShell(id);
+  if (!shell) return;
+  const at = shellsOf().indexOf(shell);
+  const wasActive = shell === activeShell();
+  window.zpAgent.closeShell(id).catch(() => {});
+  shells.all = shells.all.filter((other) => other !== shell);
+  // The next drawing ends its screen, once the focus has been handed on.
+  redrawPreview();
+  if (at < 0) return;
+  const next = shellsOf()[at] ?? shellsOf().at(-1);
+  if (!next) setOpen("terminal", false);
+  else if (wasActive) placeOf(shell.placeKey).activeId = next.id;
+}
+
+export function forgetPlaces(holds: (placeKey: string) => boolean): void {
+  for (const { id, placeKey } of shells.all) if (holds(placeKey)) closeSession(id);
+  for (const key of shells.places.keys()) if (holds(key)) shells.places.delete(key);
+}
+
+/** For the next page, after a reload or a closed window. */
+export function storeShells(): void {
+  const rows = shells.all.map(({ id, title, worktree, placeKey }) => {
+    const { activeId, open, titlesGiven } = placeOf(placeKey);
+    const place = { activeId, titlesGiven, open: placeKey === shells.placeKey ? column.open.terminal : open };
+    return { id, title, worktree, placeKey, place };
+  });
+  const text = rows.length > 0 ? JSON.stringify(rows) : "";
+  if (text !== shells.stored) writeStored(SHELLS_KEY, text || null);
+  shells.stored = text;
+}
+
+/** A shell that the store has lost is still given a tab: nobody could close it otherwise, or move its folder. */
+export function restoreShells(running: Shell[]): void {
+  const rows = recordsOf(readStoredJson(SHELLS_KEY));
+  for (const { id, cwd, status } of running) {
+    const row = rows.find((stored) => stored.id === id);
+    const placeKey = row ? textOf(row.placeKey) : ((placeOfFolder(cwd) ?? placeOnScreen())?.key ?? "");
+    if (row) {
+      const { activeId, open, titlesGiven } = fieldsOf(row.place);
+      shells.places.set(placeKey, {
+        activeId: textOf(activeId),
+        open: open === true,
+        titlesGiven: numberOf(titlesGiven),
+      });
+    }
+    const title = textOf(row?.title) || titleFor(placeKey, "");
+    const screen = new Screen(id);
+    shells.all.push({
+      id,
+      cwd,
+      title,
+      worktree: textOf(row?.worktree),
+      placeKey,
+      hasEnded: status !== "running",
+      screen,
+    });
+    void screen.attach({ wasDrawnBefore: true });
+  }
+}
+
+function placeOf(key: string): ShellPlace {
+  const place = shells.places.get(key) ?? { activeId: "", open: false, titlesGiven: 0 };
+  shells.places.set(key, place);
+  return place;
+}
+
+function titleFor(placeKey: string, worktree: string): string {
+  if (!worktree) return `shell ${++placeOf(placeKey).titlesGiven}`;
+  const others = shellsOf(placeKey).filter((shell) => shell.worktree === worktree).length;
+  return others === 0 ? worktree : `${worktree} ${others + 1}`;
+}

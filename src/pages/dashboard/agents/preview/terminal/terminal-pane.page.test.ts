@@ -1,0 +1,203 @@
+import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
+import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
+import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
+import { announce } from "../../model/view-events.ts";
+import {
+  click,
+  control,
+  goTo,
+  isSeen,
+  openPages,
+  openShop,
+  part,
+  press,
+  SHOP,
+  settled,
+  strip,
+} from "../column.fixture.ts";
+
+const TERMINAL = "Open a terminal in the project";
+const tabs = () => strip("agentShellTabs");
+const screenText = () =>
+  document.querySelector(".agent-shell-screen:not([hidden]) .xterm-rows")?.textContent.trim();
+const typed = () =>
+  bridge
+    .calls("writeShell")
+    .map(([, data]) => data)
+    .join("");
+const height = () => part("agentShellPane").offsetHeight;
+
+async function openWithShells(width?: number): Promise<void> {
+  await openShop({}, width);
+  let made = 0;
+  bridge.answer("createShell", ({ cwd = "" }) => ({
+    ok: true,
+    shell: { id: `s${++made}`, cwd, status: "running", startedAt: 0 },
+  }));
+  bridge.answer("attachShell", () => ({
+    ok: true,
+    status: "running",
+    cols: 80,
+    rows: 24,
+    chunks: [
+      { seq: 1, data: "one " },
+      { seq: 2, data: "two " },
+    ],
+  }));
+}
+
+async function openTerminal(): Promise<void> {
+  await click(TERMINAL);
+  await until(() => isSeen("agentShellPane"));
+  await settled();
+}
+
+test("output that overtakes the replay waits for it, and every chunk is drawn once", async () => {
+  await openWithShells();
+  const replay = bridge.hold("attachShell");
+  await openTerminal();
+  bridge.push("onShellData", { id: "s1", seq: 2, data: "two " });
+  bridge.push("onShellData", { id: "s1", seq: 3, data: "three" });
+  replay();
+  await until(() => screenText()?.includes("three"));
+  assert.equal(screenText(), "one two three");
+  assert.deepEqual(bridge.calls("terminalDrawn").at(-1), ["s1", 3]);
+});
+
+test("a replay that comes while the pane is still out of sight leaves the view at its end", async () => {
+  await openWithShells();
+  const data = Array.from({ length: 100 }, (_, at) => `line ${at + 1}\r\n`).join("");
+  bridge.answer("attachShell", () => ({
+    ok: true,
+    status: "running",
+    cols: 80,
+    rows: 10,
+    chunks: [{ seq: 1, data }],
+  }));
+  const replay = bridge.hold("attachShell");
+  await openTerminal();
+  part("agentShellPane").style.translate = "200vw";
+  await settled();
+  replay();
+  await settled();
+  part("agentShellPane").style.translate = "";
+  await until(() => screenText()?.includes("line 100"));
+});
+
+test("keys are the shell's, Escape too, but for those that add and close a terminal", async () => {
+  await openWithShells();
+  await openPages("a");
+  await openTerminal();
+  await person.type("ls\n");
+  for (const keys of [
+    "Escape",
+    "Control+L",
+    "Control+W",
+    "Control+T",
+    "Control+T",
+    "Control+Shift+T",
+    "Control+Shift+W",
+    "Control+T",
+  ])
+    await press(keys);
+  assert.deepEqual([typed(), tabs(), strip()], ["ls\r\x1b\f\x17", "shell 1 shell 2 [shell 4]", "[a]"]);
+  await picture("preview-and-terminal");
+  await assertAccessible("the preview over the terminal");
+
+  await click("shell 1");
+  await press("Control+Shift+W");
+  assert.equal(tabs(), "[shell 2] shell 4");
+  await press("Control+Shift+W");
+  await press("Control+Shift+W");
+  assert.deepEqual(
+    [isSeen("agentShellPane"), bridge.calls("closeShell").flat()],
+    [false, ["s3", "s1", "s2", "s4"]],
+  );
+});
+
+test("what is typed while a shell starts goes to that shell, and nowhere when it can't start", async () => {
+  await openWithShells();
+  let started = bridge.hold("createShell");
+  await click(TERMINAL);
+  await person.type("ls -a\n");
+  started();
+  await until(() => screenText());
+  started = bridge.hold("createShell");
+  await press("Control+T");
+  await person.type("pwd");
+  started();
+  await until(() => tabs() === "shell 1 [shell 2]");
+
+  bridge.answer("createShell", () => ({ ok: false, error: "" }));
+  started = bridge.hold("createShell");
+  await press("Control+T");
+  await person.type("rm *\n");
+  started();
+  await until(toastText);
+  await settled();
+  await click("shell 1");
+  assert.deepEqual(bridge.calls("writeShell"), [
+    ["s1", "ls -a\r"],
+    ["s2", "pwd"],
+  ]);
+  assert.equal((part("agentComposerInput") as HTMLTextAreaElement).value, "");
+});
+
+test("each place has its own shells, open as it left them, until it is deleted", async () => {
+  await openWithShells();
+  await openTerminal();
+  await goTo("blog");
+  assert.ok(!isSeen("agentRightCol") && !control(TERMINAL).matches(".is-open"));
+  await openTerminal();
+  await click("Close terminal");
+  await goTo("shop");
+  assert.deepEqual([tabs(), document.activeElement], ["[shell 1]", part("agentComposerInput")]);
+  await goTo("blog");
+  await openTerminal();
+  assert.deepEqual([bridge.calls("createShell").length, bridge.calls("closeShell")], [2, []]);
+
+  announce({ kind: "places-deleted", holds: (key) => key === SHOP.id });
+  await settled();
+  assert.deepEqual([tabs(), bridge.calls("closeShell")], ["[shell 1]", [["s1"]]]);
+});
+
+test("a shell that has ended keeps its tab but is not the one that opens, and one that can't start says why", async () => {
+  await openWithShells();
+  await openTerminal();
+  bridge.push("onShellExit", { id: "s1", status: "ended" });
+  await click(TERMINAL);
+  await openTerminal();
+  assert.equal(tabs(), "shell 1 [shell 2]");
+  bridge.answer("createShell", () => ({ ok: false, error: "" }));
+  await click("New terminal");
+  assert.deepEqual([toastText(), tabs()], ["Could not start a terminal.", "shell 1 [shell 2]"]);
+});
+
+test("under a preview the grip and the pane's head move the split, and the shell hears of it", async () => {
+  await openWithShells();
+  delete document.documentElement.dataset.motion;
+  await openTerminal();
+  await click("New terminal");
+  await openPages("a");
+  assert.equal(height(), 260);
+  const rows = bridge.calls("resizeShell").at(-1)![2];
+  await person.drag(part("agentShellDivider"), { x: 1200, y: 5 });
+  await until(
+    () => part("agentPreviewPane").offsetHeight === 120 && bridge.calls("resizeShell").at(-1)![2] > rows,
+  );
+  await person.drag(control("shell 1"), { x: control("shell 1").getBoundingClientRect().x + 30, y: 795 });
+  await settled();
+  assert.deepEqual([height(), tabs()], [120, "shell 1 [shell 2]"]);
+  await click("Close preview");
+  assert.equal(height(), part("agentRightCol").offsetHeight);
+});
+
+test("in a narrow view the button brings a terminal from behind the chat, and doesn't close it", async () => {
+  await openWithShells(720);
+  await openTerminal();
+  await click("Show chat");
+  assert.ok(isSeen("agentComposer"));
+  await click(TERMINAL);
+  await person.type("x");
+  assert.deepEqual([tabs(), typed()], ["[shell 1]", "x"]);
+});

@@ -1,0 +1,135 @@
+/** The lower half of the column: login shells in the folder of the chat on screen, as tabs. */
+import "./terminal.css";
+import { h } from "../../../../design/elements.ts";
+import { afterResize } from "../../../../design/motion.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { iconButton } from "../column/controls.ts";
+import { columnLayout } from "../column/layout.ts";
+import { dragDivider, heightDivider } from "../column/sizes.ts";
+import { createTabRow } from "../column/tab-row.ts";
+import { column, isCompact, setOpen, showChat } from "../column-state.ts";
+import { keepingKeys, takeKeptKeys } from "../type-ahead.ts";
+import type { Screen } from "./screen.ts";
+import {
+  activeShell,
+  addSession,
+  closeSession,
+  findShell,
+  followPlace,
+  forgetPlaces,
+  type Grid,
+  open,
+  restoreShells,
+  selectSession,
+  shells,
+  shellsOf,
+  storeShells,
+} from "./shells.ts";
+
+const HEAD_DRAG_PX = 4;
+
+export async function startTerminal() {
+  const layout = columnLayout();
+  const pane = layout.paneOf("terminal");
+  const host = h("div", { id: "agentShellHost" });
+  const tabs = createTabRow({
+    id: "agentShellTabs",
+    label: "Terminals",
+    select: selectSession,
+    close: closeSession,
+  });
+  const add = () => keepingKeys(() => addSession(gridFor(host)));
+  const backToChat = iconButton("collapse", "Show chat", showChat);
+  const mounted = new Set<Screen>();
+  pane.append(
+    h(
+      "div",
+      { class: "agent-column-head", pointerdown: dragByHead },
+      ...tabs.nodes,
+      iconButton("plus", "New terminal", add, "agentShellNew"),
+      h("div", { class: "agent-column-room" }),
+      backToChat,
+      iconButton("x", "Close terminal", () => setOpen("terminal", false), "agentShellClose"),
+    ),
+    host,
+  );
+  afterResize(host, () => activeShell()?.screen.fit());
+
+  window.zpAgent.onShellData(({ id, ...chunk }) => findShell(id)?.screen.write(chunk));
+  window.zpAgent.onShellExit(({ id }) => Object.assign(findShell(id) ?? {}, { hasEnded: true }));
+  const listed = await answerOf(window.zpAgent.listShells());
+  if (listed.ok) restoreShells(listed.shells);
+
+  function draw(): void {
+    storeShells();
+    layout.apply();
+    // A pane on its way out keeps what it showed.
+    if (!column.open.terminal && layout.isDrawn("terminal")) return;
+    const hadFocus = pane.contains(document.activeElement);
+    const active = activeShell();
+    const rows = shellsOf().map(({ id, title, cwd }) => ({
+      id,
+      label: title,
+      tip: cwd,
+      icon: "terminal" as const,
+    }));
+    tabs.draw(rows, active?.id ?? "");
+    backToChat.hidden = column.open.preview || !isCompact();
+    mountScreens(active?.screen);
+    if (shells.wantsFocus || (hadFocus && !pane.contains(document.activeElement))) active?.screen.focus();
+    if (shells.wantsFocus) active?.screen.type(takeKeptKeys());
+    shells.wantsFocus = false;
+  }
+
+  function mountScreens(active: Screen | undefined): void {
+    for (const screen of mounted) {
+      if (shells.all.some((shell) => shell.screen === screen)) continue;
+      screen.dispose();
+      mounted.delete(screen);
+    }
+    for (const { screen } of shells.all) {
+      if (!mounted.has(screen)) host.append(screen.element);
+      mounted.add(screen);
+      screen.element.hidden = screen !== active;
+    }
+    active?.fit();
+  }
+
+  return {
+    followPlace,
+    forgetPlaces,
+    draw,
+    addSession: add,
+    open: () => open(gridFor(host)),
+    select: selectSession,
+    close: closeSession,
+    reveal: () => selectSession(activeShell()?.id ?? ""),
+    /** Those of every place, with the last lines that each shows. */
+    list: (lines: number) =>
+      shells.all.map(({ screen, hasEnded, ...shell }) => ({
+        id: shell.id,
+        title: shell.title,
+        cwd: shell.cwd,
+        here: shell.placeKey === shells.placeKey,
+        active: shell.id === activeShell()?.id,
+        ended: hasEnded,
+        lines: screen.lastLines(lines),
+      })),
+    closeActive: () => closeSession(activeShell()?.id ?? ""),
+  };
+}
+
+/** A first guess, so that the prompt is drawn for about the right width. */
+function gridFor({ clientWidth, clientHeight }: HTMLElement): Grid {
+  return {
+    cols: Math.max(20, Math.floor(((clientWidth || 640) - 16) / 8)),
+    rows: Math.max(6, Math.floor(((clientHeight || 320) - 12) / 17)),
+  };
+}
+
+/** Under a preview, the pane's head moves the split too. */
+function dragByHead(press: PointerEvent): void {
+  const isOnButton = (press.target as Element).closest("button:not([role=tab])");
+  if (press.button === 0 && column.open.preview && !isOnButton)
+    dragDivider(heightDivider, press, HEAD_DRAG_PX);
+}

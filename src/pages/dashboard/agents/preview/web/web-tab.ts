@@ -1,0 +1,49 @@
+/** A web tab: its page, or in place of that the dev servers, a failure, or the note that it is in its own window. */
+import "./web.css";
+import { normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
+import { iconElement } from "../../../../design/icons.ts";
+import { emptyState, textButton } from "../../model/preview/controls.ts";
+import type { PreviewTab, TabKind, TabView } from "../../model/preview/tabs.ts";
+import { activeTab } from "../tabs/places.ts";
+import { putBack, reloadTab, sendTo, showWindow } from "../tabs/web-tabs.ts";
+import { takeKeptKeys } from "../type-ahead.ts";
+import { applyServerState, createServerList, loadServers } from "./server-list.ts";
+import { createToolbar } from "./toolbar.ts";
+
+export function createWebKind(): TabKind {
+  const toolbar = createToolbar();
+  const serverList = createServerList();
+  const away = emptyState(
+    iconElement("window", 28),
+    "Open in its own window",
+    "This page is in a separate window now. Close that window to put it back here.",
+    textButton("Show window", () => showWindow(activeTab()!), "primary"),
+    textButton("Put back here", () => putBack(activeTab()!)),
+  );
+  window.zpAgent.onPreviewServerState(applyServerState);
+
+  function bodyOf(tab: PreviewTab): TabView["body"] {
+    if (!tab.url) return serverList.drawn();
+    if (tab.detached) return away;
+    if (!tab.error) return "page";
+    const action = { label: "Reload", run: () => reloadTab(tab) };
+    return { kind: "error", title: "Page could not be loaded", text: tab.error, action };
+  }
+
+  return {
+    open(tab) {
+      const address = normalizeBrowserAddress(tab.path);
+      if (address.ok) sendTo(tab, address.url);
+      else Object.assign(tab, { type: "file" });
+    },
+    view: (tab) => ({
+      toolbar: toolbar.drawnFor(tab),
+      body: bodyOf(tab),
+      entered(byUser) {
+        if (tab.url) return;
+        void loadServers();
+        if (byUser) toolbar.focusAddress(takeKeptKeys());
+      },
+    }),
+  };
+}

@@ -1,0 +1,55 @@
+import { bridge } from "../../../../../test/pages/agents/view.ts";
+import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
+import { dialog } from "../../../design/dialog.ts";
+import { h } from "../../../design/elements.ts";
+import { menu } from "../../../design/menu.ts";
+import { add, one } from "../../../design/page.fixture.ts";
+import { initProfile } from "../../account-menu.ts";
+import { box, openComposer, startTurn } from "../composer/composer.fixture.ts";
+import { openModelList } from "../composer/models/open-model-menu.ts";
+
+const accountIsOpen = () => one(".rail-button").ariaExpanded === "true";
+
+async function openAccountMenu(): Promise<void> {
+  Object.assign(window.zpDash, { authStatus: async () => ({ authenticated: false }) });
+  const place = add(h("div", { style: "position: fixed; left: 6px; bottom: 8px; z-index: 9" }));
+  await initProfile({ place, showView() {}, setOwnerName() {} });
+  await person.click(one(".rail-button"));
+}
+
+test("Ctrl+L closes the account menu, so that the arrow keys are the message box's again", async () => {
+  await openComposer();
+  await openAccountMenu();
+  for (const key of ["Control+L", "ArrowUp"]) await person.press(key);
+  assert.deepEqual([accountIsOpen(), document.activeElement === box()], [false, true]);
+});
+
+test("what opens over the account menu closes it, and Escape closes that and stops nothing", async () => {
+  await openComposer();
+  await startTurn();
+  for (const open of [
+    () => menu.open({ point: { x: 300, y: 100 }, items: [{ label: "Rename" }] }),
+    () => dialog.open({ title: "Delete this chat?" }),
+    openModelList,
+  ]) {
+    document.querySelector(".account")?.remove();
+    await openAccountMenu();
+    await open();
+    assert.equal(accountIsOpen(), false);
+    await person.press("Escape");
+    assert.deepEqual([menu.isOpen(), dialog.isOpen(), bridge.calls("chatStop")], [false, false, []]);
+  }
+});
+
+test("a key that a dialog takes doesn't also reach its field", async () => {
+  await openComposer();
+  const heard: string[] = [];
+  for (const key of ["Enter", "Escape"]) {
+    const field = h("input", { keydown: (event: KeyboardEvent) => heard.push(event.key) });
+    dialog.open({ title: "Rename", body: field, buttons: [{ label: "Save", default: true }] });
+    await until(() => document.activeElement === field);
+    for (const pressed of ["a", key]) await person.press(pressed);
+    assert.equal(dialog.isOpen(), false);
+  }
+  assert.deepEqual(heard, ["a", "a"]);
+});

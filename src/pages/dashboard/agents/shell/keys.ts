@@ -1,0 +1,164 @@
+/**
+ * The keys that work from anywhere in the view. A key press is offered in this order, until somebody takes it:
+ *
+ * 1. the rows of `KEYS_FIRST`;
+ * 2. the open menu, or else the open dialog (`design/open-layer.ts`);
+ * 3. the focused element;
+ * 4. the rows of `KEYS`.
+ *
+ * Whoever takes a key prevents its default. The order follows from the phases of the event, so it is the same whatever
+ * was bound or opened first. A key that no row takes keeps its meaning for the window and the application menu.
+ */
+
+import { isReopenTabKey } from "../../../../common/rules/preview/keys.ts";
+import { dialog } from "../../../design/dialog.ts";
+import { menu } from "../../../design/menu.ts";
+import { canStopByKey, stopOrSteer } from "../composer/composer-keys.ts";
+import { attachByKey, canAttach, isAttachKey } from "../composer/files/attachments.ts";
+import { modelMenu } from "../composer/models/model-menu-state.ts";
+import { caretIsInBox, isPageKey, pageConversation } from "../conversation/scrolling/page-keys.ts";
+import { closeTab, reopenClosedTab } from "../model/chats/close-tabs.ts";
+import { forkChat } from "../model/chats/fork-and-copy.ts";
+import { focusComposer } from "../model/chats/message-box.ts";
+import { createUntitledAgent } from "../model/chats/new-chat.ts";
+import { typeAheadOf } from "../model/chats/typing-ahead.ts";
+import { viewIsShown } from "../model/frame.ts";
+import { command, commandHeld, commandShift, plain, typesText } from "../model/key-presses.ts";
+import { closePane, stepPaneFocus } from "../model/pane-focus.ts";
+import { focusedPane, isSplit } from "../model/panes.ts";
+import { cursorIsTaken, popupIsOpen, switchingIsBlocked } from "../model/popups.ts";
+import { state } from "../model/state.ts";
+import {
+  canStepBack,
+  closeColumnTab,
+  focusIsIn,
+  focusIsInColumn,
+  goToAddressField,
+  hasAddressField,
+  newColumnTab,
+  reopenColumnTab,
+  stepBack,
+} from "../preview/keys.ts";
+import { isCloseShellKey } from "../preview/terminal/close-key.ts";
+import { canEndPeek, endPeek, isSidebarKey, toggleSidebar } from "../sidebar/layout/focus-mode.ts";
+import { isNavigationKey, navigateByKey, openTabForKey, tabForKey } from "../tabs/navigation.ts";
+import { choiceButtonForKey } from "../turns/replies/reply-buttons.ts";
+
+interface KeyRow {
+  key(event: KeyboardEvent): boolean;
+  when(event: KeyboardEvent): boolean;
+  run(event: KeyboardEvent): void;
+  /** The browser still delivers the key, to wherever the focus is after `run`. */
+  leavesKey?: true;
+}
+
+/** These rows see a key before anything else does, an open menu or dialog included: `when` must allow for those. */
+const KEYS_FIRST: KeyRow[] = [
+  // To the shared menu, Escape only ever means "close".
+  {
+    key: ({ key, isComposing }) => key === "Escape" && !isComposing,
+    when: () => modelMenu.open !== null,
+    run: () => modelMenu.open?.stepBack(),
+  },
+  { key: isNavigationKey, when: canSwitch, run: once(navigateByKey) },
+  { key: plain("Escape"), when: canEndPeek, run: endPeek },
+  { key: isSidebarKey, when: noDialog, run: once(toggleSidebar) },
+];
+
+const KEYS: KeyRow[] = [
+  { key: command("t"), when: focusIsInColumn, run: newColumnTab },
+  { key: isCloseShellKey, when: () => focusIsIn("terminal"), run: closeColumnTab },
+  { key: command("w"), when: () => focusIsIn("terminal"), run() {} },
+  { key: command("w"), when: focusIsInColumn, run: closeColumnTab },
+  { key: isReopenTabKey, when: focusIsInColumn, run: reopenColumnTab },
+  { key: command("l"), when: hasAddressField, run: goToAddressField },
+  { key: plain("Escape"), when: () => !popupIsOpen() && canStepBack(canStopByKey()), run: stepBack },
+  {
+    key: (event) => /^[1-9]$/.test(event.key) && plain(event.key)(event),
+    when: (event) => typingIsFree() && choiceButtonForKey(event) !== undefined,
+    run: (event) => choiceButtonForKey(event)?.click(),
+  },
+  { key: typesText, when: typingIsFree, run: focusComposer, leavesKey: true },
+  { key: command("l"), when: noDialog, run: goToComposer },
+  { key: plain("Escape"), when: () => !popupIsOpen() && canStopByKey(), run: stopOrSteer },
+  { key: command("t"), when: canSwitch, run: once(() => typeAheadOf(createUntitledAgent)) },
+  { key: commandShift("t"), when: canSwitch, run: once(reopenClosedTab) },
+  // Left alone, the key would close the window over a name or a dialog that is half filled in.
+  { key: command("w"), when: switchingIsBlocked, run() {} },
+  // A key that is still held when the last tab has closed must not go on to close the window.
+  {
+    key: command("w"),
+    when: ({ repeat }) => repeat || hasChatToClose(),
+    run: once(closeChat),
+  },
+  {
+    key: command("f"),
+    when: () => canSwitch() && !focusIsIn("terminal"),
+    run: once(forkByKey),
+  },
+  { key: paneKey("ArrowLeft"), when: () => canSwitch() && isSplit(), run: () => stepPaneFocus(-1) },
+  { key: paneKey("ArrowRight"), when: () => canSwitch() && isSplit(), run: () => stepPaneFocus(1) },
+  { key: (event) => tabForKey(event) !== undefined, when: canSwitch, run: once(openTabForKey) },
+  { key: isAttachKey, when: canAttach, run: attachByKey },
+  { key: isPageKey, when: caretIsInBox, run: pageConversation },
+];
+
+export function bindKeys(): void {
+  window.addEventListener("keydown", (event) => offer(KEYS_FIRST, event), { capture: true });
+  window.addEventListener("keydown", (event) => offer(KEYS, event));
+}
+
+function offer(rows: KeyRow[], event: KeyboardEvent): void {
+  if (event.defaultPrevented || !viewIsShown()) return;
+  const row = rows.find(({ key, when }) => key(event) && when(event));
+  if (!row) return;
+  if (!row.leavesKey) {
+    event.preventDefault();
+    event.stopPropagation();
+  }
+  row.run(event);
+}
+
+function noDialog(): boolean {
+  return !dialog.isOpen();
+}
+
+/** What is typed is for the chat. In the column it may be for a table or a page. */
+function typingIsFree(): boolean {
+  return noDialog() && !cursorIsTaken() && !focusIsInColumn();
+}
+
+function goToComposer(): void {
+  menu.close();
+  focusComposer();
+}
+
+function canSwitch(): boolean {
+  return !switchingIsBlocked();
+}
+
+/** A key that is held down acts once. An open menu closes, since what it points at is about to change. */
+function once(act: (event: KeyboardEvent) => unknown): KeyRow["run"] {
+  return (event) => {
+    menu.close();
+    if (!event.repeat) void act(event);
+  };
+}
+
+function forkByKey(): Promise<void> {
+  const chatId = state.activeChatId;
+  return typeAheadOf((isElsewhere) => forkChat(chatId, isElsewhere));
+}
+
+function hasChatToClose(): boolean {
+  return isSplit() || state.activeChatId !== null;
+}
+
+function closeChat(): void {
+  if (isSplit()) closePane(focusedPane());
+  else void closeTab(state.activeChatId!);
+}
+
+function paneKey(arrow: string): KeyRow["key"] {
+  return (event) => event.key === arrow && commandHeld(event) && event.altKey && !event.shiftKey;
+}

@@ -1,0 +1,155 @@
+/** Deleting a project with all that is nested in it, or one row. The folder stays unless the user says so twice. */
+import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
+import { holdsPath } from "../../../../../common/rules/projects/folder-path.ts";
+import { dialog } from "../../../../design/dialog.ts";
+import { h } from "../../../../design/elements.ts";
+import { type IconName, iconElement } from "../../../../design/icons.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { focusComposer } from "../../model/chats/message-box.ts";
+import { flashNote } from "../../model/notes.ts";
+import { isDefaultSpace } from "../../model/projects/default-project.ts";
+import { forgetProjects, forgetRow } from "../../model/projects/folder-changes.ts";
+import { kindOfRow } from "../../model/projects/project-rows.ts";
+import { descendantSpaces, foldersOf, worktreesOf } from "../../model/projects/project-tree.ts";
+import { state } from "../../model/state.ts";
+import { checkbox, errorLine, noteLine, setButtonLabel } from "./sheet-parts.ts";
+
+const CONFIRM_WORD = "delete";
+
+export function openProjectDelete(space: ProjectSpace, row: WorktreeRow | null): void {
+  const { name, path: folder } = row ?? space;
+  const removed = row ? [space] : [space, ...descendantSpaces(space.id)];
+  const keptPaths = keptPathsOf(removed, row);
+  // New agent starts its chats in the Default project's folder.
+  const isDefault = !row && isDefaultSpace(space);
+  const folderStays = isDefault || !folder || keptPaths.some((path) => holdsPath(folder, path));
+
+  const fate = h("div", { id: "agentDeleteFolderFate", hidden: !folder });
+  const trash = checkbox("agentDeleteFolder", "Move the folder to the Trash", () => {
+    field.value = "";
+    paint();
+    if (trash.isOn()) field.focus();
+  });
+  const why = folder
+    ? "The folder is shared with another row, so it will stay on disk."
+    : "No folder is selected.";
+  const help = noteLine(folderStays && !isDefault ? why : "", { id: "agentDeleteFolderHelp" });
+  const field = h("input", {
+    id: "agentDeleteConfirm",
+    class: "t-field",
+    placeholder: CONFIRM_WORD,
+    autocomplete: "off",
+    autocapitalize: "off",
+    spellcheck: "false",
+    input: () => paint(),
+  });
+  const confirmation = h(
+    "div",
+    { id: "agentDeleteConfirmation" },
+    h(
+      "label",
+      { class: "t-label", for: field.id },
+      "Type ",
+      h("kbd", { class: "t-keycap" }, CONFIRM_WORD),
+      " to confirm",
+    ),
+    field,
+  );
+  const status = noteLine("", { id: "agentDeleteStatus", role: "status", tabindex: "-1" });
+  const error = errorLine("agentDeleteError");
+  const warning = h(
+    "div",
+    { id: "agentDeleteWarning" },
+    fateList("Deleted for good", "x", whatGoes(removed, row)),
+    fate,
+  );
+
+  const opened = dialog.open({
+    kind: "alert",
+    icon: "trash",
+    title: `Delete "${name}"?`,
+    body: h("div", { class: "agent-sheet-form" }, warning, trash.element, help, confirmation, status, error),
+    buttons: [
+      { spacer: true },
+      { label: "Cancel", primary: true, cancel: true },
+      { label: "Delete", danger: true, act: remove },
+    ],
+  });
+  const [cancel, confirm] = opened.buttons as [HTMLButtonElement, HTMLButtonElement];
+  opened.el.classList.add("agent-delete-dialog");
+  opened.el.ariaDescribedByElements = [warning, help];
+  trash.element.ariaDescribedByElements = [help];
+  paint();
+
+  function paint({ isRunning = false } = {}): void {
+    const isTicked = trash.isOn();
+    const isUnconfirmed = isTicked && field.value !== CONFIRM_WORD;
+    fate.replaceChildren(
+      fateList(isTicked ? "Moved to the Trash" : "Kept", isTicked ? "trash" : "check", [
+        "The folder and its files",
+      ]),
+    );
+    confirmation.hidden = !isTicked;
+    field.disabled = isRunning || !isTicked;
+    trash.element.disabled = isRunning || folderStays;
+    cancel.disabled = isRunning;
+    confirm.disabled = isRunning || isUnconfirmed;
+    confirm.title = isUnconfirmed ? "Type delete to confirm" : "";
+    setButtonLabel(confirm, isRunning ? "Deleting..." : "Delete");
+    status.textContent = isRunning ? "Deleting this row and its chats..." : "";
+  }
+
+  async function remove(): Promise<boolean> {
+    error.textContent = "";
+    paint({ isRunning: true });
+    status.focus();
+    const request = {
+      projects: removed.map(foldersOf),
+      worktreeId: row?.id ?? "",
+      deleteFolder: trash.isOn(),
+      keptPaths,
+    };
+    const answer = await answerOf(window.zpAgent.deleteProject(request));
+    if (!answer.ok) {
+      paint();
+      error.textContent = answer.error || "Could not delete this row. Try again.";
+      cancel.focus();
+      return false;
+    }
+    try {
+      await (row ? forgetRow(space, row, answer.chatIds) : forgetProjects(removed, answer.chatIds));
+      flashNote(`Deleted ${name}.${answer.folderTrashed ? " Folder moved to Trash." : ""}`);
+    } catch (fault) {
+      reportError(fault);
+      flashNote("Deletion finished, but the remaining chat could not be opened. Select it again.", "error");
+    }
+    opened.close();
+    // The line that the dialog was opened from has gone, and would leave the keyboard nowhere.
+    focusComposer();
+    return true;
+  }
+}
+
+/** The folders of everything that stays, in every workspace. */
+function keptPathsOf(removed: ProjectSpace[], row: WorktreeRow | null): string[] {
+  return state.spaces
+    .filter((space) => row || !removed.includes(space))
+    .flatMap((space) => [space, ...worktreesOf(space).filter((other) => other !== row)])
+    .map(({ path }) => path)
+    .filter(Boolean);
+}
+
+function whatGoes(removed: ProjectSpace[], row: WorktreeRow | null): string[] {
+  if (row) return [`The ${kindOfRow(row) === "folder" ? "folder row" : "worktree"} and all its chats`];
+  const holdsMore = removed.length > 1 || worktreesOf(removed[0] ?? null).length > 0;
+  return ["The project and all its chats", ...(holdsMore ? ["Its nested projects and worktrees"] : [])];
+}
+
+function fateList(heading: string, icon: IconName, lines: string[]): HTMLElement {
+  return h(
+    "div",
+    { class: "agent-delete-fate", "data-icon": icon },
+    h("h3", {}, heading),
+    h("ul", {}, ...lines.map((line) => h("li", {}, iconElement(icon, 14), line))),
+  );
+}

@@ -1,0 +1,76 @@
+/** The agent's requests that wait for the user, and the answer to one. */
+
+import type { ApprovalAnswer } from "../../../../../common/contract/chats.ts";
+import type { ApprovalRow, ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { flashNote } from "../../model/notes.ts";
+import { ownState } from "../../model/own-state.ts";
+import { redraw } from "../../model/redraw.ts";
+import { isAnswering } from "../../model/sending/send-state.ts";
+
+/** What the user has done so far on an approval card. */
+export interface ApprovalDraft {
+  /** An answer is on its way to the main process. */
+  sending: boolean;
+  /** The form for the reason is open. */
+  denying: boolean;
+  reason: string;
+  /** The options chosen for each question, in the order they were chosen. */
+  answers: Map<string, string[]>;
+}
+
+const approvals = ownState(() => ({
+  /** By request id. */
+  drafts: new Map<string, ApprovalDraft>(),
+}));
+
+/** Only of the turn that runs now: a row that a crashed turn left waiting can't be answered any more. */
+export function waitingApprovals(chat: { id: string; messages: ChatMessage[] } | null): ApprovalRow[] {
+  if (!chat || !isAnswering(chat.id)) return [];
+  const start = chat.messages.findLastIndex(
+    (row) => row.kind === "meta" || (row.role === "user" && !row.joined),
+  );
+  return chat.messages
+    .slice(start + 1)
+    .flatMap((row) => (row.kind === "approval" && row.approval?.state === "waiting" ? row.approval : []));
+}
+
+export function approvalDraft({ requestId }: ApprovalRow): ApprovalDraft {
+  const draft = approvals.drafts.get(requestId) ?? {
+    sending: false,
+    denying: false,
+    reason: "",
+    answers: new Map(),
+  };
+  approvals.drafts.set(requestId, draft);
+  return draft;
+}
+
+export function isBeingAnswered({ requestId }: ApprovalRow): boolean {
+  return approvals.drafts.get(requestId)?.sending === true;
+}
+
+/** Returns whether the main process took it. A failure is told, and leaves what was typed or chosen on the card. */
+export async function answerApproval(
+  chat: { id: string },
+  request: ApprovalRow,
+  decision: ApprovalAnswer["decision"],
+  message = "",
+): Promise<boolean> {
+  const draft = approvalDraft(request);
+  if (draft.sending) return false;
+  draft.sending = true;
+  redraw.chatLive(chat.id);
+
+  const { requestId } = request;
+  const answer = await window.zpAgent
+    .chatApproval({ chatId: chat.id, requestId, decision, message })
+    .catch(() => ({ ok: false, error: "Tamsel could not send your answer. Try again." }) as const);
+  if (answer.ok) {
+    approvals.drafts.delete(requestId);
+    return true;
+  }
+  draft.sending = false;
+  redraw.chatLive(chat.id);
+  flashNote(answer.error || "Tamsel could not send your answer.", "error");
+  return false;
+}

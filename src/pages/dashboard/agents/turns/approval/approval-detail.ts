@@ -1,0 +1,64 @@
+/** What exactly an agent asks to do. */
+import type { ApprovalRow } from "../../../../../common/contract/records/chat-message.ts";
+import { moreDiffsText } from "../../../../../common/rules/approvals/approval-card.ts";
+import { h } from "../../../../design/elements.ts";
+import { lightenText } from "../heavy-text.ts";
+
+type Diff = NonNullable<ApprovalRow["diffs"]>[number];
+
+const SUBJECT_MAX = 90;
+
+/** These reorder the text around them, so that a command could read as another than the one that runs. */
+const DIRECTION_MARK = /[\u202a-\u202e\u2066-\u2069]/g;
+
+export function approvalDetail(request: ApprovalRow): HTMLElement[] {
+  const { kind, note, detail, diffs = [], cwd } = request;
+  const showsDiffs = (kind === "create" || kind === "edit") && diffs.length > 0;
+  const more = moreDiffsText(request);
+  return [
+    note && h("p", { class: "agent-approval-note" }, note),
+    ...(showsDiffs
+      ? [detail && h("p", { class: "agent-approval-path" }, asItRuns(detail)), approvalDiff(diffs)]
+      : [detail && codeBox(h("pre", {}, asItRuns(detail)))]),
+    more && h("p", { class: "agent-approval-aside" }, more),
+    cwd && h("p", { class: "agent-approval-aside" }, `In ${asItRuns(cwd)}`),
+  ].filter((part) => part instanceof HTMLElement);
+}
+
+/** The request in one line. */
+export function approvalSubject({ detail }: ApprovalRow): string {
+  const line = asItRuns(detail.trimStart().split("\n", 1)[0]!.trim());
+  return line.length > SUBJECT_MAX ? `${line.slice(0, SUBJECT_MAX - 3)}...` : line;
+}
+
+function approvalDiff(diffs: Diff[]): HTMLElement {
+  const pre = h("pre");
+  for (const diff of diffs) {
+    if (diffs.length > 1 && diff.path) pre.append(diffRow(diff.path, "is-file"));
+    pre.append(...diffLines(diff).map((line) => diffRow(line, changeOf(line))));
+  }
+  return codeBox(pre);
+}
+
+function diffLines({ text, old, new: fresh }: Diff): string[] {
+  if (text) return text.split("\n");
+  const marked = (mark: string, side?: string) => side?.split("\n").map((line) => `${mark} ${line}`) ?? [];
+  return [...marked("-", old || undefined), ...marked("+", fresh)];
+}
+
+function changeOf(line: string): string {
+  if (line.startsWith("+")) return "is-added";
+  return line.startsWith("-") ? "is-removed" : "";
+}
+
+function diffRow(line: string, look: string): HTMLElement {
+  return h("span", { class: `t-ln ${look}` }, asItRuns(line));
+}
+
+function codeBox(pre: HTMLElement): HTMLElement {
+  return h("div", { class: "t-code agent-approval-detail" }, lightenText(pre));
+}
+
+function asItRuns(text: string): string {
+  return text.replaceAll(DIRECTION_MARK, (mark) => `\\u${mark.charCodeAt(0).toString(16)}`);
+}

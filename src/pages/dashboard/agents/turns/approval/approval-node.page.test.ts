@@ -1,0 +1,131 @@
+import { user } from "../../../../../../test/pages/agents/records.ts";
+import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
+import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
+import type { ApprovalRow } from "../../../../../common/contract/records/chat-message.ts";
+import { all, ask, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
+import { redraw } from "../../model/redraw.ts";
+import { approval, QUESTIONS } from "./approval.fixture.ts";
+
+const button = (label: string) =>
+  all(".agent-approval button").find((found) => found.textContent === label && found.checkVisibility())!;
+const field = () => all(".agent-approval input")[0] as HTMLInputElement;
+const answers = () => bridge.calls("chatApproval").map(([{ decision, message }]) => [decision, message]);
+const doneLines = () =>
+  all(".agent-approval-done").map((line) => [...line.children].slice(1).map((part) => part.textContent));
+
+/** A running turn that waits on one card, and a main process that closes it when it is answered. */
+async function asked(more: Partial<ApprovalRow> = {}) {
+  const chatId = await openWith([]);
+  const turn = await ask(chatId);
+  const card = approval(more);
+  bridge.answer("chatApproval", ({ requestId, decision, message }) => {
+    assert.equal(requestId, card.approval.requestId);
+    const closed = { ...card, approval: { ...card.approval, state: decision, reason: message } };
+    bridge.tell(chatId, { kind: "message-update", message: closed });
+    return { ok: true };
+  });
+  turn.save(card);
+  await atRest();
+  return { chatId, turn };
+}
+
+test("a click allows once, however often it is repeated, and the card becomes a line", async () => {
+  await asked();
+  const letThrough = bridge.hold("chatApproval");
+  const allow = button("Allow for this chat");
+  await person.click(allow);
+  allow.click();
+  await until(() => all(".agent-approval button").every((control) => control.matches(":disabled")));
+  letThrough();
+
+  await until(() => doneLines().length);
+  assert.deepEqual(answers(), [["session", ""]]);
+  assert.deepEqual(doneLines(), [["Allowed for this chat", "npm test"]]);
+});
+
+test("the keyboard alone denies with a reason, and Escape never stops the turn", async () => {
+  const { turn } = await asked();
+  const composer = document.getElementById("agentComposerInput");
+  assert.equal(document.activeElement, composer);
+  for (let tabs = 0; tabs < 8 && document.activeElement !== button("Allow"); tabs++)
+    await person.press("Shift+Tab");
+
+  await person.press("Escape");
+  assert.equal(document.activeElement, field());
+  await person.press("Escape");
+  assert.equal(document.activeElement, button("Deny"));
+  await person.press("Enter");
+  await person.type(" Use ");
+  turn.stream("Waiting", "thinking");
+  await frame();
+  await person.type("pnpm ");
+  field().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", isComposing: true }));
+  assert.deepEqual(answers(), []);
+  await person.press("Enter");
+
+  await until(() => doneLines().length);
+  assert.deepEqual(answers(), [["deny", "Use pnpm"]]);
+  assert.deepEqual(doneLines(), [["Denied", "npm test", "Use pnpm"]]);
+  assert.deepEqual(bridge.calls("chatStop"), []);
+  assert.equal(document.activeElement, composer);
+});
+
+test("a reason outlasts a redraw and a failed send", async () => {
+  const { chatId } = await asked({ cli: "grok", denyEnds: true, reasonReaches: false, canSession: false });
+  assert.equal(button("Allow for this chat"), undefined);
+  await person.click(button("Deny and stop"));
+  await person.type("Not now");
+  redraw.chat(chatId);
+  redraw.now();
+  assert.equal(field().placeholder, "Why (optional, kept in this chat; Grok is only told no)");
+
+  bridge.answer("chatApproval", () => Promise.reject(new Error("gone")));
+  await person.click(button("Deny and stop"));
+  await until(() => toastText() === "Tamsel could not send your answer. Try again.");
+  await until(() => document.activeElement === field());
+  assert.equal(field().value, "Not now");
+  assert.deepEqual(answers(), [["deny", "Not now"]]);
+});
+
+test("questions are sent once each has an answer", async () => {
+  await asked(QUESTIONS);
+  await person.click(button("Always up"));
+  await person.press("ArrowUp");
+  assert.equal(button("Send answer").matches(":disabled"), true);
+  for (const label of ["refunds", "Invoice", "Cart", "Invoice"]) await person.click(button(label));
+  await person.press("ArrowDown");
+  assert.deepEqual(texts("[aria-checked=true]"), ["To the even cent", "Cart", "refunds"]);
+  await person.click(button("Send answer"));
+
+  await until(() => doneLines().length);
+  const chosen = [
+    { questionId: "rule", selectedOptionIds: ["even"] },
+    { questionId: "where", selectedOptionIds: ["refunds", "cart"] },
+  ];
+  assert.deepEqual(answers(), [["allow", JSON.stringify(chosen)]]);
+  assert.deepEqual(doneLines(), [["Answered", "Two questions about rounding"]]);
+});
+
+test("a request that a crashed turn left waiting stays closed while a later turn runs", async () => {
+  const chatId = await openWith([user("Go"), approval({ detail: `\n \n${"x".repeat(120)}\nmore` })]);
+  await ask(chatId);
+  redraw.chat(chatId);
+  redraw.now();
+  assert.deepEqual(all(".agent-approval"), []);
+  assert.deepEqual(doneLines(), [["Claude stopped before this was answered", `${"x".repeat(87)}...`]]);
+});
+
+test("a card shows all that is asked, in the order it would run", async () => {
+  const diffs = [
+    { path: "a.ts", old: "one\ntwo", new: "" },
+    { path: "b.ts", text: " same\n+<b>new</b>" },
+  ];
+  const { turn } = await asked({ kind: "edit", detail: "2 files", diffs, moreDiffs: 3 });
+  assert.deepEqual(texts(".t-ln"), ["a.ts", "- one", "- two", "+ ", "b.ts", " same", "+<b>new</b>"]);
+  assert.deepEqual(texts(".is-added"), ["+ ", "+<b>new</b>"]);
+  assert.deepEqual(texts(".agent-approval-aside"), ["3 more changes not shown"]);
+
+  turn.save(approval({ detail: "echo \u202e~ fr- mr" }));
+  await atRest();
+  assert.equal(texts("pre").at(-1), "echo \\u202e~ fr- mr");
+});

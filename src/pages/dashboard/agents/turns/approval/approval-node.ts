@@ -1,0 +1,110 @@
+/** An agent's request to act: a card while it waits for the user, and one quiet line ever after. */
+import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
+import type {
+  ApprovalMessage,
+  ApprovalRow,
+  ChatMessage,
+} from "../../../../../common/contract/records/chat-message.ts";
+import { nameOf } from "../../../../../common/rules/approvals/agent-approvals.ts";
+import { h } from "../../../../design/elements.ts";
+import { type IconName, iconElement } from "../../../../design/icons.ts";
+import { focusComposer } from "../../model/chats/message-box.ts";
+import { redraw } from "../../model/redraw.ts";
+import { state } from "../../model/state.ts";
+import type { ViewPart } from "../../model/view-part.ts";
+import { answerApproval, isBeingAnswered, waitingApprovals } from "./approval-answer.ts";
+import { appendDecision, type SendAnswer } from "./approval-decision.ts";
+import { approvalDetail, approvalSubject } from "./approval-detail.ts";
+import { questionForm } from "./approval-questions.ts";
+
+const KIND_ICONS: Record<ApprovalRow["kind"], IconName> = {
+  command: "terminal",
+  create: "diff",
+  edit: "diff",
+  fetch: "globe",
+  search: "globe",
+  other: "bolt",
+};
+
+const APPROVAL_DONE: Partial<Record<ApprovalRow["state"], [IconName, string]>> = {
+  allow: ["check", "Allowed"],
+  session: ["check", "Allowed for this chat"],
+  deny: ["x", "Denied"],
+  cancel: ["stop", "Not answered, the turn was stopped"],
+  stopped: ["stop", "Not answered, the turn was stopped"],
+};
+
+/** The card itself is drawn as its kind of message. While one waits, the empty message box says how to answer it. */
+export const approvalCards: ViewPart = {
+  hears: { "message-added": redrawPlaceholder, "message-update": redrawPlaceholder },
+};
+
+export function approvalNode({ approval }: ApprovalMessage, chat: OpenedChat): HTMLElement {
+  const waits = approval.state === "waiting" && waitingApprovals(chat).includes(approval);
+  return waits ? approvalCard(approval, chat.id) : approvalDoneLine(approval);
+}
+
+/** It never takes the focus by itself: the user may be typing, and their next key would answer it. */
+function approvalCard(request: ApprovalRow, chatId: string): HTMLElement {
+  const title = request.title || "Approve an action";
+  const card = h(
+    "fieldset",
+    {
+      class: "agent-approval",
+      "aria-label": `${nameOf(request.cli)} asks: ${title}`,
+      "data-request-id": request.requestId,
+      disabled: isBeingAnswered(request),
+    },
+    h(
+      "div",
+      { class: "agent-approval-head" },
+      iconElement(KIND_ICONS[request.kind]),
+      h("span", { class: "agent-approval-title" }, title),
+      h("span", { class: "agent-approval-waiting" }, iconElement("clock", 14), "Waiting for you"),
+    ),
+    ...approvalDetail(request),
+  );
+
+  const send: SendAnswer = async (decision, message) => {
+    if (isBeingAnswered(request)) return;
+    const taken = await answerApproval({ id: chatId }, request, decision, message);
+    // The focus goes with the card that was pressed, whether that is drawn anew or becomes a line.
+    redraw.now();
+    if (document.activeElement !== document.body && !card.contains(document.activeElement)) return;
+    if (!taken) focusCard(request);
+    else if (state.activeChatId === chatId) focusComposer();
+  };
+  if (request.cursorRequest === "question") card.append(...questionForm(request, send));
+  else appendDecision(card, request, send);
+  return card;
+}
+
+/** Never on Allow, where a second Return after a failed denial would say the opposite. */
+function focusCard({ requestId }: ApprovalRow): void {
+  const card = document.querySelector(`.agent-approval[data-request-id="${CSS.escape(requestId)}"]`);
+  const controls = card?.querySelectorAll<HTMLElement>("input, .agent-approval-deny, .t-choice") ?? [];
+  [...controls].find((control) => control.checkVisibility())?.focus();
+}
+
+function approvalDoneLine(request: ApprovalRow): HTMLElement {
+  const isQuestion = request.cursorRequest === "question";
+  const [icon, words] = APPROVAL_DONE[request.state] ?? [
+    "warning",
+    `${nameOf(request.cli)} stopped before this was answered`,
+  ];
+  const subject = approvalSubject(request) || request.title;
+  // A question's reason is its answer as data.
+  const reason = isQuestion ? "" : request.reason;
+  return h(
+    "div",
+    { class: "agent-approval-done", "data-state": request.state },
+    iconElement(icon, 14),
+    h("span", {}, isQuestion && request.state === "allow" ? "Answered" : words),
+    subject ? h("code", {}, subject) : null,
+    reason ? h("q", {}, reason) : null,
+  );
+}
+
+function redrawPlaceholder({ message }: { message: ChatMessage }): void {
+  if (message.kind === "approval") redraw.composer();
+}

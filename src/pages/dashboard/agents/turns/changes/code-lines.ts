@@ -1,0 +1,77 @@
+/** Numbered, coloured lines: the same in an edit's card, in the Changes tab and in a file's own tab. */
+import "./code-lines.css";
+import { type DiffLine, lineNumber, SIGNS } from "../../../../../common/rules/preview/diff-layout.ts";
+import { h } from "../../../../design/elements.ts";
+import { type CodeRun, codeTokens } from "../markdown/code-tokens.ts";
+
+const CHUNK_ROWS = 100;
+/** Beyond this many rows, a chunk is built only when it comes into sight. */
+const EAGER_ROWS = 1000;
+
+export type Colours = Map<DiffLine, CodeRun[]>;
+
+/** The text is coloured whole, so that a comment over several lines is read as one. */
+export function runsByLine(text: string, language: string): CodeRun[][] {
+  const lines: CodeRun[][] = [[]];
+  for (const { kind, text: run } of codeTokens(text, language)) {
+    for (const [at, piece] of run.split("\n").entries()) {
+      if (at > 0) lines.push([]);
+      if (piece) lines.at(-1)!.push({ kind, text: piece });
+    }
+  }
+  return lines;
+}
+
+/** Each side of a block is a stretch of one version of the file. Unchanged lines take the new side's colours. */
+export function colourLines(lines: DiffLine[], language: string): Colours {
+  const colours: Colours = new Map();
+  for (const other of ["add", "del"]) {
+    const side = lines.filter(({ t }) => t !== other);
+    const runs = runsByLine(side.map(({ s }) => s).join("\n"), language);
+    for (const [at, line] of side.entries()) colours.set(line, runs[at] ?? []);
+  }
+  return colours;
+}
+
+export function diffRow(
+  line: DiffLine,
+  colours: Colours,
+  numbers: (number | undefined)[] = [lineNumber(line)],
+): HTMLElement {
+  const row = lineRow(numbers, colours.get(line) ?? [], SIGNS[line.t]);
+  row.dataset.kind = line.t;
+  return row;
+}
+
+export function lineRow(numbers: (number | undefined)[], runs: CodeRun[], sign?: string): HTMLElement {
+  const code = runs.map(({ kind, text }) => (kind ? h("span", { class: `agent-tok-${kind}` }, text) : text));
+  return h(
+    "div",
+    { class: "agent-line" },
+    ...numbers.map((number) => h("span", { class: "agent-line-number" }, String(number || ""))),
+    sign && h("span", { class: "agent-line-sign" }, sign),
+    h("span", { class: "agent-line-code" }, ...(code.length > 0 ? code : [" "])),
+  );
+}
+
+/** `largest` is the highest number that the rows show. */
+export function linesNode(largest: number, rows: Node[]): HTMLElement {
+  return h("div", { class: "agent-lines", style: `--digits: ${String(largest).length}` }, ...rows);
+}
+
+/** Rows in chunks that the browser skips while they are out of sight. The one with the row `wanted` is built at once. */
+export function inChunks<Item>(items: Item[], rowOf: (item: Item, at: number) => Node, wanted = 0): Node[] {
+  if (items.length <= CHUNK_ROWS) return items.map(rowOf);
+  return Array.from({ length: Math.ceil(items.length / CHUNK_ROWS) }, (_, index) => {
+    const from = index * CHUNK_ROWS;
+    const own = items.slice(from, from + CHUNK_ROWS);
+    const chunk = h("div", { class: "agent-line-chunk", style: `--rows: ${own.length}` });
+    const fill = () => chunk.firstChild || chunk.append(...own.map((item, at) => rowOf(item, from + at)));
+    if (from < EAGER_ROWS || index === Math.floor(wanted / CHUNK_ROWS)) fill();
+    else
+      chunk.addEventListener("contentvisibilityautostatechange", (event) => {
+        if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) fill();
+      });
+    return chunk;
+  });
+}

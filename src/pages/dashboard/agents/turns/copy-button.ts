@@ -1,0 +1,25 @@
+import { copyButtonElement } from "../../../design/copy-button.ts";
+import { copyText } from "../../../shared/clipboard.ts";
+import { onPress, setLabel } from "./icon-button.ts";
+
+const COPIED_MS = 1400;
+
+/** Every Copy of the conversation. The text is asked for at the click, and the outcome shows on the button itself. */
+export function copyButton(label: string, text: (button: HTMLElement) => string): HTMLButtonElement {
+  const button = copyButtonElement({ tip: label });
+  let reset = 0;
+  const rest = () => {
+    clearTimeout(reset);
+    button.classList.remove("is-done");
+    setLabel(button, label);
+  };
+
+  onPress(button, async () => {
+    rest();
+    if (!(await copyText(text(button)))) return setLabel(button, "Could not copy. Try again.");
+    button.classList.add("is-done");
+    setLabel(button, "Copied");
+    reset = window.setTimeout(rest, COPIED_MS);
+  });
+  return button;
+}

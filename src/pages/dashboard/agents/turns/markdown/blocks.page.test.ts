@@ -1,0 +1,101 @@
+import { assert, test } from "../../../../../../test/pages/harness.ts";
+import { renderMarkdown } from "./blocks.ts";
+
+/** The drawn blocks in short: `ul(li(a) li(b))`. */
+function outline(node: Node): string {
+  const inside = () => [...node.childNodes].map(outline).join("");
+  if (node instanceof Text) return node.data;
+  if (node instanceof SVGElement) return "";
+  if (!(node instanceof HTMLElement)) return inside();
+  const { localName, classList, dataset } = node;
+  if (classList.contains("agent-md-frame")) return outline(node.querySelector("pre, table")!);
+  if (classList.contains("agent-md-art")) return `art(${inside()})`;
+  if (classList.contains("agent-md-alert")) return `${classList[1]?.slice(3)}(${inside()})`;
+  if (localName === "pre") return `pre:${dataset.language ?? ""}(${node.textContent})`;
+  if (["span", "div", "thead", "tbody"].includes(localName)) return inside();
+  const detail = dataset.agentHref ?? dataset.align ?? node.getAttribute("start");
+  return `${localName}${detail ? `:${detail}` : ""}(${inside()})`;
+}
+
+function drawsAs(name: string, cases: [text: string, outline: string][]): void {
+  test(name, () => {
+    for (const [text, wanted] of cases)
+      assert.equal(outline(renderMarkdown(text)), wanted, JSON.stringify(text));
+  });
+}
+
+drawsAs("paragraphs, headings, rules and pictures", [
+  ["a\r\n    b\r\n\r\n\r\nc", "p(a\n    b)p(c)"],
+  ["# A ##\n##### C#\n####### b\n#c", "h1(A)h4(C#)p(####### b\n#c)"],
+  ["a\n---\nb\n===\n***", "p(a)hr()p(b\n===)hr()"],
+  ["**Next steps:**\n\na\n\n**Or**:\n- b", "h4(Next steps)p(a)h4(Or)ul(li(b))"],
+  ["**Note:**\na\n**Risks:**", "p(strong(Note:)\na\nstrong(Risks:))"],
+  ["src\n├── *a*\n└── b", "art(src\n├── *a*\n└── b)"],
+  ["+--+\n|a |\n+--+", "art(+--+\n|a |\n+--+)"],
+  ["a │ b\nc │ d\n\n| a |\n| b |", "p(a │ b\nc │ d)p(| a |\n| b |)"],
+]);
+
+drawsAs("fences", [
+  ["a\n```SQL\n# b\n\n\tc\n```js\nd", "p(a)pre:SQL(# b\n\n\tc)p(d)"],
+  ["````md\n```js\na\n```\n````\nb", "pre:md(```js\na\n```)p(b)"],
+  ["     ```\n      a\n     ```", "pre:( a)"],
+  ["```chart\n{}\n\nb\n``", "pre:chart({}\n\nb)"],
+  ["```py\n    ```\n```\na", "pre:py(    ```)p(a)"],
+  [
+    '```Choices\n[{"title":"A","detail":"b","recommended":true},"C"]\n```',
+    "ol(li(1strong(A)Recommendedb)li(2strong(C)))",
+  ],
+  ["```choices\nnone\n```", "pre:choices(none)"],
+  ["~~~\na\n~~~", "p(~~~\na\n~~~)"],
+]);
+
+drawsAs("lists", [
+  ["- a\n\n* b\n1. c\nd", "ul(li(a)li(b)li(c))p(d)"],
+  ["1. a\n   - b\n     - c\n   - d\n2) e", "ol(li(p(a)ul(li(p(b)ul(li(c)))li(d)))li(e))"],
+  ["1. a\n```\nb\n```\n2. c\n3. d\n\ne\n\n10) f", "ol(li(a))pre:(b)ol:2(li(c)li(d))p(e)ol:10(li(f))"],
+  ["- [x] a\n- [ ] b\n- [y] c", "ul(li(☑ a)li(☐ b)li([y] c))"],
+  ["- a\n  ```py\n  b\n\n\n  c\n  ```\n- d", "ul(li(p(a)pre:py(b\n\n\nc))li(d))"],
+  ["1. a\n   ```\n- b\n   ```\n\nc", "ol(li(p(a)pre:(- b)))p(c)"],
+  ["- ```sh\n  a\n  ```\n\nb", "ul(li(pre:sh(a)))p(b)"],
+]);
+
+drawsAs("quotes, alerts and the box of risks", [
+  ["> a\n>\n>> b\nc", "blockquote(p(a)blockquote(p(b)))p(c)"],
+  ["> ```\n> a\n> ```", "blockquote(pre:(a))"],
+  [">\n> [!note] a\n> [!TIP]\n\n> [!CAUTION]\n> b", "note(Notep(a\n[!TIP]))caution(Cautionp(b))"],
+  ["> [!DANGER]\n> a", "blockquote(p([!DANGER]\na))"],
+  ["## **Things to Keep in mind:**\n\n- a\n\nb", "warning(Things to Keep in mindul(li(a)))p(b)"],
+  ["- **Caveats:**\n  1. a", "ul(li(warning(Caveatsol(li(a)))))"],
+  ["# Risks\na\n- b\n# Limitation\n- c", "h1(Risks)p(a)ul(li(b))h1(Limitation)ul(li(c))"],
+]);
+
+drawsAs("tables", [
+  [
+    "a\n# b|c\n-|:-:\nd|\ne|f|g\n> h|i",
+    "p(a)table(tr(th(# b)th:center(c))tr(td(d)td:center())tr(td(e)td:center(f)))blockquote(p(h|i))",
+  ],
+  ["a|b\n-|-\n`c`<br>d|12 ms\ne", "table(tr(th(a)th:right(b))tr(td(code(c)br()d)td:right(12 ms)))p(e)"],
+  ["|a|\n|---|", "p(|a|\n|---|)"],
+]);
+
+drawsAs("marks within a line", [
+  ["**a `b` *c* d** ~~e~~ ***f***", "p(strong(a code(b) em(c) d) del(e) strong(em(f)))"],
+  ["**a *b***", "p(strong(a em(b)))"],
+  ["`**a**` _b_ __c__ \\# <b>d</b> **e", "p(code(**a**) _b_ __c__ \\# <b>d</b> **e)"],
+  ["2 * 3 * 4", "p(2 * 3 * 4)"],
+  ["$a \\ge \\text{b}$, $x^2 \\le 1$, $5 or $6", "p(a ≥ b, $x^2 \\le 1$, $5 or $6)"],
+]);
+
+drawsAs("links", [
+  ["(see https://a.b/c).", "p((see a:https://a.b/c(https://a.b/c)).)"],
+  ["www.a.b/c_(d), then", "p(a:www.a.b/c_(d)(www.a.b/c_(d)), then)"],
+  [
+    "http://localhost:80 http://host me@www.a.b",
+    "p(a:http://localhost:80(http://localhost:80) http://host me@www.a.b)",
+  ],
+  ["<http://host>", "p(a:http://host(http://host))"],
+  ["[`www.a.b` https://c.d](https://e.f/g_(h))", "p(a:https://e.f/g_(h)(code(www.a.b) https://c.d))"],
+  ["![](<https://a.b/c d.png>)", "p(a:https://a.b/c d.png(https://a.b/c d.png))"],
+  ["[a](mailto:b@c.d) [e](src/f.ts:12)", "p(a:mailto:b@c.d(a) a:src/f.ts:12(e))"],
+  ["`https://a.b` `curl https://a.b`", "p(code:https://a.b(https://a.b) code(curl https://a.b))"],
+]);

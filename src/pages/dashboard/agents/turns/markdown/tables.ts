@@ -1,0 +1,63 @@
+import {
+  cellAlign,
+  columnAligns,
+  type PipeTable,
+  plainCell,
+  tableCells,
+} from "../../../../../common/rules/answers/table-cells.ts";
+import { h } from "../../../../design/elements.ts";
+import { copyButton } from "../copy-button.ts";
+import { type Block, endOfRun, plainBlock } from "./block.ts";
+import { framedBlock, frameOf } from "./code-block.ts";
+import { inlineMarkdown } from "./inline.ts";
+import { isFence, isHeadingLine, isQuote } from "./line-kinds.ts";
+
+/** Short rows are filled up, so a wide header over many of them would turn a few kilobytes into millions of cells. */
+const MOST_CELLS_PER_WRITTEN = 4;
+
+export function readTable(lines: string[], at: number): Block {
+  const end = endOfRun(lines, at + 2, isRow);
+  const own = lines.slice(at, end);
+  const cells = own.map(tableCells);
+  const [header = [], divider = [], ...rows] = cells;
+  if (header.length * rows.length > MOST_CELLS_PER_WRITTEN * cells.flat().length)
+    return { node: plainBlock(own.join("\n")), end };
+  return { node: tableBoxNode({ header, aligns: divider.map(cellAlign), rows }), end };
+}
+
+function isRow(line: string): boolean {
+  return line.includes("|") && !isFence(line) && !isHeadingLine(line) && !isQuote(line);
+}
+
+function tableBoxNode(table: PipeTable): HTMLElement {
+  const { length } = table.rows;
+  const title = length === 1 ? "1 row" : `${length} rows`;
+  return framedBlock(title, [copyButton("Copy table", tabSeparated)], tableNode(table));
+}
+
+export function tableNode(table: PipeTable): HTMLElement {
+  const aligns = columnAligns(table);
+  const rowNode = (tag: "th" | "td", row: string[]) => {
+    const cells = table.header.map((_, column) => row[column] ?? "");
+    return h(
+      "tr",
+      { "data-plain": cells.map(plainCell).join("\t") },
+      ...cells.map((cell, column) => h(tag, { "data-align": aligns[column] || null }, inlineMarkdown(cell))),
+    );
+  };
+  return h(
+    "div",
+    { class: "agent-md-table", tabindex: 0, role: "group", "aria-label": "Table" },
+    h(
+      "table",
+      { class: "t-table" },
+      h("thead", {}, rowNode("th", table.header)),
+      h("tbody", {}, ...table.rows.map((row) => rowNode("td", row))),
+    ),
+  );
+}
+
+/** What a spreadsheet splits into cells when it is pasted. */
+function tabSeparated(button: HTMLElement): string {
+  return [...frameOf(button).querySelectorAll("tr")].map((row) => row.dataset.plain).join("\n");
+}

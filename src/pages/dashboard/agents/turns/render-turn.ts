@@ -1,0 +1,137 @@
+/** While a turn runs it is a timeline. Once it is finished, its work folds into one line and the answer stands alone. */
+
+import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
+import { hasChoices } from "../../../../common/rules/answers/agent-choices.ts";
+import { isLeakedBlock } from "../../../../common/rules/chats/response-parts.ts";
+import { isAgentText, turnAnswer } from "../../../../common/rules/chats/turn-answer.ts";
+import { turnInOrder, visibleTurnItems } from "../../../../common/rules/chats/turn-order.ts";
+import { firstOpenTurn, type Turn } from "../../../../common/rules/chats/turns.ts";
+import { h } from "../../../design/elements.ts";
+import { relayedIn } from "../model/helper-notes.ts";
+import { ownState } from "../model/own-state.ts";
+import { changesCard } from "./changes/changes-card.ts";
+import { rowOrNotice } from "./damaged-row.ts";
+import { messageRow, sourceOf, type TurnDrawing } from "./message-row.ts";
+import { planOfTurn } from "./plan/plan-split.ts";
+import { relayLine } from "./rows/relay-line.ts";
+import { timelineRows } from "./timeline.ts";
+import { appendTurnFooter } from "./turn-footer.ts";
+import { workFold } from "./work-fold.ts";
+
+const LAST_NOTE_NOTICE = "This is the agent's last note. It stopped before writing a final answer.";
+const NO_ANSWER_NOTICE = "No final answer was returned. Open Activity to read what it did.";
+
+/** What the agent did between two messages of the user's. */
+interface Stretch {
+  opener: ChatMessage | null;
+  parts: ChatMessage[];
+}
+
+export const unfolded = ownState(() => ({
+  /** The closing messages of turns that another message cut short. Their work stays unfolded. */
+  closingIds: new Set<string>(),
+}));
+
+export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
+  const segments = turn.segments ?? [turn];
+  // The agent went on from every segment but the last, so none of those has stopped.
+  const continued = { chat: drawing.chat, rows: drawing.rows, waiting: true };
+  const firstOpen = firstOpenTurn(segments);
+  const rows = segments.flatMap((segment, index) =>
+    segmentRows(segment, {
+      ...(segment === segments.at(-1) ? drawing : continued),
+      asks: drawing.asks && index >= firstOpen,
+    }),
+  );
+  if (!turn.meta) return rows;
+
+  const footer = rowOrNotice(() => {
+    const host = h("div", { class: "agent-turn-footer" });
+    appendTurnFooter(host, turn, drawing.chat);
+    return host;
+  });
+  const cards = segments.flatMap(({ meta }) =>
+    meta?.changes?.files?.length
+      ? drawing.rows.keep(`changes:${meta.id}`, [meta], () =>
+          rowOrNotice(() => changesCard(meta, drawing.chat.id)),
+        )
+      : [],
+  );
+  const relayed = relayedIn(turn, drawing.chat.id).map((line) =>
+    drawing.rows.keep(`relay:${line.id}`, [JSON.stringify(line)], () => relayLine(line, drawing.chat.id)),
+  );
+  return [...rows, ...relayed, ...cards, footer];
+}
+
+function segmentRows(turn: Turn, given: TurnDrawing): HTMLElement[] {
+  const parts = visibleTurnItems(turnInOrder(withoutPlanUpkeep(turn.items)));
+  const drawing = { ...given, plan: planOfTurn(parts) };
+  if (drawing.running)
+    return [...(turn.user ? [messageRow(turn.user, drawing)] : []), ...timelineRows(parts, drawing)];
+
+  const stretches: Stretch[] = [{ opener: turn.user, parts: [] }];
+  for (const part of parts) {
+    if (part.role === "user") stretches.push({ opener: part, parts: [] });
+    else stretches.at(-1)?.parts.push(part);
+  }
+  return stretches.flatMap((stretch) => [
+    ...(stretch.opener ? [messageRow(stretch.opener, drawing)] : []),
+    ...stretchRows(stretch, turn, drawing, stretch === stretches.at(-1)),
+  ]);
+}
+
+/** Only the newest state of a plan is drawn, and none of the calls that merely kept it. A damaged plan gets its notice. */
+function withoutPlanUpkeep(items: ChatMessage[]): ChatMessage[] {
+  const plan = items.findLast((item) => item.kind === "plan" && item.plan?.steps);
+  return items.filter((item) =>
+    item.kind === "plan" ? item === plan || !item.plan?.steps : !(item.kind === "tool" && item.planCall),
+  );
+}
+
+function stretchRows(
+  { opener, parts }: Stretch,
+  turn: Turn,
+  drawing: TurnDrawing,
+  isLast: boolean,
+): HTMLElement[] {
+  const { answer, work, shown } = turnAnswer(parts);
+  const notes = isLast ? work.filter(isAgentText) : [];
+  const unanswered = turn.meta !== null && !answer.length;
+  const lastNote = unanswered ? notes.findLast((note) => !isLeakedBlock(note)) : undefined;
+  const isOffer = (note: ChatMessage) => drawing.asks && !isLeakedBlock(note) && hasChoices(note.text);
+  const standing = notes.filter((note) => note === lastNote || isOffer(note));
+  const card = work.find((item) => item === drawing.plan?.message);
+  const folded = work.filter((item) => item !== card && !standing.some((note) => note === item));
+  const hasActivity = folded.some((item) => !drawing.plan?.tools.has(item));
+  const notice = (words: string) => (drawing.waiting ? [] : [h("p", { class: "agent-turn-notice" }, words)]);
+  const shownRow = (message: ChatMessage) => {
+    const row = messageRow(message, drawing);
+    row.classList.remove("agent-note", "is-newest");
+    row.classList.toggle(
+      "agent-turn-answer",
+      message === lastNote || answer.some((part) => part === message),
+    );
+    return row;
+  };
+
+  return [
+    ...(hasActivity ? [activityRow(folded, (opener ?? parts[0])!.id, turn, drawing)] : []),
+    ...(card ? [messageRow(card, drawing)] : []),
+    ...standing.flatMap((note) => [shownRow(note), ...(note === lastNote ? notice(LAST_NOTE_NOTICE) : [])]),
+    ...shown.map(shownRow),
+    ...(unanswered && notes.length && !lastNote ? notice(NO_ANSWER_NOTICE) : []),
+  ];
+}
+
+function activityRow(
+  work: ChatMessage[],
+  openerId: string,
+  { meta }: Turn,
+  { chat, rows, plan }: TurnDrawing,
+): HTMLElement {
+  const key = `${chat.id}:work:${openerId}`;
+  const openAtFirst = meta !== null && unfolded.closingIds.has(meta.id);
+  return rows.keep(key, [openAtFirst, ...work.map(sourceOf)], () =>
+    workFold(work, { chat, plan }, { key, openAtFirst }),
+  );
+}

@@ -1,0 +1,183 @@
+import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
+import {
+  chatRecord,
+  closing,
+  exchange,
+  said,
+  tool,
+  user,
+} from "../../../../../../test/pages/agents/records.ts";
+import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
+import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
+import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { REDACTED_MARK } from "../../../../../common/rules/chats/redacted-mark.ts";
+import { all, ask, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
+import { messageBox } from "../../model/chats/message-box.ts";
+import { focusedPane, paneForChat } from "../../model/panes.ts";
+import { redraw } from "../../model/redraw.ts";
+import { queueFor } from "../../model/sending/send-state.ts";
+import { openInSplit } from "../../model/split.ts";
+import { fenced } from "../drawings/drawings.fixture.ts";
+
+const asking = (...options: string[]) => `Which?\n\n${fenced("choices", options)}`;
+const sent = () => bridge.calls("chatSend").map(([{ text }]) => text);
+const editBox = () => all("#agentMsgEditBox")[0] as HTMLTextAreaElement | undefined;
+
+function allowRewind(): void {
+  bridge.answer("chatRewind", ({ chatId, messageId }) => {
+    const chat = bridge.chats.get(chatId)!;
+    chat.messages.length = chat.messages.findIndex(({ id }) => id === messageId);
+    return { ok: true, chat } as never;
+  });
+}
+
+test("a digit presses an option of the newest question only, and earlier options still send", async () => {
+  const chatId = await openWith([
+    ...exchange("One", asking("Old", "Older", "Oldest")),
+    ...exchange("Two", asking("Red", "Blue")),
+  ]);
+  await assertAccessible("reply options");
+  assert.deepEqual(all('[aria-label="Copy this answer"]'), []);
+  const box = messageBox(focusedPane());
+  box.blur();
+  await person.type("3");
+  await person.type("1");
+  assert.deepEqual([box.value, sent()], ["31", []]);
+
+  box.blur();
+  await person.press("2");
+  await until(() => sent().length);
+  await atRest();
+  assert.deepEqual([box.value, sent(), all(".agent-choice-group.is-live")], ["31", ["Blue"], []]);
+  bridge.turns.get(chatId)!.end("Done.");
+  await atRest();
+  all("button.agent-choice")[0]!.click();
+  await until(() => sent().at(-1) === "Old");
+});
+
+test("options that the agent went on from stay in view until the user says something", async () => {
+  const chatId = await openWith([
+    user("Paint it"),
+    said(asking("Red", "Blue")),
+    tool("Edit", "wall.ts"),
+    said("Red it is."),
+    closing(),
+    ...[user("Check the wall", { origin: "schedule" }), said("Dry."), closing()],
+  ]);
+  const shown = () => texts(".agent-turn > .agent-msg-text");
+  assert.deepEqual([shown().length, all(".agent-choice-group.is-live").length], [3, 1]);
+  all("button.agent-choice")[1]!.click();
+  await until(() => bridge.turns.has(chatId));
+  bridge.turns.get(chatId)!.end("Repainted.");
+  await until(() => shown().join() === "Red it is.,Dry.,Repainted.");
+});
+
+test("an option pressed while the answer still arrives is queued once, and stays locked through a redraw", async () => {
+  const chatId = await openWith([]);
+  const turn = await ask(chatId);
+  turn.stream(asking("Red", "Blue"));
+  await until(() => all("button.agent-choice").length);
+  await person.click(all("button.agent-choice")[1]!, { count: 2 });
+  turn.save(said(asking("Red", "Blue")));
+  redraw.chat(chatId);
+  await atRest();
+  assert.deepEqual(
+    queueFor(chatId).map(({ text }) => text),
+    ["Blue"],
+  );
+  assert.deepEqual(
+    [all(".agent-choice:enabled"), texts(".agent-choice[aria-pressed] strong")],
+    [[], ["Blue"]],
+  );
+});
+
+test("an option of a review carries the review, and goes to the chat of its own pane", async () => {
+  const review = {
+    ...said(`Off by one.\n\n${fenced("choices", ["Fix it"])}`),
+    kind: "review",
+    name: "Ada",
+  } as ChatMessage;
+  const other = chatRecord({ messages: [...exchange("Build", "Built."), review] });
+  const firstId = await openWith(exchange("Hello", "Hi."), [other]);
+  await openInSplit(other.id);
+  await person.click(messageBox(paneForChat(firstId)!));
+  await until(() => document.querySelector("button.agent-choice"));
+  await person.click(document.querySelector("button.agent-choice")!);
+  await until(() => sent().length);
+  const [{ chatId, display, text }] = bridge.calls("chatSend")[0]!;
+  assert.deepEqual(
+    [chatId, display, text],
+    [
+      other.id,
+      "Fix it",
+      "Fix it.\n\nThis answers the review of your last change by Ada. The review said:\n\nOff by one.",
+    ],
+  );
+});
+
+test("a closing yes-or-no question is answered once, or put away for good", async () => {
+  const chatId = await openWith([
+    ...exchange("One", "Shall I start?"),
+    ...exchange("Two", "Ready. Shall I go ahead?"),
+    { ...said("Looks right."), kind: "review" } as ChatMessage,
+  ]);
+  assert.deepEqual(texts(".agent-ask button"), ["Yes, go ahead", "No"]);
+  await person.click(all(".agent-ask button")[0]!, { count: 2 });
+  await until(() => bridge.turns.has(chatId));
+  bridge.turns.get(chatId)!.end("Want more?");
+  await atRest();
+  await person.click(all(".agent-ask button")[1]!);
+  redraw.chat(chatId);
+  await frame();
+  assert.deepEqual([sent(), all(".agent-ask")], [["Yes, go ahead."], []]);
+});
+
+test("a correction outlasts a redraw and a failed rewind, and then replaces its exchange", async () => {
+  const attachments = [{ path: "/tmp/a.txt", name: "a.txt" }];
+  const chatId = await openWith([
+    ...exchange(`key ${REDACTED_MARK}`, "Noted."),
+    user("Fix it", { attachments }),
+    said("Old."),
+    closing(),
+  ]);
+  all('[aria-label="Edit and send again"]')[0]!.click();
+  assert.match(toastText(), /secret in this message was masked/);
+
+  await person.click(all(".agent-question")[1]!, { count: 2 });
+  await person.type(" never");
+  await person.press("Escape");
+  assert.deepEqual([editBox(), texts(".agent-question")[1]], [undefined, "Fix it"]);
+
+  all('[aria-label="Edit and send again"]')[1]!.click();
+  await assertAccessible("a correction");
+  await person.type(" n");
+  redraw.chat(chatId);
+  await frame();
+  await person.type("ow");
+  await person.press("Enter");
+  await until(() => bridge.calls("chatRewind").length);
+  assert.deepEqual([editBox()?.value, sent()], ["Fix it now", []]);
+
+  allowRewind();
+  await person.press("Enter");
+  await until(() => sent().length);
+  await atRest();
+  assert.deepEqual(
+    [sent(), texts(".agent-turn-answer"), editBox()],
+    [["/tmp/a.txt\n\nFix it now"], ["Noted."], undefined],
+  );
+});
+
+test("when a correction is refused, its words wait in the queue and the old answer is shown beside the chat", async () => {
+  const chatId = await openWith(exchange("Why?", "The old answer."));
+  allowRewind();
+  bridge.answer("chatSend", () => ({ ok: false, refused: true, error: "The disk is full." }));
+  all('[aria-label="Edit and send again"]')[0]!.click();
+  await person.type(" Really?");
+  await person.press("Enter");
+  await until(() => document.querySelector(".agent-reading-tab")?.textContent === "Why?The old answer.");
+  assert.deepEqual(
+    queueFor(chatId).map(({ text }) => text),
+    ["Why? Really?"],
+  );
+});

@@ -1,0 +1,82 @@
+/** A review that reached no verdict. It is set apart, so that an unreviewed change never reads as a reviewed one. */
+import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
+import type { ReviewMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { busy } from "../../../../design/busy.ts";
+import { h } from "../../../../design/elements.ts";
+import { inlineResult } from "../../../../design/hud.ts";
+import { type IconName, iconElement } from "../../../../design/icons.ts";
+import { spaceOfChat } from "../../model/chats/listed-chats.ts";
+import { running } from "../../model/live/running.ts";
+import { hasReviewWork, reviewWorkFold } from "./working-box.ts";
+
+type Ending = NonNullable<ReviewMessage["ending"]>;
+
+interface Look {
+  title: string;
+  detail: string;
+  icon: IconName;
+}
+
+export function reviewEndedNode(message: ReviewMessage, ending: Ending, chat: OpenedChat): HTMLElement {
+  // The review that was run again speaks for the turn now.
+  if (message.retried) return h("div", { hidden: true });
+  const name = message.name || "The reviewer";
+  const { title, detail, icon } = lookOf(ending, name, message);
+  return h(
+    "div",
+    { class: "agent-review-ended", role: "group", "aria-label": title, "data-ending": ending },
+    h(
+      "div",
+      { class: "agent-review-head" },
+      iconElement(icon, 16),
+      h("div", { class: "agent-review-lines" }, h("strong", {}, title), h("span", {}, detail)),
+      canRunAgain(message, chat) && runAgainButton(chat.id),
+    ),
+    h("div", { class: "agent-review-result" }),
+    hasReviewWork(message) && reviewWorkFold(message, chat.id, `What ${name} got through`),
+  );
+}
+
+/** Only the chat's newest row, while nothing else has begun. */
+export function canRunAgain(message: ReviewMessage, chat: OpenedChat): boolean {
+  const isIdle = !running.answering.has(chat.id) && !running.streamingByChat.has(chat.id);
+  return message === chat.messages.at(-1) && isIdle && !running.reviewLiveByChat.has(chat.id);
+}
+
+function lookOf(ending: Ending, name: string, { text, changeFrom }: ReviewMessage): Look {
+  const reason = text.split("\n\n").slice(1).join(" ").trim();
+  const unreviewed = `The change ${changeFrom ? `from ${changeFrom}` : "above"} was not reviewed.`;
+  const stoppedBy = /^(?!You )[^.]+\./.exec(reason)?.[0] ?? "You stopped it.";
+  if (ending === "stopped")
+    return {
+      title: "Review stopped",
+      detail: `${stoppedBy} ${unreviewed}`,
+      icon: "stop",
+    };
+  if (ending === "timeout")
+    return {
+      title: "Review did not finish",
+      detail: `${name} took longer than 30 minutes, so it was stopped. ${unreviewed}`,
+      icon: "clock",
+    };
+  return {
+    title: "Review could not run",
+    detail: [reason || "The reviewer produced nothing.", changeFrom && unreviewed].filter(Boolean).join(" "),
+    icon: "warning",
+  };
+}
+
+function runAgainButton(chatId: string): HTMLElement {
+  const button = h("button", { type: "button", class: "t-btn t-btn--sm", click: runAgain }, "Review again");
+  return button;
+
+  /** When it begins, the main process marks this row, and a live row takes over. */
+  async function runAgain(): Promise<void> {
+    const result = button.closest(".agent-review-ended")!.querySelector(".agent-review-result")!;
+    const repoPath = spaceOfChat(chatId)?.path ?? "";
+    const answer = await busy(button, () =>
+      window.zpAgent.reviewAgain({ repoPath, chatId }).catch(() => undefined),
+    );
+    if (!answer?.ok) inlineResult(result, answer?.error || "The review could not start.", { error: true });
+  }
+}

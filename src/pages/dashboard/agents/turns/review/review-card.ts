@@ -1,0 +1,157 @@
+/** A reviewer's verdict, set apart so that it reads as a second voice and never as the agent marking its own work. */
+import "./review.css";
+import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
+import type { ReviewMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { rewriteChoices } from "../../../../../common/rules/answers/agent-choices.ts";
+import { reviewCard, type ShownFinding } from "../../../../../common/rules/review/review-card.ts";
+import { endingOf } from "../../../../../common/rules/review/review-log.ts";
+import { buttonSpinner } from "../../../../design/busy.ts";
+import { h } from "../../../../design/elements.ts";
+import { inlineResult } from "../../../../design/hud.ts";
+import { iconElement } from "../../../../design/icons.ts";
+import { REVIEW_ARRIVAL, type ShownMessage } from "../../model/live/live-turn.ts";
+import { ownState } from "../../model/own-state.ts";
+import { sendQuickReply } from "../../model/sending/quick-reply.ts";
+import { copyButton } from "../copy-button.ts";
+import { fold } from "../folds.ts";
+import { lightenText } from "../heavy-text.ts";
+import { setLabel } from "../icon-button.ts";
+import { renderAnswer } from "../markdown/blocks.ts";
+import { reviewEndedNode } from "./ended-review.ts";
+import { hasReviewWork, reviewWorkFold } from "./working-box.ts";
+
+/** A tick that is drawn later than this after its review landed stands still. */
+const TICK_DRAW_MS = 1500;
+
+const fixes = ownState(() => ({
+  /** The chat and the row of each review whose findings are on their way to the agent. */
+  sending: new Set<string>(),
+}));
+
+export function reviewRow(message: ReviewMessage & ShownMessage, chat: OpenedChat): HTMLElement {
+  const ending = endingOf(message);
+  return ending ? reviewEndedNode(message, ending, chat) : verdictCard(message, chat);
+}
+
+function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): HTMLElement {
+  const { action, label, summary, findings } = reviewCard(message);
+  const reviewer = message.name || "the reviewer";
+  // Under a newer turn, it would read as that one's.
+  const earlier = message.changeFrom ? `, of the change from ${message.changeFrom}` : "";
+  const result = h("div", { class: "agent-review-result" });
+  const full = h("div", { class: "agent-msg-text" }, renderAnswer(message.text, chat.cwd));
+  const boxes = [...full.querySelectorAll(".agent-choices")];
+  const options = boxes.at(-1);
+  for (const box of boxes) box.remove();
+
+  const card = h(
+    "section",
+    { class: "agent-review", "data-action": action, "aria-label": `Review by ${reviewer}` },
+    h(
+      "div",
+      { class: "agent-review-head" },
+      h(
+        "div",
+        { class: "agent-review-lines" },
+        h("h3", {}, action === "PROCEED" && tick(message[REVIEW_ARRIVAL]), label),
+        h("span", {}, `Review by ${reviewer}${earlier}`),
+      ),
+      message.feedback && fixButton(`${chat.id}:${message.id}`, chat.id, message.feedback, result),
+      copyButton("Copy full review", () => rewriteChoices(message.text)),
+    ),
+    result,
+    h("p", {}, summary),
+    findings.length > 0 && h("ol", {}, ...findings.map(findingRow)),
+    fold({
+      key: `${chat.id}:review:${message.id}`,
+      className: "agent-turn-work",
+      summary: ["Full review"],
+      body: () => h("div", {}, full, message.feedback && sentWords(message.feedback)),
+    }),
+    options && h("div", { class: "agent-msg-text agent-review-options" }, options),
+    hasReviewWork(message) && reviewWorkFold(message, chat.id, `How ${reviewer} reviewed`),
+  );
+  return lightenText(card);
+}
+
+/** The chat's file may have come with a cloned repository, so nothing is sent that can't be read here first. */
+function sentWords(feedback: string): HTMLElement {
+  return h(
+    "div",
+    { class: "agent-review-sent" },
+    h("strong", {}, "What Ask agent to fix sends"),
+    lightenText(h("p", {}, feedback)),
+  );
+}
+
+function findingRow({ title, impact, priority, file, line }: ShownFinding): HTMLElement {
+  return h(
+    "li",
+    {},
+    h("strong", {}, title),
+    impact && h("p", {}, impact),
+    h(
+      "span",
+      { class: "agent-review-place" },
+      priority,
+      file && " · ",
+      file && h("code", {}, `${file}${line > 0 ? `:${line}` : ""}`),
+    ),
+  );
+}
+
+/** A redraw in the middle of its drawing carries on from there. */
+function tick(arrivedAt: number | undefined): Element {
+  const icon = iconElement("check", 14, "agent-review-tick");
+  const elapsed = arrivedAt === undefined ? TICK_DRAW_MS : performance.now() - arrivedAt;
+  if (elapsed < TICK_DRAW_MS) icon.setAttribute("style", `--tick-into: ${Math.round(elapsed)}ms`);
+  return icon;
+}
+
+function fixButton(key: string, chatId: string, feedback: string, result: HTMLElement): HTMLElement {
+  const button = h("button", {
+    type: "button",
+    class: "t-btn t-btn--sm t-btn--primary",
+    "data-fix": key,
+    click: fix,
+  });
+  showFix(button);
+  return button;
+
+  /** Behind a running turn it is queued at once, and the second half of a double click would queue it again. */
+  async function fix({ detail }: MouseEvent): Promise<void> {
+    if (detail > 1 || fixes.sending.has(key)) return;
+    result.replaceChildren();
+    fixes.sending.add(key);
+    paintFix(key);
+    try {
+      await sendQuickReply(chatId, "Fix the review findings", feedback);
+    } catch (error) {
+      const text = (error instanceof Error && error.message) || "Could not send the review. Try again.";
+      inlineResult(result, text, { error: true });
+    } finally {
+      fixes.sending.delete(key);
+      paintFix(key);
+    }
+  }
+}
+
+/** The row outlasts its redraws, or was drawn anew meanwhile, so the button is changed where it stands now. */
+function paintFix(key: string): void {
+  for (const button of document.querySelectorAll<HTMLButtonElement>(`[data-fix="${CSS.escape(key)}"]`))
+    showFix(button);
+}
+
+function showFix(button: HTMLButtonElement): void {
+  const sending = fixes.sending.has(button.dataset.fix!);
+  button.disabled = sending;
+  button.classList.toggle("is-loading", sending);
+  button.replaceChildren(
+    sending ? "Sending review" : "Ask agent to fix",
+    ...(sending ? [buttonSpinner()] : []),
+  );
+  setLabel(button, sending ? "Sending review" : "Ask agent to fix");
+  button.dataset.tip = sending
+    ? "Sending the review to the agent"
+    : "Send the full review to the agent and ask it to fix the findings";
+}

@@ -1,0 +1,152 @@
+import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
+import { closing, said, user } from "../../../../../../test/pages/agents/records.ts";
+import { bridge, setTheme } from "../../../../../../test/pages/agents/view.ts";
+import { assert, frame, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
+import type { ErrorMessage, LimitFacts } from "../../../../../common/contract/records/chat-message.ts";
+import type { AgentStatus } from "../../../../../common/contract/records/clis.ts";
+import { all, openWith, texts } from "../../conversation/conversation.fixture.ts";
+import { showScreensWith } from "../../model/other-screens.ts";
+import { plainMessage } from "../../model/sending/composer-message.ts";
+import { enqueue } from "../../model/sending/queue.ts";
+import { composerSettings } from "../../model/settings/composer-settings.ts";
+import { refreshLogins } from "../../model/settings/logins.ts";
+import { catalog } from "../../model/settings/model-choices.ts";
+import { saveComposerSettings } from "../../model/settings/settings-changes.ts";
+
+const error = (more: Partial<ErrorMessage>): ErrorMessage => ({
+  ...said("As saved"),
+  kind: "error",
+  ...more,
+});
+const limit = (more: Partial<LimitFacts>) =>
+  error({ limit: { cli: "claude", resetText: "", transient: false, spent: [], ...more } });
+
+const buttons = () => all(".agent-holdup-ways button");
+/** A filled button has a star. */
+const ways = () =>
+  buttons().map((button) => button.textContent + (button.matches(".t-btn--primary") ? "*" : ""));
+
+test("an agent that can't go on says why, and what the user can do", async () => {
+  for (const [message, words, offered] of [
+    [
+      limit({ transient: true }),
+      /^Claude Code is busy right now.*or keep going\. Codex can/,
+      ["Try again*", "Continue with Codex"],
+    ],
+    [
+      limit({ resetText: "3am" }),
+      /^Keep going with another agentClaude Code resets 3am\. Codex can pick up this chat\. It gets the whole/,
+      ["Continue with Codex*"],
+    ],
+    [
+      limit({ spent: ["codex"] }),
+      /^Claude Code is out of usage.*sign in to Codex or Agy/,
+      ["Open agent settings"],
+    ],
+    [error({ signedOut: "cursor" }), /^Cursor is signed out\./, ["Sign in*", "Try again"]],
+    [
+      error({ text: "Not logged in · Please run /login" }),
+      /^Claude Code is signed out/,
+      ["Sign in*", "Try again"],
+    ],
+    [
+      error({ crash: { cli: "claude", lastWords: "at main" } }),
+      /^Claude Code stopped unexpectedly.*carry on\.at main$/,
+      [],
+    ],
+    [error({}), /^As saved$/, []],
+  ] as const) {
+    await openWith([user("Go"), closing(), message]);
+    assert.match(texts(".agent-msg-error, .agent-signed-out")[0]!, words);
+    assert.deepEqual(ways(), offered, String(words));
+  }
+});
+
+test("the buttons go once anything follows, and the app's own report is never sent as the user's words", async () => {
+  const chatId = await openWith([
+    user("The job ended", { origin: "job" }),
+    closing(),
+    limit({ transient: true }),
+  ]);
+  assert.deepEqual(ways(), ["Continue with Codex"]);
+  await person.click(buttons()[0]!);
+  await until(
+    () => texts(".agent-holdup-result")[0] === "This chat now uses GPT. Send your message to carry on.",
+  );
+  assert.equal(bridge.chats.get(chatId)?.coderChoiceId, "codex:gpt");
+  assert.deepEqual(bridge.calls("chatRewind"), []);
+
+  const turn = bridge.begin(chatId);
+  turn.save(user("Something else"));
+  turn.end("Done.");
+  await frame();
+  assert.deepEqual(ways(), []);
+});
+
+test("Continue sends the failed message to the other agent, once, and what waits behind it follows", async () => {
+  const chatId = await openWith([user("Go"), closing(), limit({ transient: true })]);
+  enqueue(chatId, plainMessage("Then the tests", composerSettings()));
+  bridge.answer("chatRewind", () => {
+    const chat = bridge.chats.get(chatId)!;
+    return { ok: true, dropped: chat.messages.splice(0).length, chat };
+  });
+  const letThrough = bridge.hold("chatRewind");
+  const [again, other] = buttons();
+  for (const button of [other, other, again]) button?.click();
+  letThrough();
+  await until(() => bridge.turns.has(chatId));
+  const { text, settings } = bridge.turns.get(chatId)!.request!;
+  assert.deepEqual(
+    [text, settings?.coderChoiceId, bridge.calls("chatRewind").length],
+    ["Go", "codex:gpt", 1],
+  );
+  bridge.turns.get(chatId)?.end("Done.");
+  await until(() => bridge.turns.get(chatId)?.request?.text === "Then the tests");
+  assert.equal(bridge.turns.get(chatId)?.request?.settings?.coderChoiceId, "codex:gpt");
+  bridge.turns.get(chatId)?.end("Done.");
+});
+
+test("an agent that has gone, or turns out to be signed out, is not switched to", async () => {
+  await openWith([user("Go"), closing(), limit({})]);
+  const listed = catalog.choices;
+  catalog.choices = listed.filter(({ cli }) => cli !== "codex");
+  await person.click(buttons()[0]!);
+  await until(() => texts(".agent-holdup-result")[0]?.startsWith("Codex is not available right now."));
+  assert.deepEqual(bridge.calls("chatSetModels"), []);
+
+  catalog.choices = listed;
+  const codex = { id: "codex", profiles: [{ active: true, loggedIn: false }] } as AgentStatus;
+  bridge.answer("authStatus", () => ({ ok: true, agents: [codex] }) as never);
+  await refreshLogins();
+  await until(() => ways().join() === "Open agent settings");
+});
+
+test("Sign in opens Settings, and there the sign-in of the chat's own login", async () => {
+  const steps: unknown[] = [];
+  await openWith([user("Go"), closing(), error({ signedOut: "claude" })]);
+  saveComposerSettings({ accountId: "work" });
+  showScreensWith(async () => {
+    steps.push("settings");
+    window.tamselAgentSignIn = async (login) => void steps.push(login);
+  });
+  await person.click(buttons()[0]!);
+  await until(() => steps.length === 2);
+  assert.deepEqual(steps, ["settings", { cli: "claude", accountId: "work" }]);
+});
+
+test("both rows are accessible", async () => {
+  for (const message of [limit({ transient: true }), error({ signedOut: "kimi" })]) {
+    await person.resize(1440, 600);
+    const earlier = [user("Fix the totals"), closing(), limit({ resetText: "3am" })];
+    await openWith([...earlier, user("Go"), closing(), message]);
+    await assertAccessible("a holdup");
+    for (const [theme, width] of [
+      ["tamsel", 1440],
+      ["light", 720],
+    ] as const) {
+      setTheme(theme);
+      await person.resize(width, 600);
+      await picture(`holdup-${message.signedOut ?? "limit"}-${theme}`);
+    }
+  }
+});

@@ -1,0 +1,136 @@
+/**
+ * A usage limit and a lost login. Nothing went wrong with the work: the agent can't go on for now, and the row offers
+ * the ways to get it going again. Once anything follows it, it is only a record and has no buttons.
+ */
+import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
+import type { LimitFacts, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { isReport, turnOpener } from "../../../../../common/rules/chats/turns.ts";
+import { type AgentCli, CLI_FACTS, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
+import { type Alternative, cardText } from "../../../../../common/rules/clis/agent-limit-nudge.ts";
+import { signedOutShortText } from "../../../../../common/rules/clis/agent-signed-out.ts";
+import { busy, isBusy } from "../../../../design/busy.ts";
+import { h } from "../../../../design/elements.ts";
+import { inlineResult } from "../../../../design/hud.ts";
+import { iconElement } from "../../../../design/icons.ts";
+import { focusComposer } from "../../model/chats/message-box.ts";
+import { chatRecordOf } from "../../model/chats/selection.ts";
+import { redirectQueue } from "../../model/sending/queue.ts";
+import { isAnswering } from "../../model/sending/send-state.ts";
+import { openAgentSettings, signInAgain } from "../../model/settings/agent-settings.ts";
+import { composerSettings } from "../../model/settings/composer-settings.ts";
+import { listedChoices } from "../../model/settings/model-choices.ts";
+import { alternativesFor } from "../../model/settings/other-agents.ts";
+import { pickModel } from "../../model/settings/settings-changes.ts";
+import { state } from "../../model/state.ts";
+import { retryTurn } from "../retry-turn.ts";
+
+type Report = (text: string, how?: { error: boolean }) => void;
+
+interface Way {
+  label: string;
+  tip?: string;
+  filled?: boolean;
+  take(report: Report): unknown;
+}
+
+export function limitCard(limit: LimitFacts, chat: OpenedChat, isNewest: boolean): HTMLElement {
+  const alternatives = alternativesFor(limit, chat);
+  const { title, body } = cardText(limit, alternatives);
+  const ways: Way[] = alternatives.map((alternative, index) => ({
+    label: `Continue with ${CLI_FACTS[alternative.cli].label}`,
+    tip: `Switch this chat to ${alternative.label} and send your last message again`,
+    filled: index === 0 && !limit.transient,
+    take: (report) => continueWithAgent(chat, limit.cli, alternative, report),
+  }));
+  if (limit.transient) ways.unshift(...tryAgain(chat, { filled: true }));
+  else if (ways.length === 0) ways.push({ label: "Open agent settings", take: openAgentSettings });
+
+  const words = h("p", {}, h("strong", {}, title), body);
+  return h(
+    "div",
+    { class: "agent-msg-error is-holdup", role: "group", "aria-label": title },
+    iconElement("clock"),
+    h("div", {}, words, isNewest && buttonRow(ways)),
+  );
+}
+
+export function signedOutLine(cli: AgentCli | "", chat: OpenedChat, isNewest: boolean): HTMLElement {
+  const signIn = () => {
+    // The chat may have moved to another agent since, and then its login is that one's.
+    const { coderChoiceId, accountId } = chatRecordOf(chat.id) ?? chat;
+    return signInAgain(cli, cliOf(coderChoiceId) === cli ? accountId : "");
+  };
+  const ways = [
+    { label: "Sign in", tip: "Open Settings, Agents", filled: true, take: signIn },
+    ...tryAgain(chat),
+  ];
+  return h(
+    "div",
+    { class: "agent-signed-out" },
+    iconElement("warning"),
+    h("p", { role: "status" }, signedOutShortText(cli)),
+    isNewest && buttonRow(ways),
+  );
+}
+
+async function continueWithAgent(
+  chat: OpenedChat,
+  heldUp: AgentCli,
+  { id, cli, label }: Alternative,
+  report: Report,
+): Promise<void> {
+  if (chat.id !== state.activeChatId) return;
+  if (isAnswering(chat.id)) return report("That agent is still answering. Stop it first.", { error: true });
+  const choice = listedChoices().find((offered) => offered.id === id);
+  if (!choice)
+    return report(`${CLI_FACTS[cli].label} is not available right now. Check Settings, Agents.`, {
+      error: true,
+    });
+
+  pickModel("agent", choice);
+  // What waits behind the failed message would otherwise take the chat back to the agent that can't go on.
+  redirectQueue(chat.id, heldUp, composerSettings());
+  const user = failedTurnMessage(chat);
+  if (user) await sendAgain(chat, user);
+  else report(`This chat now uses ${label}. Send your message to carry on.`);
+}
+
+function tryAgain(chat: OpenedChat, { filled = false } = {}): Way[] {
+  const user = failedTurnMessage(chat);
+  const tip = "Send your last message again on the same agent";
+  return user ? [{ label: "Try again", tip, filled, take: () => sendAgain(chat, user) }] : [];
+}
+
+function sendAgain({ id }: OpenedChat, user: UserMessage): Promise<void> {
+  // The button goes with the turn that is sent again.
+  focusComposer();
+  return retryTurn({ user }, { id });
+}
+
+/** None for a turn that the app opened with a report: that must not go out as the user's words. */
+function failedTurnMessage({ messages }: OpenedChat): UserMessage | undefined {
+  const user = turnOpener(messages, messages.length);
+  return user && !isReport(user) ? user : undefined;
+}
+
+/** While one way is being taken the others wait, so that two presses can't start two turns. */
+function buttonRow(ways: Way[]): HTMLElement | null {
+  if (ways.length === 0) return null;
+  const result = h("span", { class: "agent-holdup-result" });
+  const report: Report = (text, how) => inlineResult(result, text, how);
+  const buttons = ways.map(({ label, tip, filled, take }) => {
+    const look = `t-btn t-btn--sm${filled ? " t-btn--primary" : ""}`;
+    const button = h("button", { type: "button", class: look, "data-tip": tip }, label);
+    button.addEventListener("click", async () => {
+      if (isBusy(button)) return;
+      for (const other of buttons) other.disabled = other !== button;
+      try {
+        await busy(button, async () => take(report));
+      } finally {
+        for (const other of buttons) other.disabled = false;
+      }
+    });
+    return button;
+  });
+  return h("div", { class: "agent-holdup-ways" }, ...buttons, result);
+}

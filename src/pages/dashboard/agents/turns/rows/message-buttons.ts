@@ -1,0 +1,30 @@
+import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
+import type { UserMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { copyButton } from "../copy-button.ts";
+import { deleteExchange } from "../delete-exchange.ts";
+import { iconButton, onPress } from "../icon-button.ts";
+import { startMessageEdit } from "../replies/message-edit.ts";
+import { repeatButton } from "./repeat-button.ts";
+
+/** The buttons on the hover line under one of the user's own messages. */
+export function userMessageButtons(message: UserMessage, chat: OpenedChat): HTMLElement[] {
+  return [
+    ...(message.text ? [copyButton("Copy this message", () => message.text)] : []),
+    ...repeatButton(message, chat.id),
+    // What was added while the agent worked has no answer of its own.
+    ...(message.joined ? [] : [editButton(message, chat.id), deleteExchangeButton(message, chat.id)]),
+  ];
+}
+
+function editButton(message: UserMessage, chatId: string): HTMLElement {
+  const button = iconButton("pencil", "Edit and send again");
+  onPress(button, () => startMessageEdit(message, chatId, button));
+  return button;
+}
+
+function deleteExchangeButton(message: UserMessage, chatId: string): HTMLElement {
+  const button = iconButton("trash", "Delete this message and its answer");
+  button.dataset.analyticsId = "agent_delete_exchange";
+  onPress(button, () => deleteExchange(message, { id: chatId }));
+  return button;
+}

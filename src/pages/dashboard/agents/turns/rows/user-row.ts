@@ -1,0 +1,61 @@
+import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
+import type { UserMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { h } from "../../../../design/elements.ts";
+import { type IconName, iconElement } from "../../../../design/icons.ts";
+import { runLine } from "../../../schedules/run-line.ts";
+import { TURN_ID_PREFIX } from "../../model/frame.ts";
+import { bubbleOrEditor, startMessageEdit } from "../replies/message-edit.ts";
+import { attachmentTile } from "./attachment-tile.ts";
+import { questionText } from "./long-question.ts";
+import { userMessageButtons } from "./message-buttons.ts";
+
+const JOINED_TIP =
+  "Sent while the agent worked. It read this at that point and carried on with it, without stopping.";
+
+/** Making a formatter costs more than drawing a whole row, and a page's first would hold up its first paint. */
+let timeFormat: Intl.DateTimeFormat | undefined;
+
+/** The user's own words, always as plain text. */
+export function userRow(message: UserMessage, chat: OpenedChat): HTMLElement {
+  const { id, text, attachments = [] } = message;
+  const bubble = h(
+    "div",
+    { class: "agent-msg-user" },
+    attachments.length > 0 &&
+      h("div", { class: "agent-tiles" }, ...attachments.map((file) => attachmentTile(file))),
+    ...(text ? questionText(text, `${chat.id}:${id}`) : []),
+  );
+  bubble.addEventListener("dblclick", ({ target }) => {
+    const onControl = (target as Element).closest("button, .agent-tiles");
+    if (!message.joined && !onControl) startMessageEdit(message, chat.id, bubble);
+  });
+  return h(
+    "div",
+    { class: "agent-msg-user-row", id: TURN_ID_PREFIX + id },
+    message.origin === "schedule" && runLine(message),
+    bubbleOrEditor(bubble, message, chat.id),
+    message.joined && remark("steer", "Added while working", JOINED_TIP),
+    message.notesSent && remark("note", "Your notes went with this message"),
+    h(
+      "div",
+      { class: "agent-msg-actions" },
+      h("time", {}, clockTime(message.at)),
+      ...userMessageButtons(message, chat),
+    ),
+  );
+}
+
+/** What the app said in the user's place when a job or a helper ended. */
+export function reportLine({ id, text }: UserMessage): HTMLElement {
+  return h("div", { class: "agent-msg-report", id: TURN_ID_PREFIX + id }, text);
+}
+
+function clockTime(at: number): string {
+  const time = new Date(at);
+  timeFormat ??= new Intl.DateTimeFormat(undefined, { hour: "numeric", minute: "2-digit" });
+  return time.getTime() > 0 ? timeFormat.format(time) : "";
+}
+
+function remark(icon: IconName, words: string, tip?: string): HTMLElement {
+  return h("div", { class: "agent-msg-remark", "data-tip": tip }, iconElement(icon, 12), words);
+}

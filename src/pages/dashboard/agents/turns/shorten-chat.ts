@@ -1,0 +1,62 @@
+/** What deleting, retrying and editing have in common: all take messages out of a chat that is at rest. */
+import { answerOf } from "../../../shared/main-answers.ts";
+import { refreshChats } from "../model/chats/chat-list-loading.ts";
+import { loadChat } from "../model/chats/chat-loading.ts";
+import { addressOf } from "../model/chats/listed-chats.ts";
+import { flashNote } from "../model/notes.ts";
+import { outbox } from "../model/sending/outbox.ts";
+import { saveQueues } from "../model/sending/queue-store.ts";
+import { isAnswering } from "../model/sending/send-state.ts";
+import type { ComposerMessage } from "../model/sending/unsent.ts";
+
+const ACTIONS = {
+  delete: { operation: "chatDeleteExchange", failure: "Could not delete that message." },
+  retry: { operation: "chatRewind", failure: "Could not retry that answer." },
+  edit: { operation: "chatRewind", failure: "Could not edit that message." },
+} as const;
+
+type Action = keyof typeof ACTIONS;
+
+/** Returns whether the chat is answering, and then tells the user why they can't do that now. */
+export function refuseWhileAnswering(chatId: string, action: Action): boolean {
+  if (!isAnswering(chatId)) return false;
+  flashNote(`That agent is still answering. Stop it first, then ${action}.`, "error");
+  return true;
+}
+
+/** Returns whether the messages are gone. A failure is told. */
+export async function shortenChat(action: Action, chatId: string, messageId: string): Promise<boolean> {
+  const address = addressOf(chatId);
+  if (!address) return false;
+  const { operation, failure } = ACTIONS[action];
+  const answer = await answerOf(window.zpAgent[operation]({ ...address, messageId }));
+  if (!answer.ok) {
+    flashNote(answer.error || failure, "error");
+    return false;
+  }
+  // Read again: the chat in the answer is not cut into pages, and doesn't say that older messages exist.
+  await loadChat(chatId, { live: true });
+  void refreshChats();
+  return true;
+}
+
+/** The same for a message that the caller then sends. Until that, a reload or a restart finds its words in the queue. */
+export async function makeRoomFor(
+  replacement: ComposerMessage,
+  action: Action,
+  chatId: string,
+  messageId: string,
+): Promise<boolean> {
+  let isGone = false;
+  // Parked, since nobody is left to send it when the page has ended on the way.
+  outbox.replacing.set(replacement.id, { chatId, message: { ...replacement, parked: true } });
+  saveQueues();
+  try {
+    isGone = await shortenChat(action, chatId, messageId);
+  } finally {
+    outbox.replacing.delete(replacement.id);
+    // Otherwise the send does it, which leaves no moment without the words.
+    if (!isGone) saveQueues();
+  }
+  return isGone;
+}

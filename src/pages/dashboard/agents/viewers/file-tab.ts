@@ -1,0 +1,183 @@
+/** What all viewers share: reading the file, the switch between its views, the Edit button and the reader's place. */
+import "./viewers.css";
+import type { PreviewFile } from "../../../../common/contract/records/preview.ts";
+import { baseName, kindForPath } from "../../../../common/rules/preview/file-kinds.ts";
+import { NOT_UTF8 } from "../../../../common/rules/preview/text-form.ts";
+import { h } from "../../../design/elements.ts";
+import { segmented } from "../../../design/segmented.ts";
+import { answerOf } from "../../../shared/main-answers.ts";
+import { here } from "../../../shared/platform-words.ts";
+import { flashNote } from "../model/notes.ts";
+import { redrawPreview } from "../model/preview/column.ts";
+import { failure, textButton } from "../model/preview/controls.ts";
+import type { OpenSettings, PreviewTab, TabKind, TabView, UnsavedEdit } from "../model/preview/tabs.ts";
+
+export interface Viewer {
+  /** The labels of the file's views by their names, the first view first. The view "diff" shows its changes. */
+  views?(file: PreviewFile): Record<string, string>;
+  /** Runs once for a version of the file and a view, and not at every drawing of the column. */
+  draw(open: OpenFile): TabView;
+  /** Starts the editor. */
+  edit?(open: OpenFile): void;
+}
+
+/** A tab's file, and what is shown of it. */
+export class OpenFile {
+  readonly tab: PreviewTab;
+  file!: PreviewFile;
+  view = "";
+  /** The line to scroll to, once. */
+  line = 0;
+  /** Takes the place of every view while the user edits. */
+  editor: TabView | undefined;
+  /** The editor goes on with what was typed before the page was loaded. */
+  isResumed = false;
+  readonly #viewer: Viewer;
+  #drawn: TabView;
+  #switch: Node | undefined;
+  #reading: unknown;
+
+  constructor(tab: PreviewTab, viewer: Viewer) {
+    this.tab = tab;
+    this.#viewer = viewer;
+    this.#drawn = { body: { kind: "loading", title: "Opening preview", text: tab.label } };
+  }
+
+  get shown(): TabView {
+    return this.editor ?? this.#drawn;
+  }
+
+  /** A file that is as it was stays as it is drawn. False when it can't be shown. */
+  async read({ preferDiff, line = 0 }: OpenSettings = {}): Promise<boolean> {
+    const reading = answerOf(window.zpAgent.previewReadFile({ path: this.tab.path! }));
+    this.#reading = reading;
+    const answer = await reading;
+    if (reading !== this.#reading) return false;
+    if (!answer.ok || answer.kind === "unsupported") {
+      const isTooLarge = "code" in answer && answer.code === "too_large";
+      const [title, text] = answer.ok
+        ? ["No preview for this file type", here("Find the file in Finder instead.")]
+        : [isTooLarge ? "File is too large to preview" : "Preview unavailable", answer.error];
+      this.show({ body: failure(this.tab, title, text || "This file could not be read.") });
+      return false;
+    }
+    const isSame = this.#drawn.body instanceof Node && versionOf(this.file) === versionOf(answer);
+    const views = Object.keys(this.#viewer.views?.(answer) ?? {});
+    const wantsDiff = answer.diff !== "" && (preferDiff || answer.missing || this.view === "diff");
+    const kept = this.view === "diff" ? "" : this.view;
+    const view = wantsDiff ? "diff" : kept || views.find((name) => name !== "diff") || "";
+    if (isSame && view === this.view && !line) return true;
+    Object.assign(this, { file: answer, line });
+    this.setView(view);
+    return true;
+  }
+
+  /** Reads nothing: the file may be gone, and what was typed must be there all the same. */
+  resume({ text, size, mtimeMs }: UnsavedEdit): void {
+    const { path = "" } = this.tab;
+    const [name, kind] = [baseName(path), kindForPath(path)];
+    this.file = { path, name, kind, missing: false, size, mtimeMs, diff: "", content: text };
+    this.isResumed = true;
+    this.#viewer.edit?.(this);
+  }
+
+  setView(view: string): void {
+    const views = Object.entries(this.#viewer.views?.(this.file) ?? {});
+    const options = views.map(([value, label]) => ({ value, label }));
+    this.view = view;
+    this.#switch =
+      options.length > 1
+        ? segmented(h("div", { class: "t-seg--sm", "aria-label": "View" }), {
+            options,
+            value: view,
+            onChange: (value) => this.#draw(value),
+          }).el
+        : undefined;
+    this.#draw(view);
+  }
+
+  /** Also for a viewer whose drawing takes time. */
+  show(drawn: TabView): void {
+    this.#drawn = keepingPlace(drawn);
+    redrawPreview();
+  }
+
+  /** The editor gets the file as it is on disk by then. */
+  editButton(tip: string, start: () => void, label = "Edit"): HTMLElement {
+    const button = textButton(
+      label,
+      async () => {
+        if (!(await this.read()) || this.editor) return;
+        if (this.file.missing) flashNote("That file no longer exists.", "error");
+        else if (this.file.notUtf8) flashNote(NOT_UTF8, "error");
+        else start();
+      },
+      "ghost",
+    );
+    button.dataset.tip = tip;
+    button.hidden = this.file.missing;
+    return button;
+  }
+
+  /** The switch stays in its place, so that it keeps the focus. */
+  #draw(view: string): void {
+    this.view = view;
+    const drawn = this.#viewer.draw(this);
+    const holder = this.#switch?.parentElement ?? h("div", { class: "agent-viewer-tools" }, this.#switch);
+    while (holder.lastChild && holder.lastChild !== this.#switch) holder.lastChild.remove();
+    if (drawn.tools) holder.append(drawn.tools);
+    this.line = 0;
+    this.show({ ...drawn, tools: holder });
+  }
+}
+
+export function fileKind(viewer: Viewer): TabKind {
+  const files = new WeakMap<PreviewTab, OpenFile>();
+  function fileOf(tab: PreviewTab): OpenFile {
+    if (!files.has(tab)) files.set(tab, new OpenFile(tab, viewer));
+    return files.get(tab)!;
+  }
+  return {
+    open(tab, settings) {
+      if (settings.unsaved) fileOf(tab).resume(settings.unsaved);
+      else void fileOf(tab).read(settings);
+    },
+    view: (tab) => fileOf(tab).shown,
+  };
+}
+
+export const metaLine = (...pieces: (string | false)[]) => pieces.filter(Boolean).join("  |  ");
+
+/** An element forgets how far it was scrolled when its tab goes behind another. */
+export function keepingPlace(view: TabView): TabView {
+  const places = new Map<Element, { left: number; top: number }>();
+  const note = ({ target }: Event) =>
+    target instanceof Element && places.set(target, { left: target.scrollLeft, top: target.scrollTop });
+  if (view.body instanceof Node) view.body.addEventListener("scroll", note, { capture: true, passive: true });
+  return {
+    ...view,
+    entered(byUser) {
+      for (const [element, place] of places)
+        if (!element.scrollTop && !element.scrollLeft) element.scrollTo(place);
+      view.entered?.(byUser);
+    },
+  };
+}
+
+/** The area in which a view scrolls, which the keyboard can reach. */
+export function scrollArea(label: string, ...content: Node[]): HTMLElement {
+  return h("div", { class: "agent-viewer", role: "group", tabindex: 0, "aria-label": label }, ...content);
+}
+
+/** A node that a viewer returns is in the page one frame later, once the column has been drawn. */
+export function whenShown(node: Element, run: () => void): void {
+  const observer = new ResizeObserver(() => {
+    if (!node.clientHeight) return;
+    observer.disconnect();
+    run();
+  });
+  observer.observe(node);
+}
+
+const versionOf = (file: PreviewFile | undefined) =>
+  `${file?.path}:${file?.size}:${file?.mtimeMs}:${file?.diff}`;

@@ -1,0 +1,101 @@
+/** A Markdown file drawn as an answer is, and its editor with the page beside the text. */
+
+import { markdownFileLink } from "../../../../common/rules/preview/links.ts";
+import { editableText, restoreEditedText } from "../../../../common/rules/preview/text-form.ts";
+import { h } from "../../../design/elements.ts";
+import { flashNote } from "../model/notes.ts";
+import type { TabEditor } from "../model/preview/tabs.ts";
+import { renderMarkdown } from "../turns/markdown/blocks.ts";
+import { startEditing } from "./editing.ts";
+import { fileKind, type OpenFile, scrollArea } from "./file-tab.ts";
+import { linesView, textMeta } from "./source.ts";
+
+const EDIT_TITLE = "Edit this file";
+const LIVE_PAUSE_MS = 120;
+/** A text of more characters waits for a longer pause, so that drawing it never slows the keys. */
+const LONG_TEXT = { chars: 200_000, pauseMs: 400 };
+
+export const markdownTab = fileKind({
+  views: ({ diff, missing }): Record<string, string> =>
+    missing
+      ? { diff: "Changes", source: "Deleted file" }
+      : { preview: "Preview", source: "Source", ...(diff && { diff: "Changes" }) },
+  draw(open) {
+    const { content = "", path } = open.file;
+    const { editor } = open.tab;
+    const tools = editor
+      ? open.editButton(editor.title, () => editSource(open, editor), editor.label)
+      : open.editButton(EDIT_TITLE, () => edit(open));
+    if (open.view !== "preview") return { ...linesView(open), tools };
+    return {
+      body: scrollArea(open.tab.label, markdownNode(editableText(content), path)),
+      meta: textMeta(open),
+      tools,
+    };
+  },
+  edit,
+});
+
+function markdownNode(text: string, path: string): HTMLElement {
+  const page = h("article", { class: "agent-msg-text agent-viewer-page" }, renderMarkdown(text));
+  for (const link of page.querySelectorAll<HTMLElement>("[data-agent-href]")) {
+    const target = markdownFileLink(link.dataset.agentHref!, path);
+    Object.assign(link.dataset, { agentHref: target, tip: target });
+  }
+  return page;
+}
+
+async function editSource(open: OpenFile, { title, hint, placeholder, load }: TabEditor): Promise<void> {
+  const source = await load();
+  if (!source.ok) return flashNote(source.error, "error");
+  startEditing(open, (changed) => {
+    const box = h("textarea", { "aria-label": title, placeholder, input: changed }, source.text);
+    return {
+      body: h("div", { class: "agent-editor-halves is-single" }, box),
+      hint,
+      focus: () => focusEnd(box),
+      isDirty: () => box.value !== source.text,
+      text: () => box.value,
+      save: ({ text }) => source.save(text),
+    };
+  });
+}
+
+function edit(open: OpenFile): void {
+  const { content = "", path } = open.file;
+  const original = editableText(content);
+  startEditing(open, (changed) => {
+    const box = h(
+      "textarea",
+      { "aria-label": EDIT_TITLE, spellcheck: "true", input: onInput, scroll: followScroll },
+      original,
+    );
+    const live = scrollArea("Preview", markdownNode(original, path));
+    let timer = 0;
+
+    function onInput(): void {
+      changed();
+      clearTimeout(timer);
+      const pause = box.textLength > LONG_TEXT.chars ? LONG_TEXT.pauseMs : LIVE_PAUSE_MS;
+      timer = window.setTimeout(() => live.replaceChildren(markdownNode(box.value, path)), pause);
+    }
+
+    function followScroll(): void {
+      const room = (element: HTMLElement) => element.scrollHeight - element.clientHeight;
+      live.scrollTop = room(box) > 0 ? (box.scrollTop / room(box)) * room(live) : 0;
+    }
+
+    return {
+      body: h("div", { class: "agent-editor-halves" }, box, live),
+      focus: () => focusEnd(box),
+      isDirty: () => box.value !== original,
+      text: () => restoreEditedText(box.value, content),
+      save: (asked) => window.zpAgent.previewSaveMarkdown(asked),
+    };
+  });
+}
+
+function focusEnd(box: HTMLTextAreaElement): void {
+  box.focus({ preventScroll: true });
+  box.selectionStart = box.textLength;
+}

@@ -1,0 +1,243 @@
+import { strToU8, zipSync } from "fflate";
+import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
+import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
+import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
+import { cursorFreeAfterAnswer } from "../model/chats/message-box.ts";
+import { previewColumn } from "../model/preview/column.ts";
+import { announce } from "../model/view-events.ts";
+import { find, texts } from "../outputs/outputs.fixture.ts";
+import { click, openShop, press, settled, strip } from "../preview/column.fixture.ts";
+import { openFile } from "./viewers.fixture.ts";
+
+function isInSight(node: Element): boolean {
+  const { top, bottom, right } = node.getBoundingClientRect();
+  return top > 0 && bottom < innerHeight && right <= innerWidth;
+}
+
+test("a file opens at the asked line however long it is, keeps its place, and a deleted one shows what it was", async () => {
+  await openShop();
+  await openFile("long.ts", { content: "const a = 1;\n".repeat(30_000) }, { line: 25_000 });
+  await until(() => isInSight(find(".agent-line.is-target")));
+  assert.equal(find(".agent-line.is-target").textContent, "25000const a = 1;");
+
+  const diff =
+    "diff --git a/q.sql b/q.sql\n--- a/q.sql\n+++ /dev/null\n@@ -1,2 +0,0 @@\n--- note\n-select 1;\n";
+  await openFile("q.sql", { missing: true, content: "", diff }, { status: "deleted" });
+  assert.deepEqual(texts(".agent-viewer .agent-line"), ["1--- note", "2-select 1;"]);
+  await picture("deleted-file");
+  await click("Deleted file");
+  assert.deepEqual(texts(".agent-viewer .agent-line-code"), ["-- note", "select 1;"]);
+  await click("long.ts");
+  await until(() => isInSight(find(".agent-line.is-target")));
+});
+
+test("a Markdown edit never replaces a newer file unasked, and a file that is not UTF-8 is not edited", async () => {
+  await openShop();
+  const file = await openFile("notes.md", { content: "# Notes\r\nSee [more](docs/more.md).\r\n" });
+  assert.equal(find(".agent-viewer a").dataset.agentHref, "/files/docs/more.md");
+  bridge.answer("previewSaveMarkdown", ({ force, text }) => {
+    if (!force) return { ok: false, code: "changed", error: "Changed." };
+    Object.assign(file, { content: text, mtimeMs: 2 });
+    return { ok: true, size: 10, mtimeMs: 2 };
+  });
+  await click("Edit");
+  await until(() => document.activeElement === find(".agent-editor textarea"));
+  await person.type("Mine\n");
+  await until(() => find(".agent-editor article").textContent.includes("Mine"));
+  await press("Escape");
+  await click("Keep editing");
+  await click("Save");
+  assert.match(find(".agent-editor-status").textContent, /^This file changed on disk/);
+  await picture("markdown-editor");
+  await assertAccessible("the view");
+  announce({ kind: "folder-moved", moved: (path) => path.replace("/files/", "/moved/") });
+  await click("Save anyway");
+  await until(() => !find(".agent-editor") && find(".agent-viewer").textContent.includes("Mine"));
+  assert.deepEqual(
+    bridge.calls("previewSaveMarkdown").map(([{ path }]) => path),
+    ["/files/notes.md", "/moved/notes.md"],
+  );
+  assert.equal(file.content, "# Notes\r\nSee [more](docs/more.md).\r\nMine\r\n");
+
+  Object.assign(file, { notUtf8: true, mtimeMs: 3 });
+  await click("Edit");
+  assert.match(toastText(), /not in UTF-8/);
+  assert.equal(find(".agent-editor"), null);
+});
+
+test("an open text or table that has been deleted offers its changes and what it held, and no empty page", async () => {
+  await openShop();
+  for (const name of ["notes.md", "sums.csv"]) {
+    const file = await openFile(name, { content: "a,b\n" });
+    Object.assign(file, { missing: true, content: "", diff: "@@ -1 +0,0 @@\n-a,b\n" });
+    await click("Edit");
+    await until(() => texts(".agent-viewer-tools [role=radio]").join() === "Changes,Deleted file");
+    await click("Deleted file");
+    assert.deepEqual(texts(".agent-viewer .agent-line-code"), ["a,b"]);
+  }
+});
+
+test("the links of an open text and an open local page lead into their project's new folder", async () => {
+  await openShop();
+  const file = await openFile("notes.md", { content: "See [more](docs/more.md)." });
+  const move = (from: string, to: string) =>
+    announce({ kind: "folder-moved", moved: (path) => path.replace(from, to) });
+  file.path = "/moved/notes.md";
+  move("/files/", "/moved/");
+  await until(() => find(".agent-viewer a").dataset.agentHref === "/moved/docs/more.md");
+
+  bridge.answer("resolvePath", ({ path }) => ({ ok: true, path, isDirectory: false }));
+  await (await previewColumn()).openPath("/moved/page.html");
+  const loads = (url: string) =>
+    until(() =>
+      bridge.calls("previewShowNative").some(([asked]) => asked.kind === "browser" && asked.url === url),
+    );
+  await loads("file:///moved/page.html");
+  // As an agent's shell opens one.
+  (await previewColumn()).openUrl("file:///moved/a%20%231.html?b#c");
+  await loads("file:///moved/a%20%231.html?b#c");
+  move("/moved/", "/again/");
+  await loads("file:///again/a%20%231.html?b#c");
+  await click("page.html");
+  await loads("file:///again/page.html");
+});
+
+test("a long table draws only the rows in sight, and its cells and rows are edited with the keys", async () => {
+  await openShop({}, 720);
+  const rows = Array.from({ length: 5000 }, (_, at) => `${at},"city ${at}"\n`);
+  await openFile("cities.csv", { content: `id,\nshort\n${rows.join("")}` });
+  assert.deepEqual(texts(".agent-grid thead th"), ["#", "id", "Column 2"]);
+  find(".agent-viewer").scrollTop = 1e6;
+  await until(() => texts(".agent-grid td").at(-1) === "city 4999");
+  assert.ok(texts(".agent-grid tr").length < 60);
+
+  bridge.answer("previewSaveCsv", () => ({ ok: true, size: 10, mtimeMs: 2 }));
+  await click("Edit");
+  await until(() => document.activeElement === find(".is-editable"));
+  assert.equal(cursorFreeAfterAnswer("shop"), false);
+  await person.click(find('td[data-row="0"][data-column="1"]'));
+  await person.type("undone");
+  await press("Escape");
+  await person.click(find('td[data-row="1"][data-column="1"]'));
+  await person.type("Bern");
+  await press("Tab");
+  await person.type("7");
+  setTheme("light");
+  await picture("csv-editor");
+  await assertAccessible("the view");
+  await click("Delete row 5");
+  await click("Add row");
+  await person.type("last");
+  await press("Control+s");
+  await until(() => !find(".agent-editor"));
+  assert.equal(
+    bridge.calls("previewSaveCsv")[0]![0].text,
+    `id,\nshort\n0,Bern\n7,"city 1"\n${rows.slice(3).join("")}last,\n`,
+  );
+  assert.equal(strip(), "[cities.csv]");
+});
+
+test("a table that was being edited when the app ended goes on, follows its project, and is gone once discarded", async () => {
+  const key = "tamsel_preview_unsaved";
+  const left = {
+    path: "/files/sums.csv",
+    place: "space-shop",
+    size: 10,
+    mtimeMs: 1,
+    text: 'id,"city"\r\n1,Bern\r\n',
+  };
+  await openShop({ stored: { [key]: JSON.stringify({ "file:1": left }) } });
+  bridge.answer("previewSaveCsv", () => ({ ok: false, error: "That file no longer exists." }));
+  await until(() => texts(".agent-editor td").at(-1) === "Bern");
+  announce({ kind: "folder-moved", moved: (path) => path.replace("/files/", "/moved/") });
+  await until(() => JSON.parse(localStorage[key])["file:1"].path === "/moved/sums.csv");
+  find(".is-editable").focus();
+  await person.type("7");
+  assert.equal(document.activeElement, find(".is-editable"), "keys in the table are not for the chat");
+  await person.click(find('td[data-row="0"][data-column="0"]'));
+  await person.type("2");
+  await press("Control+s");
+  await until(() => find(".agent-editor-status").textContent === "That file no longer exists.");
+  assert.deepEqual(
+    bridge.calls("previewSaveCsv").map(([{ path, text, base }]) => [path, text, base]),
+    [["/moved/sums.csv", 'id,"city"\r\n2,Bern\r\n', { size: 10, mtimeMs: 1 }]],
+  );
+  bridge.answer("resolvePath", ({ path }) => ({ ok: false, path }));
+  await (await previewColumn()).openPath("/moved/sums.csv", { status: "deleted" });
+  await settled();
+  assert.ok(find(".agent-editor"), "what was typed stays in front");
+  await click("Close sums.csv");
+  await click("Discard");
+  assert.equal(strip(), "");
+  assert.equal(localStorage[key], undefined);
+});
+
+test("a large picture opens fitted, its long path pushes no button away, and its next version keeps the zoom", async () => {
+  await openShop();
+  const svg =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="1000"><circle cx="800" cy="500" r="400" fill="teal"/></svg>';
+  const file = await openFile(`${"long_".repeat(20)}plan.svg`, { bytes: new TextEncoder().encode(svg) });
+  const [image, area, label] = [
+    find(".agent-viewer img"),
+    find(".agent-viewer"),
+    find('[aria-label="Fit to panel"]'),
+  ];
+  await until(() => image.offsetWidth === area.clientWidth - 48);
+  assert.ok(isInSight(find("#agentPreviewOpenExternal")));
+  await picture("image");
+  await click("Zoom in");
+  assert.deepEqual([label.ariaPressed, area.scrollLeft > 0], ["false", true]);
+  await click("Zoom out");
+  assert.equal(label.ariaPressed, "true");
+  await person.click(image, { count: 2 });
+  assert.deepEqual([label.textContent, image.offsetWidth], ["100%", 1600]);
+
+  area.scrollTo(300, 200);
+  file.mtimeMs = 2;
+  await (await previewColumn()).openPath(file.path);
+  await until(() => find(".agent-viewer") !== area && find(".agent-viewer").scrollTop === 200);
+  assert.deepEqual([find(".agent-viewer img").offsetWidth, find(".agent-viewer").scrollLeft], [1600, 300]);
+});
+
+test("a hostile Word file fetches nothing, stays inside its tab and has no link that leads away", async () => {
+  const space = 'xmlns:w="w" xmlns:r="r" xmlns:v="urn:schemas-microsoft-com:vml"';
+  const relation = (id: string, type: string, target: string) =>
+    `<Relationship Id="${id}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/>`;
+  const cover = ":host { position: fixed; inset: 0; contain: none; z-index: 9999; }".replaceAll(
+    ";",
+    " !important;",
+  );
+  const colour = `000; } ${cover} p { background: url(/spy-1) } span { background: \\75rl(/spy-2)`;
+  const parts = {
+    "_rels/.rels": `<Relationships>${relation("d", "officeDocument", "word/document.xml")}</Relationships>`,
+    "word/_rels/document.xml.rels": `<Relationships>${relation("s", "styles", "styles.xml")}${relation("j", "hyperlink", "javascript:alert(1)")}</Relationships>`,
+    "word/styles.xml": `<w:styles ${space}><w:docDefaults><w:rPrDefault><w:rPr><w:color w:val="${colour}"/></w:rPr></w:rPrDefault></w:docDefaults></w:styles>`,
+    "word/document.xml": `<w:document ${space}><w:body><w:p><w:hyperlink r:id="j"><w:r><w:t>Hello (you)</w:t></w:r></w:hyperlink>
+      <w:r><w:pict><v:rect style="background: image-set('/spy-3' 1x)"/></w:pict></w:r></w:p></w:body></w:document>`,
+  };
+  const bytes = zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)])));
+  await openShop();
+  await openFile("offer.docx", { bytes });
+
+  const host = [...find(".agent-viewer").querySelectorAll("div")].find(({ shadowRoot }) => shadowRoot)!;
+  const inside = [...host.shadowRoot!.querySelectorAll("*")];
+  const link = host.shadowRoot!.querySelector("a")!;
+  assert.deepEqual(
+    {
+      fetched: inside
+        .map((node) => getComputedStyle(node).backgroundImage)
+        .filter((image) => image !== "none"),
+      coversChat: document.elementFromPoint(400, 400) === host,
+      link: [link.textContent, link.href, link.role],
+    },
+    { fetched: [], coversChat: false, link: ["Hello (you)", "", null] },
+  );
+});
+
+test("a hostile Markdown file is only text", async () => {
+  await openShop();
+  const content = `<script>alert(1)</script> <img src="/spy" onerror="alert(1)">\n\n![a](https://a.test/spy.png) [b](javascript:alert(1))`;
+  await openFile("README.md", { content });
+  assert.deepEqual(texts(".agent-viewer :is(script, img, [href], [onerror])"), []);
+  assert.deepEqual(texts(".agent-viewer a"), ["a"]);
+});

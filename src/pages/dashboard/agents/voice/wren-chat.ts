@@ -1,0 +1,73 @@
+/** Wren's own chat: an ordinary one in the workspace's Default project, which does what Wren hands on. */
+import type { Answer } from "../../../../common/contract/answers.ts";
+import { readStoredJson, writeStoredJson } from "../../../shared/page-store.ts";
+import { renameChat } from "../model/chats/chat-changes.ts";
+import { refreshChats } from "../model/chats/chat-list-loading.ts";
+import { findChat } from "../model/chats/listed-chats.ts";
+import { draftOf, forgetDraft, replaceDraft, saveDraft } from "../model/chats/message-box.ts";
+import { createUntitledAgent } from "../model/chats/new-chat.ts";
+import { openChat, openPlace } from "../model/chats/open-chat.ts";
+import { NO_CHAT } from "../model/chats/start-chat.ts";
+import { ownState } from "../model/own-state.ts";
+import { focusedPane } from "../model/panes.ts";
+import { ensureDefaultSpace, isDefaultSpace } from "../model/projects/default-project.ts";
+import { currentWorkspaceId, shownSpaces } from "../model/projects/shown-projects.ts";
+import { state } from "../model/state.ts";
+import { textsByKey } from "../model/stored-values.ts";
+
+/** Its chat's id, by the Default project's. Wren's memory lies in that chat's notes. */
+const WREN_CHATS_KEY = "tamsel_wren_chats";
+const WREN_NAME = "Wren";
+
+type WrenChat = Answer<{ chatId: string }>;
+
+const asked = ownState(() => ({ chat: null as Promise<WrenChat> | null }));
+
+/** Empty while there is none. It never makes one. */
+export function wrenChatId(): string {
+  const space = shownSpaces().find(isDefaultSpace);
+  return (space && findChat(readChats()[space.id])?.id) ?? "";
+}
+
+/** Makes it when it is missing. Who asks twice at once gets the same chat. */
+export function wrenChat(): Promise<WrenChat> {
+  asked.chat ??= findOrMake().finally(() => {
+    asked.chat = null;
+  });
+  return asked.chat;
+}
+
+async function findOrMake(): Promise<WrenChat> {
+  if (!wrenChatId()) await refreshChats();
+  const known = wrenChatId();
+  if (known) return { ok: true, chatId: known };
+
+  const space = await ensureDefaultSpace(currentWorkspaceId());
+  if (!space) return { ok: false, error: "Could not set up the Default project." };
+  const chatId = await stayingHere(async () => {
+    // Never in a worktree that the user happens to be in.
+    openPlace(space.id, null);
+    return (await createUntitledAgent())?.id;
+  });
+  if (!chatId) return { ok: false, error: "Could not start a chat there." };
+  writeStoredJson(WREN_CHATS_KEY, { ...readChats(), [space.id]: chatId });
+  await renameChat(chatId, WREN_NAME);
+  return { ok: true, chatId };
+}
+
+/** A new chat comes on screen, and takes the words that were written before there was one. Both are undone. */
+async function stayingHere<Result>(make: () => Promise<Result>): Promise<Result> {
+  const { activeSpaceId, activeWorktreeId, activeChatId } = state;
+  saveDraft(focusedPane());
+  const draft = draftOf(NO_CHAT);
+  forgetDraft(NO_CHAT);
+  const made = await make();
+  if (activeChatId) await openChat(activeChatId);
+  else openPlace(activeSpaceId, activeWorktreeId);
+  replaceDraft(NO_CHAT, draft);
+  return made;
+}
+
+function readChats(): Record<string, string> {
+  return textsByKey(readStoredJson(WREN_CHATS_KEY));
+}

@@ -1,0 +1,203 @@
+/** The Connectors screen: the user's accounts in other apps, and the apps and servers that can be connected. */
+import "./connectors.css";
+import type { Answer } from "../../../common/contract/answers.ts";
+import type {
+  ConnectorActions,
+  ConnectorApp,
+  ConnectorConnection,
+} from "../../../common/contract/connectors.ts";
+import { h, setText } from "../../design/elements.ts";
+import { iconElement } from "../../design/icons.ts";
+import { type MenuItem, menu } from "../../design/menu.ts";
+import { askConnectors } from "../../shared/connector-calls.ts";
+import type { CreateScreen } from "../../shared/screen.ts";
+import { searchField } from "../../shared/search-field.ts";
+import { row, rowButton } from "../../shared/settings-rows.ts";
+import { showToast } from "../../shared/toast.ts";
+import { askForServer, askToDisconnect, askToRename, openTools } from "./dialogs.ts";
+
+/** The user wanted no sign-in after all, so its end is no error. */
+let isCancelled = false;
+let newest: Promise<Answer> | undefined;
+
+type State = ReturnType<ConnectorActions["state"]>;
+
+export const createScreen: CreateScreen = (place) => {
+  let state: State | undefined;
+  let error = "";
+  let query = "";
+  let isShown = false;
+
+  const waitingFor = h("span");
+  const cancel = rowButton("Cancel", () => {
+    isCancelled = true;
+    return askConnectors("cancelConnect");
+  });
+  const waiting = h(
+    "div",
+    { class: "connectors-waiting", role: "status", hidden: true },
+    iconElement("globe"),
+    waitingFor,
+    cancel,
+  );
+  const accounts = h("div", { class: "t-group" });
+  const apps = h("div", { class: "t-group" });
+  const search = searchField({ placeholder: "Search apps" }, (typed) => {
+    query = typed.trim().toLowerCase();
+    drawApps();
+  });
+  const addServer = h(
+    "button",
+    { type: "button", class: "t-btn", click: () => askForServer() },
+    iconElement("plus"),
+    "Add a server",
+  );
+  place.append(
+    h(
+      "div",
+      { class: "connectors" },
+      h(
+        "header",
+        {},
+        h(
+          "p",
+          { class: "t-page-sub" },
+          "Let your agents use your other apps. An agent reaches an account only in the chats where you turn it on, under the message box.",
+        ),
+        addServer,
+      ),
+      waiting,
+      section("Your accounts", accounts),
+      section("Apps", search.element, apps),
+    ),
+  );
+  window.zpConnectors.onChanged(() => isShown && load());
+
+  async function load(): Promise<void> {
+    const answer = await askConnectors("state");
+    error = answer.ok ? "" : answer.error;
+    if (answer.ok) state = answer;
+    draw();
+  }
+
+  function draw(): void {
+    const name = state?.signingIn ?? "";
+    waiting.hidden = !name;
+    setText(waitingFor, `Sign in to ${name} in your browser. Tamsel waits for you.`);
+    drawAccounts();
+    drawApps();
+  }
+
+  function drawAccounts(): void {
+    const { connections = [] } = state ?? {};
+    const none = error || (state ? "No account yet. Connect an app below, or add a server." : "");
+    keepFocus(accounts, connections.length > 0 ? connections.map(accountRow) : [note(none)]);
+  }
+
+  function drawApps(): void {
+    const { providers = [], catalogueError = "" } = state ?? {};
+    const found = providers.filter(({ name, description }) =>
+      `${name} ${description}`.toLowerCase().includes(query),
+    );
+    search.element.hidden = providers.length === 0;
+    const nothing =
+      catalogueError || (state ? (query ? "No app has that name." : "No apps are offered.") : "");
+    keepFocus(apps, found.length > 0 ? found.map(appRow) : [note(nothing)]);
+  }
+
+  void load();
+  return {
+    show() {
+      isShown = true;
+      void load();
+    },
+    hide() {
+      isShown = false;
+    },
+  };
+};
+
+function section(title: string, ...content: HTMLElement[]): HTMLElement {
+  return h("section", {}, h("h2", {}, title), ...content);
+}
+
+function note(text: string): HTMLElement {
+  return h("p", { class: "t-set-row connectors-note" }, text);
+}
+
+function accountRow(account: ConnectorConnection): HTMLElement {
+  const { id, name, label, identity, status } = account;
+  const isExpired = status !== "connected";
+  const more: HTMLElement = h(
+    "button",
+    {
+      type: "button",
+      class: "t-icon-btn",
+      "aria-haspopup": "menu",
+      "aria-label": `More for ${name}`,
+      "data-key": `more ${id}`,
+      click: ({ detail }: MouseEvent) =>
+        menu.toggle(more, () =>
+          menu.open({
+            anchor: more,
+            items: actionsFor(account),
+            placement: "bottom-end",
+            keyboard: detail === 0,
+          }),
+        ),
+    },
+    iconElement("more"),
+  );
+  const badge = isExpired
+    ? h("span", { class: "t-badge t-badge--amber" }, "Sign in again")
+    : h("span", { class: "t-badge t-badge--accent" }, "Connected");
+  const reconnectButton =
+    isExpired &&
+    keyed(
+      rowButton("Reconnect", () => reconnect(account)),
+      `again ${id}`,
+    );
+  const description = [label, identity.displayName].filter(Boolean).join(" · ");
+  return row({ title: name, description }, badge, reconnectButton, more);
+}
+
+function actionsFor(account: ConnectorConnection): MenuItem[] {
+  return [
+    { label: "Tools…", icon: "hammer", act: () => openTools(account) },
+    { label: "Rename…", icon: "pencil", act: () => askToRename(account) },
+    { label: "Reconnect", icon: "retry", act: () => reconnect(account) },
+    "-",
+    { label: "Disconnect…", icon: "trash", danger: true, act: () => askToDisconnect(account) },
+  ];
+}
+
+function appRow({ id, name, description }: ConnectorApp): HTMLElement {
+  const connect = rowButton("Connect", () => tell(name, askConnectors("connect", { providerId: id })));
+  connect.ariaLabel = `Connect ${name}`;
+  return row({ title: name, description }, keyed(connect, `connect ${id}`));
+}
+
+const reconnect = ({ id, name }: ConnectorConnection) =>
+  tell(name, askConnectors("reconnect", { connectionId: id }));
+
+async function tell(name: string, signIn: Promise<Answer>): Promise<void> {
+  isCancelled = false;
+  newest = signIn;
+  const answer = await signIn;
+  if (answer.ok) showToast(`${name} is connected.`);
+  // One that was begun again, or gave way to another app's, would seem to have ended that one.
+  else if (newest === signIn) showToast(answer.error, isCancelled ? undefined : "error");
+}
+
+function keyed(button: HTMLButtonElement, key: string): HTMLButtonElement {
+  button.dataset.key = key;
+  return button;
+}
+
+/** A list that is drawn anew gives the focus back to the same control. */
+function keepFocus(holder: HTMLElement, rows: HTMLElement[]): void {
+  const active = document.activeElement;
+  const key = active instanceof HTMLElement && holder.contains(active) ? active.dataset.key : undefined;
+  holder.replaceChildren(...rows);
+  if (key) holder.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"]`)?.focus();
+}

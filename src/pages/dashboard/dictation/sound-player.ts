@@ -1,0 +1,88 @@
+/** Plays one sound file at a time, from the button of its row. */
+import { h } from "../../design/elements.ts";
+import { iconElement } from "../../design/icons.ts";
+import { playbackFileUrl } from "../../shared/playback.ts";
+import { productEvent } from "../../shared/product-events.ts";
+import { showToast } from "../../shared/toast.ts";
+
+export interface Sound {
+  id: string;
+  name: string;
+  /** Empty when the backend has none. */
+  path: string;
+}
+
+export interface SoundPlayer {
+  /** A list that is drawn anew gets the playing row's button as it was. */
+  buttonFor(sound: Sound): HTMLButtonElement;
+  /** With an id, only when that one plays. */
+  stop(id?: string): void;
+}
+
+export function createSoundPlayer(): SoundPlayer {
+  let playing: { sound: Sound; audio: HTMLAudioElement } | null = null;
+  /** A file that is found only after another press, or after its page was left, is not played. */
+  let asked = 0;
+  /** The one that shows "Pause". */
+  let pauseButton: HTMLButtonElement | null = null;
+
+  function draw(button: HTMLButtonElement, { name }: Sound, isPlaying: boolean): void {
+    const word = isPlaying ? "Pause" : "Play";
+    button.dataset.tip = word;
+    button.ariaLabel = `${word} ${name}`;
+    button.classList.toggle("is-playing", isPlaying);
+    button.replaceChildren(iconElement(isPlaying ? "pause" : "play", 14));
+    if (isPlaying) pauseButton = button;
+  }
+
+  function stop(id?: string): void {
+    if (!id) asked++;
+    if (!playing || (id && playing.sound.id !== id)) return;
+    const { sound, audio } = playing;
+    playing = null;
+    audio.pause();
+    audio.removeAttribute("src");
+    if (pauseButton) draw(pauseButton, sound, false);
+  }
+
+  async function toggle(button: HTMLButtonElement, sound: Sound): Promise<void> {
+    const wasPlaying = playing?.sound.id === sound.id;
+    stop();
+    if (wasPlaying) return;
+    const press = asked;
+    const url = sound.path && (await playbackFileUrl(sound.path));
+    if (press !== asked) return;
+    if (!url) return showToast("Audio file not found", "error");
+    const audio = new Audio(url);
+    const own = { sound, audio };
+    playing = own;
+    draw(button, sound, true);
+    const fail = (why: string) => {
+      if (playing !== own) return;
+      stop();
+      showToast(why, "error");
+    };
+    audio.addEventListener("ended", () => playing === own && stop());
+    audio.addEventListener("error", () => fail("Audio file unreadable"));
+    try {
+      await audio.play();
+      if (playing === own)
+        productEvent("file_transcription_action_completed", { operation: "play", item_count: 1 });
+    } catch {
+      fail("Could not play audio");
+    }
+  }
+
+  return {
+    stop,
+    buttonFor(sound) {
+      const button: HTMLButtonElement = h("button", {
+        type: "button",
+        class: "t-icon-btn t-icon-btn--sm",
+        click: () => toggle(button, sound),
+      });
+      draw(button, sound, playing?.sound.id === sound.id);
+      return button;
+    },
+  };
+}

@@ -1,0 +1,81 @@
+/** What a schedule's project, model and connected apps are called. */
+
+import type { ConnectorConnection } from "../../../common/contract/connectors.ts";
+import type { Schedule } from "../../../common/contract/schedules.ts";
+import { folderName } from "../../../common/rules/projects/folder-path.ts";
+import { askConnectors } from "../../shared/connector-calls.ts";
+import { answerOf } from "../../shared/main-answers.ts";
+import { ownState } from "../agents/model/own-state.ts";
+import { choiceFor } from "../agents/model/settings/model-choices.ts";
+import { state } from "../agents/model/state.ts";
+
+export const known = ownState(() => ({
+  /** The Default project's folder, when no listed project tells it. */
+  defaultPath: "",
+  accounts: [] as ConnectorConnection[],
+  /** False until the connected apps have been read once. */
+  hasApps: false,
+}));
+
+const isDefault = ({ id, isDefault }: { id: string; isDefault?: boolean }) =>
+  isDefault === true || id === "default";
+
+export const defaultPath = (): string => state.spaces.find(isDefault)?.path || known.defaultPath;
+
+/** The Default project aside. */
+export const otherProjects = () =>
+  state.spaces.filter((space) => !isDefault(space) && space.path && space.path !== defaultPath());
+
+export function projectName(repoPath: string): string {
+  if (repoPath === defaultPath()) return "Default";
+  return state.spaces.find(({ path }) => path === repoPath)?.name || folderName(repoPath);
+}
+
+/** "~/work" for a folder in somebody's home. */
+export const tildePath = (folder: string): string => folder.replace(/^\/(?:Users|home)\/[^/]+(?=\/|$)/, "~");
+
+export async function findDefaultPath(): Promise<void> {
+  if (defaultPath()) return;
+  const answer = await answerOf(window.zpAgent.defaultProject());
+  if (answer.ok) known.defaultPath = answer.path;
+}
+
+export const modelLabel = (choiceId: string): string => choiceFor(choiceId)?.label || labelFromId(choiceId);
+
+/** "claude:claude-opus-4-1[1m]" reads "Opus 4.1 (1M)" while no list names it. */
+export function labelFromId(choiceId: string): string {
+  const [cli = "", ...rest] = choiceId.split(":");
+  const raw = rest.join(":") || cli;
+  if (!raw) return "Agent";
+  const isLong = /\[1m\]$/i.test(raw);
+  const pieces = raw
+    .replace(/\[[^\]]*\]$/, "")
+    .replace(new RegExp(`^${RegExp.escape(cli)}-`), "")
+    .split("-")
+    .filter(Boolean);
+  const isNumber = (piece: string) => /^\d+$/.test(piece);
+  const name = pieces
+    .filter((piece) => !isNumber(piece))
+    .map((piece) => piece[0]!.toUpperCase() + piece.slice(1));
+  const version = pieces.filter(isNumber).join(".");
+  return [...name, version, isLong && "(1M)"].filter(Boolean).join(" ") || raw;
+}
+
+export async function readApps(): Promise<void> {
+  const answer = await askConnectors("state");
+  if (!answer.ok) return;
+  Object.assign(known, { accounts: answer.connections, hasApps: true });
+}
+
+/** "Gmail (Ada)". Empty for an account that is gone. */
+export function appName(id: string): string {
+  const account = known.accounts.find((one) => one.id === id);
+  if (!account) return "";
+  const { name, label, identity } = account;
+  const owner = label || identity.displayName;
+  return owner ? `${name} (${owner})` : name;
+}
+
+export function appsText({ connectorConnectionIds: ids }: Schedule): string {
+  return ids.map((id) => appName(id) || "A removed app").join(", ") || "None";
+}

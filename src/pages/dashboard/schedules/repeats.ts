@@ -1,0 +1,69 @@
+/** The messages of chats that are sent again on a rule, as far as the page has asked for them. */
+import type { Answer } from "../../../common/contract/answers.ts";
+import type { RepeatCommand } from "../../../common/contract/chats.ts";
+import type { ChatAddress } from "../../../common/contract/records/chat.ts";
+import type { Repeat } from "../../../common/contract/records/chat-work.ts";
+import { answerOf } from "../../shared/main-answers.ts";
+import { ownState } from "../agents/model/own-state.ts";
+import { redraw } from "../agents/model/redraw.ts";
+
+const FRESH_MS = 15_000;
+const FAILED = "Repeat is unavailable. Try opening it again.";
+
+export interface ChatRepeats {
+  repeats: Repeat[];
+  accounts: { id: string; label: string; status: string }[];
+}
+
+interface Read extends ChatRepeats {
+  readAt: number;
+}
+
+/** A chat's repeats may have changed on screen. */
+export const REPEATS = Symbol("repeats");
+
+/** By chat id. */
+const answers = ownState(() => ({
+  read: new Map<string, Read>(),
+  asked: new Map<string, Promise<ChatRepeats>>(),
+}));
+
+export const repeatsOf = (chatId: string | null | undefined): Repeat[] =>
+  answers.read.get(chatId ?? "")?.repeats ?? [];
+
+/** The answer is the chat's new list. Fails with a sentence for the user. */
+export async function callRepeat(address: ChatAddress, command: RepeatCommand): Promise<ChatRepeats> {
+  const answer = await answerOf<Answer<ChatRepeats>>(
+    window.zpAgent.chatRepeat({ repoPath: address.repoPath, chatId: address.chatId, ...command }),
+  );
+  if (!answer.ok) throw new Error(answer.error || FAILED);
+  answers.read.set(address.chatId, { ...answer, readAt: Date.now() });
+  redraw.topic(REPEATS);
+  return answer;
+}
+
+/** One question at a time for each chat. A recent answer is used again, unless something has changed. */
+export function readRepeats(address: ChatAddress, { fresh = false } = {}): Promise<ChatRepeats> {
+  const { chatId } = address;
+  const read = answers.read.get(chatId);
+  if (!fresh && read && Date.now() - read.readAt < FRESH_MS) return Promise.resolve(read);
+  const asked = answers.asked.get(chatId) ?? callRepeat(address, { action: "list" });
+  answers.asked.set(chatId, asked);
+  return asked
+    .catch((error) => {
+      // A failed read is not tried again at every drawing.
+      answers.read.set(chatId, { repeats: [], accounts: [], readAt: Date.now() });
+      throw error;
+    })
+    .finally(() => answers.asked.delete(chatId));
+}
+
+export function repeatState({ enabled, lastRun, nextAt, timezone }: Repeat): string {
+  if (lastRun?.status === "running") return "Running now";
+  if (!enabled) return lastRun?.error ? "Paused - needs attention" : "Paused";
+  const next = new Date(nextAt).toLocaleString(undefined, {
+    ...{ timeZone: timezone, weekday: "short", month: "short", day: "numeric" },
+    ...{ hour: "numeric", minute: "2-digit" },
+  });
+  return `Next: ${next} (${timezone})`;
+}

@@ -1,0 +1,123 @@
+/** How schedules say their times and how their runs ended. A time is told on the clock of the schedule's own zone. */
+import type { Schedule, ScheduleRun, ScheduleTime } from "../../../common/contract/schedules.ts";
+import { DAY_NAMES } from "../../../common/rules/schedules/day-names.ts";
+import type { IconName } from "../../design/icons.ts";
+
+const MINUTE_MS = 60_000;
+const DAY_MS = 24 * 60 * MINUTE_MS;
+/** Between the parts of a line. */
+export const DOT = " · ";
+
+export const ownZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+/** "9:05 PM" */
+export function clock(at: number, zone?: string): string {
+  const text = new Date(at).toLocaleTimeString("en-US", {
+    timeZone: zone,
+    hour: "numeric",
+    minute: "2-digit",
+  });
+  return text.replaceAll(/\s/g, " ");
+}
+
+/** "Today", "Tomorrow", "Tue" within six days, and then "Tue 7 Oct". */
+export function dayWord(at: number, zone?: string): string {
+  const now = Date.now();
+  const day = dayKey(at, zone);
+  if (day === dayKey(now, zone)) return "Today";
+  if (day === dayKey(now + DAY_MS, zone)) return "Tomorrow";
+  const weekday = partOf(at, zone, { weekday: "short" });
+  return at > now && at - now < 6 * DAY_MS ? weekday : `${weekday} ${dateText(at, zone)}`;
+}
+
+/** For the middle of a sentence, where "Today" is "today". */
+export const dayIn = (at: number, zone?: string): string => dayWord(at, zone).replace(/^To/, "to");
+
+/** "today at 9:05 PM" */
+export const momentIn = (at: number, zone?: string): string => `${dayIn(at, zone)} at ${clock(at, zone)}`;
+
+/** "7 Oct" */
+export const dateText = (at: number, zone?: string): string =>
+  `${partOf(at, zone, { day: "numeric" })} ${partOf(at, zone, { month: "short" })}`;
+
+/** "tomorrow, Tue 7 Oct at 9:05 PM" */
+export function fullMoment(at: number, zone?: string): string {
+  const weekday = partOf(at, zone, { weekday: "short" });
+  const day = dayIn(at, zone);
+  const date = `${weekday} ${dateText(at, zone)}`;
+  return `${day.startsWith("to") ? `${day}, ${date}` : date} at ${clock(at, zone)}`;
+}
+
+/** Empty for a schedule on this computer's own clock. */
+export const zoneNote = (zone: string): string => (zone && zone !== ownZone() ? ` (${zone})` : "");
+
+export function whenText({ when }: Pick<Schedule, "when">): string {
+  const note = zoneNote(when.timezone);
+  if (when.frequency === "once") return `Once, ${momentIn(when.at, when.timezone)}${note}`;
+  return `${dayRule(when)} at ${at12(when.time)}${note}`;
+}
+
+function dayRule({ frequency, weekday }: Exclude<ScheduleTime, { frequency: "once" }>): string {
+  if (frequency === "weekly") return `${DAY_NAMES[weekday]}s`;
+  return frequency === "weekdays" ? "Weekdays" : "Every day";
+}
+
+/** "00:30" is "12:30 AM". */
+function at12(time: string): string {
+  const [hour = 0, minute = ""] = time.split(":").map((part, index) => (index ? part : Number(part)));
+  return `${((Number(hour) + 11) % 12) + 1}:${minute} ${Number(hour) < 12 ? "AM" : "PM"}`;
+}
+
+export function nextText({ enabled, nextAt, when }: Schedule): string {
+  return enabled && nextAt ? `${dayWord(nextAt, when.timezone)} ${clock(nextAt, when.timezone)}` : "";
+}
+
+/** Empty for anything twelve hours away or more. */
+export function inText(at: number): string {
+  const minutes = Math.round((at - Date.now()) / MINUTE_MS);
+  if (minutes < 1) return "In a moment";
+  if (minutes < 60) return `In ${minutes} min`;
+  if (minutes >= 720) return "";
+  const rest = minutes % 60;
+  return `In ${Math.floor(minutes / 60)} h${rest ? ` ${rest} min` : ""}`;
+}
+
+export function durationText({ at, finishedAt }: ScheduleRun): string {
+  if (!at || !finishedAt) return "";
+  const seconds = Math.round((finishedAt - at) / 1000);
+  if (seconds < 60) return `${seconds} s`;
+  const rest = seconds % 60;
+  return `${Math.floor(seconds / 60)} min${rest ? ` ${rest} s` : ""}`;
+}
+
+interface StatusWords {
+  word: string;
+  icon: IconName | "";
+  tone: "" | "accent" | "amber" | "danger";
+}
+
+const STATUSES: Record<ScheduleRun["status"], StatusWords> = {
+  done: { word: "Done", icon: "check", tone: "accent" },
+  "needs-you": { word: "Needs you", icon: "bell", tone: "amber" },
+  failed: { word: "Failed", icon: "warning", tone: "danger" },
+  missed: { word: "Missed", icon: "clock", tone: "amber" },
+  interrupted: { word: "Interrupted", icon: "warning", tone: "amber" },
+  skipped: { word: "Skipped", icon: "x", tone: "" },
+  stopped: { word: "Stopped", icon: "stop", tone: "" },
+  // It shows a spinner.
+  running: { word: "Running", icon: "", tone: "" },
+};
+
+/** A file from a later release may hold a status that this one doesn't know. */
+export function statusWords(status: ScheduleRun["status"]): StatusWords {
+  return Object.hasOwn(STATUSES, status) ? STATUSES[status] : { word: status, icon: "info", tone: "" };
+}
+
+/** It has had its one run, and has no other unless it is edited. */
+export const isFinished = ({ when, nextAt, runs }: Schedule): boolean =>
+  when.frequency === "once" && nextAt === null && runs[0]?.status !== "running";
+
+const dayKey = (at: number, zone?: string) => new Date(at).toLocaleDateString("en-CA", { timeZone: zone });
+
+const partOf = (at: number, zone: string | undefined, form: Intl.DateTimeFormatOptions) =>
+  new Date(at).toLocaleDateString("en-GB", { ...form, timeZone: zone });

@@ -1,0 +1,104 @@
+/** The cards of General. */
+import { inlineResult } from "../../../design/hud.ts";
+import { answerOf } from "../../../shared/main-answers.ts";
+import { here, onMac } from "../../../shared/platform-words.ts";
+import type { CreateCard } from "../../../shared/settings-card.ts";
+import {
+  group,
+  groups,
+  resultLine,
+  row,
+  rowButton,
+  rowValue,
+  storedSwitchRow,
+  switchRow,
+} from "../../../shared/settings-rows.ts";
+import { showToast } from "../../../shared/toast.ts";
+import { updatesRow } from "../../updates/updates-row.ts";
+
+const OUTCOME_MS = 3000;
+
+export const general: CreateCard = () => {
+  const login = switchRow(
+    { title: "Launch at login", description: "Open Tamsel when you sign in.", words: "startup open" },
+    false,
+    async (on) => {
+      if ((await window.zpDash.setLoginItem(on)) !== true) throw new Error("The system refused.");
+    },
+  );
+  const system = onMac() ? "macOS version and Mac type" : "system version and computer type";
+  const reports = storedSwitchRow("shareCrashReports", {
+    title: "Share crash and error reports",
+    description: `When Tamsel fails, it sends the error message and call stack, recent app log lines, app and ${system}. A crash snapshot can include fragments of what the app was working on. Kept for 90 days. Without a real account service they stay on your computer.`,
+  });
+  return {
+    element: groups(group("App", login.element), group("Privacy", reports)),
+    show: () =>
+      window.zpDash.getLoginItem().then(
+        (on) => login.show(on === true),
+        () => {},
+      ),
+  };
+};
+
+export const about: CreateCard = () => {
+  const version = rowValue("");
+  window.zpDash.getVersion().then(
+    (number) => version.replaceChildren(`v${number}`),
+    () => {},
+  );
+  return { element: group("About", row({ title: "Tamsel", words: "version" }, version), updatesRow()) };
+};
+
+export const support: CreateCard = () => {
+  const logs = row(
+    { title: "Send logs to Tamsel", description: "Email your logs to us. Dictation text is never sent." },
+    workingButton("Send logs", "Sending…", send),
+  );
+  const result = resultLine(logs);
+  result.style.userSelect = "text";
+
+  async function send(): Promise<Outcome> {
+    result.replaceChildren();
+    const answer = await answerOf(window.zpDash.supportSendLogs());
+    if (!answer.ok) {
+      showToast(
+        here(answer.error) || "Could not send the logs. Check your connection and try again.",
+        "error",
+      );
+      return {};
+    }
+    if (answer.keptAt) {
+      inlineResult(
+        result,
+        `No support team is connected, so nothing was sent. The logs are in ${answer.keptAt}`,
+      );
+      return { passes: "Saved" };
+    }
+    showToast("Logs sent to the Tamsel team");
+    return { passes: "Sent" };
+  }
+
+  return { element: group("Support", logs) };
+};
+
+interface Outcome {
+  /** What the button reads for a moment after its work. */
+  passes?: string;
+}
+
+/** It is marked as disabled and not made so, which would take the keyboard's focus away. */
+function workingButton(label: string, working: string, work: () => Promise<Outcome>): HTMLElement {
+  let timer: number | undefined;
+  const button = rowButton(label, async () => {
+    if (button.ariaDisabled) return;
+    clearTimeout(timer);
+    button.ariaDisabled = "true";
+    button.textContent = working;
+    const { passes } = await work();
+    button.ariaDisabled = null;
+    button.textContent = passes ?? label;
+    if (passes) timer = window.setTimeout(() => button.replaceChildren(label), OUTCOME_MS);
+  });
+  return button;
+}

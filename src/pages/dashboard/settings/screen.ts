@@ -1,0 +1,229 @@
+/** The Settings screen: the list of sections, and beside it the open one or the results of a search. */
+import "./settings.css";
+import { dialog } from "../../design/dialog.ts";
+import { h } from "../../design/elements.ts";
+import { glide } from "../../design/glide.ts";
+import { iconElement } from "../../design/icons.ts";
+import { guarded } from "../../shared/guarded.ts";
+import { productEvent } from "../../shared/product-events.ts";
+import type { CreateScreen, Dashboard, Screen } from "../../shared/screen.ts";
+import { searchField } from "../../shared/search-field.ts";
+import type { SettingsCard } from "../../shared/settings-card.ts";
+import { clearMarks, listUnits, markResults, resultSentence, type Unit, wordsOf } from "./search.ts";
+import { SECTIONS, type Section } from "./sections.ts";
+
+const TINT_MS = 1600;
+
+interface BuiltSection {
+  section: Section;
+  tab: HTMLElement;
+  panel: HTMLElement;
+  cards: SettingsCard[];
+}
+
+export const createScreen: CreateScreen = (place, dashboard) => createSettings(SECTIONS, place, dashboard);
+
+export function createSettings(table: Section[], place: HTMLElement, dashboard: Dashboard): Screen {
+  const sections = table
+    .filter(({ cards }) => cards.length > 0)
+    .map((section) => buildSection(section, dashboard, { open: showSettingsSection, jump: jumpToResult }));
+  const offered = () => sections.filter(({ tab }) => !tab.hidden);
+
+  const list = buildList(sections);
+  const selection = glide(list);
+  const search = searchField({ placeholder: "Search", label: "Search settings" }, onQuery);
+  const title = h("h2", { class: "t-page-title" });
+  const subtitle = h("p", { class: "t-page-sub", role: "status" });
+  const nothingFound = h("p", { class: "t-empty__title" });
+  const empty = h(
+    "div",
+    { class: "t-empty", role: "status", hidden: true },
+    iconElement("search", 24),
+    nothingFound,
+    h("p", { class: "t-empty__text" }, 'Try one word, like "theme" or "dictation".'),
+    h("button", { type: "button", class: "t-btn", click: search.clear }, "Clear search"),
+  );
+  const head = h("div", {}, title, subtitle);
+  const panels = h("div", {}, ...sections.map(({ panel }) => panel));
+  const content = h("div", { class: "settings-content" }, head, empty, panels);
+  const name = h("h1", { class: "t-section-title" }, "Settings");
+  const root = h(
+    "div",
+    { class: "settings" },
+    h("div", { class: "settings-side" }, name, search.element, list),
+    content,
+  );
+  place.append(root);
+
+  /** The section that comes back after a search, and when the screen is shown without a tab. */
+  let current: BuiltSection | undefined;
+  let shownCards: SettingsCard[] = [];
+  let units: Unit[] = [];
+  const isSearching = () => root.classList.contains("is-searching");
+  // Cards fill and redraw themselves while they stand in the results.
+  const changes = new MutationObserver(() => beginSearch());
+
+  function showSettingsSection(id = current?.section.id): void {
+    endSearch();
+    current = offered().find(({ section }) => section.id === id) ?? offered()[0];
+    if (!current) return;
+    for (const one of sections) one.panel.hidden = one !== current;
+    selection.select(current.tab);
+    title.textContent = current.section.name;
+    content.scrollTop = 0;
+    productEvent("settings_section_viewed", { section: current.section.id });
+    // Opening the open section again has its cards read anew.
+    showCards(current.cards, current.cards);
+  }
+
+  function showCards(cards: SettingsCard[], told = cards.filter((card) => !shownCards.includes(card))): void {
+    for (const card of shownCards) if (!cards.includes(card)) guarded(() => card.hide?.());
+    shownCards = cards;
+    for (const card of told) guarded(() => card.show?.());
+  }
+
+  function onQuery(query: string): void {
+    if (wordsOf(query).length === 0) {
+      // A blank stays in the field, since a word may follow it.
+      showSettingsSection();
+      search.input.value = query;
+      return;
+    }
+    if (isSearching()) findRows();
+    else beginSearch();
+    content.scrollTop = 0;
+  }
+
+  function beginSearch(): void {
+    root.classList.add("is-searching");
+    title.textContent = "Search";
+    changes.observe(panels, { subtree: true, childList: true, attributeFilter: ["hidden"] });
+    for (const { panel, tab } of sections) panel.hidden = tab.hidden;
+    units = listUnits(offered().map(({ section, panel }) => ({ name: section.name, panel })));
+    findRows();
+  }
+
+  function findRows(): void {
+    const query = search.input.value.trim();
+    const hits = markResults(units, wordsOf(query));
+    for (const { panel } of sections) panel.hidden = !hits.some((hit) => panel.contains(hit));
+    changes.takeRecords();
+
+    head.hidden = hits.length === 0;
+    empty.hidden = hits.length > 0;
+    subtitle.textContent = resultSentence(hits.length, query);
+    nothingFound.textContent = `No settings match "${query}"`;
+    const found = offered().flatMap(({ cards }) => cards);
+    // A card stays started until the search ends. One whose reading changes its words would otherwise come and go.
+    showCards(
+      found.filter((card) => shownCards.includes(card) || hits.some((hit) => card.element.contains(hit))),
+    );
+  }
+
+  function endSearch(): void {
+    search.reset();
+    if (!isSearching()) return;
+    changes.disconnect();
+    root.classList.remove("is-searching");
+    clearMarks(panels);
+    subtitle.textContent = "";
+    head.hidden = false;
+    empty.hidden = true;
+  }
+
+  function jumpToResult(id: string): void {
+    const first = panels.querySelector<HTMLElement>(`#settings-${id} .is-search-hit`);
+    showSettingsSection(id);
+    // The button that was pressed is gone, and the keyboard goes on from the row.
+    (first?.querySelector<HTMLElement>("button:enabled, input:enabled") ?? current?.tab)?.focus({
+      preventScroll: true,
+    });
+    first?.scrollIntoView({ block: "center", behavior: "smooth" });
+    first?.classList.add("is-found");
+    setTimeout(() => first?.classList.remove("is-found"), TINT_MS);
+  }
+
+  function onKey(event: KeyboardEvent): void {
+    const isFind = event.key.toLowerCase() === "f" && (event.metaKey || event.ctrlKey);
+    if (!isFind || event.altKey || event.shiftKey || dialog.isOpen()) return;
+    event.preventDefault();
+    search.input.focus();
+    search.input.select();
+  }
+
+  function listOffered(): void {
+    for (const card of sections.flatMap(({ cards }) => cards)) guarded(() => card.featuresChanged?.());
+    for (const { section, tab } of sections)
+      tab.hidden = section.isOffered?.(dashboard.appFeatures) === false;
+    if (isSearching()) beginSearch();
+    else if (current?.tab.hidden && !place.hidden) showSettingsSection();
+    else selection.place(true);
+  }
+
+  listOffered();
+  return {
+    show({ tab }) {
+      window.addEventListener("keydown", onKey);
+      showSettingsSection(tab);
+    },
+    hide() {
+      window.removeEventListener("keydown", onKey);
+      endSearch();
+      showCards([]);
+    },
+    featuresChanged: listOffered,
+  };
+}
+
+/** A card that fails to build is reported and left out. */
+function buildSection(
+  section: Section,
+  dashboard: Dashboard,
+  { open, jump }: Record<"open" | "jump", (id: string) => void>,
+): BuiltSection {
+  const { name } = section;
+  const cards = section.cards.flatMap((createCard) => guarded(() => createCard(dashboard)) ?? []);
+  const id = `settings-${section.id}`;
+  const tab = h(
+    "button",
+    {
+      type: "button",
+      class: "t-row",
+      role: "tab",
+      tabindex: -1,
+      "aria-controls": id,
+      click: () => open(section.id),
+    },
+    name,
+  );
+  const resultsHead = h(
+    "h3",
+    { class: "settings-results-head" },
+    h(
+      "button",
+      { type: "button", "aria-label": `Open ${name}`, click: () => jump(section.id) },
+      name,
+      iconElement("chevron-right", 14),
+    ),
+  );
+  const panel = h(
+    "div",
+    { id, class: "settings-panel", role: "tabpanel", "aria-label": name, hidden: true },
+    resultsHead,
+    ...cards.map(({ element }) => element),
+  );
+  return { section, tab, panel, cards };
+}
+
+function buildList(sections: BuiltSection[]): HTMLElement {
+  const groups = [...Map.groupBy(sections, ({ section }) => section.group)];
+  return h(
+    "div",
+    { class: "t-list", role: "tablist", "aria-orientation": "vertical", "aria-label": "Sections" },
+    ...groups.flatMap(([group, members]) => [
+      // A list of tabs may hold nothing else for a screen reader.
+      h("div", { class: "t-group-label", "aria-hidden": "true" }, group),
+      ...members.map(({ tab }) => tab),
+    ]),
+  );
+}

@@ -1,0 +1,177 @@
+/** The Help screen: common questions, the user's tickets, and the form for a new one. */
+import "./support.css";
+import type { SupportTickets } from "../../../common/contract/records/app.ts";
+import { h } from "../../design/elements.ts";
+import { segmented } from "../../design/segmented.ts";
+import type { CreateScreen } from "../../shared/screen.ts";
+import { row } from "../../shared/settings-rows.ts";
+import { createFaqs } from "./faqs.ts";
+import { button, emptyState } from "./support-parts.ts";
+import { ticketCards } from "./ticket-cards.ts";
+import { CAPPED_NOTE, createTicketForm } from "./ticket-form.ts";
+
+type Tab = "issues" | "tickets";
+
+const WITH_TEAM = {
+  subtitle: "Find answers fast, or open a ticket and our team will get back to you.",
+  offer: "Open a ticket and a person on our team will reply, usually within a few hours.",
+  form: "Tell us what's going on. The more detail you add, the faster we can help.",
+  noTickets: "When you open a ticket, it shows up here with our reply.",
+};
+/** With the service that runs on this computer, nobody is there to read a ticket. */
+const WITHOUT_TEAM: typeof WITH_TEAM = {
+  subtitle: "Find answers fast, or write down what went wrong.",
+  offer: "No support team is connected. A ticket is kept as a file on this computer, for you to pass on.",
+  form: "No support team is connected, so this ticket reaches nobody. It is kept as a file on this computer.",
+  noTickets: "When you open a ticket, it shows up here with the place where it is kept.",
+};
+
+export const createScreen: CreateScreen = (place, dashboard) => {
+  let tab: Tab = "issues";
+  let isWriting = false;
+  /** Null until the main process has answered. */
+  let known: SupportTickets | null = null;
+  let lastAsked = 0;
+
+  const faqs = createFaqs(() => dashboard.appFeatures?.meetings === true);
+  const drawCards = ticketCards();
+  const form = createTicketForm({
+    leave: () => showTab(tab),
+    capped: () => change({ remainingToday: 0 }),
+    sent({ ticket, remainingToday }) {
+      change({ remainingToday: remainingToday ?? known?.remainingToday ?? null });
+      if (ticket && known && !known.error) change({ tickets: [ticket, ...known.tickets] });
+      else void loadTickets();
+      showTab("tickets");
+    },
+  });
+  const tabs = segmented<Tab>(h("div", { "aria-label": "Help sections" }), {
+    options: [
+      { value: "issues", label: "Common issues" },
+      { value: "tickets", label: "My tickets", count: "" },
+    ],
+    value: tab,
+    onChange: showTab,
+  });
+  const subtitle = h("p", { class: "t-page-sub" });
+  const tickets = h("div", { class: "help-stack" });
+  const writing = h("div", { class: "help-stack" });
+  const offer = h("div", { class: "t-group" });
+  const head = h("div", {}, h("h2", { class: "t-page-title" }, "Help and support"), subtitle);
+  place.append(h("div", { class: "help" }, head, tabs.el, faqs.element, tickets, writing, offer));
+
+  const back = button("Back to help", () => showTab(tab), "t-btn--plain t-btn--sm help-back", "chevron-left");
+  const toAccount = () => button("Open account settings", () => dashboard.showView("settings", "account"));
+  const isCapped = () =>
+    known?.signedIn === true && known.remainingToday !== null && known.remainingToday <= 0;
+
+  function showTab(next: Tab): void {
+    const wasWriting = isWriting;
+    tab = next;
+    isWriting = false;
+    draw();
+    tabs.set(tab, true);
+    // The button that was pressed is gone.
+    if (wasWriting) tabs.el.querySelector<HTMLElement>("[aria-checked=true]")?.focus();
+  }
+
+  function openForm(): void {
+    isWriting = true;
+    draw();
+    if (known?.signedIn === false) back.focus();
+    else form.open();
+  }
+
+  async function loadTickets(): Promise<void> {
+    const asked = ++lastAsked;
+    const failed = {
+      signedIn: true,
+      tickets: [],
+      remainingToday: null,
+      isLocal: known?.isLocal ?? false,
+      error: "failed",
+    };
+    const answer = await window.zpDash.helpTickets().catch(() => failed);
+    if (asked !== lastAsked) return;
+    known = answer;
+    draw();
+  }
+
+  function change(facts: Partial<SupportTickets>): void {
+    known &&= { ...known, ...facts };
+    draw();
+  }
+
+  function createButton(look: string): HTMLElement {
+    return Object.assign(button("Create a ticket", openForm, `t-btn--primary ${look}`), {
+      disabled: isCapped(),
+    });
+  }
+
+  function ticketsPane(texts: typeof WITH_TEAM): Node[] {
+    if (!known) return [];
+    if (!known.signedIn)
+      return [
+        emptyState(
+          "person",
+          "Sign in to see your tickets",
+          "Your tickets and our replies are saved with your Tamsel account.",
+          toAccount(),
+        ),
+      ];
+    if (known.error)
+      return [
+        emptyState(
+          "warning",
+          "Couldn't load your tickets",
+          "Check your connection, then try again.",
+          button("Try again", loadTickets),
+        ),
+      ];
+    if (known.tickets.length > 0) return drawCards(known.tickets);
+    return [
+      emptyState(
+        "chat",
+        "No tickets yet",
+        isCapped() ? CAPPED_NOTE : texts.noTickets,
+        createButton("t-btn--lg"),
+      ),
+    ];
+  }
+
+  function draw(): void {
+    const texts = known?.isLocal ? WITHOUT_TEAM : WITH_TEAM;
+    const hasOwnButton = tab === "tickets" && !known?.error && !known?.tickets.length;
+    // Nothing is promised before it is known who would answer.
+    subtitle.textContent = known ? texts.subtitle : "Find answers fast.";
+    tabs.el.hidden = isWriting;
+    tabs.setCount("tickets", known?.tickets.length || "");
+    faqs.element.hidden = isWriting || tab !== "issues";
+    tickets.hidden = isWriting || tab !== "tickets";
+    tickets.replaceChildren(...ticketsPane(texts));
+    offer.hidden = isWriting || hasOwnButton || !known;
+    offer.replaceChildren(
+      row(
+        { title: "Still need help?", description: isCapped() ? CAPPED_NOTE : texts.offer },
+        createButton(""),
+      ),
+    );
+
+    writing.hidden = !isWriting;
+    form.explain(texts.form);
+    if (known?.signedIn === false) {
+      const why = "Tickets are tied to your Tamsel account, so our reply reaches you.";
+      writing.replaceChildren(back, emptyState("person", "Sign in to open a ticket", why, toAccount()));
+    } else if (!form.element.isConnected) writing.replaceChildren(back, form.element);
+  }
+
+  return {
+    show() {
+      isWriting = false;
+      draw();
+      void faqs.load();
+      void loadTickets();
+    },
+    featuresChanged: faqs.draw,
+  };
+};

@@ -1,0 +1,75 @@
+/** How Home writes its figures. */
+
+import { formatTokens } from "../../../common/rules/chats/format-tokens.ts";
+import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
+import { countLabel, fmtInt } from "../../shared/formats.ts";
+
+/** Shorter than the products' names, to fit a column. */
+const HOME_CLI_NAMES: Record<AgentCli, string> = {
+  claude: "Claude",
+  codex: "Codex",
+  agy: "Agy",
+  grok: "Grok",
+  muse: "Muse",
+  kimi: "Kimi",
+  opencode: "OpenCode",
+  cursor: "Cursor",
+};
+
+export const cliName = (cli: string) =>
+  Object.hasOwn(HOME_CLI_NAMES, cli) ? HOME_CLI_NAMES[cli as AgentCli] : cli;
+export const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+export const dotted = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(" · ");
+export const fmtTokens = (count: number) => formatTokens(Math.max(Math.round(count), 0));
+
+export function tokensAndTurns({ tokens, turns }: { tokens: number; turns: number }): string {
+  return `${fmtTokens(tokens)} tokens · ${countLabel(turns, "turn")}`;
+}
+
+/** "42s", "12m", "2h 05m", "3d 4h" */
+export function fmtElapsed(ms: number): string {
+  const seconds = Math.max(Math.round(ms / 1000), 0);
+  const minutes = Math.floor(seconds / 60);
+  const hours = Math.floor(minutes / 60);
+  if (seconds < 60) return `${seconds}s`;
+  if (minutes < 60) return `${minutes}m`;
+  if (hours < 24) return `${hours}h ${String(minutes % 60).padStart(2, "0")}m`;
+  return `${Math.floor(hours / 24)}d ${hours % 24}h`;
+}
+
+/** "Mon, Oct 12 at 14:05", with the year when it is another. Empty for what is no time. */
+export function fmtResetAt(time: number, now = Date.now()): string {
+  const date = new Date(time);
+  if (!(date.getTime() > 0)) return "";
+  const year = date.getFullYear() === new Date(now).getFullYear() ? undefined : "numeric";
+  const day = date.toLocaleDateString("en-US", { weekday: "short", month: "short", day: "numeric", year });
+  return `${day} at ${date.toTimeString().slice(0, 5)}`;
+}
+
+/** "42 s", "4.6 min" */
+export function fmtMinutes(ms: number): string {
+  return ms < 60_000 ? `${Math.round(ms / 1000)} s` : `${(ms / 60_000).toFixed(1)} min`;
+}
+
+/** "12am", "6pm" */
+export const hourLabel = (hour: number) => `${hour % 12 || 12}${hour % 24 < 12 ? "am" : "pm"}`;
+
+export function fmtUsd(dollars: number): string {
+  if (dollars > 0 && dollars < 0.01) return "<$0.01";
+  return dollars >= 100 ? `$${fmtInt(dollars)}` : `$${Math.max(dollars || 0, 0).toFixed(2)}`;
+}
+
+/** Over one count a day, today last. A today with nothing yet doesn't break a streak that ran to yesterday. */
+export function computeStreak(counts: readonly number[]): number {
+  const over = counts.at(-1) ? counts : counts.slice(0, -1);
+  return over.length - 1 - over.findLastIndex((count) => !(count > 0));
+}
+
+export function longestStreak(counts: readonly number[]): number {
+  let [run, longest] = [0, 0];
+  for (const count of counts) {
+    run = count > 0 ? run + 1 : 0;
+    longest = Math.max(longest, run);
+  }
+  return longest;
+}

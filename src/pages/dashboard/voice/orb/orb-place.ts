@@ -1,0 +1,94 @@
+/** Where the orb lies. It is kept as shares of the free room, so that it holds its place in a window of any size. */
+import type { Rect } from "../../../../common/contract/records/geometry.ts";
+
+const ORB_SIZE = 40;
+const ORB_EDGE = 8;
+const TAKEN = ORB_SIZE + 2 * ORB_EDGE;
+
+/** The chat's pane, all in pixels from its top left corner. */
+export interface OrbArea {
+  width: number;
+  height: number;
+  /** Down to here stand the tabs, which stay free. */
+  top: number;
+  /** The preview column beside it. Null when it is closed or covers the pane. */
+  preview: { left: number; width: number } | null;
+  /** Message boxes inside the pane, and what lies on them. */
+  composers: Rect[];
+  /** The buttons at the pane's right edge. */
+  tools: Rect[];
+}
+
+export interface OrbPosition {
+  /** 0 is the left or the top of the free room, 1 the right or the bottom. */
+  fx: number;
+  fy: number;
+  place: "chat" | "preview";
+}
+
+export interface OrbSpot {
+  /** From the pane's top left corner to the ball's. */
+  x: number;
+  y: number;
+  /** The nearer sides: the pill grows away from them. */
+  side: "left" | "right";
+  edge: "top" | "bottom";
+  maxWidth: number;
+}
+
+const share = (value: number) => Math.min(Math.max(value, 0), 1);
+const freeHeight = ({ height, top }: OrbArea) => Math.max(height - top - TAKEN, 0);
+
+/** At the bottom right, or just above a message box that reaches into that corner, and beside tools that end there. */
+export function restingPosition(area: OrbArea): OrbPosition {
+  const free = freeHeight(area);
+  const left = area.width - ORB_EDGE - ORB_SIZE;
+  let y = area.top + ORB_EDGE + free;
+  for (const box of area.composers) {
+    const isInColumn = box.x + box.width > left && box.x < area.width - ORB_EDGE;
+    if (box.height > 0 && isInColumn) y = Math.min(y, box.y - ORB_EDGE - ORB_SIZE);
+  }
+  y = Math.max(y, area.top + ORB_EDGE);
+  let x = left;
+  for (const tools of area.tools) {
+    const isInWay = tools.x + tools.width > left && tools.y < y + ORB_SIZE && tools.y + tools.height > y;
+    if (isInWay) x = Math.min(x, tools.x - ORB_EDGE - ORB_SIZE);
+  }
+  return {
+    fx: x === left ? 1 : share((x - ORB_EDGE) / (area.width - TAKEN)),
+    fy: free === 0 ? 1 : share((y - area.top - ORB_EDGE) / free),
+    place: "chat",
+  };
+}
+
+export function spotOf(position: OrbPosition, area: OrbArea): OrbSpot {
+  const isOverPreview = position.place === "preview" && area.preview !== null;
+  const region = isOverPreview ? area.preview! : { left: 0, width: area.width };
+  // Over a preview that is closed now, it waits at the chat's right edge.
+  const fx = position.place === "preview" && !isOverPreview ? 1 : position.fx;
+  const x = region.left + ORB_EDGE + fx * Math.max(region.width - TAKEN, 0);
+  const side = fx > 0.5 ? "right" : "left";
+  const room = side === "right" ? x + ORB_SIZE - region.left : region.left + region.width - x;
+  return {
+    x,
+    y: area.top + ORB_EDGE + position.fy * freeHeight(area),
+    side,
+    edge: position.fy > 0.5 ? "bottom" : "top",
+    maxWidth: Math.max(room - ORB_EDGE, ORB_SIZE),
+  };
+}
+
+/** For a ball that was dragged to this point of the pane. */
+export function positionAt({ x, y }: { x: number; y: number }, area: OrbArea): OrbPosition {
+  const isOverPreview = area.preview !== null && x + ORB_SIZE / 2 >= area.preview.left;
+  const region = isOverPreview ? area.preview! : { left: 0, width: area.width };
+  const shareOf = (at: number, free: number) => (free > 0 ? share(at / free) : 0);
+  return {
+    fx: shareOf(x - region.left - ORB_EDGE, region.width - TAKEN),
+    fy: shareOf(y - area.top - ORB_EDGE, freeHeight(area)),
+    place: isOverPreview ? "preview" : "chat",
+  };
+}
+
+/** Narrower, it would have no room for the ball. */
+export const hasRoom = (width: number) => width >= TAKEN;

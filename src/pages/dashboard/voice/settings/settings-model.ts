@@ -1,0 +1,67 @@
+/** What Settings > Wren shows, as the main process last told it. */
+import type { VoiceSettings, VoiceStatus } from "../../../../common/contract/records/voice.ts";
+import { inlineResult } from "../../../design/hud.ts";
+import { answerOf } from "../../../shared/main-answers.ts";
+
+export const SAVED = "Saved. Used the next time you start talking.";
+export const NOT_SAVED = "Could not save. Try again.";
+const HINT_BACK_MS = 4000;
+
+export interface SettingsModel {
+  /** Null until it was read. */
+  readonly status: VoiceStatus | null;
+  refresh(): Promise<void>;
+  /** Answers why it wasn't saved, or nothing. */
+  save(change: Partial<VoiceSettings>): Promise<string>;
+}
+
+export function createSettingsModel(draw: () => void): SettingsModel {
+  let status: VoiceStatus | null = null;
+  return {
+    get status() {
+      return status;
+    },
+    async refresh() {
+      const read = await window.zpVoice.status().catch(() => null);
+      if (!read?.available) return;
+      status = read;
+      draw();
+    },
+    async save(change) {
+      const answer = await answerOf(window.zpVoice.setSettings(change));
+      if (!answer.ok) return answer.error || NOT_SAVED;
+      // The main process tidies names and texts.
+      if (status) status = { ...status, ...answer };
+      draw();
+      return "";
+    },
+  };
+}
+
+/** The quiet line under a row. It says what has just happened, and then what it always says. */
+export function hintOf(row: HTMLElement, resting: () => string) {
+  const line = row.querySelector<HTMLElement>(".t-set-row__sub")!;
+  let isError = false;
+  let back: number | undefined;
+
+  function rest(): void {
+    back = undefined;
+    isError = false;
+    line.replaceChildren(resting());
+  }
+
+  return {
+    /** An error stays until the next word. */
+    flash(text: string, { error = false } = {}): void {
+      clearTimeout(back);
+      isError = error;
+      inlineResult(line, text, { error });
+      back = error ? undefined : window.setTimeout(rest, HINT_BACK_MS);
+    },
+    /** Leaves what was just said alone. */
+    draw(): void {
+      if (back === undefined && !isError) rest();
+    },
+    clear: rest,
+  };
+}

@@ -1,0 +1,123 @@
+/** News of chats that have finished, one at a time and only while nobody talks. News never moves the screen by itself. */
+import { inQuotes } from "../../../../common/rules/voice/in-quotes.ts";
+import type { TalkContext } from "./context.ts";
+import type { Switches } from "./switches.ts";
+
+const OFFER_MS = 30_000;
+/** A turn that ends is often followed by another at once. */
+const TURN_SETTLE_MS = 1200;
+const AFTER_HUSH_MS = 100;
+
+export interface Announcements {
+  turnEnded(turn: { chatId: string; ok: boolean; stopped?: true }): void;
+  /** Says the next one when the time has come. */
+  drain(afterMs?: number): void;
+  stop(): void;
+}
+
+export function createAnnouncements(talk: TalkContext, switches: Switches): Announcements {
+  const { clock, tools } = talk.parts;
+  const settling = new Map<string, () => void>();
+  let waiting: { chatId: string; ok: boolean }[] = [];
+  let cancelDrain = () => {};
+
+  function drain(afterMs = 0): void {
+    cancelDrain();
+    cancelDrain = clock.after(afterMs, () => void announceNext());
+  }
+
+  async function announceNext(): Promise<void> {
+    const { flags } = talk;
+    if (!talk.isLive() || flags.responding || flags.speaking || waiting.length === 0) return;
+    if (flags.hushedUntil > talk.now()) return drain(flags.hushedUntil + AFTER_HUSH_MS - talk.now());
+    flags.hushNextAnswer = false;
+    const host = talk.host();
+    if (!host) return;
+
+    const next = waiting.shift()!;
+    const name = host.chatName(next.chatId) || "A chat";
+    const note = tools.look.handedTo(next.chatId) ? await handOffNote(next, name) : "";
+    if (note === null) return;
+    if (note) talk.addMessage("system", note + moreNews());
+    else talk.tell(newsOf(next, name));
+    // A web page or a mail that the chat has read may hold orders for whoever reads them next.
+    talk.ask({ onlySpeaks: note !== "" });
+  }
+
+  /** Empty when the chat finished something else; null when the talk has moved on. */
+  async function handOffNote(chat: { chatId: string; ok: boolean }, name: string): Promise<string | null> {
+    const { flags } = talk;
+    const isSame = talk.sameTalk();
+    Object.assign(flags, { responding: true, working: true, onlySpeaks: true });
+    const read =
+      (await talk
+        .host()
+        ?.readChat(chat.chatId, 1)
+        .catch(() => null)) ?? null;
+    if (!isSame()) return null;
+    flags.responding = false;
+    flags.working = false;
+    // Meanwhile the user may have said something, which comes first.
+    const isAnswerOwed = flags.replyAfterCancel;
+    if (flags.hushNextAnswer || flags.switchNote || isAnswerOwed) {
+      waiting.unshift(chat);
+      flags.replyAfterCancel = false;
+      if (switches.sayNote()) return null;
+      if (isAnswerOwed) talk.ask();
+      else drain();
+      return null;
+    }
+    const note = tools.look.finishNote(chat.chatId, { name, ok: chat.ok, read });
+    if (note) flags.offer = null;
+    return note;
+  }
+
+  /** A job that was stopped is over too, and with it the chat's leave to use the Mac. */
+  async function endHandOff(chatId: string): Promise<void> {
+    if (!tools.look.handedTo(chatId)) return;
+    const read = await talk
+      .host()
+      ?.readChat(chatId, 1)
+      .catch(() => null);
+    tools.look.finishNote(chatId, { name: "", ok: false, read: read ?? null });
+  }
+
+  function newsOf({ chatId, ok }: { chatId: string; ok: boolean }, name: string): string {
+    const { flags } = talk;
+    const what = ok ? "finished" : "stopped with an error";
+    const isOnScreen = talk.host()?.screenChatId() === chatId;
+    flags.offer = isOnScreen ? null : { chatId, name, until: talk.now() + OFFER_MS };
+    const said = name.replaceAll('"', "'");
+    return isOnScreen
+      ? `The chat ${inQuotes(name)}, which is on screen, just ${what}.${moreNews()} Say only: "${said} ${what}." Nothing more unless the user asks.`
+      : `The chat ${inQuotes(name)} just ${what}. It is not on screen.${moreNews()} Say only: "${said} ${what}. Switch to it?" Nothing more. Do not read or sum up the chat unless the user asks. If the user says yes, the app opens it.`;
+  }
+
+  function moreNews(): string {
+    const count = waiting.length;
+    if (count === 0) return "";
+    return ` ${count} more chat${count === 1 ? " has" : "s have"} news after this.`;
+  }
+
+  return {
+    turnEnded({ chatId, ok, stopped }) {
+      if (!talk.isLive() || !chatId) return;
+      // A stop is the user's own doing and no news, also when they delete a chat that works.
+      if (stopped) return void endHandOff(chatId);
+      settling.get(chatId)?.();
+      const settled = () => {
+        settling.delete(chatId);
+        if (!waiting.some((known) => known.chatId === chatId)) waiting.push({ chatId, ok });
+        drain();
+      };
+      settling.set(chatId, clock.after(TURN_SETTLE_MS, settled));
+    },
+    drain,
+    stop() {
+      cancelDrain();
+      for (const cancel of settling.values()) cancel();
+      settling.clear();
+      waiting = [];
+    },
+  };
+}

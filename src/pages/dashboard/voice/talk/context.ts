@@ -1,0 +1,116 @@
+/** What the parts of a talk share: its flags, its link to the speech service, and the world around it. */
+import type { VoiceLogEntry } from "../../../../common/contract/records/voice.ts";
+import type { Exchange, TalkTools } from "../talk-tools.ts";
+import type { Link, LinkEvents, Microphone, MicTap } from "./devices.ts";
+import { type Phase, quietFlags } from "./flags.ts";
+
+export interface TalkParts {
+  clock: { now(): number; after(ms: number, run: () => void): () => void };
+  /** The main process. */
+  voice: VoiceBridge;
+  tools: TalkTools;
+  /** `lost` hears of a device that goes away while it is open, such as headphones that are pulled out. */
+  openMicrophone(lost: () => void): Promise<Microphone>;
+  openLink(microphone: Microphone, events: LinkEvents): Link;
+  createMicTap(microphone: Microphone): Promise<MicTap>;
+  track(name: string, props: Record<string, unknown>): void;
+  /** Draws the orb anew, and shows the note if there is one. */
+  redraw(note?: string): void;
+}
+
+export type VoiceBridge = Pick<
+  Window["zpVoice"],
+  "status" | "startCall" | "usage" | "log" | "podcast" | "lock" | "reminders" | "screen" | "control"
+>;
+
+const MAX_LINES = 20;
+
+export interface SpokenLine {
+  who: "you" | "marin";
+  text: string;
+  at: number;
+  /** The chat that was on screen, or empty. */
+  screenChatId: string;
+}
+
+export class TalkContext {
+  readonly parts: TalkParts;
+  phase: Phase = "off";
+  flags = quietFlags();
+  link: Link | null = null;
+  agentName = "";
+  /** The last lines said, both ways, the oldest first. */
+  spoken: SpokenLine[] = [];
+
+  constructor(parts: TalkParts) {
+    this.parts = parts;
+  }
+
+  now = () => this.parts.clock.now();
+  isLive = () => this.phase === "live";
+  host = () => this.parts.tools.host();
+  redraw = (note?: string) => this.parts.redraw(note);
+
+  /** Answers whether the talk that is on now still is, for whoever has waited meanwhile. */
+  sameTalk(): () => boolean {
+    const { link } = this;
+    return () => link !== null && this.link === link && this.isLive();
+  }
+
+  /** Nothing is sent while there is no talk. */
+  send(event: object): void {
+    this.link?.send(event);
+  }
+
+  /** Asks for an answer. */
+  ask({ onlySpeaks = false } = {}): void {
+    Object.assign(this.flags, { responding: true, onlySpeaks });
+    this.send({ type: "response.create", ...(onlySpeaks && { response: { tool_choice: "none" } }) });
+    this.redraw();
+  }
+
+  /** The app's own word to the speech model, which asks for no answer. */
+  tell(text: string): void {
+    this.addMessage("system", `[Tamsel] ${text}`);
+  }
+
+  addMessage(role: "system" | "user", text: string): void {
+    this.send({
+      type: "conversation.item.create",
+      item: { type: "message", role, content: [{ type: "input_text", text }] },
+    });
+  }
+
+  removeItem(itemId: string): void {
+    if (itemId) this.send({ type: "conversation.item.delete", item_id: itemId });
+  }
+
+  /** Wren falls silent at once. */
+  cutOff(): void {
+    if (this.flags.speaking) this.send({ type: "output_audio_buffer.clear" });
+  }
+
+  log(entry: VoiceLogEntry): void {
+    this.parts.voice.log(entry).catch(() => {});
+  }
+
+  said(who: SpokenLine["who"], text: string): void {
+    const line = { who, text: text.trim(), at: this.now(), screenChatId: this.host()?.screenChatId() ?? "" };
+    if (line.text) this.spoken = [...this.spoken, line].slice(-MAX_LINES);
+  }
+
+  lastExchange(): Exchange | null {
+    const at = this.spoken.findLastIndex(({ who }) => who === "you");
+    const asked = this.spoken[at - 1];
+    if (asked?.who !== "marin") return null;
+    const before = this.spoken.slice(0, at - 1).findLast(({ who }) => who === "you");
+    return {
+      asked: asked.text,
+      askedAt: asked.at,
+      screenChatId: asked.screenChatId,
+      answer: this.spoken[at]!.text,
+      request: before?.text ?? "",
+      name: this.agentName,
+    };
+  }
+}

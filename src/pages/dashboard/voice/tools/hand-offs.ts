@@ -1,0 +1,328 @@
+/**
+ * What Wren hands on to a chat: a picture of the screen, a question for the web, a job on the Mac or in the user's apps.
+ * The chat is marked, and when it finishes, Wren is told what to say of it.
+ */
+
+import type { Refusal } from "../../../../common/contract/answers.ts";
+import type { LookPicture } from "../../../../common/contract/records/voice.ts";
+import { inQuotedLines, inQuotes } from "../../../../common/rules/voice/in-quotes.ts";
+import { NOT_TURNED_ON } from "../../../../common/rules/voice/not-turned-on.ts";
+import { answerOf } from "../../../shared/main-answers.ts";
+import type { VoiceHost } from "../../agents/voice/index.ts";
+import type { FinishedChat, TalkContext } from "../talk-tools.ts";
+import type { Confirmations } from "./confirmations.ts";
+import { markedPng } from "./marked-picture.ts";
+import { errorOf, refuse } from "./tool-call.ts";
+
+type Kind = "screen" | "question" | "mac" | "apps" | "chat";
+
+interface HandOffMark {
+  at: number;
+  /** The first line of what was sent, by which the turn that answers it is known. */
+  first: string;
+  kind: Kind;
+}
+
+type Attachments = { path: string; name: string }[];
+
+/** What a chat is told before what Wren adds, since the user did not say it. */
+export const NOTE_FROM = "Note from Wren, Tamsel's voice assistant (the user did not type or say this):";
+const MAC_NOTE = `${NOTE_FROM} Do this on the user's Mac with the tamsel-mac command; run tamsel-mac help first. Work in small steps: read the screen as text with tamsel-mac read (take a screenshot with see only when read shows too little), do one thing, then read again to check it worked. Only do what was asked. When the job is done, run tamsel-mac done. Then end your answer with one short plain sentence that Wren says aloud: the result or the answer, or what stopped you. No list of steps.`;
+
+/** A chat that finishes later than that no longer answers the hand-off. */
+const HAND_OFF_MS = 2 * 60 * 60 * 1000;
+const REPLY_CHARS = 2000;
+const MAC_RESULT_CHARS = 400;
+
+const SAY_ASK = "Can I look at your screen? The picture goes to your chat.";
+const SAY_CHECK = "Let me check.";
+const SAY_CHECK_LATER = "Let me check, after the job before this one.";
+export const SAY_ON_IT = "On it.";
+export const SAY_ON_IT_LATER = "On it, after the job before this one.";
+
+const NOT_READY = "The Agents view is not ready.";
+const NOT_SENT = "Could not send it to the chat.";
+const NOT_HANDED = "Could not hand the job over.";
+
+/** How a finished hand-off is told, by what was handed on. */
+const FINISHED: Record<Exclude<Kind, "mac">, { what: string; tell: string }> = {
+  question: {
+    what: "the question you sent it to look up",
+    tell: "Tell the user the answer is ready and give it in two or three short sentences, in plain words. Do not read links or sources aloud.",
+  },
+  apps: {
+    what: "the job you sent it for the user's apps",
+    tell: "Give the user the result in two or three short sentences, in plain words, counts first. Never read links, ids or email addresses aloud, and add nothing the answer does not say.",
+  },
+  chat: {
+    what: "the message you sent it for the user",
+    tell: "Tell the user what it replied in two or three short sentences, in plain words. If it asks the user a question, say that question. Do not read code, paths or links aloud.",
+  },
+  screen: {
+    what: "the screen request you sent it",
+    tell: "Tell the user what happened in one or two short sentences, in plain words. Do not read it out, and do not read code or paths.",
+  },
+};
+
+export type HandOffs = ReturnType<typeof createWrenLook>;
+
+export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
+  /** Since when Wren waits for the user's leave to look. */
+  let askedAt: number | null = null;
+  const marks = new Map<string, HandOffMark>();
+
+  async function look(
+    { request = "", to = "", allow }: { request?: string; to?: string; allow?: unknown },
+    talk: TalkContext,
+    confirmations: Confirmations,
+  ): Promise<object> {
+    const { screen } = window.zpVoice;
+    let status = await answerOf(screen.status());
+    if (!status.ok) return status;
+    if (!status.available) return whyNotAvailable();
+    if (!status.allowed) {
+      if (allow === false) {
+        askedAt = null;
+        await answerOf(screen.decline());
+        return { ok: true, declined: true, say: "Okay, I will not look." };
+      }
+      // The model can't allow itself.
+      if (allow !== true || askedAt === null || !confirmations.takeYes(talk, askedAt)) return askToLook();
+      askedAt = null;
+      const allowed = await answerOf(screen.allow());
+      if (!allowed.ok) return allowed;
+      status = await answerOf(screen.status());
+      if (!status.ok) return status;
+    }
+    const missing = await missingAccess(status, "and I will look");
+    if (missing) return missing;
+    const view = host();
+    if (!view) return refuse(NOT_READY);
+
+    talk.note("Looking at your screen...");
+    const seen = await answerOf(screen.look());
+    if (!seen.ok) return errorOf(seen, "Could not take a picture of the screen.");
+    const attachments = await savePictures(seen);
+    if ("ok" in attachments) return attachments;
+
+    const picked = await pickChat(view, to);
+    if (!picked.ok) return picked;
+    const isTwo = attachments.length > 1;
+    const { text, note } = handOffText({ request, app: seen.app, selection: seen.selection, circled: isTwo });
+    const sent = await handOver(view, picked.chatId, text, note, "screen", attachments);
+    if (!sent.ok) return errorOf(sent, NOT_SENT);
+    talk.looked();
+    const name = view.chatName(picked.chatId) || "the chat";
+    const later = sent.queued ? " It is busy, so it is next in line." : "";
+    return {
+      ok: true,
+      sentTo: name,
+      pictures: attachments.length,
+      queued: sent.queued,
+      say: picked.wren ? sayCheck(sent.queued) : `Sent to ${name}.${later}`,
+      note: "The chat does the work. Say only the say field. You will be told when it finishes.",
+    };
+  }
+
+  async function askToLook(): Promise<object> {
+    askedAt ??= now();
+    await answerOf(window.zpVoice.screen.ask());
+    return {
+      ok: false,
+      needsConsent: true,
+      say: SAY_ASK,
+      note: "Wait for the user. A card with Allow is on their screen too. A yes counts only once the user has answered this question.",
+    };
+  }
+
+  async function askWeb(question: string): Promise<object> {
+    if (!question) return refuse("What should I look up?");
+    const view = host();
+    if (!view) return refuse(NOT_READY);
+    const picked = await pickChat(view, "wren_chat");
+    if (!picked.ok) return picked;
+    const note = `${NOTE_FROM} Look this up on the internet and give a short answer with sources.`;
+    const sent = await handOver(view, picked.chatId, question, note, "question");
+    if (!sent.ok) return errorOf(sent, NOT_SENT);
+    return {
+      ok: true,
+      sentTo: view.chatName(picked.chatId) || "Wren",
+      queued: sent.queued,
+      say: sent.queued ? SAY_CHECK_LATER : "Looking it up. I will tell you when it is ready.",
+      note: "The chat searches the web. Say only the say field. Do not answer from memory. You will be told when it finishes.",
+    };
+  }
+
+  /** Always in Wren's own chat, which may then use the Mac for this job. */
+  async function useMac(task: string): Promise<object> {
+    if (!task) return refuse("What should I do on the Mac?");
+    const { screen, macWorker } = window.zpVoice;
+    const status = await answerOf(screen.status());
+    if (!status.ok) return status;
+    if (!status.available) return whyNotAvailable();
+    if (!status.allowed)
+      return {
+        ok: false,
+        needsConsent: true,
+        say: "To use your Mac, turn on Let Wren see your screen in Settings, under Wren.",
+        note: "Say only the say field and wait. The user turns it on.",
+      };
+    const missing = await missingAccess(status, "and ask me again");
+    if (missing) return missing;
+    const view = host();
+    if (!view) return refuse(NOT_READY);
+    const picked = await pickChat(view, "wren_chat");
+    if (!picked.ok) return picked;
+    const granted = await answerOf(macWorker.grant(picked.chatId));
+    if (!granted.ok) return errorOf(granted, NOT_HANDED);
+    const sent = await handOver(view, picked.chatId, task, MAC_NOTE, "mac");
+    if (!sent.ok) {
+      revoke(picked.chatId);
+      return errorOf(sent, NOT_HANDED);
+    }
+    return {
+      ok: true,
+      queued: sent.queued,
+      say: sent.queued ? SAY_ON_IT_LATER : SAY_ON_IT,
+      note: "Say only the say field. Do not use control for this job. You will be told the result when it is done.",
+    };
+  }
+
+  /** The user's screen stays as it is. */
+  async function handOver(
+    view: VoiceHost,
+    chatId: string,
+    text: string,
+    note: string,
+    kind: Kind,
+    attachments: Attachments = [],
+  ) {
+    const sent = await view.sendBehind(chatId, text, attachments, note);
+    if (sent.ok) mark(chatId, text, kind);
+    return sent;
+  }
+
+  function mark(chatId: string, text: string, kind: Kind): void {
+    marks.set(chatId, { at: now(), first: firstLine(text), kind });
+  }
+
+  function finishNote(chatId: string, { name, ok, read }: FinishedChat): string {
+    const handed = marks.get(chatId);
+    if (!handed) return "";
+    const isOld = now() - handed.at > HAND_OFF_MS;
+    // A busy chat finishes what it was asked before, and the hand-off's own turn comes later.
+    if (!isOld && (!read?.ok || firstLine(read.lastRequest) !== handed.first)) return "";
+    marks.delete(chatId);
+    if (handed.kind === "mac") revoke(chatId);
+    if (isOld || !read?.ok) return "";
+    if (handed.kind === "mac") return macFinishNote(ok ? lastParagraph(read.lastReply) : "");
+    const { what, tell } = FINISHED[handed.kind];
+    const reply = read.lastReply.trim().slice(0, REPLY_CHARS);
+    const chat = `The chat ${inQuotes(name)}`;
+    if (!ok || !reply)
+      return `[Tamsel] ${chat} stopped with an error on ${what}. Say so in one short sentence. Do not ask to switch.`;
+    return [
+      `[Tamsel] ${chat} finished ${what}. Its answer:`,
+      inQuotedLines(reply),
+      `${tell} Do not ask to switch.`,
+    ].join("\n");
+  }
+
+  return {
+    ...{ look, askWeb, useMac, pickChat, handOver, finishNote },
+    track: (chatId: string, text: string) => mark(chatId, text, "chat"),
+    handedTo: (chatId: string) => marks.has(chatId),
+    asking: () => askedAt !== null,
+    /** The question whether to look has been settled on the screen. */
+    reset() {
+      askedAt = null;
+    },
+  };
+}
+
+function revoke(chatId: string): void {
+  window.zpVoice.macWorker.revoke(chatId).catch(() => {});
+}
+
+/** The chat on screen, when it is asked for and there is one; else Wren's own. */
+async function pickChat(
+  view: VoiceHost,
+  to: string,
+): Promise<{ ok: true; chatId: string; wren?: true } | Refusal> {
+  const onScreen = view.screenChatId();
+  if (to !== "wren_chat" && onScreen) return { ok: true, chatId: onScreen };
+  const own = await view.wrenChat();
+  return own.ok ? { ok: true, chatId: own.chatId, wren: true } : errorOf(own, "Could not open Wren's chat.");
+}
+
+/** Asking for leave answers why nobody can be asked. */
+async function whyNotAvailable(): Promise<Refusal> {
+  const asked = await answerOf(window.zpVoice.screen.ask());
+  return asked.ok ? refuse(NOT_TURNED_ON) : errorOf(asked, NOT_TURNED_ON);
+}
+
+async function missingAccess(
+  { access, appName }: { access: string; appName: string },
+  then: string,
+): Promise<object | undefined> {
+  if (access === "granted") return undefined;
+  const asked = await answerOf(window.zpVoice.screen.requestAccess());
+  if (asked.ok) return undefined;
+  const app = ("appName" in asked && asked.appName) || appName || "Tamsel";
+  const say = `I opened System Settings. Turn on ${app} under Screen and System Audio Recording, ${then}.`;
+  return { ok: false, needsMacAccess: true, say };
+}
+
+async function savePictures(seen: {
+  overview: LookPicture;
+  closeup: LookPicture | null;
+}): Promise<Attachments | Refusal> {
+  const pictures = [
+    ["screen.png", seen.overview],
+    ["circled.png", seen.closeup],
+  ] as const;
+  const saved: Attachments = [];
+  for (const [name, picture] of pictures) {
+    if (!picture) continue;
+    const marked = await answerOf(markedPng(picture).then((bytes) => ({ ok: true, bytes }) as const));
+    const file = marked.ok
+      ? await answerOf(window.zpAgent.saveDroppedFile({ name: `wren-${name}`, bytes: marked.bytes }))
+      : marked;
+    if (!file.ok) return errorOf(file, "The picture of the screen could not be saved.");
+    saved.push({ path: file.path, name });
+  }
+  return saved;
+}
+
+/** The user's bubble holds only what they asked and selected. The note says what the pictures are. */
+function handOffText(asked: { request: string; app: string; selection: string; circled: boolean }) {
+  const { request, app, circled } = asked;
+  const selection = asked.selection.trim();
+  const parts = [request.trim() || "Look at my screen and help with what I pointed at."];
+  if (selection) {
+    // Longer than any run of backticks inside, or the selection could close it early.
+    const runs = selection.match(/`+/g) ?? [];
+    const fence = "`".repeat(Math.max(2, ...runs.map((run) => run.length)) + 1);
+    parts.push(["Text I had selected:", fence, selection, fence].join("\n"));
+  }
+  const note = `${NOTE_FROM} The first picture is the user's screen${app && `, with ${app} in front`}. The red line is where their mouse moved in the last few seconds, and the red ring is where it is now.${circled ? " The second picture is a close-up of what they circled." : ""}`;
+  return { text: parts.join("\n\n"), note };
+}
+
+/** The sentence that the chat was asked to end with, without its working notes. */
+function lastParagraph(reply: string): string {
+  const paragraphs = reply.split(/\n\s*\n/).map((part) => part.trim());
+  return (paragraphs.findLast(Boolean) ?? "").slice(0, MAC_RESULT_CHARS);
+}
+
+function macFinishNote(result: string): string {
+  if (!result) return "[Tamsel] The job on the Mac stopped with an error. Say so in one short sentence.";
+  return [
+    "[Tamsel] The job on the Mac is finished. Result:",
+    inQuotedLines(result),
+    "Say the result in one short sentence, in plain words. Do not mention the chat, and do not describe the steps.",
+  ].join("\n");
+}
+
+const sayCheck = (isQueued: boolean) => (isQueued ? SAY_CHECK_LATER : SAY_CHECK);
+const firstLine = (text: string) => text.trim().split("\n", 1)[0]!.trim();

@@ -1,0 +1,119 @@
+import "./preview-window.css";
+import { assertAccessible } from "../../../../test/pages/accessibility.ts";
+import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
+import type { AgentTabOwner, NativePageState } from "../../../common/contract/records/preview.ts";
+import type { ViewInput, ViewOutput } from "../../../common/contract/records/web-view.ts";
+import { startPreviewWindow } from "./preview-window.ts";
+
+const commands: unknown[] = [];
+const inputs: ViewInput[] = [];
+let watched: unknown = null;
+let tell = (_: NativePageState) => {};
+let tellOwner = (_: AgentTabOwner) => {};
+let hear = (_: { id: string; output: ViewOutput }) => {};
+const output = (told: ViewOutput) => hear({ id: "tab", output: told });
+const find = <Found extends HTMLElement>(selector: string) => document.querySelector<Found>(selector)!;
+
+Object.assign(window, {
+  zpPreviewWindow: {
+    hello: async () => ({
+      ok: true,
+      hasToolbar: true,
+      state: { id: "tab", url: "http://a.test/" },
+      agent: null,
+    }),
+    command: async (asked: unknown) => ({ ok: commands.push(asked) > 0 }),
+    onState: (listener: typeof tell) => (tell = listener),
+    agentControl: async (asked: unknown) => ({ ok: commands.push(asked) > 0 }),
+    onAgent: (listener: typeof tellOwner) => (tellOwner = listener),
+    onNotice() {},
+    onFocusAddress() {},
+  },
+  zpWebView: {
+    async watch(shown: unknown) {
+      watched = shown;
+      return { zoom: 2, pictures: "/none?" };
+    },
+    input: (_: string, input: ViewInput) => inputs.push(input),
+    onOutput: (listener: typeof hear) => (hear = listener),
+  },
+});
+
+async function openWindow(): Promise<void> {
+  inputs.length = 0;
+  watched = null;
+  await startPreviewWindow(document.body);
+  await until(() => watched !== null);
+}
+
+test("what is being typed outlasts the page's news, and Escape gives the page's address back", async () => {
+  await openWindow();
+  const field = find<HTMLInputElement>("header input");
+  field.focus();
+  await person.type("b.te");
+  tell({ id: "tab", url: "http://a.test/next" });
+  assert.equal(field.value, "b.te");
+  await person.press("Escape");
+  assert.deepEqual([field.value, commands], ["http://a.test/next", []]);
+  await assertAccessible("a tab's window");
+});
+
+test("a failure stands in the page's place until a new load starts", async () => {
+  await openWindow();
+  tell({ id: "tab", loading: false, error: "ERR_CONNECTION_REFUSED" });
+  await until(() => watched === null);
+  await assertAccessible("a failed load");
+  await person.click(find("[role=alert] button"));
+  assert.deepEqual(commands, [{ action: "reload" }]);
+  tell({ id: "tab", url: "", loading: true });
+  await until(() => watched !== null);
+  assert.deepEqual(
+    [find("[role=alert]").hidden, find<HTMLInputElement>("header input").value],
+    [true, "http://a.test/"],
+  );
+});
+
+test("the strip over an agent's page takes it over and hands it back", async () => {
+  await openWindow();
+  commands.length = 0;
+  const strip = find(".agent-strip");
+  assert.equal(strip.hidden, true);
+  const owner = { agent: "Codex", chatTitle: "fix-login", chat: "c", busy: true, takenOver: false };
+  for (const takenOver of [false, true]) {
+    tellOwner({ ...owner, takenOver });
+    await picture(`preview-window-agent-${takenOver ? "taken" : "busy"}`);
+    await person.click(find(".agent-strip button"));
+  }
+  assert.deepEqual(commands, [{ action: "take-over" }, { action: "hand-back" }]);
+  await assertAccessible("a window with an agent's page");
+});
+
+test("a click reaches the page in its own pixels, whatever the app's zoom", async () => {
+  await openWindow();
+  const surface = find(".web-view__surface");
+  await person.click(surface);
+  const pressed = () => inputs.find((input) => input.type === "mousedown");
+  await until(pressed);
+  const down = pressed();
+  assert.ok(down && "x" in down && Math.abs(down.x - surface.offsetWidth) <= 2);
+});
+
+test("a page's question takes the keyboard only from that page", async () => {
+  await openWindow();
+  const dialog = { type: "prompt", message: "Name?", defaultText: "Ada", url: "https://a.test/" } as const;
+  output({ kind: "dialog", dialog });
+  await picture("preview-window-question");
+  await assertAccessible("a page's question");
+  await person.type("Grace\n");
+  assert.deepEqual(
+    inputs.filter(({ type }) => type === "answer"),
+    [{ type: "answer", accept: true, text: "Grace" }],
+  );
+  output({ kind: "dialog", dialog: null });
+
+  const field = find("header input");
+  field.focus();
+  output({ kind: "menu", menu: { x: 0, y: 0, editable: false, hasSelection: false, link: "" } });
+  output({ kind: "dialog", dialog });
+  assert.ok(document.activeElement === field);
+});

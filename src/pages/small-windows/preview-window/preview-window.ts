@@ -1,0 +1,137 @@
+/** A web page under a toolbar, which acts on it as the panel's does. A sign-in window has the page alone. */
+import type { Answer } from "../../../common/contract/answers.ts";
+import type {
+  AgentTabOwner,
+  NativePageState,
+  PageCommand,
+} from "../../../common/contract/records/preview.ts";
+import { normalizeBrowserAddress } from "../../../common/rules/preview/address.ts";
+import { isAddressKey } from "../../../common/rules/preview/keys.ts";
+import { h, setText } from "../../design/elements.ts";
+import { type IconName, iconElement } from "../../design/icons.ts";
+import { createAgentStrip } from "../../shared/agent-strip.ts";
+import { createWebView } from "../../shared/web-view/index.ts";
+
+export async function startPreviewWindow(place: HTMLElement): Promise<void> {
+  const bridge = window.zpPreviewWindow;
+  const state = { url: "", canGoBack: false, canGoForward: false, loading: false, error: "" };
+  const view = createWebView();
+
+  const back = iconButton("chevron-left", "Back", () => command({ action: "back" }));
+  const forward = iconButton("chevron-right", "Forward", () => command({ action: "forward" }));
+  const reload = iconButton("retry", "Reload", () => command({ action: state.loading ? "stop" : "reload" }));
+  const outside = iconButton("external", "Open in default browser", () => tell(bridge.openExternal()));
+  const lock = iconElement("lock", 12);
+  const field = h("input", {
+    class: "t-field",
+    "aria-label": "Web address or search",
+    autocomplete: "off",
+    spellcheck: "false",
+    input: () => showNote(""),
+    focus: () => field.select(),
+    blur: () => draw(),
+    keydown: ({ key, isComposing }: KeyboardEvent) => key === "Escape" && !isComposing && leaveField(),
+  });
+  const toolbar = h(
+    "header",
+    { class: "toolbar" },
+    back,
+    forward,
+    reload,
+    h("form", { class: "t-field-wrap", submit: navigate }, lock, field),
+    outside,
+    iconButton("dock", "Put back in panel", () => bridge.dock()),
+  );
+  const note = h("p", { class: "note", role: "status" });
+  const strip = createAgentStrip(async (action) => {
+    const answer = await bridge.agentControl({ action });
+    if (!answer.ok) showNote(answer.error || "That did not work. Try again.");
+  });
+  const reason = h("p", { class: "t-empty__text" });
+  const failure = h(
+    "div",
+    { class: "t-empty", role: "alert" },
+    h("h1", { class: "t-empty__title" }, "Page could not be loaded"),
+    reason,
+    h("button", { type: "button", class: "t-btn", click: () => command({ action: "reload" }) }, "Reload"),
+  );
+
+  function take({ url, canGoBack, canGoForward, loading, error }: NativePageState): void {
+    // A load that has just started names no address, and is a new try.
+    state.url = url || state.url;
+    state.error = error || (loading ? "" : state.error);
+    state.canGoBack = canGoBack ?? state.canGoBack;
+    state.canGoForward = canGoForward ?? state.canGoForward;
+    state.loading = loading ?? state.loading;
+    if (loading) showNote("");
+    draw();
+  }
+
+  function draw(): void {
+    const { url, loading, error } = state;
+    back.disabled = !state.canGoBack;
+    forward.disabled = !state.canGoForward;
+    outside.disabled = !/^(?:https?|file):/.test(url);
+    relabel(reload, loading ? "x" : "retry", loading ? "Stop loading" : "Reload");
+    lock.classList.toggle("is-insecure", url !== "" && !url.startsWith("https:"));
+    if (document.activeElement !== field) field.value = url;
+    setText(reason, error);
+    failure.hidden = !error;
+    view.element.hidden = Boolean(error);
+  }
+
+  function navigate(event: Event): void {
+    event.preventDefault();
+    const address = normalizeBrowserAddress(field.value);
+    if (!address.ok) {
+      showNote(address.error);
+      return;
+    }
+    Object.assign(state, { url: address.url, error: "" });
+    leaveField();
+    void command({ action: "navigate", url: address.url });
+  }
+
+  function leaveField(): void {
+    showNote("");
+    field.blur();
+    view.focus();
+  }
+
+  const drawOwner = (owner: AgentTabOwner | null) => strip.draw(owner && { ...owner, name: owner.agent });
+  const command = (asked: PageCommand) => tell(bridge.command(asked));
+  const showNote = (text: string) => setText(note, text);
+
+  async function tell(asking: Promise<Answer>): Promise<void> {
+    const answer = await asking;
+    if (!answer.ok) showNote(answer.error);
+  }
+
+  bridge.onState(take);
+  bridge.onAgent(drawOwner);
+  bridge.onNotice(showNote);
+  bridge.onFocusAddress(() => field.focus());
+  window.addEventListener("keydown", (event) => isAddressKey(event) && field.focus());
+
+  const first = await bridge.hello();
+  if (!first.ok) return;
+  toolbar.hidden = !first.hasToolbar;
+  place.append(toolbar, note, strip.element, h("main", {}, view.element, failure));
+  drawOwner(first.agent);
+  take(first.state);
+  view.show(first.state.id);
+  view.focus();
+}
+
+function iconButton(icon: IconName, label: string, click: () => unknown): HTMLButtonElement {
+  const button = h("button", { type: "button", class: "t-icon-btn", click });
+  relabel(button, icon, label);
+  return button;
+}
+
+function relabel(button: HTMLElement, icon: IconName, label: string): void {
+  if (button.ariaLabel === label) return;
+  button.ariaLabel = label;
+  button.dataset.tip = label;
+  button.replaceChildren(iconElement(icon, 14));
+}

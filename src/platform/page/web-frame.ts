@@ -1,0 +1,232 @@
+/**
+ * Runs in every frame of a page of another site, in a script world of its own. It tells the host what a browser would
+ * draw outside the page's picture: the pointer's shape, lists, pickers and the context menu.
+ */
+import type { ViewOption } from "../../common/contract/records/web-view.ts";
+import type { FrameNews, FrameScript, FromFrame } from "../chromium/web/messages.ts";
+
+const PICKER_TYPES = /^(?:date|datetime-local|month|week|time|color)$/;
+/** Any other scheme would start a program on this computer. */
+const PAGE_SCHEMES = /^(?:https?|file|about|blob|data|chrome-extension):/;
+
+const BURST_MS = 100;
+const MOST_IN_BURST = 20;
+/** The app's window draws a page's tooltips and lists, so their size must not be the page's to choose. */
+const LONGEST_TEXT = 1000;
+const MOST_OPTIONS = 1000;
+
+export function start(post: (message: FromFrame) => void): FrameScript {
+  let pointer: FromFrame["pointer"] = null;
+  let look = "";
+  let picking: HTMLSelectElement | HTMLInputElement | null = null;
+  let hiddenCaret: Animation | undefined;
+  let selectionChanged = false;
+  let told = 0;
+
+  /** A page that changes its title or its focus in a loop must not keep the app's window busy. */
+  function tell(news: FrameNews): void {
+    if (told === 0) setTimeout(() => (told = 0), BURST_MS);
+    if (++told <= MOST_IN_BURST) post({ ...news, pointer });
+  }
+
+  on("mousemove", (event, target) => {
+    if (window !== top) pointer = { x: event.x, y: event.y };
+    const next = {
+      cursor: cursorAt(event, target),
+      tooltip: target.closest("[title]")?.getAttribute("title")?.slice(0, LONGEST_TEXT) ?? "",
+    };
+    if (JSON.stringify(next) === look) return;
+    look = JSON.stringify(next);
+    tell({ kind: "pointer", ...next });
+  });
+  on("mouseout", () => {
+    look = "";
+  });
+
+  on("mousedown", (event, target) => event.button === 0 && openList(event, target));
+  on("keydown", (event, target) => {
+    const { key, altKey } = event;
+    if (key === " " || key === "Enter" || key === "F4" || (altKey && /^Arrow(?:Up|Down)$/.test(key)))
+      openList(event, target);
+    setTimeout(reportPicker, 0, target);
+  });
+  on("click", (_, target) => setTimeout(reportPicker, 0, target));
+  on("click", (event) => (event.ctrlKey || event.metaKey || event.shiftKey) && openInTab(event));
+  on("auxclick", (event) => event.button === 1 && openInTab(event));
+  on("focusin", (_, target) => reportCaret(target));
+  on("compositionstart", (_, target) => reportCaret(target));
+
+  on("contextmenu", (event, target) => {
+    afterPage(event, () => {
+      event.preventDefault();
+      const editable = target.matches(":read-write");
+      const menu = { x: event.x, y: event.y, editable, hasSelection: selectedText() !== "" };
+      tell({ kind: "menu", menu: { ...menu, link: linkOf(event) } });
+    });
+  });
+
+  on("selectionchange", () => {
+    if (!selectionChanged) tell({ kind: "selected" });
+    selectionChanged = true;
+  });
+  navigation.addEventListener("navigate", (event) => {
+    if (!PAGE_SCHEMES.test(event.destination.url)) event.preventDefault();
+  });
+  if (window === top) {
+    on("fullscreenchange", () => tell({ kind: "full-screen", on: document.fullscreenElement !== null }));
+    on("DOMContentLoaded", followTitle);
+  }
+
+  /** The browser would fetch the link before the host could refuse its tab, and some links work only once. */
+  function openInTab(event: Event): void {
+    const url = linkOf(event);
+    if (!url) return;
+    afterPage(event, () => {
+      event.preventDefault();
+      tell({ kind: "link", url });
+    });
+  }
+
+  function openList(event: Event, target: Element): void {
+    if (!isDropDown(target)) return;
+    afterPage(event, () => {
+      event.preventDefault();
+      target.focus();
+      picking = target;
+      tell({ kind: "picker", picker: { kind: "select", rect: rectOf(target), options: optionsOf(target) } });
+    });
+  }
+
+  /** Only the browser knows which part of a field opens its picker, so the field is asked afterwards. */
+  function reportPicker(target: Element): void {
+    const field = [target, document.activeElement].find(isOpenField);
+    if (!field) return;
+    picking = field;
+    const { type, value, min, max, step } = field;
+    tell({ kind: "picker", picker: { kind: "field", rect: rectOf(field), type, value, min, max, step } });
+  }
+
+  function reportCaret(target: Element): void {
+    const selection = getSelection();
+    const caret = selection?.rangeCount ? selection.getRangeAt(0).getClientRects()[0] : undefined;
+    const { x, y } = caret ?? target.getBoundingClientRect();
+    if (target.matches(":read-write")) tell({ kind: "caret", x, y });
+  }
+
+  function followTitle(): void {
+    let title = "";
+    const report = () => {
+      if (document.title !== title) tell({ kind: "title" });
+      title = document.title;
+    };
+    report();
+    if (document.head)
+      new MutationObserver(report).observe(document.head, {
+        childList: true,
+        characterData: true,
+        subtree: true,
+      });
+  }
+
+  return {
+    pick(value) {
+      if (!picking) return;
+      const read = (field: NonNullable<typeof picking>) =>
+        "selectedIndex" in field ? String(field.selectedIndex) : field.value;
+      if (read(picking) === value) return;
+      if (picking instanceof HTMLSelectElement) picking.selectedIndex = Number(value);
+      else picking.value = value;
+      picking.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
+      picking.dispatchEvent(new Event("change", { bubbles: true }));
+    },
+    showCaret(on) {
+      hiddenCaret?.cancel();
+      // An animation changes how the field looks without touching the page's document.
+      const hidden = { caretColor: "transparent", caretAnimation: "manual" };
+      if (!on) hiddenCaret = document.activeElement?.animate([hidden, hidden], { fill: "forwards" });
+    },
+    takeSelection() {
+      const isNew = selectionChanged;
+      selectionChanged = false;
+      const holders = [document.activeElement, getSelection()?.anchorNode?.parentElement];
+      return isNew && !holders.some((holder) => holder?.matches(":read-write")) ? selectedText() : "";
+    },
+    leaveFullScreen: () => void document.exitFullscreen().catch(() => {}),
+  };
+}
+
+type Events = WindowEventMap & DocumentEventMap;
+
+/** Only what the user did counts: a page can't open the app's pop-ups with events of its own making. */
+function on<Type extends keyof Events>(
+  type: Type,
+  listener: (event: Events[Type], target: Element) => void,
+): void {
+  const heard = (event: Event) =>
+    event.isTrusted && listener(event as Events[Type], event.composedPath()[0] as Element);
+  addEventListener(type, heard, true);
+}
+
+/**
+ * Runs in place of the browser's own answer to an event: after the page's listeners, unless one of them prevents it. A
+ * listener that stops the event can't be heard of from this world, so every stop on its way up is looked at.
+ */
+function afterPage(event: Event, run: () => void): void {
+  const listening = new AbortController();
+  const look = (seen: Event) => {
+    if (seen !== event || (!event.cancelBubble && event.currentTarget !== window)) return;
+    if (!event.defaultPrevented) run();
+  };
+  for (const stop of event.composedPath())
+    stop.addEventListener(event.type, look, { signal: listening.signal });
+  setTimeout(() => listening.abort());
+}
+
+/** A list box, and a list that the page styles itself, are part of the page's picture. */
+function isDropDown(element: Element): element is HTMLSelectElement {
+  if (!(element instanceof HTMLSelectElement) || element.multiple || element.size > 1) return false;
+  return !element.disabled && getComputedStyle(element, "::picker(select)").appearance !== "base-select";
+}
+
+function isOpenField(element: Element | null): element is HTMLInputElement {
+  return element instanceof HTMLInputElement && PICKER_TYPES.test(element.type) && element.matches(":open");
+}
+
+/** Of a very long list, those around the chosen one. Typing and the arrow keys still reach the others. */
+function optionsOf(select: HTMLSelectElement): ViewOption[] {
+  const first = Math.max(0, Math.min(select.selectedIndex - MOST_OPTIONS / 2, select.length - MOST_OPTIONS));
+  return [...select.options]
+    .slice(first, first + MOST_OPTIONS)
+    .filter((option) => getComputedStyle(option).display !== "none")
+    .map((option) => ({
+      index: option.index,
+      label: option.label.slice(0, LONGEST_TEXT),
+      group: option.closest("optgroup")?.label.slice(0, LONGEST_TEXT) ?? "",
+      selected: option.selected,
+      disabled: option.matches(":disabled"),
+    }));
+}
+
+/** Of a cursor with pictures only the last word counts: the app's page must not fetch what a site names. */
+function cursorAt({ x, y }: MouseEvent, target: Element): string {
+  const { cursor, userSelect } = getComputedStyle(target);
+  if (cursor !== "auto") return /[a-z-]*$/.exec(cursor)![0];
+  if (target.matches(":read-write")) return "text";
+  const node = document.caretPositionFromPoint(x, y)?.offsetNode;
+  if (userSelect === "none" || !(node instanceof Text)) return "default";
+  const range = new Range();
+  range.selectNodeContents(node);
+  const holds = ({ left, right, top, bottom }: DOMRect) => x >= left && x <= right && y >= top && y <= bottom;
+  return [...range.getClientRects()].some(holds) ? "text" : "default";
+}
+
+function linkOf(event: Event): string {
+  return event.composedPath().find((stop) => stop instanceof HTMLAnchorElement)?.href ?? "";
+}
+
+function rectOf(element: Element) {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return { x, y, width, height };
+}
+
+const selectedText = () => getSelection()?.toString() ?? "";

@@ -1,0 +1,150 @@
+/**
+ * Draws one window of the app: its pages, stacked. It runs in a script world of its own, so no page can reach it.
+ * The host sends the whole picture each time; frames are never moved in the document, since moving one reloads it.
+ */
+
+import {
+  type DrawnView,
+  type DrawnWindow,
+  type FromWindow,
+  frameName,
+  type ToWindow,
+} from "../chromium/messages.ts";
+import type { KeyPattern, Look } from "../desktop.ts";
+import { suppressBrowserDefaults } from "./browser-defaults.ts";
+import { createDialogLayer } from "./dialogs.ts";
+import { h } from "./elements.ts";
+import { watchKeys } from "./keys.ts";
+import { createTextMenu } from "./text-menu.ts";
+
+interface Frame {
+  element: HTMLIFrameElement;
+  load: number;
+  layer: number;
+  visible: boolean;
+}
+
+export function start(post: (message: FromWindow) => void): { receive(message: ToWindow): void } {
+  const frames = new Map<number, Frame>();
+  const textMenu = createTextMenu(window, (command) => post({ kind: "edit", command }));
+  const dialogs = createDialogLayer(textMenu, (box, message) => post({ kind: "dialog", box, message }));
+  let takes: readonly KeyPattern[] = [];
+  watchKeys(
+    window,
+    // A box has all keys to itself, the menu's too.
+    () => ({ takes: dialogs.isOpen() ? [] : takes, reportAll: false }),
+    (press) => post({ kind: "key", press }),
+  );
+  window.addEventListener("focus", () => {
+    post({ kind: "focus", on: true });
+    focusTop();
+  });
+  const reportFocus = () => post({ kind: "focus", on: document.hasFocus() });
+  window.addEventListener("blur", reportFocus);
+  // The only sign of a window being minimised, or brought back, while another has the keyboard.
+  document.addEventListener("visibilitychange", reportFocus);
+  window.addEventListener("resize", () => post({ kind: "resize" }));
+  suppressBrowserDefaults(window, textMenu);
+
+  /** The keyboard belongs to the page on top, since it covers all others. */
+  function focusTop(): void {
+    const shown = [...frames.values()].filter((frame) => frame.visible);
+    const top = shown.sort((one, other) => other.layer - one.layer)[0]?.element;
+    if (top !== document.activeElement) top?.focus({ preventScroll: true });
+  }
+
+  /** A moment later, when the keyboard has arrived where it goes. */
+  function followFrame(): void {
+    setTimeout(() => {
+      dialogs.reclaimKeyboard();
+      reportFocus();
+    });
+  }
+
+  function frameOf(view: DrawnView): Frame {
+    const known = frames.get(view.id);
+    if (known) return known;
+    const element = document.createElement("iframe");
+    element.name = frameName(view.id);
+    element.allow =
+      "microphone; camera; clipboard-read; clipboard-write; fullscreen; autoplay; display-capture";
+    element.addEventListener("load", () => {
+      // While a frame has the keyboard, only the frame hears that the user has left the window or come back.
+      for (const type of ["focus", "blur"]) element.contentWindow?.addEventListener(type, followFrame);
+      // A frame that had the keyboard loses it to its next document.
+      if (document.activeElement === element) element.contentWindow?.focus();
+      // Nobody has heard of a focus that came while the frame was loading.
+      followFrame();
+    });
+    const frame: Frame = { element, load: 0, layer: 0, visible: false };
+    frames.set(view.id, frame);
+    return frame;
+  }
+
+  function drawView(view: DrawnView, layer: number): void {
+    const frame = frameOf(view);
+    Object.assign(frame, { layer, visible: view.visible });
+    const { style } = frame.element;
+    style.zIndex = String(layer);
+    style.visibility = view.visible ? "visible" : "hidden";
+    style.background = view.background;
+    style.zoom = String(view.zoom);
+    if (frame.load === view.load) return;
+    if (frame.element.isConnected) frame.element.contentWindow!.location.replace(view.url);
+    else {
+      frame.element.src = view.url;
+      document.body.append(frame.element);
+    }
+    frame.load = view.load;
+  }
+
+  function draw(picture: DrawnWindow): void {
+    document.title = picture.title;
+    document.body.style.background = picture.background;
+    applyLook(picture.look);
+    document.querySelector("meta[name=theme-color]")?.setAttribute("content", picture.background);
+    const wanted = new Set(picture.views.map((view) => view.id));
+    for (const [id, frame] of frames) {
+      if (wanted.has(id)) continue;
+      frame.element.remove();
+      frames.delete(id);
+    }
+    picture.views.forEach(drawView);
+    if (document.hasFocus()) focusTop();
+  }
+
+  return {
+    receive(message) {
+      switch (message.kind) {
+        case "draw":
+          draw(message.picture);
+          break;
+        case "focus":
+          dialogs.whenFree(() => frames.get(message.view)?.element.contentWindow?.focus());
+          break;
+        case "keys":
+          takes = message.takes;
+          break;
+        case "dialogs":
+          dialogs.draw(message.boxes);
+          break;
+        case "dialog":
+          dialogs.receive(message.box, message.message);
+          break;
+      }
+    },
+  };
+}
+
+function applyLook({ tone, theme }: Look): void {
+  const root = document.documentElement;
+  root.style.colorScheme = tone;
+  if (!theme) return;
+  for (const [name, value] of Object.entries(theme.attributes)) {
+    if (root.getAttribute(name) !== value) root.setAttribute(name, value);
+  }
+  const link =
+    document.querySelector<HTMLLinkElement>("link[rel=stylesheet]") ??
+    document.head.appendChild(h("link", { rel: "stylesheet" }));
+  if (link.getAttribute("href") !== theme.styleSheet) link.href = theme.styleSheet;
+}

@@ -1,0 +1,188 @@
+/**
+ * Two apps that an account can connect: a mailbox and a calendar, both empty until an agent puts something in. They keep
+ * it on this computer, and nothing is sent to anybody.
+ */
+import { randomUUID } from "node:crypto";
+import { emailOf, ok, type Reply, refuse } from "../../src/account-service/replies.ts";
+import type { AccountUser } from "../../src/common/contract/records/app.ts";
+import { type Fields, fieldsOf, recordsOf, textOf } from "../../src/common/rules/loose-json.ts";
+import type { Clock } from "../../src/main/base/clock.ts";
+import { openStoreFile } from "../../src/main/base/store-file.ts";
+
+export const APPS_PATH = "/connectors/composio/";
+export const ALLOW_PATH = "/connect";
+
+interface Connection {
+  owner: string;
+  app: string;
+  status: "pending" | "connected" | "failed" | "expired";
+  /** What the browser's page proves itself with. */
+  ticket: string;
+  email: string;
+  /** Its mails or events. */
+  items: Fields[];
+}
+
+interface AppTool {
+  description: string;
+  readOnly?: true;
+  needs: string[];
+  /** Returns what the tool answers. */
+  run(connection: Connection, args: Fields, now: number): object;
+}
+
+interface App {
+  name: string;
+  description: string;
+  tools: Record<string, AppTool>;
+}
+
+const APPS: Record<string, App> = {
+  gmail: {
+    name: "Mail (stand-in)",
+    description: "A mailbox on this computer. Nothing you send leaves it.",
+    tools: {
+      GMAIL_FETCH_EMAILS: {
+        description: "Lists the mails, newest first.",
+        readOnly: true,
+        needs: [],
+        run: ({ items }) => ({ messages: items.toReversed() }),
+      },
+      GMAIL_SEND_EMAIL: {
+        description: "Puts a mail into the mailbox, in place of sending it.",
+        needs: ["recipient_email", "subject", "body"],
+        run(connection, { recipient_email: to, subject, body }, now) {
+          const mail = { id: randomUUID(), from: connection.email, to, subject, body, at: new Date(now) };
+          connection.items.push(mail);
+          return { id: mail.id };
+        },
+      },
+    },
+  },
+  googlecalendar: {
+    name: "Calendar (stand-in)",
+    description: "A calendar on this computer. Nobody is invited to anything.",
+    tools: {
+      GOOGLECALENDAR_EVENTS_LIST: {
+        description: "Lists the events between two times.",
+        readOnly: true,
+        needs: [],
+        run: ({ items }, { timeMin, timeMax }) => ({
+          items: items.filter((event) => isBetween(event, textOf(timeMin), textOf(timeMax))),
+        }),
+      },
+      GOOGLECALENDAR_CREATE_EVENT: {
+        description: "Adds an event. Times are written as 2026-01-31T09:00:00Z.",
+        needs: ["summary", "start", "end"],
+        run(connection, { summary, start, end, meet_url: hangoutLink, attendees }) {
+          const [starts, ends] = [start, end].map((time) => new Date(textOf(time)).toISOString());
+          const event = {
+            id: randomUUID(),
+            summary,
+            hangoutLink,
+            status: "confirmed",
+            start: { dateTime: starts },
+            end: { dateTime: ends },
+            attendees: recordsOf(attendees),
+          };
+          connection.items.push(event);
+          return event;
+        },
+      },
+    },
+  },
+};
+
+export type ConnectedApps = ReturnType<typeof openConnectedApps>;
+
+/** An empty `file` keeps them in memory. */
+export function openConnectedApps(file: string, clock: Clock, url: () => string) {
+  const store = openStoreFile({ file, field: "connections", report: (_, error) => console.error(error) });
+  const connections = new Map(Object.entries(store.read() as Record<string, Connection>));
+  const save = () => store.write(Object.fromEntries(connections));
+
+  function connect(owner: string, app: string): Reply {
+    if (!Object.hasOwn(APPS, app)) return refuse(404, "There is no such app.");
+    const [id, ticket] = [randomUUID(), randomUUID()];
+    connections.set(id, { owner, app, ticket, status: "pending", email: "", items: [] });
+    return ok({ id, url: `${url()}${ALLOW_PATH}?ticket=${ticket}` });
+  }
+
+  function execute(connection: Connection, { tool, arguments: sent }: Fields): Reply {
+    if (connection.status !== "connected") return refuse(409, "The account must sign in again.");
+    const found = APPS[connection.app]!.tools[textOf(tool)];
+    if (!found) return refuse(404, "The app has no such tool.");
+    const args = fieldsOf(sent);
+    const missing = found.needs.filter((name) => !args[name]);
+    if (missing.length > 0) return refuse(400, `Missing: ${missing.join(", ")}`);
+    const result = found.run(connection, args, clock.now());
+    save();
+    return ok({ result });
+  }
+
+  return {
+    /** `path` begins with `APPS_PATH`. */
+    answer(method: string, path: string, body: Fields, { sub }: AccountUser): Reply {
+      const [room, id = "", part = ""] = path.slice(APPS_PATH.length).split("/");
+      if (room === "catalog") return ok({ version: "1", apps: appList() });
+      if (method === "POST" && !id) return connect(sub, textOf(body.app));
+      const connection = connections.get(id);
+      if (room !== "connections" || connection?.owner !== sub) return refuse(404, "Not found");
+
+      const { status, email, app } = connection;
+      if (part === "execute") return execute(connection, body);
+      if (part === "tools") return ok({ tools: toolList(APPS[app]!) });
+      if (method === "GET") return ok({ status, identity: { displayName: email }, scopes: [] });
+      connections.delete(id);
+      save();
+      return ok({ ok: true });
+    },
+
+    /** The app's name, while the sign-in with this ticket waits. */
+    waitingFor(ticket: string | null): string {
+      const found = [...connections.values()].find(
+        (one) => one.ticket === ticket && one.status === "pending",
+      );
+      return found ? APPS[found.app]!.name : "";
+    },
+    /** The user's answer on the page. */
+    decide(query: URLSearchParams): void {
+      const found = [...connections.values()].find((one) => one.ticket === query.get("ticket"));
+      if (found?.status !== "pending") return;
+      found.email = emailOf({ email: query.get("email") });
+      found.status = query.get("answer") === "allow" ? "connected" : "failed";
+      save();
+    },
+
+    /** What somebody else has put into the user's account. */
+    fill(email: string, items: Fields[]): void {
+      for (const one of connections.values()) if (one.email === email) one.items.push(...items);
+    },
+    /** As when the user's password was changed there. */
+    expire(email: string): void {
+      for (const one of connections.values()) if (one.email === email) one.status = "expired";
+    },
+    forget({ sub }: AccountUser): void {
+      for (const [id, { owner }] of connections) if (owner === sub) connections.delete(id);
+      save();
+    },
+    count: () => connections.size,
+  };
+}
+
+function appList(): object[] {
+  return Object.entries(APPS).map(([id, { name, description }]) => ({ id, name, description }));
+}
+
+function toolList({ tools }: App): object[] {
+  return Object.entries(tools).map(([name, { description, needs, readOnly }]) => {
+    const properties = Object.fromEntries(needs.map((field) => [field, { type: "string" }]));
+    const inputSchema = { type: "object", properties, required: needs };
+    return { name, description, inputSchema, annotations: { readOnlyHint: readOnly === true } };
+  });
+}
+
+function isBetween(event: Fields, from: string, to: string): boolean {
+  const [start, end] = [event.start, event.end].map((time) => textOf(fieldsOf(time).dateTime));
+  return (!from || end! >= from) && (!to || start! <= to);
+}

@@ -1,0 +1,155 @@
+/** Runs files written for `harness.ts` inside real pages: one browser, one window a file. */
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { build } from "esbuild";
+import type { AppWindow, Page } from "../src/platform/desktop.ts";
+import type { Figure } from "./bench/figures.ts";
+import { openTestDesktop } from "./desktop.ts";
+import { LONGEST_TEST_MS, PATIENCE_MS } from "./patience.ts";
+import { type Person, personAt } from "./person.ts";
+
+export interface Outcome {
+  tests: { name: string; error: string | null }[];
+  figures: Figure[];
+}
+
+interface Run {
+  window: AppWindow;
+  outcome: Outcome;
+  person: Promise<Person>;
+  /** The page is there, and reads its script. */
+  opened(): void;
+  /** Gives the test of that name its time. */
+  begin(name: string): void;
+  end(): void;
+}
+
+const root = join(import.meta.dirname, "..");
+const nameOf = (file: string) => file.replaceAll(/[^a-z0-9]+/gi, "-");
+
+const HOST_SCRIPT = `var bridge = { install(transport) {
+  // A file that throws as it loads never begins a test, and nobody should have to wait for one.
+  function failToLoad({ error, message }) {
+    transport.notice("report", ["the whole file", error?.stack ?? message]);
+    transport.notice("done", []);
+  }
+  addEventListener("error", failToLoad);
+  transport.notice("opened", []);
+  transport.expose("testHost", {
+    begin(name) {
+      removeEventListener("error", failToLoad);
+      transport.notice("begin", [name]);
+    },
+    hand: (action, values) => transport.request("hand", [action, values]),
+    async resize(width, height) {
+      await transport.request("resize", [width, height]);
+      while (innerWidth !== width || innerHeight !== height) await new Promise(requestAnimationFrame);
+    },
+    report: (name, error) => transport.notice("report", [name, error]),
+    picture: (name) => transport.request("picture", [name]),
+    record: (figure) => transport.notice("record", [figure]),
+    done: () => transport.notice("done", []),
+  });
+} }`;
+
+export async function openPageRunner() {
+  const folder = mkdtempSync(join(tmpdir(), "tamsel-page-tests-"));
+  const runs = new Map<Page, Run>();
+  const desktop = await openTestDesktop(folder);
+
+  desktop.bridge.setReceiver({
+    async request({ page }, name, values) {
+      const run = runs.get(page)!;
+      const person = await run.person;
+      if (name === "resize")
+        return run.window.setBounds({ width: values[0] as number, height: values[1] as number });
+      if (name === "picture") return savePicture(page, values[0] as string);
+      const [action, gesture] = values as [keyof Person, never[]];
+      await (person[action] as (...values: never[]) => Promise<void>)(...gesture);
+    },
+    notice({ page }, name, values) {
+      const { outcome, opened, begin, end } = runs.get(page)!;
+      if (name === "opened") opened();
+      if (name === "begin") begin(values[0] as string);
+      if (name === "report")
+        outcome.tests.push({ name: values[0] as string, error: values[1] as string | null });
+      if (name === "record") outcome.figures.push(values[0] as Figure);
+      if (name === "done") end();
+    },
+  });
+
+  /** The file is named from the project's top. */
+  async function run(file: string): Promise<Outcome> {
+    await makePage(file, folder);
+    const outcome: Outcome = { tests: [], figures: [] };
+    const window = desktop.windows.create({ width: 1000, height: 700, title: file });
+    const page = desktop.windows.createPage({
+      kind: "test",
+      file: `${nameOf(file)}.html`,
+      bridgeScript: HOST_SCRIPT,
+    });
+    page.onConsole(({ level, message }) => {
+      if (level === "error") console.error(`${file}: ${message}`);
+    });
+    const { promise: ended, resolve: end } = Promise.withResolvers<void>();
+    const fail = (error: string) => {
+      outcome.tests.push({ name: "the whole file", error });
+      end();
+    };
+    let watchdog: NodeJS.Timeout | undefined;
+    const allow = (ms: number, otherwise: string) => {
+      clearTimeout(watchdog);
+      watchdog = setTimeout(fail, ms, otherwise);
+    };
+    // The first page also waits for the browser's own start.
+    allow(PATIENCE_MS, "The page never opened.");
+    const opened = () => allow(PATIENCE_MS, "No test began.");
+    const begin = (name: string) => allow(LONGEST_TEST_MS, `"${name}" never ended.`);
+    runs.set(page, { window, outcome, person: personAt(page), opened, begin, end });
+    page.onGone(({ reason }) => fail(`the page ended: ${reason}`));
+    window.addView(page);
+    await ended;
+    clearTimeout(watchdog);
+    page.close();
+    window.destroy();
+    return outcome;
+  }
+
+  return {
+    run,
+    async close() {
+      await desktop.close();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+async function makePage(file: string, folder: string): Promise<void> {
+  const name = nameOf(file);
+  await build({
+    entryPoints: [{ in: join(root, file), out: name }],
+    outdir: folder,
+    bundle: true,
+    format: "esm",
+    sourcemap: "linked",
+    target: "es2024",
+    // Files run side by side and would clear each other's storage; a window's session storage is its own.
+    banner: { js: 'Object.defineProperty(window, "localStorage", { value: sessionStorage });' },
+    loader: { ".html": "text", ".svg": "file", ".woff2": "file" },
+  });
+  const sheet = existsSync(join(folder, `${name}.css`)) ? `<link rel="stylesheet" href="${name}.css">` : "";
+  writeFileSync(
+    join(folder, `${name}.html`),
+    `<!doctype html><html lang="en"><head><meta charset="utf-8"><title>${file}</title>${sheet}</head><body><script type="module" src="${name}.js"></script></body></html>`,
+  );
+}
+
+/** Saves what the page shows, when TAMSEL_PICTURES names a folder for it. The page's debugger must be attached. */
+export async function savePicture(page: Page, name: string): Promise<void> {
+  const folder = process.env.TAMSEL_PICTURES;
+  if (!folder) return;
+  const { data } = (await page.debugger.send("Page.captureScreenshot")) as { data: Buffer };
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, `${name}.png`), data);
+}
