@@ -16,8 +16,11 @@ const built = buildWhenChanged().catch((error: Error) => {
   process.exit(1);
 });
 // Loaded only now, while the bundler works in its own process.
-const served = import("../src/account-service/provide.ts").then(({ provideCloud }) =>
-  provideCloud(process.env, console.log),
+const served = Promise.all([
+  import("../src/account-service/provide.ts"),
+  import("../stand-ins/connected-apps.ts"),
+]).then(([{ provideCloud }, { openConnectedApps }]) =>
+  provideCloud(process.env, { say: console.log, openApps: openConnectedApps }),
 );
 await Promise.all([provideBrowser(), served, built]);
 // The bundler's own process would live as long as the app.

@@ -1,10 +1,10 @@
 /** The service's JSON API. Its sentences are the ones the sign-in screen knows. */
 import { randomInt } from "node:crypto";
-import type { ConnectedApps } from "../../stand-ins/connected-apps/connected-apps.ts";
 import type { AccountUser } from "../common/contract/records/app.ts";
 import { type Fields, recordsOf, textOf } from "../common/rules/loose-json.ts";
 import type { Clock } from "../main/base/clock.ts";
 import type { Accounts, Tokens } from "./accounts.ts";
+import type { Apps } from "./apps.ts";
 import { emailOf, ok, type Reply, refuse } from "./replies.ts";
 import type { Support } from "./support.ts";
 
@@ -24,7 +24,7 @@ export interface RouteParts {
   /** What an admin would have turned on, by e-mail address. Everybody else has every feature. */
   features: Map<string, Fields>;
   support: Support;
-  apps: ConnectedApps;
+  apps?: Apps;
   sendCode(email: string, code: string): void;
 }
 
@@ -132,7 +132,7 @@ export function createRoutes({
     "DELETE /me": signedIn(({ confirmation, userId }, user) => {
       if (confirmation !== "DELETE" || userId !== user.sub) return refuse(400, "That is not this account.");
       support.forget(user);
-      apps.forget(user);
+      apps?.forget(user);
       return accounts.remove(user.email)
         ? ok({ ok: true })
         : refuse(500, "The account could not be removed from the disk.");

@@ -2,25 +2,25 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { consentPage } from "../../stand-ins/connected-apps/consent-pages.ts";
 import { scratchFolder } from "../../test/folders.ts";
 import { ADA, openCloud } from "../main/cloud/cloud.fixture.ts";
 import { createCloudFetch } from "../main/cloud/cloud-fetch.ts";
 import { cloudConfig } from "../main/cloud/config.ts";
+import { consentPage } from "./consent-pages.ts";
 import { provideCloud } from "./provide.ts";
 
 test("the service of `npm start` prints its codes, and knows accounts and tokens at the next start", async (t) => {
   const env: NodeJS.ProcessEnv = { ZP_USER_DATA_DIR: scratchFolder(t) };
   const lines: string[] = [];
   const post = (path: string, body: object) => createCloudFetch(cloudConfig(env).api)("POST", path, { body });
-  await provideCloud(env, (line) => lines.push(line));
+  await provideCloud(env, { say: (line) => lines.push(line) });
   await post("/auth/signup", ADA);
   const { refreshToken } = await post("/auth/verify", { ...ADA, code: lines.at(-1)!.match(/\d{6}/)![0] });
   const kept = readFileSync(join(env.ZP_USER_DATA_DIR!, "local-cloud.json"), "utf8");
   assert.ok(!kept.includes(ADA.password) && !kept.includes(String(refreshToken)));
 
   const first = env.TAMSEL_CLOUD_URL;
-  await provideCloud(env, () => {});
+  await provideCloud(env, { say() {} });
   assert.notEqual(env.TAMSEL_CLOUD_URL, first);
   await post("/auth/login", ADA);
   await post("/auth/refresh", { refreshToken });
@@ -29,7 +29,7 @@ test("the service of `npm start` prints its codes, and knows accounts and tokens
 
 test("a real service that the environment names is left in its place", async () => {
   const env = { TAMSEL_CLOUD_URL: "https://cloud.test" };
-  await provideCloud(env, assert.fail);
+  await provideCloud(env, { say: assert.fail });
   assert.deepEqual(env, { TAMSEL_CLOUD_URL: "https://cloud.test" });
 });
 

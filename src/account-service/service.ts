@@ -7,27 +7,21 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { buffer } from "node:stream/consumers";
-import {
-  ALLOW_PATH,
-  APPS_PATH,
-  type ConnectedApps,
-  openConnectedApps,
-} from "../../stand-ins/connected-apps/connected-apps.ts";
-import {
-  allowPage,
-  CALLBACK_PATH,
-  CONSENT_PATH,
-  consentPage,
-  EXAMPLE_PERSON,
-  finishedPage,
-  hasPasswordPage,
-} from "../../stand-ins/connected-apps/consent-pages.ts";
 import { type Fields, fieldsOf, parseJson } from "../common/rules/loose-json.ts";
 import { type Clock, systemClock } from "../main/base/clock.ts";
 import { messageOf } from "../main/base/page-registry.ts";
 import type { Environment } from "../main/base/system.ts";
 import { cloudVariables } from "../main/cloud/config.ts";
 import { type Accounts, openAccounts } from "./accounts.ts";
+import { ALLOW_PATH, APPS_PATH, type Apps, type AppsPlace } from "./apps.ts";
+import {
+  CALLBACK_PATH,
+  CONSENT_PATH,
+  consentPage,
+  EXAMPLE_PERSON,
+  finishedPage,
+  hasPasswordPage,
+} from "./consent-pages.ts";
 import { emailOf, type Reply, refuse } from "./replies.ts";
 import { createRoutes, type RouteParts } from "./routes.ts";
 import { createStorage, type SignedFor, STORAGE_PATH } from "./storage.ts";
@@ -49,6 +43,8 @@ export interface ServiceOptions {
   /** Where the accounts last, with their connected apps, tickets and logs beside it. Without it they end with the service. */
   file?: string;
   clock?: Clock;
+  /** Without them, no account can connect an app. */
+  openApps?(place: AppsPlace): Apps;
   /** In the place of an e-mail. */
   sendCode(email: string, code: string): void;
   /** Stands between a call and the service, for tests. Null cuts the connection. */
@@ -57,7 +53,6 @@ export interface ServiceOptions {
 
 export interface CloudService extends Pick<RouteParts, "features"> {
   readonly accounts: Accounts;
-  readonly apps: ConnectedApps;
   /** The variables that point an app with this environment at the service. */
   variablesFor(env: Environment): Record<string, string>;
   uploadAddress(upload: SignedFor): string;
@@ -72,7 +67,8 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
   const storage = createStorage();
   let scratch: string | undefined;
   const support = createSupport({ folder: supportFolder, clock, storage, url: () => url });
-  const apps = openConnectedApps(file && join(dirname(file), "local-apps.json"), clock, () => url);
+  const appsFile = file && join(dirname(file), "local-apps.json");
+  const apps = options.openApps?.({ file: appsFile, clock, url: () => url });
   const parts: RouteParts = {
     accounts,
     clock,
@@ -94,11 +90,11 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
     if (method === "PUT" && path.startsWith(STORAGE_PATH)) return storage.put(path, headers, content);
     if (path === CONSENT_PATH) return { status: 200, body: consentPage(query.get("state") ?? "") };
     if (path === CALLBACK_PATH) return takeConsent(query);
-    if (path === ALLOW_PATH) return letIn(query);
+    if (apps && path === ALLOW_PATH) return apps.allow(query);
     if (headers["x-api-key"] !== apiKey) return refuse(403, "Forbidden");
     const accessToken = headers.authorization?.replace(/^Bearer /, "") ?? "";
     try {
-      if (path.startsWith(APPS_PATH)) {
+      if (apps && path.startsWith(APPS_PATH)) {
         const user = accounts.userOf(accessToken);
         return user ? apps.answer(method, path, body, user) : refuse(401, "Unauthorized");
       }
@@ -120,15 +116,6 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
     const { consents } = parts;
     consents.set(query.get("state") ?? "", person);
     for (const state of [...consents.keys()].slice(0, -MOST_CONSENTS)) consents.delete(state);
-    return { status: 200, body: finishedPage() };
-  }
-
-  /** The page first, and then what the user answered on it. */
-  function letIn(query: URLSearchParams): Reply {
-    const app = apps.waitingFor(query.get("ticket"));
-    if (app && !query.has("answer"))
-      return { status: 200, body: allowPage(ALLOW_PATH, app, query.get("ticket")!) };
-    apps.decide(query);
     return { status: 200, body: finishedPage() };
   }
 
@@ -158,7 +145,6 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
 
   return {
     accounts,
-    apps,
     features: parts.features,
     variablesFor(env) {
       const names = cloudVariables(env);

@@ -3,14 +3,12 @@
  * it on this computer, and nothing is sent to anybody.
  */
 import { randomUUID } from "node:crypto";
-import { emailOf, ok, type Reply, refuse } from "../../src/account-service/replies.ts";
-import type { AccountUser } from "../../src/common/contract/records/app.ts";
-import { type Fields, fieldsOf, recordsOf, textOf } from "../../src/common/rules/loose-json.ts";
-import type { Clock } from "../../src/main/base/clock.ts";
-import { openStoreFile } from "../../src/main/base/store-file.ts";
-
-export const APPS_PATH = "/connectors/composio/";
-export const ALLOW_PATH = "/connect";
+import { ALLOW_PATH, APPS_PATH, type Apps, type AppsPlace } from "../src/account-service/apps.ts";
+import { EXAMPLE_PERSON, finishedPage, page } from "../src/account-service/consent-pages.ts";
+import { emailOf, ok, type Reply, refuse } from "../src/account-service/replies.ts";
+import type { AccountUser } from "../src/common/contract/records/app.ts";
+import { type Fields, fieldsOf, recordsOf, textOf } from "../src/common/rules/loose-json.ts";
+import { openStoreFile } from "../src/main/base/store-file.ts";
 
 interface Connection {
   owner: string;
@@ -95,8 +93,7 @@ const APPS: Record<string, App> = {
 
 export type ConnectedApps = ReturnType<typeof openConnectedApps>;
 
-/** An empty `file` keeps them in memory. */
-export function openConnectedApps(file: string, clock: Clock, url: () => string) {
+export function openConnectedApps({ file, clock, url }: AppsPlace) {
   const store = openStoreFile({ file, field: "connections", report: (_, error) => console.error(error) });
   const connections = new Map(Object.entries(store.read() as Record<string, Connection>));
   const save = () => store.write(Object.fromEntries(connections));
@@ -138,20 +135,15 @@ export function openConnectedApps(file: string, clock: Clock, url: () => string)
       return ok({ ok: true });
     },
 
-    /** The app's name, while the sign-in with this ticket waits. */
-    waitingFor(ticket: string | null): string {
-      const found = [...connections.values()].find(
-        (one) => one.ticket === ticket && one.status === "pending",
-      );
-      return found ? APPS[found.app]!.name : "";
-    },
-    /** The user's answer on the page. */
-    decide(query: URLSearchParams): void {
+    /** The page first, and then what the user answered on it. */
+    allow(query: URLSearchParams): Reply {
       const found = [...connections.values()].find((one) => one.ticket === query.get("ticket"));
-      if (found?.status !== "pending") return;
+      if (found?.status !== "pending") return { status: 200, body: finishedPage() };
+      if (!query.has("answer")) return { status: 200, body: allowPage(APPS[found.app]!.name, found.ticket) };
       found.email = emailOf({ email: query.get("email") });
       found.status = query.get("answer") === "allow" ? "connected" : "failed";
       save();
+      return { status: 200, body: finishedPage() };
     },
 
     /** What somebody else has put into the user's account. */
@@ -167,7 +159,20 @@ export function openConnectedApps(file: string, clock: Clock, url: () => string)
       save();
     },
     count: () => connections.size,
-  };
+  } satisfies Apps & Record<string, unknown>;
+}
+
+function allowPage(app: string, ticket: string): string {
+  return page(
+    app,
+    `<p>This page stands in for the app's own sign-in. It is served from your own computer, and nothing leaves it.</p>
+    <form action="${ALLOW_PATH}">
+      <input type="hidden" name="ticket" value="${ticket}">
+      <label>Email <input name="email" type="email" value="${EXAMPLE_PERSON.email}" autocomplete="off" required></label>
+      <button name="answer" value="allow" autofocus>Allow Tamsel</button>
+      <button name="answer" value="refuse">Refuse</button>
+    </form>`,
+  );
 }
 
 function appList(): object[] {

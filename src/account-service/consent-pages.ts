@@ -18,20 +18,6 @@ export function consentPage(state: string): string {
   );
 }
 
-/** For an app that the user connects. The ticket is this service's own. */
-export function allowPage(action: string, app: string, ticket: string): string {
-  return page(
-    app,
-    `<p>This page stands in for the app's own sign-in. It is served from your own computer, and nothing leaves it.</p>
-    <form action="${action}">
-      <input type="hidden" name="ticket" value="${ticket.replaceAll(/[^\w-]/g, "")}">
-      <label>Email <input name="email" type="email" value="${EXAMPLE_PERSON.email}" autocomplete="off" required></label>
-      <button name="answer" value="allow" autofocus>Allow Tamsel</button>
-      <button name="answer" value="refuse">Refuse</button>
-    </form>`,
-  );
-}
-
 export function hasPasswordPage(): string {
   return page(
     "This address has a password",
@@ -46,7 +32,7 @@ export function finishedPage(): string {
   );
 }
 
-function page(title: string, content: string): string {
+export function page(title: string, content: string): string {
   return `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
