@@ -37,7 +37,7 @@ main.running.then(tellOfStandIns, () => {});
 
 async function tellOfStandIns(app: App | null): Promise<void> {
   if (!app) return;
-  await app.agents.whenPathIsRead();
-  const missing = playedByStandIns(app.agents.findProgram);
+  await app.clis.shell.warmLoginPath();
+  const missing = playedByStandIns(app.clis.shell.resolveExecutable);
   if (missing.length > 0) console.log(`Stand-ins play what this computer lacks: ${missing.join(", ")}`);
 }

@@ -5,26 +5,62 @@ import { join, posix, sep } from "node:path";
 import { test } from "node:test";
 
 /**
- * For each room, what it may import from its neighbours: a whole room, one file, or with "*" any one name. The row "*"
- * stands for every room that has no row, and as a room to import, "*" means those rooms only.
+ * For each room of a folder, what it may import from the others there: a whole room, or the files that fit a pattern.
+ * The row "*" stands for every room that has no row, and as a room to import, "*" means those rooms only. The row "."
+ * stands for the files that lie in the folder itself.
  */
 type Walls = Record<string, string[]>;
 
-const SHARED = ["contract", "rules"];
-/** `platform/*` is the desktop's interface. The host behind it lies one folder deeper, and only `core` chooses it. */
-const FLOOR = [...SHARED, "base", "platform/*"];
+const WINGS: Walls = {
+  common: [],
+  // These files know nothing of the app: shapes, a web view's input and picture, and how values cross to a page.
+  platform: [
+    "common/contract/records/geometry.ts",
+    "common/contract/records/web-view.ts",
+    "common/rules/plain-data.ts",
+  ],
+  // `platform/*` is the desktop's interface. The host behind it lies one folder deeper, and only `app` chooses it.
+  main: ["common", "platform/*"],
+  "main/app": ["common", "platform"],
+  pages: ["common", "platform/page-transport.ts"],
+  "account-service": ["common", "main/base/*", "main/cloud/config.ts", "main/app/folders/data-dir.ts"],
+};
 
-const SOURCE: Walls = {
+const COMMON: Walls = {
   contract: [],
   rules: ["contract"],
-  // These files know nothing of the app: shapes, a web view's input and picture, and how values cross to a page.
-  platform: ["contract/records/geometry.ts", "contract/records/web-view.ts", "rules/plain-data.ts"],
-  base: [...SHARED, "platform/*"],
+};
+
+const CLIS = ["clis/index.ts", "clis/*/index.ts"];
+/** The four rooms that every other domain may ask for an agent. */
+const AGENTS = ["clis/index.ts", "engine/index.ts", "chats/index.ts", "turns/index.ts"];
+
+const MAIN: Walls = {
+  base: [],
+  clis: ["base", "projects/index.ts"],
+  engine: ["base", ...CLIS],
+  chats: ["base", ...CLIS, "projects/index.ts"],
+  turns: ["base", ...CLIS, "engine/index.ts", "chats/index.ts", "projects/index.ts"],
+  "cloud-workspace": ["base", ...CLIS, "engine/index.ts"],
   // A domain.
-  "*": [...FLOOR, "*/index.ts"],
-  core: [...FLOOR, "platform", "*/index.ts"],
-  design: SHARED,
-  pages: [...SHARED, "design", "platform/page-transport.ts"],
+  "*": ["base", "*/index.ts", ...AGENTS],
+  app: ["base", "*/index.ts", ...AGENTS],
+};
+
+const PAGES: Walls = {
+  design: [],
+  shared: ["design"],
+  bridge: ["shared"],
+  // A page, or a folder of them.
+  "*": ["design", "shared"],
+};
+
+const DASHBOARD: Walls = {
+  // A screen, or a domain's cards and dialogs.
+  "*": ["*"],
+  // These two put the others together, so none may need them.
+  settings: ["*"],
+  ".": ["*", "settings"],
 };
 
 const AGENTS_VIEW: Walls = {
@@ -34,20 +70,18 @@ const AGENTS_VIEW: Walls = {
   // A feature: conversation, composer, sidebar and every later one.
   "*": ["model", "turns", "dialogs"],
   // The spoken assistant does what clicks do, wherever they fall. Nothing here imports it.
-  "voice-host": ["model", "turns", "dialogs", "*"],
+  voice: ["model", "turns", "dialogs", "*"],
   shell: ["model", "turns", "dialogs", "*", "."],
-  // The files at the top of the folder.
   ".": ["model", "turns", "dialogs", "*", "shell"],
 };
 
-/** The dashboard puts the screens together, so no screen may need it. */
-const PAGES: Walls = {
-  shared: [],
-  bridge: ["shared"],
-  // A domain's page half, or a small window's page.
-  "*": ["shared", "*"],
-  settings: ["shared", "*"],
-  dashboard: ["shared", "*", "settings"],
+const FOLDERS: Record<string, Walls> = {
+  "src/": WINGS,
+  "src/common/": COMMON,
+  "src/main/": MAIN,
+  "src/pages/": PAGES,
+  "src/pages/dashboard/": DASHBOARD,
+  "src/pages/dashboard/agents/": AGENTS_VIEW,
 };
 
 interface Arrow {
@@ -57,21 +91,17 @@ interface Arrow {
 
 const arrows = readArrows();
 
-test("the rooms of src/ import only what their row allows", () => {
-  const outward = arrows.filter(({ to }) => !to.startsWith("src/"));
-  assertNone([...outward, ...breaches(inside("src/"), SOURCE)]);
+test("nothing in src/ needs what lies outside", () => {
+  assertNone(arrows.filter(({ to }) => !to.startsWith("src/")));
 });
 
-test("the rooms of the pages import only what their row allows", () => {
-  assertNone(breaches(inside("src/pages/"), PAGES));
-});
-
-test("the rooms of the Agents view import only what their row allows", () => {
-  assertNone(breaches(inside("src/pages/agents/"), AGENTS_VIEW));
-});
+for (const [folder, walls] of Object.entries(FOLDERS))
+  test(`the rooms of ${folder} import only what their row allows`, () => {
+    assertNone(breaches(inside(folder), walls));
+  });
 
 test("no two domains need each other, however far round", () => {
-  const amongRooms = inside("src/").map(({ from, to }) => ({ from: roomOf(from), to: roomOf(to) }));
+  const amongRooms = inside("src/main/").map(({ from, to }) => ({ from: roomOf(from), to: roomOf(to) }));
   assertNone(findCycle(amongRooms.filter(({ from, to }) => from !== to)));
 });
 
@@ -96,12 +126,15 @@ function assertNone(found: Arrow[]): void {
 }
 
 function breaches(all: Arrow[], walls: Walls): Arrow[] {
-  const rowOf = (file: string) => (Object.hasOwn(walls, roomOf(file)) ? roomOf(file) : "*");
+  /** A room inside another one may have a row of its own. */
+  function rowOf(file: string): string {
+    const rows = Object.keys(walls).filter((row) => file.startsWith(`${row}/`) || row === roomOf(file));
+    return rows.sort((one, other) => other.length - one.length)[0] ?? "*";
+  }
 
   function allows(permit: string, file: string): boolean {
-    const [room, ...path] = permit.split("/");
-    const inRoom = file.slice(file.indexOf("/") + 1);
-    return room === rowOf(file) && (path.length === 0 || posix.matchesGlob(inRoom, path.join("/")));
+    if (permit.startsWith("*") && rowOf(file) !== "*") return false;
+    return permit.includes("/") ? posix.matchesGlob(file, permit) : ["*", roomOf(file)].includes(permit);
   }
 
   return all.filter(

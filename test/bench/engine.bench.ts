@@ -5,7 +5,11 @@ import { runInNewContext } from "node:vm";
 import { systemClock } from "../../src/main/base/clock.ts";
 import { createAgentModels } from "../../src/main/clis/catalog/index.ts";
 import { createAgentShell } from "../../src/main/clis/launch/index.ts";
-import { createEngine, type EngineOptions, type HeadlessAgent } from "../../src/main/engine/index.ts";
+import {
+  createHeadlessEngine,
+  type HeadlessAgent,
+  type HeadlessEngineOptions,
+} from "../../src/main/engine/index.ts";
 import { openStage } from "../../stand-ins/stage.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
 
@@ -100,8 +104,8 @@ async function longStream(): Promise<Figure[]> {
   ];
 }
 
-function openChat(shell: EngineOptions["shell"]) {
-  const engine = createEngine({
+function openChat(shell: HeadlessEngineOptions["shell"]) {
+  const engine = createHeadlessEngine({
     shell,
     models: createAgentModels(),
     clock: systemClock,

@@ -64,7 +64,7 @@ function trackFiles(cwd: string): void {
 async function pickFigure(app: OpenAgents): Promise<Figure> {
   const { participant } = addMemory(app).memory;
   const times: number[] = [];
-  app.agents.setParticipants([
+  app.turns.setParticipants([
     {
       name: "timed",
       begin: (turn) => ({
@@ -79,7 +79,7 @@ async function pickFigure(app: OpenAgents): Promise<Figure> {
   ]);
   const chat = await app.newChat({ branchSlug: "main" });
   for (let sent = 0; sent < SENDS; sent++) await app.zp.chatSend({ ...chat, text: sentence(15) });
-  const row = app.agents.chats.readChat(chat)?.messages.findLast((message) => message.role === "user");
+  const row = app.chats.readChat(chat)?.messages.findLast((message) => message.role === "user");
   const median = percentile(times, 0.5);
   return {
     what: `picking from ${LESSONS} lessons adds to a send`,

@@ -3,9 +3,9 @@ import { mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { systemClock } from "../../src/main/base/clock.ts";
+import { createAgentShell } from "../../src/main/clis/index.ts";
 import { snapshotWithin } from "../../src/main/outputs/changes/collect.ts";
 import { createGit } from "../../src/main/projects/git.ts";
-import { createAgentShell } from "../../src/main/turns/agents.ts";
 import { git, made, repository } from "../git.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
 

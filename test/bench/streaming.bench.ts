@@ -53,7 +53,7 @@ export function measure(): Promise<Figure[]> {
     const tools = await delays(open, visitor, pushed, "with tools", "step");
     const fast = await delays(open, visitor, pushed, "quickly", "fast");
     loop.disable();
-    const streaming = open.app.agents.running().agents + 1;
+    const streaming = open.app.turns.running().agents + 1;
 
     const row = (what: string, times: number[], limit?: number): Figure => {
       const late = percentile(times, 0.95);

@@ -89,7 +89,7 @@ test("a call is offered, recorded while notes are typed, named, summed up, playe
   await visitor.readsAll(QUESTIONS, ["what did we decide?"]);
 
   // Sent sooner, the next question would join the turn.
-  await until(() => app.agents.running().agents === 0);
+  await until(() => app.turns.running().agents === 0);
   await visitor.sees("#agentStopBtn[hidden]");
   await app.backend.stopBackend();
   await visitor.press("Control+l");

@@ -33,7 +33,7 @@ test("an agent's lesson and the user's rule reach a new chat, whose context can 
     /(?=.*needs the VPN)(?=.*only on Tuesdays)/s,
   );
 
-  await until(() => !open.app.agents.isAnswering(chatId));
+  await until(() => !open.app.turns.isAnswering(chatId));
   await visitor.type("/context\n");
   await visitor.reads(CONVERSATION, "Your messages");
   await until(() => savedChat(folder, chatId).messages.at(-1)?.kind === "context");

@@ -102,7 +102,7 @@ test("without a display a notification takes the card's place, but not for the c
   let visitor = await visitAgents(open);
   await visitor.type("hello\n");
   await visitor.sees(".agent-turn-footer");
-  await until(() => open.app.agents.running().agents === 0);
+  await until(() => open.app.turns.running().agents === 0);
   assert.deepEqual([records.notifications, records.sounds], [[], []]);
 
   await visitor.type("test it\n");

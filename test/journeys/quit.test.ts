@@ -28,7 +28,7 @@ test("a quit asks about a running agent, then saves the stopped turn to its last
 
   await visitor.press("Control+Q");
   await answerDialog(app.desktop, "1 agent is working on a reply.", "Cancel");
-  assert.deepEqual([app.agents.running().agents, app.quit.isQuitting()], [1, false]);
+  assert.deepEqual([app.turns.running().agents, app.quit.isQuitting()], [1, false]);
 
   // A question that goes with its window must not stand in the way of the next.
   app.desktop.app.quit();

@@ -63,14 +63,14 @@ test(
     assert.equal(git(shop, "status", "--short"), "");
     await visitor.reads(".agent-nav-ram-text", "B");
 
-    const chats = await open.app.agents.chats.listChats(shop);
-    await until(() => !chats.some(({ id }) => open.app.agents.isWorking(id)), "the chats are named");
+    const chats = await open.app.chats.listChats(shop);
+    await until(() => !chats.some(({ id }) => open.app.turns.isWorking(id)), "the chats are named");
     await dragIntoClients();
     await visitor.reads("#toast", "Moved shop into clients");
     await visitor.press("Control+L");
     await visitor.type("Where\n");
     await visitor.reads(CONVERSATION, join(clients, "shop", ".worktrees", "left"));
-    await until(() => !chats.some(({ id }) => open.app.agents.isWorking(id)), "the turn is over");
+    await until(() => !chats.some(({ id }) => open.app.turns.isWorking(id)), "the turn is over");
 
     await pickFromMenu(visitor, projectRow("shop"), "Delete");
     await visitor.sees(".agent-delete-dialog .t-btn--primary:focus");

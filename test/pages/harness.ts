@@ -1,6 +1,6 @@
 /**
  * Tests that run inside a real page: a file `<name>.page.test.ts` beside the source imports `test`, `assert` and, where
- * it needs a person's hands, `person`. The runner (`runner.ts`) opens each file in a window of its own.
+ * it needs a person's hands, `person`. The runner (`page-runner.ts`) opens each file in a window of its own.
  */
 import type { Figure } from "../bench/figures.ts";
 import { PATIENCE_MS } from "../patience.ts";

@@ -1,4 +1,4 @@
-/** The whole agents domain, as the dashboard meets it, on a computer of its own that has one real CLI. */
+/** Chats, turns and the engine, as the dashboard meets them, on a computer of its own that has one real CLI. */
 import assert from "node:assert/strict";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";

@@ -62,15 +62,12 @@ export const MAIN_PATHS: Record<string, RealCase> = {
         ],
       },
     });
-    const { host, agents, projects, registry, switches, zp } = pc.app();
+    const { host, rooms, turns, registry, switches, zp } = pc.app();
     Object.assign(switches, { agentCodeChanges: true });
     // A busy computer must not reach the snapshot's time limit.
     const clock = { ...host.clock, after: () => () => {} };
-    const outputs = createOutputs(
-      { ...host, clock },
-      { agents, projects, terminals: { folderOf: () => "" } },
-    );
-    agents.setParticipants([...Object.values(agents.participants), outputs.participant]);
+    const outputs = createOutputs({ ...host, clock }, { ...rooms, terminals: { folderOf: () => "" } });
+    turns.setParticipants([...Object.values(turns.participants), outputs.participant]);
     outputs.operations?.(registry);
     git(repository(pc.project), "add", "cart.ts");
     git(pc.project, "commit", "-m", "Cart");
@@ -110,8 +107,8 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     repository(pc.project);
     const reviewerChoiceId = pc.saved().coderChoiceId;
     given(await pc.send("Write the total", { reviewerChoiceId }));
-    await until(() => !app.agents.isWorking(pc.chat.chatId));
-    await app.agents.flushChats();
+    await until(() => !app.turns.isWorking(pc.chat.chatId));
+    await app.chats.saveAll();
 
     const review = pc.saved().messages.findLast((row) => row.kind === "review");
     assert.deepEqual([review?.review?.action, review?.ending], ["REVISE_ACTOR", undefined]);
@@ -124,7 +121,7 @@ export const MAIN_PATHS: Record<string, RealCase> = {
       script: { "Greet Ada": [[{ run: "tamsel-greet Ada > said.txt 2>&1" }], [{ say: "Greeted." }]] },
     });
     const { participants, close } = await openGreet(pc.home);
-    pc.app().agents.setParticipants(participants);
+    pc.app().turns.setParticipants(participants);
     given(await pc.send("Greet Ada").finally(close));
     assert.match(pc.file("said.txt") ?? "", new RegExp(`^Hello .*"Ada".*${pc.chat.chatId}`));
   },
@@ -165,8 +162,8 @@ export const MAIN_PATHS: Record<string, RealCase> = {
         "Sign here": [[{ run: "touch signed" }], [{ say: "Signed." }]],
       },
     });
-    const { host, agents, projects, registry, zp } = pc.app();
-    createProjectChanges(host, { agents, projects, folderUsers: [] }).operations?.(registry);
+    const { host, rooms, registry, zp } = pc.app();
+    createProjectChanges(host, { ...rooms, folderUsers: [] }).operations?.(registry);
     const row = given(await zp.createProjectWorktree({ repoPath: repository(pc.project), name: "fix" }));
     given(await pc.send("Keep the word quince"));
     given(await zp.chatMove({ ...pc.chat, worktreeId: "fix", cwd: row.path, branchSlug: row.branchSlug }));
@@ -353,7 +350,7 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     assert.equal(listed()?.running, true);
     pc.model.release("answered");
     await until(() => pc.rows().length > 6);
-    await until(() => !pc.app().agents.isWorking(pc.chat.chatId));
+    await until(() => !pc.app().turns.isWorking(pc.chat.chatId));
     assert.deepEqual(pc.rows().slice(1), [
       ...["agent: There are three.", "text: It is under way.", "meta"],
       ...[`user: Background agent "${listed()?.name}" finished`, "text: The helper found three.", "meta"],
@@ -376,7 +373,7 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     const row = () => pc.saved().messages.find((message) => message.kind === "agent");
     await until(() => row()?.done);
     assert.deepEqual([row()?.failed, pc.helpers().list()[0]?.status], ["stopped", "stopped"]);
-    await until(() => !pc.app().agents.isWorking(pc.chat.chatId));
+    await until(() => !pc.app().turns.isWorking(pc.chat.chatId));
     given(await pc.send("And now"));
     const notes = pc.rows().filter((line) => line.startsWith("user: Background"));
     assert.ok(notes.length <= 1, notes.join());
@@ -397,7 +394,7 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     const pid = await until(() => Number(pc.file("pid")));
     given(await pc.app().zp.chatRewind({ ...pc.chat, messageId: pc.saved().messages[0]!.id }));
     given(await pc.send("And now"));
-    await until(() => !pc.app().agents.isWorking(pc.chat.chatId));
+    await until(() => !pc.app().turns.isWorking(pc.chat.chatId));
     assert.deepEqual(pc.rows(), ["user: And now", "text: Ready.", "meta"]);
     await until(() => !isRunning(pid));
   },

@@ -1,14 +1,11 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { agentFiles } from "./files.ts";
-import { agentPreview } from "./preview.ts";
-import { agentTerminals } from "./terminals.ts";
+import { zpAgent } from "./agents.ts";
 import { zpVoice } from "./voice.ts";
 
 test("what a page passes and hears is put into the form the other side expects", () => {
-  const { writeTerminal, resizeTerminal, writeShell, resizeShell } = agentTerminals;
-  const { previewDetach, previewWindowDrag, previewAttach, previewWindowFocus } = agentPreview;
-  const { setComposerFocus } = agentFiles;
+  const { writeTerminal, resizeTerminal, writeShell, resizeShell, setComposerFocus } = zpAgent.members;
+  const { previewDetach, previewWindowDrag, previewAttach, previewWindowFocus } = zpAgent.members;
   const voice = zpVoice.members;
   const at = { x: 4, y: 5 };
 

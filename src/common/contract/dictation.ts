@@ -1,5 +1,6 @@
 import type { Answer } from "./answers.ts";
-import { bridgeObject, push, request } from "./operations.ts";
+import { bridgeObject, packedNotice, push, request } from "./operations.ts";
+import type { Rect } from "./records/geometry.ts";
 
 export type WindowsDictationCommand =
   | { action: "status" | "agy" | "toggle" | "cancel" }
@@ -39,3 +40,8 @@ export const zpWindowsDictation = bridgeObject("zpWindowsDictation", ["dashboard
   request: request<[command: WindowsDictationCommand], Answer<WindowsDictationStatus | { agy: AgyState }>>(),
   onChange: push<WindowsDictationStatus>(),
 });
+
+export const dictationOperations = {
+  setComposerFocus: packedNotice((focused: unknown) => Boolean(focused)),
+  startDictation: request<[composer: Rect], { ok: boolean; error?: string }>(),
+};

@@ -1,11 +1,11 @@
 import type { Answer } from "./answers.ts";
 import { notice, packed, packedNotice, push, request } from "./operations.ts";
-import type { ChatAddress } from "./records/chat.ts";
-import type { EnglishSettings } from "./records/english.ts";
 import type { Point } from "./records/geometry.ts";
 import type {
   AgentTab,
   AgentTabState,
+  DevServerList,
+  DevServerState,
   NativePageState,
   NativeTab,
   Opener,
@@ -20,14 +20,13 @@ import type { CompactSpace } from "./records/project.ts";
 
 const packId = (id: string) => ({ id });
 
-/** The preview panel: files, web pages, tabs in windows of their own, agents' tabs. And English learning. */
-export const agentPreview = {
+/** The preview column: files, web pages, tabs in windows of their own, agents' tabs, dev servers. */
+export const previewOperations = {
   previewReadFile: request<[payload: { path: string; status?: string }], PreviewFileAnswer>(),
   previewSaveCsv: request<[payload: PreviewEdit], PreviewSaveAnswer>(),
   previewSaveMarkdown: request<[payload: PreviewEdit], PreviewSaveAnswer>(),
   previewSlidesPdf: request<[payload: { path: string }], SlidesPdfAnswer>(),
   previewAutomationSettings: request<[], Answer>(),
-
   /**
    * Makes the tab's page and loads it, for a web view element to show. `inWindow`: the tab had just moved into a window
    * of its own, so nothing changed.
@@ -38,7 +37,6 @@ export const agentPreview = {
   onPreviewNativeState: push<NativePageState>(),
   /** Something to tell the user about a tab whose page stays as it is, such as a refused download. */
   onPreviewNotice: push<{ id: string; text: string }>(),
-
   previewDetach: packed((id: string, at?: Point | null) => ({ id, at: at ?? null })).answers<
     { ok: true; already?: true } | { ok: false; error?: string }
   >(),
@@ -51,13 +49,11 @@ export const agentPreview = {
   previewAttach: packed(packId).answers<Answer>(),
   previewWindowFocus: packed(packId).answers<{ ok: boolean }>(),
   onPreviewWindow: push<TabWindowChange>(),
-
   onPreviewCloseKey: push<{ id: string }>(),
   onPreviewReopenKey: push<{ id: string }>(),
   /** Files, a screenshot or a photo. */
   onPreviewCaptureKey: push<{ key: "u" | "s" | "p" }>(),
   onPreviewCopied: push<{ id: string }>(),
-
   setPreviewPlaces: notice<[list: CompactSpace[]]>(),
   /** `opener` is the tab whose page asked for a new one. */
   onPreviewOpenUrl: push<{ url: string; opener?: string } & Opener>(),
@@ -68,15 +64,15 @@ export const agentPreview = {
   >(),
   onPreviewAgentTab: push<AgentTab>(),
   onPreviewAgentState: push<AgentTabState>(),
-
-  englishGet: request<[], Answer<{ settings: EnglishSettings }>>(),
-  /** The chat is the one whose agent explains the words. */
-  englishSet: request<
-    [payload: Partial<EnglishSettings & ChatAddress>],
-    Answer<{ settings: EnglishSettings }>
+  previewServers: request<[payload: { cwd: string }], Answer & DevServerList>(),
+  previewServerStart: request<[payload: { cwd: string; id: string }], Answer<{ server: DevServerState }>>(),
+  previewServerStop: request<[payload: { cwd: string; id: string }], { ok: true }>(),
+  /** Every server in these folders or below them. */
+  previewServersStopIn: request<
+    [payload: { folders: string[] } | { cwd: string }],
+    { ok: true; stopped: number }
   >(),
-  englishChat: notice<[payload: ChatAddress]>(),
-  onEnglishSettings: push<EnglishSettings>(),
+  onPreviewServerState: push<DevServerState>(),
 };
 
 export type NativeCommand = PageCommand & { id: string };

@@ -1,5 +1,7 @@
 import type { Answer } from "./answers.ts";
 import { bridgeObject, push, request } from "./operations.ts";
+import type { ChatAddress } from "./records/chat.ts";
+import type { Repeat, RepeatRule } from "./records/chat-work.ts";
 import type { ApprovalLevel } from "./records/clis.ts";
 
 /** Times are milliseconds; `time` is "HH:MM" on the 24-hour clock and `weekday` counts from Sunday, 0. */
@@ -92,3 +94,15 @@ export const zpScheduler = bridgeObject("zpScheduler", ["dashboard"], {
   call: request<[call: SchedulerCall], Answer<{ schedules: Schedule[]; attention: number }>>(),
   onChanged: push<{ attention: number }>(),
 });
+
+export const repeatOperations = {
+  chatRepeat: request<
+    [payload: ChatAddress & RepeatCommand],
+    Answer<{ repeats: Repeat[]; accounts: { id: string; label: string; status: string }[] }>
+  >(),
+};
+
+export type RepeatCommand =
+  | { action: "list" }
+  | ({ action: "save"; messageId: string; expectedConnectorConnectionIds: string[] } & RepeatRule)
+  | { action: "run" | "pause" | "resume" | "remove"; id: string };

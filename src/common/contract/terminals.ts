@@ -1,6 +1,5 @@
 import type { Answer } from "./answers.ts";
 import { inPieces, packedNotice, push, request } from "./operations.ts";
-import type { DevServerList, DevServerState } from "./records/preview.ts";
 import type {
   AgentTerminal,
   SessionUsage,
@@ -14,8 +13,8 @@ import { terminalInputPieces } from "./terminal-input.ts";
 const packInput = (id: string, data: string) => ({ id, data });
 const packSize = (id: string, cols: number, rows: number) => ({ id, cols, rows });
 
-/** Agents that run in a terminal, the login shells of the terminal pane, and dev servers. */
-export const agentTerminals = {
+/** Agents that run in a terminal, and the shells of the terminal pane. */
+export const terminalOperations = {
   createTerminal: request<[payload: NewTerminal], Answer<{ terminal: AgentTerminal }>>(),
   /** Oldest first. */
   listTerminals: request<[], { ok: true; terminals: AgentTerminal[] }>(),
@@ -29,7 +28,6 @@ export const agentTerminals = {
   onTerminalExit: push<AgentTerminal>(),
   onUsage: push<{ id: string; usage: SessionUsage; bar: string }>(),
   onState: push<{ id: string; status: string; working: boolean }>(),
-
   /** Without a folder the shell starts in the home folder. */
   createShell: request<[payload: { cwd?: string; cols?: number; rows?: number }], Answer<{ shell: Shell }>>(),
   /** Shells outlast a page that is closed or loaded again. */
@@ -44,16 +42,6 @@ export const agentTerminals = {
   onShellExit: push<Shell>(),
   /** The page has drawn a shell's or an agent's terminal up to this chunk. Output is pushed only a little ahead of it. */
   terminalDrawn: packedNotice((id: string, seq: number) => ({ id, seq })),
-
-  previewServers: request<[payload: { cwd: string }], Answer & DevServerList>(),
-  previewServerStart: request<[payload: { cwd: string; id: string }], Answer<{ server: DevServerState }>>(),
-  previewServerStop: request<[payload: { cwd: string; id: string }], { ok: true }>(),
-  /** Every server in these folders or below them. */
-  previewServersStopIn: request<
-    [payload: { folders: string[] } | { cwd: string }],
-    { ok: true; stopped: number }
-  >(),
-  onPreviewServerState: push<DevServerState>(),
 };
 
 export interface NewTerminal {

@@ -135,10 +135,10 @@ export async function browserBeside(app: OpenAgents) {
   });
   const tools = createTools(host, { commands: [browser.command] });
   await tools.startSteps?.serve?.sockets?.();
-  app.agents.setParticipants([
+  app.turns.setParticipants([
     tools.participant,
     browser.participant,
-    ...Object.values(app.agents.participants),
+    ...Object.values(app.turns.participants),
   ]);
   return async () => {
     tools.quitSteps?.stopIntake?.sockets?.();

@@ -28,7 +28,7 @@ export interface TabDriver {
 }
 
 export interface EngineNeeds {
-  /** The text of `page/in-page.ts`. */
+  /** The text of `pages/other-sites/agent-browser/in-page.ts`. */
   script: string;
   checkAddress(address: unknown): AddressCheck;
   openTab(chatId: string, url: string, driver: TabDriver): Promise<AgentPage>;

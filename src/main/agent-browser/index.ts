@@ -13,7 +13,7 @@ import type { Host } from "../base/host.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
 import { checkAgentBrowserTarget, type Preview } from "../preview/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
-import { createPlanningChats, type TurnParticipant } from "../turns/agents.ts";
+import { createPlanningChats, type TurnParticipant } from "../turns/index.ts";
 import { CALL_LIMIT_MS, MAX_REQUEST_CHARS } from "./commands/limits.ts";
 
 export interface AgentBrowser extends Domain {

@@ -15,7 +15,7 @@ import type { Domain } from "../base/domain.ts";
 import type { Host, Services } from "../base/host.ts";
 import { spoolVariables } from "../base/tool-analytics.ts";
 import type { Cloud } from "../cloud/index.ts";
-import type { TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import { trackAppClick } from "./clicks.ts";
 import { hearBackendEvent } from "./dictation.ts";
 import { recordUsableAnalyticsLaunch, trackFirstLaunchOnce } from "./launch.ts";

@@ -13,10 +13,13 @@ import type { Domains } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
 import { createCampaign } from "../campaign/index.ts";
+import { type Chats, createChats } from "../chats/index.ts";
+import { createClis } from "../clis/index.ts";
 import { createCloud } from "../cloud/index.ts";
 import { createConnectors } from "../connectors/index.ts";
 import { createContext } from "../context/index.ts";
 import { createDictation } from "../dictation/index.ts";
+import { createEngine } from "../engine/index.ts";
 import { createEnglish } from "../english/index.ts";
 import { createHelpers } from "../helpers/index.ts";
 import { createJobs } from "../jobs/index.ts";
@@ -41,7 +44,7 @@ import { createSuggestions } from "../suggestions/index.ts";
 import { createSupport } from "../support/index.ts";
 import { createTerminals } from "../terminals/index.ts";
 import { checksCommand, createTools } from "../tools/index.ts";
-import { createAgentShell, createAgents } from "../turns/agents.ts";
+import { createTurns } from "../turns/index.ts";
 import { createUpdates } from "../updates/index.ts";
 import { createUsage } from "../usage/index.ts";
 import { createVoice } from "../voice/index.ts";
@@ -104,29 +107,40 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   services.errors.addReporter(reports.reporter);
   const pageStore = createPageStoreCopy(host);
-  const shell = createAgentShell(host);
-  const projects = createProjects(host, { shell, flushProject: (path) => agents.chats.flushProject(path) });
-  const agents = createAgents(host, { shell, projects, fetchModelList: cloud.fetchAgentModelCatalog });
+  const clis = createClis(host, {
+    fetchModelList: cloud.fetchAgentModelCatalog,
+    isAnyTurnRunning: (): boolean => turns.isAnyRunning(),
+  });
+  const { shell } = clis;
+  const projects = createProjects(host, { shell, flushProject: (path) => chats.flushProject(path) });
+  const chats: Chats = createChats(host, {
+    clis,
+    projects,
+    activityOf: (chatId) => turns.activityOf(chatId),
+    summaryOf: (address, chat) => turns.summaryOf(address, chat),
+  });
+  const engine = createEngine(host, { clis });
+  const turns = createTurns(host, { clis, chats, engine, projects });
   const terminals = createTerminals(host, {
-    agents,
+    clis,
     projects,
     memory: { openSession: (session) => memory.openSession(session) },
     installCommands: (): string => tools.installCommands(),
   });
-  const usage = createUsage(host, { agents, shell });
+  const usage = createUsage(host, { chats, clis, engine });
   const preview = createPreview(host, {
     shell,
     git: projects.git,
     themeArguments: () => themeArgs(window.theme()),
   });
-  const english = createEnglish(host, { agents, preview, theme: (): AppTheme => window.theme() });
-  const outputs = createOutputs(host, { agents, projects, terminals });
+  const english = createEnglish(host, { chats, clis, turns, preview, theme: (): AppTheme => window.theme() });
+  const outputs = createOutputs(host, { chats, turns, projects, terminals });
   const backend = createBackend(host, {
-    agents,
+    shell,
     dictationStore: async (method, path, body) => dictation.windows?.answer(method, path, body) ?? null,
   });
   const dictation = createDictation(host, {
-    agents,
+    logins: clis.logins,
     backend,
     cloud,
     shell,
@@ -144,7 +158,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     agentDays: usage.dailyUsage,
   });
   const keepAwake = createKeepAwake(host);
-  const notifications = createNotifications(host, { agents, backend });
+  const notifications = createNotifications(host, { chats, backend });
   const updates = createUpdates(host, {
     cloud,
     notifications,
@@ -152,42 +166,46 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     isWorking: () => hasWorkToFinish(domains),
   });
   const voice = createVoice(host, { notifications, preview });
-  const connectors = createConnectors(host, { agents, cloud });
+  const connectors = createConnectors(host, { chats, cloud });
   const meetings = createMeetings(host, {
-    agents,
+    clis,
+    turns,
     backend,
     notifications,
     voice,
     upcomingMeetings: connectors.upcomingMeetings,
   });
-  const memory: Memory = createMemory(host, { agents, projects, backend });
-  const context = createContext(host, { agents });
-  const memoryUsage = createMemoryUsage(host, { agents, backend });
-  const helpers = createHelpers(host, { agents });
+  const memory: Memory = createMemory(host, { chats, turns, projects, backend });
+  const context = createContext(host, { chats, clis, turns });
+  const memoryUsage = createMemoryUsage(host, { engine, backend });
+  const helpers = createHelpers(host, { chats, engine, turns });
   const jobs = createJobs(host, {
-    agents,
+    chats,
+    turns,
     helpers,
     shell,
     notifyAgentChat: notifications.notifyAgentChat,
     hasCommand: (name): boolean => tools.has(name),
     rememberProjects: usage.projects.remember,
   });
-  const plans = createPlans(agents);
-  const attachments = createAttachments(host, { agents });
-  const skills = createSkills(host, { agents, shell });
-  const reviews = createReviews(host, { agents, projects, memory, skills, keepAwake });
+  const plans = createPlans({ chats });
+  const attachments = createAttachments(host, { shell });
+  const skills = createSkills(host, { chats, clis, turns });
+  const reviews = createReviews(host, { chats, clis, turns, projects, memory, skills, keepAwake });
   const suggestions = createSuggestions(host, {
-    agents,
+    chats,
+    turns,
     listProjects: usage.projects.list,
     embed: (texts) => embedTexts(backend.backendRequest, texts, "passage", 2000),
   });
   const schedules = createSchedules(host, {
-    agents,
+    chats,
+    turns,
     cloud,
     showAgentNudge: notifications.showAgentNudge,
     connectors,
   });
-  const remote = createRemote(host, { agents, cloud });
+  const remote = createRemote(host, { chats, cloud });
   const agentBrowser = createAgentBrowser(host, { preview });
   const mac = createMac(host, {
     backend,
@@ -213,7 +231,8 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const projectChanges = createProjectChanges(host, {
     projects,
-    agents,
+    chats,
+    turns,
     folderUsers: [
       terminals.folderUser,
       preview.folderUser,
@@ -226,7 +245,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     ],
   });
 
-  // The folders of core/ join in the same way.
+  // The folders beside this file join in the same way.
   const settings = createSettings(host);
   const permissions = createPermissions(host, { backend });
   const desktopOperations = createDesktopOperations(host, { terminals });
@@ -257,7 +276,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
       helpers.stopRunning,
       jobs.stopRunning,
       terminals.stopAgentTerminals,
-      agents.stopRunning,
+      turns.stopRunning,
     ],
     forgetAccount: [schedules.forgetAccount, analytics.forgetAccount],
   });
@@ -270,8 +289,11 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     analytics,
     reports,
     pageStore,
+    clis,
     projects,
-    agents,
+    chats,
+    engine,
+    turns,
     terminals,
     usage,
     preview,
@@ -312,7 +334,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     tray,
     activation,
   } satisfies Domains;
-  agents.setParticipants(turnParticipants(domains));
+  turns.setParticipants(turnParticipants(domains));
 
   const { mainWindow, router } = window;
   const openLaunchWindow = wantsRemotePrototype(host)

@@ -17,12 +17,12 @@ import type { Schedules } from "../schedules/index.ts";
 import type { Skills } from "../skills/index.ts";
 import type { Suggestions } from "../suggestions/index.ts";
 import type { Tools } from "../tools/index.ts";
-import type { Agents, TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant, Turns } from "../turns/index.ts";
 import type { Usage } from "../usage/index.ts";
 
 interface Takers {
   analytics: AnalyticsDomain;
-  agents: Agents;
+  turns: Turns;
   memory: Memory;
   context: Context;
   keepAwake: KeepAwake;
@@ -49,7 +49,7 @@ interface Takers {
  * their rows at a turn's end, and of their work after it.
  */
 export function turnParticipants(domains: Takers): TurnParticipant[] {
-  const own = domains.agents.participants;
+  const own = domains.turns.participants;
   return [
     domains.projectChanges.participants.heldFolders,
     own.autoChoice,

@@ -89,10 +89,10 @@ test("a picture goes as it is, redrawn, or not at all", async (t) => {
 });
 
 test("pictures reach a turn and a joined message, and the Planner may read what was pasted", async (t) => {
-  const { agents, host, registry, zp, engine, folder, newChat } = agentsFor(t);
-  const domain = createAttachments(host, { agents });
+  const { rooms, turns, host, registry, zp, engine, folder, newChat } = agentsFor(t);
+  const domain = createAttachments(host, rooms.clis);
   domain.operations?.(registry);
-  agents.setParticipants([domain.participant, agents.participants.liveJoin]);
+  turns.setParticipants([domain.participant, turns.participants.liveJoin]);
   const paste = given(await zp.savePastedText("A long log"));
   assert.equal((await zp.savePastedText("é".repeat(12.5 * MB + 1))).ok, false);
   const attachments = [{ path: join(folder, "a.png"), name: "a.png" }];

@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer, Cancelable } from "../../common/contract/answers.ts";
-import type { FileDialog } from "../../common/contract/files.ts";
+import type { FileDialog } from "../../common/contract/attachments.ts";
 import type { Attachment } from "../../common/contract/records/chat-message.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { isImageFile, isSavedPaste, PASTES_FOLDER } from "../../common/rules/composer/attachment-kinds.ts";
@@ -15,7 +15,8 @@ import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import { runProgram } from "../base/run-program.ts";
-import { type Agents, isReadOnly, type TurnParticipant } from "../turns/agents.ts";
+import { type AgentShell, isReadOnly } from "../clis/index.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import { createDropFolder } from "./drop-folder.ts";
 import { imageBlocks } from "./image-blocks.ts";
 import { captureProgram } from "./screenshot.ts";
@@ -34,7 +35,7 @@ export interface Attachments extends Domain {
 
 export function createAttachments(
   host: Host,
-  { agents }: { agents: Pick<Agents, "findProgram"> },
+  { shell }: { shell: Pick<AgentShell, "resolveExecutable"> },
 ): Attachments {
   const { desktop, mainWindow, env } = host;
   const drops = createDropFolder(env.TMPDIR || tmpdir(), host.clock);
@@ -71,7 +72,7 @@ export function createAttachments(
   }
 
   async function captureScreenshot(): Promise<Cancelable<{ path: string }>> {
-    const program = captureProgram(host.os, agents.findProgram);
+    const program = captureProgram(host.os, shell.resolveExecutable);
     if (!program) return { ok: false, error: "Screenshots are not available on this computer yet." };
     const path = await drops.newPath("screenshot.png");
     const wasVisible = mainWindow.window()?.isVisible();

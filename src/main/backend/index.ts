@@ -7,7 +7,7 @@ import { Signal } from "../../platform/signal.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { platformFeatures } from "../base/platform-features.ts";
-import type { Agents } from "../turns/agents.ts";
+import type { AgentShell } from "../clis/index.ts";
 import { accountDiagnosticsOutbox, accountFolder, prepareAccountDb } from "./account-folders.ts";
 import { backendLaunch } from "./backend-launch.ts";
 import { type BackendRelayParts, registerBackendRelay } from "./backend-relay.ts";
@@ -23,7 +23,7 @@ export { type DictationGate, dictationGateState } from "./dictation-gate.ts";
 export { localGet } from "./local-get.ts";
 
 export interface BackendNeeds {
-  agents: Pick<Agents, "findProgram">;
+  shell: Pick<AgentShell, "resolveExecutable">;
   /** Where dictation needs no backend program: answers its routes, and null for any other. */
   dictationStore?: BackendRelayParts["dictationStore"];
 }
@@ -35,7 +35,7 @@ export interface Backend extends Domain, BackendSupervisor {
   readonly onNotificationSwitches: Listen<[heard: Partial<NotificationSwitches>]>;
 }
 
-export function createBackend(host: Host, { agents, dictationStore }: BackendNeeds): Backend {
+export function createBackend(host: Host, { shell, dictationStore }: BackendNeeds): Backend {
   const { account, dataDir, desktop, env, errors, features, flags, pages, quit } = host;
   const { localBackend } = platformFeatures(host.os);
   const dbPath = () => prepareAccountDb(dataDir, account.currentUser(), errors.reportError);
@@ -53,7 +53,7 @@ export function createBackend(host: Host, { agents, dictationStore }: BackendNee
       diagnosticsDir: accountDiagnosticsOutbox(dataDir, account.currentUser()),
       deviceId: account.deviceId(),
       keycode: dictationKeycode(),
-      agyProgram: agents.findProgram("agy"),
+      agyProgram: shell.resolveExecutable("agy"),
       isOnboarded: flags.isOnboarded(),
       dictationChosen: dictationChosen(),
     });

@@ -1,4 +1,4 @@
-/** How a domain joins the app. `core/app.ts` lists the domains, and start-up and quit go through that list. */
+/** How a domain joins the app. `app/app.ts` lists the domains, and start-up and quit go through that list. */
 import type { PageRegistry } from "./page-registry.ts";
 
 export interface Domain {

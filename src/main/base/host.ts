@@ -1,4 +1,4 @@
-/** What every domain stands on. `core/` makes the one host; what a domain needs of other domains is handed over beside it. */
+/** What every domain stands on. `app/` makes the one host; what a domain needs of other domains is handed over beside it. */
 import type { AppFeatures, DashboardView } from "../../common/contract/records/app.ts";
 import type { SmallWindowName } from "../../common/contract/small-windows.ts";
 import type { AppWindow, Desktop, Os, Page } from "../../platform/desktop.ts";

@@ -11,12 +11,12 @@ import { createLiveLists } from "../clis/catalog/lists/live-lists.ts";
 import { createShellRunner } from "../clis/install/shell-runner.ts";
 import { createAgentShell } from "../clis/launch/index.ts";
 import { statusFor } from "../clis/logins/agent-auth.ts";
-import { createEngine } from "../engine/engine.ts";
+import { createHeadlessEngine } from "../engine/headless-engine.ts";
 import { systemClock } from "./clock.ts";
 
 const shell = createAgentShell();
 const models = createAgentModels();
-const engine = createEngine({
+const engine = createHeadlessEngine({
   shell,
   models,
   clock: systemClock,

@@ -33,7 +33,7 @@ test("stars, pins, read marks and saved answers last, and move no chat in its li
   for (const at of [500, 400]) await app.zp.chatMarkRead({ ...older, at });
   for (const text of ["| a |\n\n- **It works.** Truly.", "A second save"])
     await app.zp.chatSavedAnswer({ ...older, action: "save", id: "m-1", text });
-  await app.agents.flushChats();
+  await app.chats.saveAll();
 
   const restarted = openAgents(app.folder);
   const [first, second] = await restarted.list();
@@ -58,7 +58,7 @@ test("the chats of a copied project folder get ids of their own, and the origina
   const app = agentsFor(t);
   const original = await app.newChat({ cwd: app.repoPath });
   await app.zp.chatSend({ ...original, text: "Build it" });
-  await app.agents.flushChats();
+  await app.chats.saveAll();
   mkdirSync(changesDir(original), { recursive: true });
   const copy = join(app.folder, "copy");
   cpSync(app.repoPath, copy, { recursive: true });
@@ -70,7 +70,7 @@ test("the chats of a copied project folder get ids of their own, and the origina
   assert.notEqual(first, original.chatId);
   assert.deepEqual(others, [original.chatId, original.chatId, first]);
   // The original's file may still be on its way out of the copy.
-  await app.agents.flushChats();
+  await app.chats.saveAll();
   assert.deepEqual(readdirSync(join(copy, ".tamsel", "chats")).sort(), [
     `${first}.changes`,
     `${first}.json`,
@@ -200,7 +200,7 @@ test("a new value leaves a variable as secret as the user made it", async (t) =>
 test("a project whose folder is away is not one without chats, and has them again when it is back", async (t) => {
   const app = agentsFor(t);
   const { repoPath, chatId } = await app.newChat();
-  await app.agents.flushChats();
+  await app.chats.saveAll();
   const restarted = openAgents(app.folder);
 
   renameSync(repoPath, `${repoPath}-away`);

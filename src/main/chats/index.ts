@@ -1,10 +1,25 @@
-export { type ChatStore, createChatStore } from "./agent-chats.ts";
+/** What a chat holds, on disk and in memory, and the news of it that every part of the app hears. */
+import { basename } from "node:path";
+import { zpAgent } from "../../common/contract/agents.ts";
+import type { ChatEvent, ChatNews } from "../../common/contract/records/chat-event.ts";
+import { cliOf } from "../../common/rules/clis/agent-clis.ts";
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import type { Clis } from "../clis/index.ts";
+import { DEFAULT_ID } from "../clis/logins/index.ts";
+import { type Projects, STATE_EXCLUDES } from "../projects/index.ts";
+import { type ChatStore, createChatStore } from "./agent-chats.ts";
+import { type ChatOperationParts, registerChatOperations } from "./chat-operations.ts";
+import { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
+import { whyNotSaved } from "./disk/save-failures.ts";
+import { type ExportParts, registerExportOperations } from "./export-operations.ts";
+
+export type { ChatStore } from "./agent-chats.ts";
 export { addressOf, CHAT_GONE, CHAT_LOCKED } from "./chat-address.ts";
 export { addUsage, type Usage } from "./chat-context-figures.ts";
 export type { MessageDraft } from "./chat-message-fields.ts";
 export { type Cut, lastTextMessage } from "./chat-messages.ts";
 export { notesTurn } from "./chat-notes.ts";
-export { registerChatOperations } from "./chat-operations.ts";
 export { renderedChat } from "./chat-pages.ts";
 export { attachmentsOf } from "./chat-record.ts";
 export { withoutThread } from "./chat-threads.ts";
@@ -13,6 +28,98 @@ export { briefChat, exportChat, handoverTranscript } from "./chat-transcripts.ts
 export { stepText, turnsFrom, type WorkStep } from "./chat-work-record.ts";
 export { summarise } from "./disk/chat-index-row.ts";
 export { changesDir, chatPath, chatsDir, sanitizeId } from "./disk/chat-paths.ts";
-export { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
+export type { ChatWriter } from "./disk/chat-writer.ts";
 export { whyNotSaved } from "./disk/save-failures.ts";
-export { registerExportOperations } from "./export-operations.ts";
+
+const NOT_SAVED = "A chat could not be saved. Its latest changes are still in memory.";
+
+export interface Chats extends Domain, ChatStore {
+  /** Tells the window and every listener. It is the one way a chat's live state leaves the main process. */
+  sendChatEvent(chatId: string, news: ChatNews): void;
+  /** The listener hears all chat events, also while no window is open. Returns the function that unsubscribes it. */
+  onChatEvent(listener: (event: ChatEvent) => void): () => void;
+  /** Waits until nothing is left to write. Rejects with a sentence for the user; a later call tries again. */
+  saveAll(): Promise<void>;
+}
+
+export interface ChatsNeeds extends Pick<ChatOperationParts, "activityOf">, Pick<ExportParts, "summaryOf"> {
+  clis: Pick<Clis, "models" | "profiles">;
+  projects: Pick<Projects, "folders" | "git">;
+  /** In the place of the disk, for tests. */
+  writer?: ChatWriter;
+}
+
+export function createChats(host: Host, needs: ChatsNeeds): Chats {
+  const { clis, projects, activityOf, summaryOf } = needs;
+  const { clock, desktop, home, log, mainWindow, pages } = host;
+  const { reportError } = host.errors;
+  const { members } = zpAgent;
+
+  const listeners = new Set<(event: ChatEvent) => void>();
+  function sendChatEvent(chatId: string, news: ChatNews): void {
+    const event = { chatId, ...news };
+    pages.push(members.onChatEvent, event);
+    for (const listener of listeners) {
+      try {
+        listener(event);
+      } catch (error) {
+        reportError("chat-event", error);
+      }
+    }
+  }
+
+  const thread = createChatWriter();
+  const store = createChatStore({
+    clock,
+    writer: needs.writer ?? thread,
+    loginFor: (choiceId, accountId) => clis.profiles.get(cliOf(choiceId), accountId)?.id ?? DEFAULT_ID,
+    onFirstChat: (repoPath) => void projects.git.ensureGitExcludes(repoPath, STATE_EXCLUDES),
+    onSaveError({ file, code, error }, { isAnswered }) {
+      log(`[chat-save] ${code || "error"}: ${error}`);
+      const chatId = basename(file, ".json");
+      // An index that lags behind is mended from the chats, so there is nothing to worry anybody with.
+      if (chatId !== "index" && !isAnswered) sendChatEvent(chatId, { kind: "save-error", text: NOT_SAVED });
+    },
+    onIndexRebuilt(repoPath) {
+      log(`[chat-save] index rebuilt in ${repoPath}`);
+      pages.push(members.onChatListRebuilt, { repoPath });
+    },
+  });
+
+  async function saveAll(): Promise<void> {
+    const failure = await store.flushWrites();
+    if (failure) throw new Error(whyNotSaved(failure));
+  }
+
+  return {
+    ...store,
+    sendChatEvent,
+    onChatEvent(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    saveAll,
+
+    operations(registry) {
+      const { models } = clis;
+      registerChatOperations(registry, {
+        chats: store,
+        folders: projects.folders,
+        clock,
+        models,
+        activityOf,
+      });
+      registerExportOperations(registry, {
+        chats: store,
+        home,
+        summaryOf,
+        chooseTarget: (question) => desktop.dialog.save(mainWindow.window(), question),
+        reveal: (path) => desktop.shell.reveal(path),
+      });
+    },
+    quitSteps: {
+      save: { chats: saveAll },
+      exit: { "chat writer": thread.close },
+    },
+  };
+}

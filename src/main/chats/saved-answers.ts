@@ -1,6 +1,6 @@
 /** Answers the user kept. Each is a copy, so rewinding or deleting its turn leaves it alone. */
 import type { Answer } from "../../common/contract/answers.ts";
-import type { SavedAnswerChange } from "../../common/contract/files.ts";
+import type { SavedAnswerChange } from "../../common/contract/chats.ts";
 import type { SavedAnswer } from "../../common/contract/records/chat.ts";
 import {
   headingText,

@@ -5,7 +5,7 @@ import { systemClock as clock } from "../base/clock.ts";
 import { stopChild } from "../base/process-group.ts";
 import { createAgentModels } from "../clis/catalog/index.ts";
 import { createAgentShell } from "../clis/launch/index.ts";
-import { type AgentOptions, createEngine } from "../engine/index.ts";
+import { type AgentOptions, createHeadlessEngine } from "../engine/index.ts";
 import { readOrder, STOPPED_CODE } from "./inputs.ts";
 
 const children: ChildProcess[] = [];
@@ -21,7 +21,7 @@ async function runTurn() {
   const { text, options } = await readOrder(256 * 1024);
   const shell = createAgentShell({ env: { ...process.env, SHELL: "/bin/bash" } });
   const ownership = { ownChildProcess: (child: ChildProcess) => void children.push(child), remember() {} };
-  const engine = createEngine({
+  const engine = createHeadlessEngine({
     shell,
     models: createAgentModels({ clock }),
     clock,

@@ -23,7 +23,7 @@ export async function openConnectors(t: TestContext, surroundings: Pick<Surround
   return { app, ...(await connectorsBeside(t, app)) };
 }
 
-export async function connectorsBeside(t: Ending, { agents, host: plain, log }: OpenAgents) {
+export async function connectorsBeside(t: Ending, { rooms, turns, host: plain, log }: OpenAgents) {
   const service = await stageCloud();
   for (const person of [ADA, GRACE]) service.accounts.admit(person.email, person);
   const { dataDir, clock } = plain;
@@ -49,9 +49,9 @@ export async function connectorsBeside(t: Ending, { agents, host: plain, log }: 
   const env = service.variablesFor({});
   const cloud = createCloud({ env, dataDir, clock, log: plain.log, secrets, desktop });
   const host = { ...plain, secrets, desktop, account: cloud.account };
-  const connectors = createConnectors(host, { agents, cloud });
+  const connectors = createConnectors(host, { ...rooms, cloud });
   const tools = createTools(host, { commands: [connectors.command] });
-  agents.setParticipants([tools.participant, connectors.participant, ...Object.values(agents.participants)]);
+  turns.setParticipants([tools.participant, connectors.participant, ...Object.values(turns.participants)]);
   const domains = [connectors, tools];
   t.after(async () => {
     for (const { quitSteps } of domains)
@@ -76,7 +76,7 @@ export async function connectorsBeside(t: Ending, { agents, host: plain, log }: 
     ...{ connectors, cloud, service, browser, log, secrets },
     ask: askFrom(connectors),
     /** What a page is answered after one more start of the app. */
-    askAfterRestart: askFrom(createConnectors(host, { agents, cloud })),
+    askAfterRestart: askFrom(createConnectors(host, { ...rooms, cloud })),
     storeFile: join(dataDir, "connectors", "accounts.json"),
   };
 }

@@ -10,7 +10,7 @@ import { writeWhole } from "../base/whole-file.ts";
 import { ADA, GRACE } from "../cloud/cloud.fixture.ts";
 import { cloudConfig } from "../cloud/config.ts";
 import { given, onDisk } from "../turns/agents.fixture.ts";
-import type { Turn } from "../turns/agents.ts";
+import type { Turn } from "../turns/index.ts";
 import { connectorBase } from "./cloud-apps.ts";
 import { openConnectors } from "./connectors.fixture.ts";
 import { openNotesServer } from "./servers/notes-server.fixture.ts";
@@ -94,7 +94,7 @@ async function chatWith(pc: Awaited<ReturnType<typeof openConnectors>>, connecti
       await work();
       return undefined;
     });
-    given(await app.agents.send({ ...chat, text: "Go", connectorConnectionIds, settings }, trigger));
+    given(await app.turns.send({ ...chat, text: "Go", connectorConnectionIds, settings }, trigger));
   }
   return { chat, call, during, servers: () => env.TAMSEL_MCP_SERVERS };
 }
@@ -346,8 +346,8 @@ test("a run that nobody watches does not start without its account, and says whe
   const { app, ask } = await openConnectors(t);
   const { connection } = given(await ask("connect", { providerId: "composio:gmail" }));
   const run = { ...(await app.newChat()), text: "Go", connectorConnectionIds: [connection.id] };
-  const repeat = await app.agents.send(run, "schedule");
-  const schedule = await app.agents.send({ ...run, origin: "schedule" }, "schedule");
+  const repeat = await app.turns.send(run, "schedule");
+  const schedule = await app.turns.send({ ...run, origin: "schedule" }, "schedule");
   assert.match(String(repeat.error), /^Repeat paused .* Open Repeat/);
   assert.match(String(schedule.error), /^This scheduled run did not start.* Open Scheduler/);
   assert.equal(app.engine.agents.length, 0);
@@ -361,7 +361,7 @@ test("a chat's accounts move with its project, and go with it", async (t) => {
   const connectionIds = [connection.id];
   given(await ask("selectChat", { projectId, chatId, connectionIds }));
   given(await ask("setAccess", { projectId, connectionIds }));
-  await app.agents.flushChats();
+  await app.chats.saveAll();
 
   const moved = `${projectId}-moved`;
   renameSync(projectId, moved);

@@ -13,7 +13,7 @@ import { createSocketServer } from "../base/socket-server.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
 import type { FolderUser } from "../projects/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
-import type { TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import type { AccountState, SelectedAccount } from "./accounts.ts";
 import type { UpcomingMeetings } from "./calendar.ts";
 import { connectorsParticipant } from "./participant.ts";

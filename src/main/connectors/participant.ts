@@ -1,5 +1,6 @@
 /** Gives each turn the accounts that came with its message, and takes them back at its end. */
-import { isReadOnly, type Turn, type TurnHooks, type TurnParticipant } from "../turns/agents.ts";
+import { isReadOnly } from "../clis/index.ts";
+import type { Turn, TurnHooks, TurnParticipant } from "../turns/index.ts";
 import type { ConnectorGrant, ConnectorRuntime } from "./runtime.ts";
 
 const NOT_PREPARED =

@@ -5,8 +5,8 @@ import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { type Fields, fieldsOf, listOf } from "../../common/rules/loose-json.ts";
 import { PlainError } from "../../common/rules/plain-error.ts";
 import type { Host } from "../base/host.ts";
+import type { Chats } from "../chats/index.ts";
 import type { Cloud } from "../cloud/index.ts";
-import type { Agents } from "../turns/agents.ts";
 import { asSelected, createAccounts, idsIn, isServer } from "./accounts.ts";
 import { createAppStatuses } from "./app-statuses.ts";
 import { createCalendar } from "./calendar.ts";
@@ -21,7 +21,7 @@ import { answerBridge, answerCommand, createToolCalls } from "./tool-calls.ts";
 import { turnNote } from "./turn-note.ts";
 
 export interface ConnectorsNeeds {
-  agents: Pick<Agents, "chats">;
+  chats: Chats;
   cloud: Pick<Cloud, "auth" | "config">;
 }
 
@@ -38,7 +38,7 @@ export type ConnectorRuntime = ReturnType<typeof createConnectorRuntime>;
 
 export function createConnectorRuntime(
   host: Host,
-  { agents, cloud }: ConnectorsNeeds,
+  { chats, cloud }: ConnectorsNeeds,
   { storeFile, socketPath }: { storeFile: string; socketPath(): string },
 ) {
   const { clock, log, analytics, secrets } = host;
@@ -47,7 +47,7 @@ export function createConnectorRuntime(
   const accounts = createAccounts({
     store,
     account: host.account,
-    hasChat: agents.chats.hasChat,
+    hasChat: chats.hasChat,
     changed,
   });
   const access = createChatAccess();

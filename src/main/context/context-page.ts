@@ -6,8 +6,8 @@ import { BY_USER, noteOf } from "../../common/rules/chats/handover-note.ts";
 import { isReport } from "../../common/rules/chats/turns.ts";
 import type { Redactor } from "../../common/rules/redactor.ts";
 import { writeWhole } from "../base/whole-file.ts";
+import { sanitizeId } from "../chats/index.ts";
 import { unlinkedProjectDir } from "../projects/index.ts";
-import { sanitizeId } from "../turns/agents.ts";
 import { compactAtTokens, contextWindowOf, type Keeper } from "./keeper.ts";
 
 type Facts = Pick<Keeper, "agentLabel" | "isWriting">;

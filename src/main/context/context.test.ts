@@ -11,8 +11,8 @@ async function open(t: TestContext, fields = {}) {
   const app = agentsFor(t);
   const context = createContext(app.host, app);
   context.operations?.(app.registry);
-  app.agents.setParticipants([
-    ...Object.values(app.agents.participants),
+  app.turns.setParticipants([
+    ...Object.values(app.turns.participants),
     ...Object.values(context.participants),
   ]);
   const chat = await app.newChat(fields);
@@ -24,20 +24,20 @@ async function open(t: TestContext, fields = {}) {
     context,
     chat,
     writer,
-    saved: () => app.agents.chats.readChat(chat)!,
+    saved: () => app.chats.readChat(chat)!,
     writers: () => app.engine.agents.filter(({ options }) => options.lean),
     lastTurn: () => app.engine.agents.findLast(({ options }) => !options.lean)!,
     async say(...texts: string[]) {
       for (const text of texts) {
         given(await app.zp.chatSend({ ...chat, text }));
-        await until(() => !app.agents.isWorking(chat.chatId));
+        await until(() => !app.turns.isWorking(chat.chatId));
       }
     },
     compact: async () => given(await app.zp.chatCompactNow(chat)).status,
-    fill: (tokens: number) => app.agents.chats.setContext(chat, { tokens, window: 200_000, measured: true }),
+    fill: (tokens: number) => app.chats.setContext(chat, { tokens, window: 200_000, measured: true }),
     addRows(count: number) {
       for (let at = 0; at < count; at++)
-        app.agents.chats.appendMessage(chat, {
+        app.chats.appendMessage(chat, {
           role: "assistant",
           kind: "text",
           text: `<${at}>`.padEnd(1900, "x"),
@@ -120,7 +120,7 @@ test("a note that lands during an answer waits for its end, and one after a swit
   await until(() => app.lastTurn().prompt === "Three");
   assert.equal(await app.compact(), "waiting");
   assert.equal(app.saved().sessionId, "thread-1");
-  await app.agents.stop(app.chat);
+  await app.turns.stop(app.chat);
   await turn;
   await until(() => app.saved().sessionId === "");
 
@@ -175,7 +175,7 @@ test("Stop ends the note inside a send, and a cut ends one in the background", a
   app.addRows(10);
   const turn = app.zp.chatSend({ ...app.chat, text: "Three" });
   await until(() => app.writers().length === 2);
-  await app.agents.stop(app.chat);
+  await app.turns.stop(app.chat);
   assert.equal((await turn).stopped, true);
   assert.deepEqual(
     [app.writers().length, app.lastTurn().prompt, app.saved().handoverPending],
@@ -208,7 +208,7 @@ test("no secret reaches a writer, a note, its page or the report", async (t) => 
   );
   const isMasked = (text: string) => assert.ok(text.includes(REDACTED_MARK) && !text.includes(secret), text);
 
-  t.mock.method(app.agents, "readClaudeContext", async () => ({ ok: false, error: `Bad key ${secret}` }));
+  t.mock.method(app.turns, "readClaudeContext", async () => ({ ok: false, error: `Bad key ${secret}` }));
   await app.say("/context");
   isMasked(JSON.stringify(app.saved().messages.at(-1)));
 
@@ -264,7 +264,7 @@ for (const { sizes, tools, used, expected } of [
 ])
   test(`/context runs no agent, and splits ${used} tokens as ${expected}`, async (t) => {
     const app = await open(t, { coderChoiceId: CODEX });
-    const { chats } = app.agents;
+    const { chats } = app;
     for (const [at, [contextFirst, contextTokens]] of sizes.entries()) {
       chats.appendMessage(app.chat, { role: "user", kind: "text", text: "u".repeat(at ? 40 : 400) });
       for (let left = at ? 0 : tools; left > 0; left--)
@@ -296,7 +296,7 @@ test("a Claude that is signed out is named in the app's words, beside the app's 
   const app = await open(t);
   await app.say("One");
   const error = "Not logged in · Please run /login";
-  t.mock.method(app.agents, "readClaudeContext", async () => ({ ok: false, error }));
+  t.mock.method(app.turns, "readClaudeContext", async () => ({ ok: false, error }));
   await app.say("/context");
   const card = app.saved().messages.at(-1);
   assert.ok(card?.kind === "context");

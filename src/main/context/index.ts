@@ -10,18 +10,12 @@ import { numberOf, textOf } from "../../common/rules/loose-json.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf, type PageRegistry } from "../base/page-registry.ts";
+import { addressOf, CHAT_GONE } from "../chats/index.ts";
 import type { FolderUser } from "../projects/index.ts";
-import {
-  type Agents,
-  addressOf,
-  CHAT_GONE,
-  needsHandover,
-  type Turn,
-  type TurnParticipant,
-} from "../turns/agents.ts";
+import { needsHandover, type Turn, type TurnParticipant } from "../turns/index.ts";
 import { parseClaudeContextMarkdown } from "./claude-figures.ts";
 import { removeContextFile, writeContextFile } from "./context-page.ts";
-import { canCompact, compactAtTokens, contextWindowOf, createKeeper } from "./keeper.ts";
+import { canCompact, compactAtTokens, contextWindowOf, createKeeper, type KeeperNeeds } from "./keeper.ts";
 import { editedNoteText } from "./note.ts";
 import { buildContextReport, contextReportText } from "./report.ts";
 
@@ -35,9 +29,9 @@ export interface Context extends Domain {
 
 const isContextCommand = (text: string) => text.trim().toLowerCase() === "/context";
 
-export function createContext(host: Host, { agents }: { agents: Agents }): Context {
-  const { chats } = agents;
-  const keeper = createKeeper(host, agents);
+export function createContext(host: Host, needs: KeeperNeeds): Context {
+  const { chats, clis, turns } = needs;
+  const keeper = createKeeper(host, needs);
   const cancel = ({ chatId }: ChatAddress) => keeper.cancelCompaction(chatId);
 
   const note: TurnParticipant = {
@@ -64,7 +58,7 @@ export function createContext(host: Host, { agents }: { agents: Agents }): Conte
     begin: ({ address }) => ({
       inBackground: async () => void keeper.swapThreadIfReady(address),
       async afterTurn({ result }) {
-        if (!result.ok || agents.isClosed(address.chatId)) return;
+        if (!result.ok || turns.isClosed(address.chatId)) return;
         if (!keeper.swapThreadIfReady(address)) keeper.scheduleCompaction(address);
       },
     }),
@@ -94,7 +88,7 @@ export function createContext(host: Host, { agents }: { agents: Agents }): Conte
   }
 
   async function claudeFigures({ address, chat, stopped }: Turn): Promise<ClaudeFigures> {
-    const read = await agents.readClaudeContext(address.repoPath, chat, stopped);
+    const read = await turns.readClaudeContext(address.repoPath, chat, stopped);
     const native = read.ok ? parseClaudeContextMarkdown(read.markdown) : null;
     if (native) return { native };
     if (read.ok) return { native, nativeError: "Claude answered in a shape Tamsel could not read." };
@@ -104,7 +98,7 @@ export function createContext(host: Host, { agents }: { agents: Agents }): Conte
 
   function reportOf(chat: ChatRecord, figures: ClaudeFigures): ContextReport {
     const { coderChoiceId } = chat;
-    const model = agents.models.findChoice(coderChoiceId)?.label ?? coderChoiceId;
+    const model = clis.models.findChoice(coderChoiceId)?.label ?? coderChoiceId;
     return buildContextReport(chat, { at: host.clock.now(), cli: cliOf(coderChoiceId), model, ...figures });
   }
 
@@ -112,7 +106,7 @@ export function createContext(host: Host, { agents }: { agents: Agents }): Conte
   function pageOf(address: ChatAddress): string {
     const chat = chats.readChat(address);
     try {
-      return chat ? writeContextFile(address.repoPath, chat, keeper, agents.redactorFor(address)) : "";
+      return chat ? writeContextFile(address.repoPath, chat, keeper, turns.redactorFor(address)) : "";
     } catch (error) {
       host.log(`[tamsel] context page could not be written: ${messageOf(error)}`);
       return "";
@@ -150,7 +144,7 @@ export function createContext(host: Host, { agents }: { agents: Agents }): Conte
         writing: keeper.isWriting(chat.id),
         fresh: !chat.sessionId && chat.contextSeedPending,
         canCompact: canCompact(chat),
-        answering: agents.isAnswering(chat.id),
+        answering: turns.isAnswering(chat.id),
       };
     });
     registry.handle(members.chatCompactNow, async (_, payload) => {

@@ -4,14 +4,16 @@
  */
 
 import type { Answer } from "../../common/contract/answers.ts";
-import type { CompactStatus } from "../../common/contract/chats.ts";
+import type { CompactStatus } from "../../common/contract/context.ts";
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
 import { BY_USER, HANDOVER_CHARS, noteOf } from "../../common/rules/chats/handover-note.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf } from "../base/page-registry.ts";
+import { CHAT_GONE, type Chats, withoutThread } from "../chats/index.ts";
+import type { Clis } from "../clis/index.ts";
+import { contextWindowFor } from "../engine/index.ts";
 import { isInside } from "../projects/index.ts";
-import type { Turn } from "../turns/agents.ts";
-import { type Agents, CHAT_GONE, contextWindowFor, NOTE_PASS, withoutThread } from "../turns/agents.ts";
+import { NOTE_PASS, type Turn, type Turns } from "../turns/index.ts";
 import {
   acceptNote,
   cutPoint,
@@ -54,8 +56,16 @@ export function canCompact(chat: ChatRecord): boolean {
   return chat.sessionId !== "" && (chat.contextSwapReady || since.length >= MANUAL_MIN_EXCHANGES);
 }
 
-export function createKeeper({ clock, log }: Pick<Host, "clock" | "log">, agents: Agents) {
-  const { chats } = agents;
+export interface KeeperNeeds {
+  chats: Chats;
+  clis: Pick<Clis, "models">;
+  turns: Turns;
+}
+
+export function createKeeper(
+  { clock, log }: Pick<Host, "clock" | "log">,
+  { chats, clis, turns }: KeeperNeeds,
+) {
   /** The background writers, by chat. No send waits for one. */
   const writers = new Map<string, { repoPath: string; run: AbortController }>();
   const failedAt = new Map<string, number>();
@@ -113,18 +123,18 @@ export function createKeeper({ clock, log }: Pick<Host, "clock" | "log">, agents
     const { chatId } = address;
     const writer = { repoPath: address.repoPath, run: new AbortController() };
     writers.set(chatId, writer);
-    agents.sendChatEvent(chatId, { kind: "context-note", writing: true });
+    chats.sendChatEvent(chatId, { kind: "context-note", writing: true });
     try {
       return await writeNote(address, chat, upTo, writer.run.signal);
     } finally {
       if (writers.get(chatId) === writer) writers.delete(chatId);
-      agents.sendChatEvent(chatId, { kind: "context-note", writing: writers.has(chatId) });
+      chats.sendChatEvent(chatId, { kind: "context-note", writing: writers.has(chatId) });
     }
   }
 
   /** Extends the chat's note in as many runs as its messages take. When one fails, the note covers what was read. */
   async function writeNote(address: ChatAddress, chat: ChatRecord, upTo: number, stop: AbortSignal) {
-    const redact = agents.redactorFor(address);
+    const redact = turns.redactorFor(address);
     const held = noteOf(chat);
     let note: Written = { text: "", through: 0, ...held, by: chat.contextNoteBy };
     while (note.through < upTo) {
@@ -140,8 +150,8 @@ export function createKeeper({ clock, log }: Pick<Host, "clock" | "log">, agents
 
   async function askWriters(on: ChatAddress, chat: ChatRecord, prompt: string, stop: AbortSignal) {
     const pass = { kind: NOTE_PASS, on, prompt, stop, effort: "medium", timeoutMs: SUMMARY_TIMEOUT_MS };
-    for (const choiceId of writerChoices(agents.models.cheapChoiceFor(chat.coderChoiceId))) {
-      const result = await agents.cheapPass({ ...pass, choiceId }).catch(() => null);
+    for (const choiceId of writerChoices(clis.models.cheapChoiceFor(chat.coderChoiceId))) {
+      const result = await turns.cheapPass({ ...pass, choiceId }).catch(() => null);
       if (result?.stopped || stop.aborted) return "stopped" as const;
       const text = result?.ok && acceptNote(result.texts.join("\n\n"));
       if (text) return { text, by: choiceId };
@@ -171,7 +181,7 @@ export function createKeeper({ clock, log }: Pick<Host, "clock" | "log">, agents
     const { chatId } = address;
     const chat = chats.readChat(address);
     // Background agents report into the thread that started them.
-    if (!chat?.contextSwapReady || agents.isAnswering(chatId) || agents.workOf(chatId).includes("helpers"))
+    if (!chat?.contextSwapReady || turns.isAnswering(chatId) || turns.workOf(chatId).includes("helpers"))
       return false;
     const note = chat.sessionId && noteOf(chat);
     if (!note || !transcriptOf(chat, HANDOVER_CHARS, note.through).complete) {
@@ -180,13 +190,13 @@ export function createKeeper({ clock, log }: Pick<Host, "clock" | "log">, agents
       if (note) compactUnasked(address);
       return false;
     }
-    agents.endChatProcesses(address);
+    turns.endChatProcesses(address);
     save(address, {
       ...withoutThread(chat, chats.currentKey(chat)),
       contextSwapReady: false,
       contextSeedPending: true,
     });
-    agents.sendChatEvent(chatId, { kind: "context", tokens: 0, window: contextWindowOf(chat) });
+    chats.sendChatEvent(chatId, { kind: "context", tokens: 0, window: contextWindowOf(chat) });
     return true;
   }
 
@@ -219,7 +229,7 @@ export function createKeeper({ clock, log }: Pick<Host, "clock" | "log">, agents
   ): Answer<{ note: boolean }> {
     const chat = chats.readChat(address);
     if (!chat) return CHAT_GONE;
-    const text = agents.redactorFor(address)(typed.replaceAll(/\r\n?/g, "\n").trim());
+    const text = turns.redactorFor(address)(typed.replaceAll(/\r\n?/g, "\n").trim());
     if (text.length > MAX_NOTE_CHARS)
       return {
         ok: false,
@@ -247,7 +257,7 @@ export function createKeeper({ clock, log }: Pick<Host, "clock" | "log">, agents
   }
 
   function agentLabel(choiceId: string): string {
-    const choice = agents.models.findChoice(choiceId);
+    const choice = clis.models.findChoice(choiceId);
     return choice ? `${choice.cliLabel} ${choice.label}` : "the new agent";
   }
 

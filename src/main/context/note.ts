@@ -2,7 +2,9 @@
 
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import { looksSignedOut } from "../../common/rules/clis/agent-signed-out.ts";
-import { CHEAP_MODEL, handoverTranscript, isQuotaError } from "../turns/agents.ts";
+import { handoverTranscript } from "../chats/index.ts";
+import { CHEAP_MODEL } from "../clis/index.ts";
+import { isQuotaError } from "../turns/index.ts";
 
 /** The latest exchanges stay out of the note, and reach the fresh thread word for word. */
 const KEEP_EXCHANGES = 2;

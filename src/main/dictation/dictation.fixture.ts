@@ -111,7 +111,7 @@ export async function openDictation(
 
   const dictation = createDictation(host, {
     // Only the road of Windows has to do with agents.
-    ...({} as Pick<DictationNeeds, "agents" | "shell">),
+    ...({} as Pick<DictationNeeds, "logins" | "shell">),
     isPopoverShown: () => false,
     cloud: { fetchGlobalDictionary: async () => world.everybodysWords },
     backend: {

@@ -34,7 +34,7 @@ export type { DictationSupport } from "./support/support-rules.ts";
 const WINDOWS_AFTER_MS = 3000;
 
 export interface DictationNeeds {
-  agents: WindowsDictationNeeds["agents"];
+  logins: WindowsDictationNeeds["logins"];
   shell: WindowsDictationNeeds["shell"];
   backend: Pick<
     Backend,

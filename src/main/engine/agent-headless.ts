@@ -20,7 +20,7 @@ export interface SendOptions {
   adopt?: boolean;
 }
 
-/** One conversation with one agent CLI, one turn at a time. Made by `createEngine(...).createAgent`. */
+/** One conversation with one agent CLI, one turn at a time. Made by `createHeadlessEngine(...).createAgent`. */
 export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
   /** The session that the next turn resumes. A turn that fails or is stopped leaves the last one known. */
   sessionId: string;

@@ -3,7 +3,7 @@ import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
 import type { Environment } from "../base/system.ts";
 import type { ModePaths } from "../clis/modes/index.ts";
 import { CODEX_EXIT_WAIT_MS, TURN_TIMEOUT_MS, WARM_QUIET_MS } from "./engine-constants.ts";
-import type { AgentWatch } from "./processes/warm-entry.ts";
+import type { AgentWatch } from "./processes/kept-process.ts";
 
 /**
  * A copy of something that the CLI printed, with the secrets in it masked, and each line of one that has several. The

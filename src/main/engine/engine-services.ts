@@ -7,7 +7,7 @@ import type { ProductTool } from "./agent-events.ts";
 import type { MusePlanUsages } from "./muse/muse-plan-usage.ts";
 import type { CliProcess } from "./processes/cli-process.ts";
 import type { ExitingProcesses } from "./processes/exiting-processes.ts";
-import type { WarmClaudePool } from "./processes/kept-process-pool.ts";
+import type { KeptProcessPool } from "./processes/kept-process-pool.ts";
 import type { CliHelp } from "./setup/cli-help.ts";
 import type { Catalog } from "./setup/turn-argv.ts";
 import type { UserStops } from "./stopping/agent-user-stops.ts";
@@ -28,7 +28,7 @@ export interface EngineServices {
   musePlanUsages: MusePlanUsages;
   exiting: ExitingProcesses;
   /** Undefined for a CLI that keeps no processes. */
-  poolOf(cli: AgentCli): WarmClaudePool | undefined;
+  poolOf(cli: AgentCli): KeptProcessPool | undefined;
   /** Throws when the system refuses at once. */
   start(cli: AgentCli, launch: Launch, cwd: string): CliProcess;
   rememberSession(cli: AgentCli, sessionId: string): void;

@@ -11,8 +11,8 @@ import type { Launch } from "../clis/launch/index.ts";
 import type { AgentEvent, EventOf, TurnResult } from "./agent-events.ts";
 import type { HeadlessAgent, SendOptions } from "./agent-headless.ts";
 import type { AgentOptions } from "./agent-options.ts";
-import { createEngine, type EngineOptions } from "./engine.ts";
-import type { AgentWatch, WarmEntry } from "./processes/warm-entry.ts";
+import { createHeadlessEngine, type HeadlessEngineOptions } from "./headless-engine.ts";
+import type { AgentWatch, KeptProcess } from "./processes/kept-process.ts";
 
 class Pipe extends EventEmitter {
   writable = true;
@@ -78,7 +78,7 @@ export class Puppet extends EventEmitter {
 
 export const CHAT: AgentOptions = { warm: true, warmKey: "chat-1", timeoutMs: 0 };
 
-interface Surroundings extends Partial<EngineOptions> {
+interface Surroundings extends Partial<HeadlessEngineOptions> {
   os?: Os;
   /** What OpenCode says its settings are, when `begin` has it asked. */
   opencodeConfig?: object;
@@ -88,7 +88,7 @@ export function puppetEngine({ os = "linux", opencodeConfig = {}, ...overrides }
   const clock = turnedClock();
   const puppets: Puppet[] = [];
   const faults: unknown[] = [];
-  const engine = createEngine({
+  const engine = createHeadlessEngine({
     clock,
     models: createAgentModels(),
     reportError: (_source, error) => faults.push(error),
@@ -150,7 +150,7 @@ export function simpleWatch(): AgentWatch & { releases: number; wanted: number }
   let listed = false;
   return {
     ...{ releases: 0, wanted: 0 },
-    attach(entry: WarmEntry) {
+    attach(entry: KeptProcess) {
       entry.watch = this;
       entry.tap = (record) => {
         if (Array.isArray(record?.tasks)) listed = record.tasks.length > 0;

@@ -1,19 +1,57 @@
-export type {
-  AgentEvent,
-  EventOf,
-  TurnResult,
-} from "./agent-events.ts";
+/** One turn of an agent CLI, whichever it is: its process, what it prints, and what is asked of it. */
+import { join } from "node:path";
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import type { Clis } from "../clis/index.ts";
+import { readClaudeContextReport } from "./claude/claude-context-report.ts";
+import { createHeadlessEngine, type HeadlessEngine } from "./headless-engine.ts";
+import type { MemoryPressure } from "./processes/kept-process-pool.ts";
+import { createMemoryPressureMonitor } from "./processes/memory-pressure.ts";
+import { createOwnershipStore, type Ownership } from "./processes/ownership.ts";
+import { productTools } from "./product-tools.ts";
+
+export type { AgentEvent, EventOf, TurnResult } from "./agent-events.ts";
 export type { HeadlessAgent, SendOptions } from "./agent-headless.ts";
 export type { AgentOptions } from "./agent-options.ts";
-export { readClaudeContextReport } from "./claude/claude-context-report.ts";
 export { readClaudeEvent } from "./claude/claude-stream-reader.ts";
 export { readCodexContext } from "./codex/codex-log.ts";
-export { createEngine, type Engine, type EngineOptions } from "./engine.ts";
 export { CLAUDE_CHAT_ENV, contextWindowFor } from "./engine-constants.ts";
-export type { MemoryPressure } from "./processes/kept-process-pool.ts";
+export { createHeadlessEngine, type HeadlessEngineOptions } from "./headless-engine.ts";
+export type { AgentWatch, KeptProcess } from "./processes/kept-process.ts";
 export type { Answer as ProcessAnswer } from "./processes/line-protocol.ts";
-export { createMemoryPressureMonitor } from "./processes/memory-pressure.ts";
-export { createOwnershipStore, type Ownership } from "./processes/ownership.ts";
-export type { AgentWatch, WarmEntry as KeptProcess } from "./processes/warm-entry.ts";
-export { productTools } from "./product-tools.ts";
 export type { ImageBlock, JoinRequest } from "./turn/turn.ts";
+
+type ContextQuestion = Parameters<typeof readClaudeContextReport>[1];
+
+export interface Engine extends Domain, Omit<HeadlessEngine, "setMemoryPressure" | "closeAll"> {
+  /** Whoever starts an agent CLI hands it the child. */
+  readonly ownership: Ownership;
+  memoryPressure(): MemoryPressure;
+  /** Claude's own account of what fills a thread. It costs no model call. */
+  readClaudeContext(question: ContextQuestion): ReturnType<typeof readClaudeContextReport>;
+}
+
+export function createEngine(host: Host, { clis }: { clis: Pick<Clis, "shell" | "models"> }): Engine {
+  const { dataDir, clock } = host;
+  const { shell, models } = clis;
+  const ownership = createOwnershipStore(join(dataDir, "agent-notification-sessions.json"), clock);
+  const { setMemoryPressure, closeAll, ...headless } = createHeadlessEngine({
+    ownership,
+    shell,
+    models,
+    clock,
+    reportError: host.errors.reportError,
+    museUsageFile: join(dataDir, "agent-muse-usage.json"),
+    toolRecords: productTools,
+  });
+  const pressure = createMemoryPressureMonitor({ os: shell.os, clock, onLevel: setMemoryPressure });
+
+  return {
+    ...headless,
+    ownership,
+    memoryPressure: pressure.level,
+    readClaudeContext: (question) => readClaudeContextReport({ shell, clock, ownership }, question),
+    startSteps: { afterWindow: { "memory pressure": pressure.start } },
+    quitSteps: { release: { "memory pressure": pressure.stop, processes: closeAll } },
+  };
+}

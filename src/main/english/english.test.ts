@@ -52,7 +52,7 @@ async function openVideo(t: TestContext, folder: string) {
   } as unknown as Host;
   let follower: WebTabFollower | undefined;
   const english = createEnglish(host, {
-    agents: app.agents,
+    ...app.rooms,
     preview: {
       followWebTabs(given) {
         follower = given;

@@ -14,12 +14,16 @@ import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
 import { runProgram } from "../base/run-program.ts";
+import type { Chats } from "../chats/index.ts";
+import type { Clis } from "../clis/index.ts";
 import type { Preview } from "../preview/index.ts";
-import type { Agents } from "../turns/agents.ts";
+import type { Turns } from "../turns/index.ts";
 import type { AskAi } from "./lookups.ts";
 
 export interface EnglishNeeds {
-  agents: Pick<Agents, "chats" | "cheapPass" | "models">;
+  chats: Chats;
+  clis: Pick<Clis, "models">;
+  turns: Pick<Turns, "cheapPass">;
   preview: Pick<Preview, "followWebTabs">;
   theme(): AppTheme;
   /** In the place of the real site's, for tests. */
@@ -31,7 +35,7 @@ export interface English extends Domain {
 }
 
 export function createEnglish(host: Host, needs: EnglishNeeds): English {
-  const { agents, preview, theme, isVideoPage = isWatchPage } = needs;
+  const { chats, clis, turns, preview, theme, isVideoPage = isWatchPage } = needs;
   const { clock, dataDir, desktop, os, pages } = host;
   const { members } = zpAgent;
   /** The chat whose agent explains the words. */
@@ -65,17 +69,16 @@ export function createEnglish(host: Host, needs: EnglishNeeds): English {
 
   /** The captions are a stranger's words, and a pass has no tools. It runs where no project's instructions lie. */
   const askAi: AskAi = async (prompt, stop) => {
-    const record = chat && agents.chats.readChat(chat);
+    const record = chat && chats.readChat(chat);
     if (!record) throw new Error("Open an agent chat first: English learning uses its AI.");
-    const { findChoice, listChoices } = agents.models;
+    const { findChoice, listChoices } = clis.models;
     const choices = listChoices();
     const known = findChoice(record.coderChoiceId);
     const choiceId = (known ?? choices.find(({ cli }) => cli === "claude") ?? choices[0])?.id ?? "";
-    const loginId =
-      cliOf(choiceId) === cliOf(record.coderChoiceId) ? agents.chats.threadLoginOf(record) : undefined;
+    const loginId = cliOf(choiceId) === cliOf(record.coderChoiceId) ? chats.threadLoginOf(record) : undefined;
     const cwd = join(dataDir, "english-learning");
     mkdirSync(cwd, { recursive: true });
-    const { ok, error, texts } = await agents.cheapPass({
+    const { ok, error, texts } = await turns.cheapPass({
       kind: "english",
       on: { choiceId, cwd, loginId },
       prompt,

@@ -8,7 +8,7 @@ import type { WebView, WebViewDevTools } from "../../platform/web-view.ts";
 
 export interface WatchedTabParts {
   view: WebView;
-  /** The text of `pages/english/video-overlay.ts`, which sets the variable `script`. */
+  /** The text of `pages/other-sites/english/video-overlay.ts`, which sets the variable `script`. */
   script: string;
   isVideoPage(address: string): boolean;
   isWanted(): boolean;

@@ -8,7 +8,9 @@ import { taskLabel } from "../../common/rules/helpers/task-label.ts";
 import type { Fields } from "../../common/rules/loose-json.ts";
 import type { CancelTimer, Clock } from "../base/clock.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { type AgentEvent, type Agents, readClaudeEvent, type Turn, type TurnHooks } from "../turns/agents.ts";
+import type { Chats } from "../chats/index.ts";
+import { type AgentEvent, type Engine, readClaudeEvent } from "../engine/index.ts";
+import type { Turn, TurnHooks, Turns } from "../turns/index.ts";
 import { HelperRows } from "./rows/helper-rows.ts";
 import { WatchedRows } from "./rows/watched-rows.ts";
 import { ChatWatch } from "./watch/chat-watch.ts";
@@ -20,7 +22,9 @@ import type { WatchedHelper } from "./watch/watched-helper.ts";
 const UNCLAIMED_MS = 10_000;
 
 export interface ChatHelpersParts {
-  agents: Agents;
+  chats: Chats;
+  engine: Engine;
+  turns: Turns;
   clock: Clock;
   reportError: ReportError;
   /** What the chat's process has printed, before anything is made of it. */
@@ -52,11 +56,11 @@ export class ChatHelpers {
     const follow = cli && FOLLOWERS[cli];
     const former = this.#watch;
     if (!follow || former?.busy()) return undefined;
-    const { agents, clock, reportError, onRecord } = this.#parts;
+    const { engine, clock, reportError, onRecord } = this.#parts;
     // The turn that it has begun meanwhile would be seen by nobody, like those that it begins from now on.
-    if (former?.hasOwnTurn) agents.dropAdoptable(former.cli, former.sessionId, this.address.chatId);
+    if (former?.hasOwnTurn) engine.dropAdoptable(former.cli, former.sessionId, this.address.chatId);
     const watch: ChatWatch = new ChatWatch(cli, follow, {
-      ...{ clock, reportError, userStops: agents.userStops },
+      ...{ clock, reportError, userStops: engine.userStops },
       onRecord: (record) => {
         onRecord(this, record);
         this.#followRows(record);
@@ -67,7 +71,7 @@ export class ChatHelpers {
       onOwnTurn: () => {
         if (watch === this.#watch) this.#reportWaiting();
         // The chat has gone on to another agent, and nobody would see that turn.
-        else agents.dropAdoptable(cli, watch.sessionId, this.address.chatId);
+        else engine.dropAdoptable(cli, watch.sessionId, this.address.chatId);
       },
     });
     this.#watch = watch;
@@ -160,14 +164,14 @@ export class ChatHelpers {
   }
 
   #changed(): void {
-    const { agents, onChange } = this.#parts;
+    const { turns, onChange } = this.#parts;
     const watch = this.#watch!;
     if (watch.cli === "claude") this.#syncHeldRows(watch);
     else if (this.#turn) this.#watchedRows.sync(watch.table, this.#turn);
     onChange(this);
     this.#sayWaiting();
     setImmediate(() => this.#reportWaiting());
-    if (!this.areOut) agents.workEnded(this.address.chatId);
+    if (!this.areOut) turns.workEnded(this.address.chatId);
   }
 
   /** A turn's own helpers are told of by its events. */
@@ -197,28 +201,28 @@ export class ChatHelpers {
     const said = JSON.stringify(items);
     if (said === this.#saidWaiting) return;
     this.#saidWaiting = said;
-    this.#parts.agents.sendChatEvent(this.address.chatId, { kind: "background-wait", items });
+    this.#parts.chats.sendChatEvent(this.address.chatId, { kind: "background-wait", items });
   }
 
   /** To be called whenever the chat may have become free. */
   #reportWaiting(): void {
     const watch = this.#watch;
-    const { agents } = this.#parts;
-    const chat = agents.chats.readChat(this.address);
-    if (!watch || !chat || agents.isAnswering(this.address.chatId)) return;
+    const { chats, engine, turns } = this.#parts;
+    const chat = chats.readChat(this.address);
+    if (!watch || !chat || turns.isAnswering(this.address.chatId)) return;
     const { reports } = watch.table;
     const thread = chat.sessionId;
     // After a change of login or agent, the old thread's agent talks to nobody.
     reports.takeOver(thread);
     const isLeft = watch.sessionId !== "" && watch.sessionId !== thread;
-    if (isLeft && !watch.busy()) agents.dropAdoptable(watch.cli, watch.sessionId, this.address.chatId);
+    if (isLeft && !watch.busy()) engine.dropAdoptable(watch.cli, watch.sessionId, this.address.chatId);
     if (!isLeft && this.#hasOwnTurn(watch)) void this.#adopt();
     else if (reports.waitingFor("app").length > 0) void this.#askForReport(watch);
     else if (reports.waitingFor("cli").length > 0) this.#awaitClaim(watch);
   }
 
   #hasOwnTurn({ cli, sessionId }: ChatWatch): boolean {
-    return this.#parts.agents.hasAdoptable(cli, sessionId, this.address.chatId);
+    return this.#parts.engine.hasAdoptable(cli, sessionId, this.address.chatId);
   }
 
   /** The CLI told its agent within the last turn, and begins none for it. */
@@ -226,7 +230,7 @@ export class ChatHelpers {
     const items = watch.table.reports.waitingFor("cli");
     this.#cancelUnclaimed ??= this.#parts.clock.after(UNCLAIMED_MS, () => {
       this.#cancelUnclaimed = undefined;
-      const isClaimed = this.#parts.agents.isAnswering(this.address.chatId) || this.#hasOwnTurn(watch);
+      const isClaimed = this.#parts.turns.isAnswering(this.address.chatId) || this.#hasOwnTurn(watch);
       if (isClaimed || watch !== this.#watch) return;
       watch.table.reports.drop(items);
       this.#changed();
@@ -235,7 +239,7 @@ export class ChatHelpers {
 
   /** Runs the turn that the CLI has begun by itself as one of the chat's. */
   async #adopt(): Promise<void> {
-    const { agents } = this.#parts;
+    const { engine } = this.#parts;
     const watch = this.#watch!;
     const { reports } = watch.table;
     const { note, items } = reports.take("cli");
@@ -243,7 +247,7 @@ export class ChatHelpers {
     reports.finish(items);
     // When the chat is busy, the message that makes it so takes the report along.
     if (outcome.refused && !outcome.busy && this.#hasOwnTurn(watch))
-      agents.dropAdoptable(watch.cli, watch.sessionId, this.address.chatId);
+      engine.dropAdoptable(watch.cli, watch.sessionId, this.address.chatId);
     this.#changed();
   }
 
@@ -253,14 +257,11 @@ export class ChatHelpers {
     if (outcome.refused) reports.putBack(items);
     else reports.finish(items);
     this.#sayWaiting();
-    if (!this.areOut) this.#parts.agents.workEnded(this.address.chatId);
+    if (!this.areOut) this.#parts.turns.workEnded(this.address.chatId);
   }
 
   #send(words: { text: string; display: string; adopt?: boolean }) {
-    return this.#parts.agents.send(
-      { ...this.address, ...words, origin: "agents" },
-      "background_continuation",
-    );
+    return this.#parts.turns.send({ ...this.address, ...words, origin: "agents" }, "background_continuation");
   }
 }
 

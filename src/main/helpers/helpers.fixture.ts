@@ -1,10 +1,15 @@
 import type { OpenAgents } from "../turns/agents.fixture.ts";
 import { createHelpers } from "./index.ts";
 
-/** The domain beside an open `agents`, taking part in its turns. */
-export function helpersBeside({ agents, host, registry }: Pick<OpenAgents, "agents" | "host" | "registry">) {
-  const helpers = createHelpers(host, { agents });
-  agents.setParticipants([...Object.values(agents.participants), helpers.participant]);
+/** The domain beside open chats, taking part in its turns. */
+export function helpersBeside({
+  rooms,
+  turns,
+  host,
+  registry,
+}: Pick<OpenAgents, "rooms" | "turns" | "host" | "registry">) {
+  const helpers = createHelpers(host, rooms);
+  turns.setParticipants([...Object.values(turns.participants), helpers.participant]);
   helpers.operations?.(registry);
   return helpers;
 }

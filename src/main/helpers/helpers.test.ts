@@ -1,4 +1,4 @@
-/** Helpers of a Claude chat, played by the stand-in through the whole agents domain. */
+/** Helpers of a Claude chat, played by the stand-in through the real rooms of an agent. */
 import assert from "node:assert/strict";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
@@ -11,8 +11,8 @@ import { until } from "../../../test/until.ts";
 import type { HelperMessage } from "../../common/contract/records/chat-message.ts";
 import type { Fields } from "../../common/rules/loose-json.ts";
 import { MASK } from "../../common/rules/redactor.ts";
+import type { KeptProcess } from "../engine/index.ts";
 import { agentsFor, CODEX, given, onDisk, rowsOf, type Script } from "../turns/agents.fixture.ts";
-import type { KeptProcess } from "../turns/agents.ts";
 import { helpersBeside } from "./helpers.fixture.ts";
 
 const SCOUT = {
@@ -34,7 +34,7 @@ async function withClaude(t: TestContext, claude: AgentScript) {
     send: (text: string) => app.zp.chatSend({ ...chat, text }),
     rows: () => rowsOf(onDisk(chat)),
     helperRow: () => onDisk(chat).messages.find((row): row is HelperMessage => row.kind === "agent")!,
-    atRest: () => until(() => !app.agents.isWorking(chat.chatId)),
+    atRest: () => until(() => !app.turns.isWorking(chat.chatId)),
   };
 }
 
@@ -44,7 +44,7 @@ test("a background subagent outlives its turn, is listed, and is reported once",
   });
   given(await send("Delegate"));
   assert.deepEqual(rows(), ["user: Delegate", "agent", "text: It is under way.", "meta"]);
-  assert.deepEqual(app.agents.workOf(chat.chatId), ["helpers"]);
+  assert.deepEqual(app.turns.workOf(chat.chatId), ["helpers"]);
   const [view] = helpers.list();
   assert.deepEqual([view?.name, view?.running, view?.messageId], ["Scout", true, helperRow().id]);
   const { background } = given(await app.zp.chatProcesses(chat));
@@ -80,13 +80,13 @@ test("a subagent whose chat has gone on to another agent is reported by that one
     await send("Delegate");
     const { sessionId } = onDisk(chat);
     given(await app.zp.chatSetModels({ ...chat, coderChoiceId: CODEX }));
-    const hasBegunToReport = () => app.agents.hasAdoptable("claude", sessionId, chat.chatId);
+    const hasBegunToReport = () => app.rooms.engine.hasAdoptable("claude", sessionId, chat.chatId);
     const late = {
       name: "late",
       begin: () => ({ intercept: () => until(hasBegunToReport).then(() => undefined) }),
     };
     if (isLate)
-      app.agents.setParticipants([...Object.values(app.agents.participants), helpers.participant, late]);
+      app.turns.setParticipants([...Object.values(app.turns.participants), helpers.participant, late]);
     stage.release("found");
     await until(() => rows().length > 6);
     await atRest();
@@ -138,7 +138,7 @@ test("helpers end when their message is taken back, and when their chat leaves i
     });
     await send("Delegate");
     if (isTakenBack) given(await app.zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[0]!.id }));
-    else app.agents.endChatProcesses(chat);
+    else app.turns.endChatProcesses(chat);
     given(await send("Instead"));
     await atRest();
     assert.deepEqual(rows().slice(-3), ["user: Instead", "text: Done.", "meta"]);
@@ -150,7 +150,7 @@ test("helpers end when their message is taken back, and when their chat leaves i
 test("the row of a helper that the app did not outlive is closed when its chat is seen again", async (t) => {
   const app = agentsFor(t);
   const chat = await app.newChat();
-  const row = app.agents.chats.appendMessage(chat, {
+  const row = app.chats.appendMessage(chat, {
     role: "assistant",
     kind: "agent",
     name: "Scout",
@@ -283,7 +283,7 @@ test("a helper of an earlier thread is reported by the agent of the present one"
   let ended = 0;
   Object.assign(entry.process, { kill: () => ended++ });
   // As after a change of login.
-  app.agents.chats.updateChat(chat, { sessionId: "thread-2" });
+  app.chats.updateChat(chat, { sessionId: "thread-2" });
   const next = { process: { usable: true }, pendingLines: [], sessionId: "thread-2" };
   engine.next.push((agent) => {
     agent.options.agentWatch?.attach(next as unknown as KeptProcess);
@@ -304,10 +304,10 @@ test("a result that its agent has heard within a turn is waited for only ten sec
   });
   given(await app.zp.chatSend({ ...chat, text: "And?" }));
   await clock.turn(9000);
-  assert.deepEqual(app.agents.workOf(chat.chatId), ["helpers"]);
+  assert.deepEqual(app.turns.workOf(chat.chatId), ["helpers"]);
   given(await app.zp.chatStop({ ...chat, closeTab: true }));
   await clock.turn(1000);
-  assert.deepEqual(app.agents.workOf(chat.chatId), []);
+  assert.deepEqual(app.turns.workOf(chat.chatId), []);
   assert.ok(app.log.some((line) => line.endsWith("released after its work")));
   const waits = app.events.flatMap((event) => (event.kind === "background-wait" ? [event.items.length] : []));
   assert.deepEqual(waits, [1, 1, 0]);

@@ -7,8 +7,10 @@ import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { refusalOf } from "../base/page-registry.ts";
+import type { Chats } from "../chats/index.ts";
+import type { Engine } from "../engine/index.ts";
 import type { FolderUser } from "../projects/index.ts";
-import type { Agents, TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant, Turns } from "../turns/index.ts";
 import { ChatHelpers } from "./chat-helpers.ts";
 import { createMailbox } from "./mailbox/mailbox.ts";
 
@@ -24,14 +26,17 @@ export interface Helpers extends Domain {
 }
 
 interface HelpersNeeds {
-  agents: Agents;
+  chats: Chats;
+  engine: Engine;
+  turns: Turns;
 }
 
-export function createHelpers(host: Host, { agents }: HelpersNeeds): Helpers {
+export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
   const { clock } = host;
   const { reportError } = host.errors;
-  const chats = new Map<string, ChatHelpers>();
-  const mailbox = createMailbox(host, { agents, helpersOf: (chatId) => chats.get(chatId) });
+  const { chats, turns } = needs;
+  const helpers = new Map<string, ChatHelpers>();
+  const mailbox = createMailbox(host, { chats, turns, helpersOf: (chatId) => helpers.get(chatId) });
 
   /** The chats whose earlier rows have been looked at. */
   const tidied = new Set<string>();
@@ -41,29 +46,30 @@ export function createHelpers(host: Host, { agents }: HelpersNeeds): Helpers {
     const { chatId } = address;
     if (tidied.has(chatId)) return;
     tidied.add(chatId);
-    for (const row of agents.chats.readChat(address)?.messages ?? []) {
+    for (const row of chats.readChat(address)?.messages ?? []) {
       if (row.kind !== "agent" || row.done || row.stranded) continue;
-      const message = agents.chats.updateMessage(address, row.id, { done: true, stranded: true });
-      if (message) agents.sendChatEvent(chatId, { kind: "message-update", message });
+      const message = chats.updateMessage(address, row.id, { done: true, stranded: true });
+      if (message) chats.sendChatEvent(chatId, { kind: "message-update", message });
     }
   }
 
   function helpersOf(address: ChatAddress): ChatHelpers {
     closeLeftOver(address);
-    const known = chats.get(address.chatId);
-    const helpers =
-      known ??
-      new ChatHelpers(address, {
-        ...{ agents, clock, reportError },
-        onRecord: mailbox.observe,
-        onChange: mailbox.remember,
-      });
-    chats.set(address.chatId, helpers);
-    return helpers;
+    const known = helpers.get(address.chatId);
+    if (known) return known;
+    const made = new ChatHelpers(address, {
+      ...needs,
+      clock,
+      reportError,
+      onRecord: mailbox.observe,
+      onChange: mailbox.remember,
+    });
+    helpers.set(address.chatId, made);
+    return made;
   }
 
   async function stop(id: string): Promise<void> {
-    for (const chat of chats.values()) {
+    for (const chat of helpers.values()) {
       const helper = chat.find(id);
       if (helper) return chat.watch?.stop(helper.taskId);
     }
@@ -76,21 +82,21 @@ export function createHelpers(host: Host, { agents }: HelpersNeeds): Helpers {
     launch: ({ address, settings }) => ({
       options: { agentWatch: helpersOf(address).watchFor(cliOf(settings.choiceId)) },
     }),
-    workOf: (chatId) => (chats.get(chatId)?.areOut ? "helpers" : undefined),
+    workOf: (chatId) => (helpers.get(chatId)?.areOut ? "helpers" : undefined),
     processesOf(address) {
       closeLeftOver(address);
-      return { background: chats.get(address.chatId)?.waiting() ?? [] };
+      return { background: helpers.get(address.chatId)?.waiting() ?? [] };
     },
     chatDeleted({ chatId }) {
-      chats.get(chatId)?.dispose();
-      chats.delete(chatId);
+      helpers.get(chatId)?.dispose();
+      helpers.delete(chatId);
     },
   };
 
   return {
     participant,
-    list: () => [...chats.values()].flatMap((chat) => chat.views()),
-    clearEnded: (ids) => [...chats.values()].reduce((sum, chat) => sum + chat.clearEnded(ids), 0),
+    list: () => [...helpers.values()].flatMap((chat) => chat.views()),
+    clearEnded: (ids) => [...helpers.values()].reduce((sum, chat) => sum + chat.clearEnded(ids), 0),
     folderUser: { moved: mailbox.moved },
     stopRunning: mailbox.holdAll,
     operations(registry) {
@@ -98,7 +104,7 @@ export function createHelpers(host: Host, { agents }: HelpersNeeds): Helpers {
       const { members } = zpAgent;
       registry.handle(members.chatAgentSteps, (_, { chatId, messageId }) => ({
         ok: true,
-        log: chats.get(chatId)?.logOf(messageId) ?? null,
+        log: helpers.get(chatId)?.logOf(messageId) ?? null,
       }));
       registry.handle(members.stopBackgroundAgent, async (_, { id }) => {
         try {
@@ -113,7 +119,8 @@ export function createHelpers(host: Host, { agents }: HelpersNeeds): Helpers {
     quitSteps: { stopIntake: { "helper mailbox": mailbox.stop }, exit: { "helper mailbox": mailbox.close } },
     /** Those whose turn is over. A running turn counts itself. */
     running: () => ({
-      agents: [...chats].filter(([chatId, chat]) => chat.watch?.busy() && !agents.isAnswering(chatId)).length,
+      agents: [...helpers].filter(([chatId, chat]) => chat.watch?.busy() && !turns.isAnswering(chatId))
+        .length,
     }),
   };
 }

@@ -8,11 +8,13 @@ import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
+import type { Chats } from "../chats/index.ts";
+import { type AgentShell, gitBashOf } from "../clis/index.ts";
 import type { Helpers } from "../helpers/index.ts";
 import type { Notifications } from "../notifications/index.ts";
 import { type FolderUser, isInside, projectDir } from "../projects/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
-import { type AgentShell, type Agents, gitBashOf, type TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant, Turns } from "../turns/index.ts";
 import { createBackgroundTasks, placeOf } from "./background-tasks.ts";
 import { chatJobs } from "./chat-jobs.ts";
 import { createJobWatch } from "./job-watch.ts";
@@ -23,7 +25,8 @@ const MAX_SCANNED_PROJECTS = 200;
 const MAX_CLEARED_IDS = 5000;
 
 export interface JobsNeeds extends Pick<Notifications, "notifyAgentChat"> {
-  agents: Agents;
+  chats: Chats;
+  turns: Turns;
   shell: AgentShell;
   /** The Tasks list shows them too. */
   helpers: Pick<Helpers, "list" | "clearEnded">;
@@ -42,7 +45,7 @@ export interface Jobs extends Domain {
 }
 
 export function createJobs(host: Host, needs: JobsNeeds): Jobs {
-  const { agents, shell, helpers, hasCommand, notifyAgentChat } = needs;
+  const { chats, turns, shell, helpers, hasCommand, notifyAgentChat } = needs;
   const indexDir = join(host.dataDir, "background-tasks");
   const jobsOf = (address: ChatAddress) => chatJobs(host, indexDir, address);
   const variablesOf = (address: ChatAddress) => ({
@@ -54,29 +57,29 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
     clock: host.clock,
     reportError: host.errors.reportError,
     jobsOf,
-    isBusy: agents.isAnswering,
+    isBusy: turns.isAnswering,
     onSettled: (address, settled) =>
       reportSettled(
-        { agents, notifyAgentChat, jobs: jobsOf(address), isQuitting: host.quit.isQuitting },
+        { chats, turns, notifyAgentChat, jobs: jobsOf(address), isQuitting: host.quit.isQuitting },
         address,
         settled,
       ),
     onChange(chatId, running) {
-      agents.sendChatEvent(chatId, { kind: "job-running", running });
-      if (!running) agents.workEnded(chatId);
+      chats.sendChatEvent(chatId, { kind: "job-running", running });
+      if (!running) turns.workEnded(chatId);
     },
   });
-  const { participant, release } = createJobParticipant(host, { agents, watch, jobsOf, hasCommand });
+  const { participant, release } = createJobParticipant(host, { chats, turns, watch, jobsOf, hasCommand });
 
   const tasks = createBackgroundTasks({
     indexDir,
     clock: host.clock,
-    listChats: agents.chats.listChats,
-    redactorFor: agents.redactorFor,
+    listChats: chats.listChats,
+    redactorFor: turns.redactorFor,
     runtimeFor: (address) => ({
       execPath: host.desktop.app.execPath,
       workerPath: toolScript(agentToolsDir(host.desktop.app.resourcesPath), "tamsel-job-cli"),
-      env: shell.runEnv({ ...agents.userVariablesOf(address), ...variablesOf(address) }),
+      env: shell.runEnv({ ...turns.userVariablesOf(address), ...variablesOf(address) }),
     }),
   });
   const backgroundTasks = () => tasks.running().filter((task) => task.background);
@@ -90,7 +93,7 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
       try {
         for (const chatId of existsSync(folder) ? readdirSync(folder) : []) {
           const address = { repoPath, chatId };
-          if (/^[\w-]+$/.test(chatId) && !agents.isAnswering(chatId) && agents.chats.hasChat(address))
+          if (/^[\w-]+$/.test(chatId) && !turns.isAnswering(chatId) && chats.hasChat(address))
             watch.watch(address);
         }
       } catch (error) {

@@ -1,4 +1,4 @@
-/** Jobs and plans beside an opened agents domain, with their real commands and workers run from the source. */
+/** Jobs and plans beside opened chats, with their real commands and workers run from the source. */
 import { execFile } from "node:child_process";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
@@ -28,7 +28,7 @@ const SCRIPTS = {
 const hurried: Clock = { ...systemClock, every: (ms, run) => systemClock.every(ms / 40, run) };
 
 export function jobsBeside(app: OpenAgents, clock = hurried) {
-  const { agents, shell } = app;
+  const { rooms, turns, shell } = app;
   const resourcesPath = join(app.host.dataDir, "resources");
   for (const [name, source] of Object.entries(SCRIPTS))
     writeWhole(toolScript(agentToolsDir(resourcesPath), name), `import "${pathToFileURL(source)}";`);
@@ -36,18 +36,20 @@ export function jobsBeside(app: OpenAgents, clock = hurried) {
   const host = { ...app.host, clock, desktop } as Host;
   const notices: unknown[] = [];
   const jobs = createJobs(host, {
-    ...{ agents, shell, rememberProjects() {} },
+    ...rooms,
+    shell,
+    rememberProjects() {},
     notifyAgentChat: (_, ...notice) => void notices.push(notice),
     helpers: { list: () => [], clearEnded: () => 0 },
     hasCommand: (name): boolean => tools.has(name),
   });
-  const plans = createPlans(agents);
+  const plans = createPlans(rooms);
   const tools = createTools(host, { commands: [jobs.command, plans.command] });
-  agents.setParticipants([
+  turns.setParticipants([
     tools.participant,
     jobs.participant,
     plans.participant,
-    ...Object.values(agents.participants),
+    ...Object.values(turns.participants),
   ]);
   jobs.operations?.(app.registry);
   return { jobs, notices, stopWatch: () => jobs.quitSteps?.stopIntake?.watch?.() };

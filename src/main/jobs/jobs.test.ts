@@ -57,7 +57,7 @@ async function openChat(t: TestContext) {
     plays: (...runs: Script[]) => app.engine.next.push(...runs),
     send: (text = "Build it") => app.zp.chatSend({ ...chat, text }),
     waits: () => until(() => app.events.findLast((event) => event.kind === "job-wait")?.waiting),
-    atRest: () => until(() => !app.agents.isWorking(chat.chatId)),
+    atRest: () => until(() => !app.turns.isWorking(chat.chatId)),
     letJobEnd: () => writeFileSync(join(app.repoPath, "go"), ""),
     jobPid: () => until(() => Number(readFileSync(join(app.repoPath, "pid"), "utf8"))),
     rows: () => rowsOf(onDisk(chat)),
@@ -250,7 +250,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     const pc = await openChat(t);
     pc.plays(pc.says("Shall I go on?", ["start", ...BUILD, WAITS]));
     await pc.send();
-    pc.app().agents.chats.updateChat(pc.chat, { worktreeId: "w", cwd: join(pc.chat.repoPath, "gone") });
+    pc.app().chats.updateChat(pc.chat, { worktreeId: "w", cwd: join(pc.chat.repoPath, "gone") });
     pc.letJobEnd();
     await until(() => pc.rows().at(-1)?.includes("finished. Tamsel could not ask the agent to report it."));
     assert.deepEqual(pc.app().notices, [["question", "Job “Build app” finished."]]);

@@ -4,15 +4,9 @@ import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { RunningJob } from "../../common/contract/records/chat-work.ts";
 import { within } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
-import {
-  type Agents,
-  type Cut,
-  isReadOnly,
-  resumeLine,
-  type Turn,
-  type TurnHooks,
-  type TurnParticipant,
-} from "../turns/agents.ts";
+import type { Chats, Cut } from "../chats/index.ts";
+import { isReadOnly } from "../clis/index.ts";
+import { resumeLine, type Turn, type TurnHooks, type TurnParticipant, type Turns } from "../turns/index.ts";
 import type { ChatJobs } from "./chat-jobs.ts";
 import type { JobWatch } from "./job-watch.ts";
 import { createJobProgress } from "./progress/job-progress.ts";
@@ -27,15 +21,19 @@ const RELEASE_LIMIT_MS = 10_000;
 const SUMMARY_TIMEOUT_MS = 90_000;
 
 interface ParticipantParts {
-  agents: Agents;
+  chats: Chats;
+  turns: Turns;
   watch: JobWatch;
   jobsOf(address: ChatAddress): ChatJobs;
   hasCommand(name: string): boolean;
 }
 
-export function createJobParticipant(host: Host, { agents, watch, jobsOf, hasCommand }: ParticipantParts) {
+export function createJobParticipant(
+  host: Host,
+  { chats, turns, watch, jobsOf, hasCommand }: ParticipantParts,
+) {
   const { clock, log } = host;
-  const turns = new Map<string, AgentJobTurn>();
+  const jobTurns = new Map<string, AgentJobTurn>();
   const poll = sharedTimer(clock, POLL_MS);
   const progress = createJobProgress(host);
 
@@ -43,7 +41,7 @@ export function createJobParticipant(host: Host, { agents, watch, jobsOf, hasCom
     const { address, chat, cli } = turn;
     const { chatId } = address;
     let stamp = "";
-    turn.onDispose(() => turns.delete(chatId));
+    turn.onDispose(() => jobTurns.delete(chatId));
     return {
       wrap(agent) {
         const jobs = jobsOf(address);
@@ -52,18 +50,18 @@ export function createJobParticipant(host: Host, { agents, watch, jobsOf, hasCom
         stamp = createHash("sha256").update(instructions).digest("hex");
         const jobTurn = new AgentJobTurn({
           ...{ agent, jobs, poll, instructions },
-          notes: interimNotes(turn, () => agents.chats.readChat(address)?.messages ?? []),
+          notes: interimNotes(turn, () => chats.readChat(address)?.messages ?? []),
           sessionId: chat.sessionId,
-          isTold: agents.chats.carriedContext(chat)?.runnerInstructionsStamp === stamp,
+          isTold: chats.carriedContext(chat)?.runnerInstructionsStamp === stamp,
           canSchedule: hasCommand("tamsel-schedule"),
           redact: turn.redact,
           isQuitting: host.quit.isQuitting,
           onResume: (reason, attempt) => log(resumeLine({ chatId, reason, attempt })),
         });
-        turns.set(chatId, jobTurn);
+        jobTurns.set(chatId, jobTurn);
         return jobTurn;
       },
-      told: () => (turns.get(chatId)?.isThreadTold ? { runnerInstructionsStamp: stamp } : {}),
+      told: () => (jobTurns.get(chatId)?.isThreadTold ? { runnerInstructionsStamp: stamp } : {}),
       inBackground: async () => void watch.watch(address),
     };
   }
@@ -72,8 +70,8 @@ export function createJobParticipant(host: Host, { agents, watch, jobsOf, hasCom
     const jobs = jobsOf(address);
     const active = jobs.list().filter((job) => isActive(job) && !job.background);
     const { chatId } = address;
-    if (active.length > 0 && !agents.isAnswering(chatId) && !watch.watching(chatId)) watch.watch(address);
-    const redact = (text: string) => agents.redactorFor(address)(text);
+    if (active.length > 0 && !turns.isAnswering(chatId) && !watch.watching(chatId)) watch.watch(address);
+    const redact = (text: string) => turns.redactorFor(address)(text);
     const lines = progress.observe(
       { root: jobs.root, redact, summarize: (prompt) => summarize(address, prompt) },
       active,
@@ -91,13 +89,13 @@ export function createJobParticipant(host: Host, { agents, watch, jobsOf, hasCom
   }
 
   async function summarize(on: ChatAddress, prompt: string) {
-    const pass = await agents.cheapPass({ kind: "job-progress", on, prompt, timeoutMs: SUMMARY_TIMEOUT_MS });
+    const pass = await turns.cheapPass({ kind: "job-progress", on, prompt, timeoutMs: SUMMARY_TIMEOUT_MS });
     const { ok, texts, error, tokens = { input: 0, output: 0 } } = pass;
     return { text: (ok && texts.at(-1)) || "", tokens, error: ok ? "" : error || "the run did not finish" };
   }
 
   function stop(address: ChatAddress) {
-    const turn = turns.get(address.chatId);
+    const turn = jobTurns.get(address.chatId);
     if (turn) turn.cancelsJobs = true;
     const cancelling = jobsOf(address).cancelAll();
     watch.unwatch(address);
@@ -114,9 +112,9 @@ export function createJobParticipant(host: Host, { agents, watch, jobsOf, hasCom
 
   /** Answers once the chat takes a new message. */
   async function release(chatId: string): Promise<{ ok: boolean; released: boolean }> {
-    if (!turns.get(chatId)?.release()) return { ok: false, released: false };
+    if (!jobTurns.get(chatId)?.release()) return { ok: false, released: false };
     const { promise: left, resolve } = Promise.withResolvers<boolean>();
-    const stopListening = agents.onChatEvent((event) => {
+    const stopListening = chats.onChatEvent((event) => {
       if (event.chatId === chatId && event.kind === "activity" && !event.startedAt) resolve(true);
     });
     return { ok: await within(clock, RELEASE_LIMIT_MS, left, false).finally(stopListening), released: true };

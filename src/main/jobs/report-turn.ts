@@ -3,8 +3,9 @@
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { JobStatus } from "../../common/contract/records/chat-work.ts";
 import { jobName } from "../../common/rules/chats/job-name.ts";
+import type { Chats } from "../chats/index.ts";
 import type { Notifications } from "../notifications/index.ts";
-import type { Agents } from "../turns/agents.ts";
+import type { Turns } from "../turns/index.ts";
 import type { ChatJobs } from "./chat-jobs.ts";
 import { isReady, type Job } from "./records/job-record.ts";
 import { settledReport } from "./records/job-report.ts";
@@ -18,32 +19,33 @@ const OUTCOME_WORDS: Partial<Record<JobStatus, string>> = {
 };
 
 interface ReportParts extends Pick<Notifications, "notifyAgentChat"> {
-  agents: Agents;
+  chats: Chats;
+  turns: Turns;
   jobs: ChatJobs;
   isQuitting(): boolean;
 }
 
 export async function reportSettled(parts: ReportParts, address: ChatAddress, settled: Job[]): Promise<void> {
-  const { agents, jobs, notifyAgentChat } = parts;
-  if (!agents.chats.hasChat(address)) return;
+  const { chats, turns, jobs, notifyAgentChat } = parts;
+  if (!chats.hasChat(address)) return;
   const news = settledLine(settled);
-  const { summary, note } = settledReport(jobs.root, settled, { redact: agents.redactorFor(address) });
+  const { summary, note } = settledReport(jobs.root, settled, { redact: turns.redactorFor(address) });
   const text = `Tamsel: these jobs in this chat ended, or came up as ready servers, after your last answer:\n${summary}\nRead their status and logs as needed. ${note} Tell the user the result: what finished, what failed, was interrupted, timed out or was stopped as stuck, what you fixed and started again, and what needs the user's decision.`;
   const display = `${news} Asking the agent to report.`;
 
-  const outcome = await agents.send({ ...address, origin: "job", text, display }, "background_continuation");
+  const outcome = await turns.send({ ...address, origin: "job", text, display }, "background_continuation");
   // A turn that came first lists every job to its agent, and after a quit the next start reports them.
   if ((outcome.refused && outcome.busy) || (!outcome.ok && parts.isQuitting())) return;
   const now = jobs.list();
   jobs.markReported(now.filter((job) => settled.some(({ key }) => key === job.key)));
   if (!outcome.refused) return;
 
-  const message = agents.chats.appendMessage(address, {
+  const message = chats.appendMessage(address, {
     role: "assistant",
     kind: "error",
     text: `${news} Tamsel could not ask the agent to report it. Send a message to check it.`,
   });
-  if (message) agents.sendChatEvent(address.chatId, { kind: "message", message });
+  if (message) chats.sendChatEvent(address.chatId, { kind: "message", message });
   notifyAgentChat(address, "question", news);
 }
 

@@ -6,7 +6,7 @@
 import type { CancelTimer } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
-import type { TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 
 const MIN_BATTERY_PERCENT = 10;
 const CAFFEINATE_POLL_MS = 60_000;

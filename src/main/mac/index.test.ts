@@ -89,7 +89,7 @@ test("a chat that the user stops loses the Mac until the user writes again, what
   assert.equal(await run("open"), true);
   await app.zp.chatStop(chat);
   assert.deepEqual([ended, await run("read")], [["answered"], false]);
-  await app.agents.send({ ...chat, text: "Nightly" }, "schedule");
+  await app.turns.send({ ...chat, text: "Nightly" }, "schedule");
   assert.equal(await run("read"), false);
   await app.zp.chatSend({ ...chat, text: "Go on" });
   assert.equal(await run("read"), true);

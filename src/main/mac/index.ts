@@ -16,7 +16,7 @@ import type { Host } from "../base/host.ts";
 import { refusalOf } from "../base/page-registry.ts";
 import type { Notifications } from "../notifications/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
-import { createPlanningChats, type TurnParticipant } from "../turns/agents.ts";
+import { createPlanningChats, type TurnParticipant } from "../turns/index.ts";
 import type { Voice } from "../voice/index.ts";
 import { CALL_LIMIT_MS, MAX_REQUEST_CHARS } from "./command/limits.ts";
 import { BAR, createWrenControl } from "./control/control.ts";

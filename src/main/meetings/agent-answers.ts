@@ -8,7 +8,8 @@ import { AGENT_CLIS, type AgentCli } from "../../common/rules/clis/agent-clis.ts
 import type { Backend } from "../backend/index.ts";
 import type { Clock } from "../base/clock.ts";
 import { messageOf } from "../base/page-registry.ts";
-import type { Agents } from "../turns/agents.ts";
+import type { Clis } from "../clis/index.ts";
+import type { Turns } from "../turns/index.ts";
 
 /** Asking every login costs a process each, and one meeting raises several requests at once. */
 const PICK_TTL_MS = 60_000;
@@ -24,7 +25,8 @@ interface PickedAgent {
 }
 
 export interface AgentAnswerParts {
-  agents: Pick<Agents, "cheapPass" | "logins" | "models">;
+  clis: Pick<Clis, "logins" | "models">;
+  turns: Pick<Turns, "cheapPass">;
   backendRequest: Backend["backendRequest"];
   clock: Clock;
   /** Where the agent is started. It holds nothing that the agent would read by itself. */
@@ -32,8 +34,8 @@ export interface AgentAnswerParts {
 }
 
 /** The answer never rejects, and nobody needs to wait for it. */
-export function createAgentAnswers({ agents, backendRequest, clock, folder }: AgentAnswerParts) {
-  const { logins, models } = agents;
+export function createAgentAnswers({ clis, turns, backendRequest, clock, folder }: AgentAnswerParts) {
+  const { logins, models } = clis;
   let picked: (PickedAgent & { at: number }) | null = null;
 
   /** The first CLI that has a model and is signed in, with the login that is. Only a success is remembered. */
@@ -62,7 +64,7 @@ export function createAgentAnswers({ agents, backendRequest, clock, folder }: Ag
   async function textFor({ kind, prompt = "" }: AgentRunRequest): Promise<string> {
     const agent = await pick();
     if (!agent) throw new Error(SIGN_IN_FIRST);
-    const { ok, texts, error } = await agents.cheapPass({
+    const { ok, texts, error } = await turns.cheapPass({
       kind: `meeting-${kind === "title" ? "title" : "notes"}`,
       on: { choiceId: agent.choiceId, loginId: agent.loginId, cwd: folder },
       prompt,

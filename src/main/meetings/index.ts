@@ -9,9 +9,8 @@ import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import type { Notifications } from "../notifications/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
-import type { Agents } from "../turns/agents.ts";
 import type { Voice } from "../voice/index.ts";
-import { createAgentAnswers } from "./agent-answers.ts";
+import { type AgentAnswerParts, createAgentAnswers } from "./agent-answers.ts";
 import { calendarPayload, pickCurrentEvent } from "./calendar-link.ts";
 import { createCallCard } from "./call-card.ts";
 import { createMeetingLinks } from "./meeting-links.ts";
@@ -21,8 +20,7 @@ import { createReminders, type FetchMeetings, showReminder } from "./reminders.t
 const MEET_HOST = "meet.google.com";
 const CALENDAR_TIMEOUT_MS = 5000;
 
-export interface MeetingsNeeds {
-  agents: Pick<Agents, "cheapPass" | "logins" | "models">;
+export interface MeetingsNeeds extends Pick<AgentAnswerParts, "clis" | "turns"> {
   backend: Pick<Backend, "activity" | "backendRequest" | "onEvent">;
   notifications: Pick<Notifications, "showCard">;
   voice: Pick<Voice, "sayNow">;
@@ -36,11 +34,12 @@ export interface Meetings extends Domain {
 
 export function createMeetings(host: Host, needs: MeetingsNeeds): Meetings {
   const { account, clock, dataDir, desktop, env, features, home, settings } = host;
-  const { agents, backend, notifications, upcomingMeetings, voice } = needs;
+  const { clis, turns, backend, notifications, upcomingMeetings, voice } = needs;
   const links = createMeetingLinks({ shell: desktop.shell, meetHost: env.TAMSEL_MEET_HOST || MEET_HOST });
   const card = createCallCard(host, backend);
   const answerAgentRun = createAgentAnswers({
-    agents,
+    clis,
+    turns,
     backendRequest: backend.backendRequest,
     clock,
     folder: dataDir,

@@ -34,7 +34,7 @@ function openMeetings(t: TestContext, canShowPanels = true) {
   const asked: [route: string, body: unknown][] = [];
   const cards: NoticeOptions[] = [];
   const said: unknown[] = [];
-  const passes: Parameters<MeetingsNeeds["agents"]["cheapPass"]>[0][] = [];
+  const passes: Parameters<MeetingsNeeds["turns"]["cheapPass"]>[0][] = [];
   const notices: { title: string; body: string }[] = [];
   const opened: string[] = [];
   const window = { shownAt: null as object | null, said: null as unknown };
@@ -104,7 +104,7 @@ function openMeetings(t: TestContext, canShowPanels = true) {
       },
     },
     upcomingMeetings: async () => ({ meetings: world.calendar }),
-    agents: {
+    clis: {
       logins: {
         installed: async () => ["claude", "codex"],
         list: (cli: string) => [{ id: "default" }, { id: `${cli}-work` }],
@@ -120,11 +120,13 @@ function openMeetings(t: TestContext, canShowPanels = true) {
           { id: "codex:sol", cli: "codex" },
         ],
       },
-      cheapPass: async (pass: (typeof passes)[0]) => {
+    } as unknown as MeetingsNeeds["clis"],
+    turns: {
+      async cheapPass(pass) {
         passes.push(pass);
         return world.run;
       },
-    } as unknown as MeetingsNeeds["agents"],
+    },
   });
   meetings.operations!(registry);
   const sender: Sender = { page, kind: page.kind, isTopFrame: true, url: "" };

@@ -4,12 +4,12 @@ import { zpAgent } from "../../common/contract/agents.ts";
 import type { Backend } from "../backend/index.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
-import type { Agents } from "../turns/agents.ts";
+import type { Engine } from "../engine/index.ts";
 import { createMemoryUsageReader } from "./memory-reader.ts";
 
 export function createMemoryUsage(
   host: Host,
-  { agents, backend }: { agents: Agents; backend: Backend },
+  { engine, backend }: { engine: Engine; backend: Backend },
 ): Domain {
   const read = createMemoryUsageReader({
     os: host.os,
@@ -23,7 +23,7 @@ export function createMemoryUsage(
     operations: (registry) =>
       registry.handle(zpAgent.members.memoryUsage, async () => ({
         ...(await read()),
-        memoryPressure: agents.memoryPressure(),
+        memoryPressure: engine.memoryPressure(),
       })),
   };
 }

@@ -1,6 +1,6 @@
 /** How much memory the app and its agents take: the processes below the app's own, never those of a like name. */
 import { readFile } from "node:fs/promises";
-import type { MemoryUsage } from "../../common/contract/files.ts";
+import type { MemoryUsage } from "../../common/contract/memory-usage.ts";
 import type { Os } from "../../platform/desktop.ts";
 import type { Clock } from "../base/clock.ts";
 import { type Program, powerShell, type RunProgram, runProgram } from "../base/run-program.ts";

@@ -5,8 +5,9 @@ import type { MemoryRetrieval } from "../../common/contract/records/chat-message
 import { isUntitled } from "../../common/rules/chats/agent-chat-name.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Host } from "../base/host.ts";
+import { type Chats, type Cut, turnsFrom } from "../chats/index.ts";
 import { memoryBranchOf } from "../projects/index.ts";
-import { type Agents, type Cut, type Turn, turnsFrom } from "../turns/agents.ts";
+import type { Turn, Turns } from "../turns/index.ts";
 import { EXTRACT_TIMEOUT_MS, MemoryExtractor } from "./extract/extractor.ts";
 import type { ProjectMemories } from "./project-memory.ts";
 import { bulletsOf, entryDigest, memoryDelta, turnBlock } from "./recall/block.ts";
@@ -27,7 +28,12 @@ export interface Recalled {
   retrieval: MemoryRetrieval;
 }
 
-export function createChatMemory(host: Host, agents: Agents, memories: ProjectMemories) {
+export interface ChatMemoryNeeds {
+  chats: Chats;
+  turns: Turns;
+}
+
+export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, memories: ProjectMemories) {
   const { clock } = host;
   const extractors = new Map<
     string,
@@ -61,7 +67,7 @@ export function createChatMemory(host: Host, agents: Agents, memories: ProjectMe
 
   async function blockFor({ address, chat, message, redact }: Turn, branch: string) {
     const place = await memoryOf(address.repoPath);
-    const carried = agents.chats.carriedContext(chat);
+    const carried = chats.carriedContext(chat);
     const heard = new Set(carried?.memory);
     const isHeard = (entry: Candidate) => heard.has(entryDigest(redact(formatLine(entry))));
     const pool = await activeEntries(place);
@@ -130,7 +136,7 @@ export function createChatMemory(host: Host, agents: Agents, memories: ProjectMe
       key: chatId,
       neighbours: memories.neighbours,
       runModel: (prompt) =>
-        agents.cheapPass({
+        turns.cheapPass({
           kind: "memory",
           on: address,
           prompt,
@@ -138,7 +144,7 @@ export function createChatMemory(host: Host, agents: Agents, memories: ProjectMe
           stop: stop.signal,
         }),
       facts() {
-        const chat = !stop.signal.aborted && agents.chats.readChat(address);
+        const chat = !stop.signal.aborted && chats.readChat(address);
         if (!chat) return null;
         const { agentName, coderChoiceId: model } = chat;
         const cwd = chat.cwd || repoPath;
@@ -149,7 +155,7 @@ export function createChatMemory(host: Host, agents: Agents, memories: ProjectMe
           cli: cliOf(model),
           branch: memoryBranchOf(chat, cwd),
         };
-        return { source, cwd, redact: agents.redactorFor(address) };
+        return { source, cwd, redact: turns.redactorFor(address) };
       },
     });
     extractors.set(chatId, { repoPath, extractor, stop });

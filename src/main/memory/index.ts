@@ -9,9 +9,10 @@ import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf, type PageRegistry, refusalOf } from "../base/page-registry.ts";
+import { isReadOnly } from "../clis/index.ts";
 import { memoryBranchOf } from "../projects/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
-import { isReadOnly, type TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import type { Recalled } from "./chat-memory.ts";
 import type { ReviewedChange } from "./project-memory.ts";
 import type { MemoryNeeds, MemoryService } from "./service.ts";
@@ -34,7 +35,7 @@ export interface Memory extends Domain {
 }
 
 export function createMemory(host: Host, needs: MemoryNeeds): Memory {
-  const { agents, projects } = needs;
+  const { chats, turns, projects } = needs;
   const { clock } = host;
   let loading: Promise<MemoryService> | undefined;
   let loaded: MemoryService | undefined;
@@ -67,7 +68,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
           recalled = await within(clock, RECALL_LIMIT_MS, (await service()).recall(turn, branch), null);
           if (!recalled) return undefined;
           const { text, retrieval } = recalled;
-          agents.chats.updateMessage(address, turn.userRowId, { memoryRetrieval: retrieval });
+          chats.updateMessage(address, turn.userRowId, { memoryRetrieval: retrieval });
           host.analytics.track("shared_memory_retrieved", {
             trigger: turn.trigger,
             result_count: retrieval.selected.filter(({ included }) => included).length,
@@ -78,7 +79,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
         told: () => ({ memory: recalled?.digests ?? [] }),
         async inBackground({ result }) {
           // It is read before any wait, while the next turn's rows are not in it.
-          const ended = agents.chats.readChat(address);
+          const ended = chats.readChat(address);
           const memory = await service();
           if (result.ok && recalled) await memory.countUses(address, recalled.retrieval).catch(logFailure);
           if (!ended) return;
@@ -125,7 +126,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
     registry.handle(members.readMemory, (_, { repoPath }) => notesAfter(repoPath, () => {}));
     registry.handle(members.writeMemory, (_, { repoPath, branchSlug, updates, removed }) =>
       notesAfter(repoPath, async (memory) => {
-        const masked = agents.redactorFor({ repoPath, chatId: "" }).deep(fieldsOf(updates));
+        const masked = turns.redactorFor({ repoPath, chatId: "" }).deep(fieldsOf(updates));
         await memory.writeNotes(
           repoPath,
           { branch: textOf(branchSlug), updates: masked, removed: fieldsOf(removed) },

@@ -14,7 +14,7 @@ import { memoryOf } from "./store/place.ts";
 
 const NO_BACKEND: BackendRequester = async () => ({ status: 0 });
 
-/** Adds memory and its command to the agents domain. The scripts run from their sources. */
+/** Adds memory and its command to opened chats. The scripts run from their sources. */
 export function addMemory(app: OpenAgents, request = NO_BACKEND) {
   const resourcesPath = join(app.host.dataDir, "resources");
   writeWhole(join(agentToolsDir(resourcesPath), ".keep"), "");
@@ -31,8 +31,8 @@ export function addMemory(app: OpenAgents, request = NO_BACKEND) {
   const memory = createMemory(host, { ...app, backend: { backendRequest: request } });
   const tools = createTools(host, { commands: [memory.command] });
   memory.operations?.(app.registry);
-  const participants = [tools.participant, memory.participant, ...Object.values(app.agents.participants)];
-  app.agents.setParticipants(participants);
+  const participants = [tools.participant, memory.participant, ...Object.values(app.turns.participants)];
+  app.turns.setParticipants(participants);
   return { memory, tools, participants };
 }
 

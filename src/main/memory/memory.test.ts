@@ -34,12 +34,11 @@ function open(t: TestContext, request?: BackendRequester) {
     /** Answers what the agent was sent. */
     async say(chat: ChatAddress, text: string): Promise<string> {
       given(await app.zp.chatSend({ ...chat, text }));
-      await until(() => !app.agents.isWorking(chat.chatId));
+      await until(() => !app.turns.isWorking(chat.chatId));
       return app.engine.agents.findLast(({ options }) => !options.lean)!.prompt;
     },
     retrievalOf(chat: ChatAddress) {
-      return app.agents.chats.readChat(chat)?.messages.findLast((row) => row.role === "user")
-        ?.memoryRetrieval;
+      return app.chats.readChat(chat)?.messages.findLast((row) => row.role === "user")?.memoryRetrieval;
     },
   };
 }
@@ -114,7 +113,7 @@ test("what is said during a pass is read after it, and so is what a failed pass 
   }
   app.pass.play = () => ({ ok: false, error: "Overloaded" });
   slow.resolve(undefined);
-  await until(() => !app.agents.isWorking(chat.chatId));
+  await until(() => !app.turns.isWorking(chat.chatId));
   await app.say(chat, "Third");
   const read = app.passes().map(({ prompt }) => prompt.match(/(?<=^User: ).*/gm)?.join());
   assert.deepEqual(read, ["First", "Second", "Second,Third"]);

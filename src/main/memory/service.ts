@@ -3,29 +3,29 @@
 import type { Backend } from "../backend/index.ts";
 import type { Host } from "../base/host.ts";
 import type { Projects } from "../projects/index.ts";
-import type { Agents } from "../turns/agents.ts";
-import { createChatMemory } from "./chat-memory.ts";
+import { type ChatMemoryNeeds, createChatMemory } from "./chat-memory.ts";
 import { installClaudeMemoryHook } from "./commands/hook-settings.ts";
 import { createProjectMemories } from "./project-memory.ts";
 import { branchGoal, graduateBranch, readNotes, writeNotes } from "./shared-notes.ts";
 import { type AgentSession, openSessionMemory } from "./terminal-memory.ts";
 
-export interface MemoryNeeds {
-  agents: Agents;
+export interface MemoryNeeds extends ChatMemoryNeeds {
   projects: Pick<Projects, "git" | "folders">;
   backend: Pick<Backend, "backendRequest">;
 }
 
 export type MemoryService = ReturnType<typeof createMemoryService>;
 
-export function createMemoryService(host: Host, { agents, projects: { git }, backend }: MemoryNeeds) {
+export function createMemoryService(host: Host, needs: MemoryNeeds) {
+  const { turns, projects, backend } = needs;
+  const { git } = projects;
   const memories = createProjectMemories(host, { git, request: backend.backendRequest });
   return {
-    ...createChatMemory(host, agents, memories),
+    ...createChatMemory(host, needs, memories),
     ...{ readNotes, writeNotes, graduateBranch, branchGoal },
     reviewContext: memories.reviewContext,
     answerSearch: memories.answerSearch,
     installHook: (folder: string) => installClaudeMemoryHook(folder, host.desktop.app, git),
-    openSession: (session: AgentSession) => openSessionMemory(host, { agents, git, memories }, session),
+    openSession: (session: AgentSession) => openSessionMemory(host, { turns, git, memories }, session),
   };
 }

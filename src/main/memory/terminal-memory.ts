@@ -4,7 +4,7 @@ import type { PreparedSession } from "../../common/contract/records/project.ts";
 import type { Host } from "../base/host.ts";
 import type { Environment } from "../base/system.ts";
 import { type Git, getWorktreeStatus } from "../projects/index.ts";
-import type { Agents } from "../turns/agents.ts";
+import type { Turns } from "../turns/index.ts";
 import { installClaudeMemoryHook } from "./commands/hook-settings.ts";
 import { EXTRACT_TIMEOUT_MS, MemoryExtractor } from "./extract/extractor.ts";
 import { TranscriptReader } from "./extract/transcript.ts";
@@ -30,7 +30,7 @@ export interface SessionMemory {
 
 export async function openSessionMemory(
   host: Host,
-  { agents, git, memories }: { agents: Agents; git: Git; memories: ProjectMemories },
+  { turns, git, memories }: { turns: Turns; git: Git; memories: ProjectMemories },
   session: AgentSession,
 ): Promise<SessionMemory> {
   const {
@@ -50,13 +50,13 @@ export async function openSessionMemory(
 
   const env = { ...host.env, ...session.login };
   const log = new TranscriptReader({ cli, cwd, env, notBefore: clock.now() - LOG_SLACK_MS });
-  const redactor = () => agents.redactorFor({ repoPath, chatId: "" });
+  const redactor = () => turns.redactorFor({ repoPath, chatId: "" });
   const extractor = new MemoryExtractor(host, {
     repoPath,
     key: branch,
     neighbours: memories.neighbours,
     runModel: (prompt) =>
-      agents.cheapPass({
+      turns.cheapPass({
         kind: "memory",
         on: { choiceId: model, cwd, loginId },
         prompt,

@@ -6,7 +6,8 @@ import { isUntitled } from "../../common/rules/chats/agent-chat-name.ts";
 import { chatTurnNudge, sanitizeAgentTaskPreview } from "../../common/rules/chats/answer-lines.ts";
 import { CLI_FACTS, cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Host } from "../base/host.ts";
-import type { Agents, TurnParticipant } from "../turns/agents.ts";
+import type { Chats } from "../chats/index.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 
 type Reason = NonNullable<AgentNudge["reason"]>;
 
@@ -20,7 +21,7 @@ export interface ChatNotices {
 }
 
 interface ChatNoticeParts {
-  chats: Pick<Agents["chats"], "readChat">;
+  chats: Pick<Chats, "readChat">;
   showAgentNudge(nudge: AgentNudge): void;
   /** A turn runs, so a nudge may be near. */
   expectNudge(): void;

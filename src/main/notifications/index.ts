@@ -6,7 +6,7 @@ import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { platformFeatures } from "../base/platform-features.ts";
 import { openStoreFile } from "../base/store-file.ts";
-import type { Agents } from "../turns/agents.ts";
+import type { Chats } from "../chats/index.ts";
 import { createNudges, type Nudges } from "./agent-nudge.ts";
 import { type CardActivation, createCardActivation } from "./cards/card-activation.ts";
 import { createNoticeCards, type NoticeCards } from "./cards/notice-cards.ts";
@@ -21,7 +21,7 @@ const CARD_WINDOW_AFTER_MS = 4000;
 export type { AgentNotice, NoticeOptions } from "./cards/notice-cards.ts";
 
 export interface NotificationsNeeds {
-  agents: Pick<Agents, "chats">;
+  chats: Chats;
   backend: SwitchBackend & Pick<Backend, "backendRequest" | "onEvent">;
 }
 
@@ -33,7 +33,7 @@ export interface Notifications extends Domain, Nudges, Pick<ChatNotices, "partic
   readonly chooseNotifications: NudgeSwitches["choose"];
 }
 
-export function createNotifications(host: Host, { agents, backend }: NotificationsNeeds): Notifications {
+export function createNotifications(host: Host, { chats, backend }: NotificationsNeeds): Notifications {
   const { clock, desktop, pages } = host;
   const { reportError } = host.errors;
   const { members } = zpAgent;
@@ -52,7 +52,7 @@ export function createNotifications(host: Host, { agents, backend }: Notificatio
   const activation = createCardActivation(host);
   const nudges = createNudges(host, { switches, center, cards, activation });
   const chatNotices = createChatNotices(host, {
-    chats: agents.chats,
+    chats,
     showAgentNudge: (nudge) => host.quit.isQuitting() || nudges.showAgentNudge(nudge),
     expectNudge,
   });

@@ -125,7 +125,7 @@ export async function openNotifications(
     onEvent: signals.event.listen,
     status: { current: () => "ready", onChange: signals.status.listen },
   };
-  const notifications = createNotifications(host, { backend, agents: {} } as NotificationsNeeds);
+  const notifications = createNotifications(host, { backend, chats: {} } as NotificationsNeeds);
   notifications.operations!(registry);
 
   const sender = (page: Page) => ({ page, kind: page.kind, isTopFrame: true, url: "" });

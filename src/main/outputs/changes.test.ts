@@ -5,8 +5,8 @@ import { test } from "node:test";
 import { git, made, repository } from "../../../test/git.ts";
 import type { TurnFile } from "../../common/contract/records/outputs.ts";
 import { fromCodexChanges } from "../../common/rules/chats/agent-edit-diff.ts";
+import { changesDir } from "../chats/index.ts";
 import { given } from "../turns/agents.fixture.ts";
-import { changesDir } from "../turns/agents.ts";
 import { outputsFor, reportEdit } from "./outputs.fixture.ts";
 
 const numbers = (count: number) => Array.from({ length: count }, (_, at) => `line ${at + 1}\n`).join("");
@@ -273,7 +273,7 @@ test("without git the reported edits count; with the switch off, or a link in th
 });
 
 test("a summary from an older release shows only the files that its answer wrote", async (t) => {
-  const { repoPath, newChat, send, changesOf, agents, open } = outputsFor(t);
+  const { repoPath, newChat, send, changesOf, chats, open } = outputsFor(t);
   repository(repoPath);
   const address = await newChat();
   await send(address, (agent) => {
@@ -288,7 +288,7 @@ test("a summary from an older release shows only the files that its answer wrote
     removed: 0,
   }));
   const older = { source: "git" as const, added: 2, removed: 0, count: 2, files };
-  agents.chats.updateMessage(address, metaId, { changes: older });
+  chats.updateMessage(address, metaId, { changes: older });
 
   const shown = (await open(address)).messages.find((row) => row.kind === "meta")!;
   assert.deepEqual(shown.changes, { ...older, added: 1, count: 1, files: files.slice(0, 1) });
@@ -324,10 +324,10 @@ test("the summary of a folder lists what can be opened in all its repositories, 
 });
 
 test("a chat that came with a copied or renamed project is compared where it works now", async (t) => {
-  const { repoPath, folder, newChat, send, changesOf, open, agents } = outputsFor(t);
+  const { repoPath, folder, newChat, send, changesOf, open, chats } = outputsFor(t);
   commit(repository(repoPath), { "a.txt": "a\n" });
   const chat = await newChat();
-  agents.chats.updateChat(chat, { cwd: join(folder, "old-name") });
+  chats.updateChat(chat, { cwd: join(folder, "old-name") });
   await send(chat, (agent) => {
     put(repoPath, { "a.txt": "b\n" });
     reportEdit(agent, "a.txt");

@@ -6,9 +6,10 @@ import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
+import { addressOf, type Chats } from "../chats/index.ts";
 import type { Projects } from "../projects/index.ts";
 import type { Terminals } from "../terminals/index.ts";
-import { type Agents, addressOf, type TurnHooks, type TurnParticipant } from "../turns/agents.ts";
+import type { TurnHooks, TurnParticipant, Turns } from "../turns/index.ts";
 import type { TurnSnapshot } from "./changes/collect.ts";
 import type { ChangedRepository } from "./changes/whole-change.ts";
 
@@ -25,7 +26,8 @@ export async function changeReader() {
 }
 
 export interface OutputsNeeds {
-  agents: Pick<Agents, "chats" | "lineMasker" | "folderOf">;
+  chats: Chats;
+  turns: Pick<Turns, "lineMasker" | "folderOf">;
   projects: Pick<Projects, "git">;
   terminals: Pick<Terminals, "folderOf">;
 }
@@ -34,11 +36,14 @@ export interface Outputs extends Domain {
   readonly participant: TurnParticipant;
 }
 
-export function createOutputs(host: Host, { agents, projects: { git }, terminals }: OutputsNeeds): Outputs {
+export function createOutputs(
+  host: Host,
+  { chats, turns, projects: { git }, terminals }: OutputsNeeds,
+): Outputs {
   const { clock, home, log } = host;
   const { members } = zpAgent;
   const changes = onFirstUse(async () =>
-    (await import("./changes/turn-changes.ts")).createTurnChanges({ agents, git, clock, home, log }),
+    (await import("./changes/turn-changes.ts")).createTurnChanges({ chats, turns, git, clock, home, log }),
   );
   const isOn = () => host.settings.isOn("agentCodeChanges");
 
@@ -98,7 +103,7 @@ export function createOutputs(host: Host, { agents, projects: { git }, terminals
     const pathOf = (payload: unknown) => textOf(fieldsOf(payload).path);
     registry.handle(members.chatArtifacts, async (_, asked) => {
       const { chatArtifacts } = await import("./artifacts/collection.ts");
-      return chatArtifacts({ chats: agents.chats, git, clock, home }, addressOf(asked)).catch(refusalOf);
+      return chatArtifacts({ chats: chats, git, clock, home }, addressOf(asked)).catch(refusalOf);
     });
     registry.handle(members.artifactsFolder, async (_, asked) =>
       (await import("./artifacts/folder-view.ts")).listFolder(pathOf(asked), home),

@@ -9,7 +9,7 @@ import { createOutputs } from "./index.ts";
 
 export function outputsFor(t: TestContext, { timesOut = false } = {}) {
   const opened = agentsFor(t);
-  const { agents, projects, host, registry, engine, zp } = opened;
+  const { rooms, turns, host, registry, engine, zp } = opened;
   Object.assign(opened.switches, { agentCodeChanges: true });
   // Time stands still, so that a busy computer reaches none of the limits, or each of them at once.
   const began = Date.now();
@@ -20,9 +20,9 @@ export function outputsFor(t: TestContext, { timesOut = false } = {}) {
   const clock = { ...host.clock, now: () => began, after };
   const outputs = createOutputs(
     { ...host, clock, home: opened.folder },
-    { agents, projects, terminals: { folderOf: () => "" } },
+    { ...rooms, terminals: { folderOf: () => "" } },
   );
-  agents.setParticipants([...Object.values(agents.participants), outputs.participant]);
+  turns.setParticipants([...Object.values(turns.participants), outputs.participant]);
   outputs.operations!(registry);
 
   /** Resolves at the turn's end, which may be before its changes are recorded. */
@@ -33,10 +33,10 @@ export function outputsFor(t: TestContext, { timesOut = false } = {}) {
 
   /** What each turn of the chat changed, the oldest first. */
   async function changesOf(address: ChatAddress) {
-    await until(() => !agents.isWorking(address.chatId));
-    const { turns } = given(await zp.turnChangesList(address));
+    await until(() => !turns.isWorking(address.chatId));
+    const changed = given(await zp.turnChangesList(address)).turns;
     return Promise.all(
-      turns
+      changed
         .reverse()
         .map(async ({ metaId }) => ({ metaId, ...given(await zp.turnChangesRead({ ...address, metaId })) })),
     );

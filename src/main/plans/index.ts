@@ -2,9 +2,10 @@
 
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { Domain } from "../base/domain.ts";
+import type { Chats } from "../chats/index.ts";
 import { projectDir } from "../projects/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
-import type { Agents, TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import { clearPlan, readPlan } from "./plan-file.ts";
 import { cardOf, planTurn } from "./plan-turn.ts";
 
@@ -13,7 +14,7 @@ export interface Plans extends Domain {
   readonly participant: TurnParticipant;
 }
 
-export function createPlans({ chats }: Pick<Agents, "chats">): Plans {
+export function createPlans({ chats }: { chats: Chats }): Plans {
   return {
     command: {
       name: "tamsel-plan",

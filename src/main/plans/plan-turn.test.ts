@@ -85,8 +85,8 @@ test("a plan whose turn was killed with the app is still passed on after a repor
   const { app, chat, turn } = await openChat(t);
   await turn(types(SET));
   const card = onDisk(chat).messages.find((row) => row.kind === "plan")!;
-  app.agents.chats.updateMessage(chat, card.id, { plan: { ...card.plan, state: "live" } });
-  app.agents.chats.updateChat(chat, { planCarry: "" });
+  app.chats.updateMessage(chat, card.id, { plan: { ...card.plan, state: "live" } });
+  app.chats.updateChat(chat, { planCarry: "" });
   await turn(types(), "job");
   assert.match(await turn(types()), /Your plan from the last turn/);
   assert.doesNotMatch(await turn(types()), /Your plan/);

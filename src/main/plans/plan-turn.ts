@@ -2,13 +2,14 @@
 import { statSync } from "node:fs";
 import type { ChatMessage, PlanView } from "../../common/contract/records/chat-message.ts";
 import { isReport, opensTurn } from "../../common/rules/chats/turns.ts";
-import type { Agents, Turn, TurnHooks } from "../turns/agents.ts";
+import type { Chats } from "../chats/index.ts";
+import type { Turn, TurnHooks } from "../turns/index.ts";
 import { type ChatPlan, isFinished, progress } from "./plan.ts";
 import { isPlanCall, startedStep } from "./plan-calls.ts";
 import { clearPlan, readPlan } from "./plan-file.ts";
 import { carryLine, endView, liveView } from "./plan-texts.ts";
 
-export function planTurn(turn: Turn, file: string, chats: Agents["chats"]): TurnHooks {
+export function planTurn(turn: Turn, file: string, chats: Chats): TurnHooks {
   const setCarry = (planCarry: string) => chats.updateChat(turn.address, { planCarry }, { quiet: true });
   /** An earlier turn's plan becomes this turn's only when the agent changes it. */
   let plan: ChatPlan | undefined;

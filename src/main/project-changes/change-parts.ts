@@ -1,14 +1,16 @@
 import type { ProjectFolders } from "../../common/contract/records/project.ts";
 import { recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import type { Host } from "../base/host.ts";
+import type { Chats } from "../chats/index.ts";
 import type { FolderUser, Projects } from "../projects/index.ts";
-import type { Agents } from "../turns/agents.ts";
+import type { Turns } from "../turns/index.ts";
 import type { ChatsAtRest } from "./chats-at-rest.ts";
 
 export interface ChangeParts {
   host: Host;
   projects: Pick<Projects, "git" | "folders">;
-  agents: Agents;
+  chats: Chats;
+  turns: Turns;
   folderUsers: readonly FolderUser[];
   atRest: ChatsAtRest;
 }

@@ -13,14 +13,14 @@ export const ODD_NAME = `it's "odd" $HOME\nname `;
 
 export function changesFor(t: TestContext, surroundings: Surroundings = {}) {
   const app = agentsFor(t, surroundings);
-  const { agents, projects, zp } = app;
+  const { rooms, turns, zp } = app;
   const user: FolderUser = {};
   Object.assign(app.host.desktop, { app: { resourcesPath: join(app.folder, "installed", "build") } });
-  const changes = createProjectChanges(app.host, { agents, projects, folderUsers: [user] });
+  const changes = createProjectChanges(app.host, { ...rooms, folderUsers: [user] });
   changes.operations?.(app.registry);
-  agents.setParticipants([
+  turns.setParticipants([
     ...Object.values(changes.participants),
-    ...Object.values(agents.participants),
+    ...Object.values(turns.participants),
     ...(surroundings.participants ?? []),
   ]);
 

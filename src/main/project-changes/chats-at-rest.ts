@@ -2,7 +2,7 @@
 
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { behindLinks, isInside } from "../projects/index.ts";
-import type { TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 
 const HELD = "This project is being moved or deleted. Send the message again in a moment.";
 

@@ -40,7 +40,7 @@ test(
         folderTrashed: true,
       });
 
-      await app.agents.flushChats();
+      await app.chats.saveAll();
       assert.deepEqual([existsSync(path), existsSync(app.repoPath)], [false, true]);
       assert.match(
         readFileSync(join(app.trash, "files", name, ".tamsel/chats", `${chat.chatId}.json`), "utf8"),
@@ -155,14 +155,14 @@ test("a working agent, a terminal or a Trash that refuses leaves everything as i
   await until(() => app.engine.next.length === 0);
   assert.match(await errorOf(false), /^Stop the agents and jobs/);
   await Promise.all([app.zp.chatStop(chat), turn]);
-  await until(() => !app.agents.isWorking(chat.chatId));
+  await until(() => !app.turns.isWorking(chat.chatId));
   writeFileSync(join(made(app.folder, ".local", "share"), "Trash"), "");
   assert.match(await errorOf(true), /^Could not delete this row: /);
   app.user.worksIn = () => "terminal";
   assert.match(await errorOf(true), /^Close the terminals/);
 
   assert.equal((await app.zp.chatSend({ ...chat, text: "Still here" })).ok, true);
-  await until(() => !app.agents.isWorking(chat.chatId));
+  await until(() => !app.turns.isWorking(chat.chatId));
   assert.equal(await errorOf(false), "");
 });
 

@@ -81,36 +81,39 @@ function holds(folder: string, path: string): boolean {
 }
 
 /** Two projects may name one folder, and its chats count once. */
-async function chatsOf({ agents }: ChangeParts, repoPaths: string[], worktreeId: string) {
-  const chats: ChatAddress[] = [];
+async function chatsOf(parts: ChangeParts, repoPaths: string[], worktreeId: string) {
+  const addresses: ChatAddress[] = [];
   for (const repoPath of new Map(repoPaths.map((path) => [realPath(path), path])).values()) {
     // The Trash gets the chats whole.
-    await agents.chats.flushProject(repoPath);
-    for (const row of await agents.chats.listChats(repoPath))
-      if (!worktreeId || row.worktreeId === worktreeId) chats.push({ repoPath, chatId: row.id });
+    await parts.chats.flushProject(repoPath);
+    for (const row of await parts.chats.listChats(repoPath))
+      if (!worktreeId || row.worktreeId === worktreeId) addresses.push({ repoPath, chatId: row.id });
   }
-  return chats;
+  return addresses;
 }
 
-async function removeChats({ agents, host, projects }: ChangeParts, chats: ChatAddress[], trashed: string) {
-  const repoPaths = [...new Set(chats.map(({ repoPath }) => repoPath))];
+async function removeChats(
+  { chats, turns, host, projects }: ChangeParts,
+  addresses: ChatAddress[],
+  trashed: string,
+) {
+  const repoPaths = [...new Set(addresses.map(({ repoPath }) => repoPath))];
   const goingAlong = repoPaths.filter((repoPath) => isInside(realPath(repoPath), trashed));
   if (trashed) {
     // This needs the chats' files, and Windows moves no folder that a process stands in.
-    for (const address of chats) agents.endChatProcesses(address);
+    for (const address of addresses) turns.endChatProcesses(address);
     const releaseBranches = await planBranchRelease(projects.git, trashed);
     await moveToTrash(host, trashed);
     await releaseBranches();
   }
-  for (const address of chats) {
-    await agents.chats.loadChat(address);
-    agents.forgetDeletedChat(address);
-    if (!goingAlong.includes(address.repoPath)) agents.chats.deleteChat(address);
+  for (const address of addresses) {
+    await chats.loadChat(address);
+    turns.forgetDeletedChat(address);
+    if (!goingAlong.includes(address.repoPath)) chats.deleteChat(address);
   }
   for (const repoPath of repoPaths) {
-    if (goingAlong.includes(repoPath)) agents.chats.dropProject(repoPath);
-    else if (!(await agents.chats.flushProject(repoPath)))
-      throw new Error("Its chat files could not be removed.");
+    if (goingAlong.includes(repoPath)) chats.dropProject(repoPath);
+    else if (!(await chats.flushProject(repoPath))) throw new Error("Its chat files could not be removed.");
   }
 }
 

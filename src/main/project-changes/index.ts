@@ -3,7 +3,7 @@
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
-import type { TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import type { ChangeParts } from "./change-parts.ts";
 import { createChatsAtRest } from "./chats-at-rest.ts";
 import { moveChat, moveNote } from "./move-chat.ts";
@@ -14,9 +14,9 @@ export interface ProjectChanges extends Domain {
 
 export function createProjectChanges(
   host: Host,
-  needs: Pick<ChangeParts, "projects" | "agents" | "folderUsers">,
+  needs: Pick<ChangeParts, "projects" | "chats" | "turns" | "folderUsers">,
 ): ProjectChanges {
-  const atRest = createChatsAtRest(needs.agents.isWorking);
+  const atRest = createChatsAtRest(needs.turns.isWorking);
   const parts: ChangeParts = { ...needs, host, atRest };
   const { members } = zpAgent;
 

@@ -41,7 +41,7 @@ test("a thread that can't follow is dropped, and the conversation is handed over
   const chat = await app.newChat({ cwd: app.repoPath, branchSlug: "kept" });
   await app.zp.chatSend({ ...chat, text: "One" });
   const threads = { "agy|default": "a", "codex|default": "c" };
-  app.agents.chats.updateChat(chat, { coderChoiceId: "agy:x", sessionId: "a", threads });
+  app.chats.updateChat(chat, { coderChoiceId: "agy:x", sessionId: "a", threads });
 
   given(await app.zp.chatMove({ ...chat, worktreeId: "r", cwd: made(app.repoPath, "docs"), branchSlug: "" }));
 

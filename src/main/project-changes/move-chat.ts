@@ -5,8 +5,9 @@ import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { textOf } from "../../common/rules/loose-json.ts";
 import type { ReplyOf } from "../base/page-registry.ts";
+import { summarise } from "../chats/index.ts";
 import { checkProjectFolder, FOLDER_UNREADABLE, isInside } from "../projects/index.ts";
-import { summarise, type TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import type { ChangeParts } from "./change-parts.ts";
 
 type Place = Pick<ChatRecord, "worktreeId" | "cwd" | "branchSlug">;
@@ -18,13 +19,13 @@ const GONE = { ok: false, error: "That chat is gone." } as const;
 const BUSY = { ok: false, busy: true, error: "Wait for this reply to finish, then move the chat." } as const;
 
 export async function moveChat(
-  { agents, projects }: ChangeParts,
+  { chats, turns, projects }: ChangeParts,
   request: ChatAddress & Place,
 ): Promise<ReplyOf<typeof zpAgent.members.chatMove>> {
   const address = { repoPath: textOf(request.repoPath), chatId: textOf(request.chatId) };
   const { repoPath, chatId } = address;
-  if (!(await agents.chats.loadChat(address))) return GONE;
-  if (agents.isAnswering(chatId)) return BUSY;
+  if (!(await chats.loadChat(address))) return GONE;
+  if (turns.isAnswering(chatId)) return BUSY;
 
   const how = { projectName: basename(repoPath), allowProject: true };
   const checked = await checkProjectFolder(repoPath, textOf(request.cwd), how);
@@ -34,19 +35,19 @@ export async function moveChat(
   const branch = textOf(request.branchSlug) || (await projects.git.currentBranch(cwd));
 
   // A turn may have begun during those waits.
-  if (agents.isAnswering(chatId)) return BUSY;
-  const chat = agents.chats.readChat(address);
+  if (turns.isAnswering(chatId)) return BUSY;
+  const chat = chats.readChat(address);
   if (!chat) return GONE;
-  agents.endChatProcesses(address);
+  turns.endChatProcesses(address);
   const branchSlug = branch || chat.branchSlug || textOf(chat.env.TAMSEL_MEMORY_BRANCH);
   const fields = movedFields(chat, { worktreeId: textOf(request.worktreeId), cwd, branchSlug });
-  const moved = agents.chats.updateChat(address, fields, { quiet: true });
-  await agents.chats.flushChat(address);
+  const moved = chats.updateChat(address, fields, { quiet: true });
+  await chats.flushChat(address);
   return moved ? { ok: true, chat: summarise(moved) } : GONE;
 }
 
 /** A thread that goes on would keep using the paths of its earlier turns, so it is told until a turn goes through. */
-export function moveNote({ agents, projects }: Pick<ChangeParts, "agents" | "projects">): TurnParticipant {
+export function moveNote({ chats, projects }: Pick<ChangeParts, "chats" | "projects">): TurnParticipant {
   return {
     name: "move-note",
     begin({ address, chat }) {
@@ -59,7 +60,7 @@ export function moveNote({ agents, projects }: Pick<ChangeParts, "agents" | "pro
         context: () =>
           `[Tamsel: the user moved this chat. You now work in ${chat.cwd}. Earlier turns ran in ${from}; paths from there may not apply here.]\n\n`,
         afterClosingRow({ result }) {
-          if (result.ok) agents.chats.updateChat(address, { movedFrom: "" }, { quiet: true });
+          if (result.ok) chats.updateChat(address, { movedFrom: "" }, { quiet: true });
         },
       };
     },

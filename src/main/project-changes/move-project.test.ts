@@ -31,7 +31,7 @@ test("a project moves with its worktrees, chats and variables, whatever its name
   const attachments = [{ name: "notes.txt", path: join(path, "notes.txt") }];
   await app.zp.chatSend({ ...chat, text: `Look in ${path}.`, attachments });
   await app.zp.envSet({ repoPath: path, worktreeId: "", name: "PORT", value: "80" });
-  await app.agents.flushChats();
+  await app.chats.saveAll();
   const { updatedAt } = onDisk(chat);
 
   const moved = given(
@@ -150,14 +150,14 @@ test("nothing moves under a turn, work after one, another project's agent or a s
   await app.zp.chatSend({ ...own, text: "Hi" });
   assert.equal(await isBusy(), true);
   after.resolve();
-  await until(() => !app.agents.isWorking(own.chatId));
+  await until(() => !app.turns.isWorking(own.chatId));
   for (const chat of [own, other]) {
     app.engine.next.push(untilStopped);
     const turn = app.zp.chatSend({ ...chat, text: "Work" });
     await until(() => app.engine.next.length === 0);
     assert.equal(await isBusy(), true);
     await Promise.all([app.zp.chatStop(chat), turn]);
-    await until(() => !app.agents.isWorking(chat.chatId));
+    await until(() => !app.turns.isWorking(chat.chatId));
   }
   app.user.worksIn = () => "server";
   assert.deepEqual([await isBusy(), existsSync(path)], [true, true]);
@@ -193,7 +193,7 @@ test(
     const move = () => app.move({ id: "p", path, workspaces: [row] }, app.repoPath);
     async function assertWorksAt(repoPath: string): Promise<void> {
       const worktree = join(repoPath, ".worktrees", "fix");
-      await app.agents.flushChats();
+      await app.chats.saveAll();
       assert.deepEqual([topOf(worktree), onDisk({ ...chat, repoPath }).cwd], [worktree, worktree]);
       assert.equal(given(await app.zp.envList({ repoPath, worktreeId: "" })).vars.length, 1);
     }

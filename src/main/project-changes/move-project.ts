@@ -43,7 +43,7 @@ export async function moveProject(parts: ChangeParts, request: ProjectMove): Pro
 
   const chats: ChatAddress[] = [];
   for (const repoPath of new Set(tree.map(({ path }) => path)))
-    for (const { id } of await parts.agents.chats.listChats(repoPath)) chats.push({ repoPath, chatId: id });
+    for (const { id } of await parts.chats.listChats(repoPath)) chats.push({ repoPath, chatId: id });
   const release = parts.atRest.hold({ chatIds: chats.map(({ chatId }) => chatId), folder: source });
   if (!release) return BUSY;
   try {
@@ -58,7 +58,7 @@ export async function moveProject(parts: ChangeParts, request: ProjectMove): Pro
 /** Throws only while the folder is at its old place, with all as it was. */
 async function carryOut(parts: ChangeParts, move: Move): Promise<ProjectMoved> {
   const { source, destination, tree, chats } = move;
-  const { agents, projects, folderUsers, host } = parts;
+  const { turns, projects, folderUsers, host } = parts;
   const folders = tree.flatMap(({ path, workspaces }) => [path, ...workspaces.map((row) => row.path)]);
   const repairWorktrees = await planWorktreeRepair(projects.git, source, folders);
   await saveChats(parts, move, source);
@@ -66,7 +66,7 @@ async function carryOut(parts: ChangeParts, move: Move): Promise<ProjectMoved> {
   // Nothing is waited for from here to the rename, so nothing can start in between.
   if (folderUsers.some((user) => user.worksIn?.(source))) return BUSY;
   if (exists(destination)) return { ok: false, error: `${destination} already exists.` };
-  for (const address of chats) agents.endChatProcesses(address);
+  for (const address of chats) turns.endChatProcesses(address);
   renameSync(source, destination);
 
   try {
@@ -98,7 +98,7 @@ async function tookBack(parts: ChangeParts, move: Move, repairWorktrees: (place:
     return false;
   }
   // A save that still waits would be tried for ever at a place that is gone.
-  for (const { path } of rewriteTree(move)) parts.agents.chats.dropProject(path);
+  for (const { path } of rewriteTree(move)) parts.chats.dropProject(path);
   await repairWorktrees(source).catch(report);
   await followFolder(parts, move, destination, source).catch(report);
   return true;
@@ -106,16 +106,16 @@ async function tookBack(parts: ChangeParts, move: Move, repairWorktrees: (place:
 
 /** The folder is at `to` by now. What was said in a chat is history, and keeps its paths. */
 async function followFolder(parts: ChangeParts, move: Move, from: string, to: string): Promise<void> {
-  const { agents, projects } = parts;
+  const { chats, turns, projects } = parts;
   const at = (place: string, path: string) => rewriteRootPath(path, move.source, place);
-  for (const { path } of move.tree) agents.moveRepoPath(at(from, path), at(to, path));
+  for (const { path } of move.tree) turns.moveRepoPath(at(from, path), at(to, path));
   projects.folders.move(from, to);
 
   for (const { repoPath, chatId } of move.chats) {
     const address = { repoPath: at(to, repoPath), chatId };
-    const chat = await agents.chats.loadChat(address);
+    const chat = await chats.loadChat(address);
     const fields = chat && rewrittenPaths(chat, (path) => rewriteRootPath(path, from, to));
-    if (fields) agents.chats.updateChat(address, fields, { quiet: true });
+    if (fields) chats.updateChat(address, fields, { quiet: true });
   }
   await saveChats(parts, move, to);
 }
@@ -142,9 +142,9 @@ function rewrittenPaths(chat: ChatRecord, rewrite: (path: string) => string): Pa
   };
 }
 
-async function saveChats({ agents }: ChangeParts, { tree, source }: Move, place: string): Promise<void> {
+async function saveChats({ chats }: ChangeParts, { tree, source }: Move, place: string): Promise<void> {
   const folders = tree.map(({ path }) => rewriteRootPath(path, source, place));
-  const saved = await Promise.all(folders.map(agents.chats.flushProject));
+  const saved = await Promise.all(folders.map(chats.flushProject));
   if (saved.includes(false)) throw new Error(UNSAVED);
 }
 

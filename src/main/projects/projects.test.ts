@@ -56,7 +56,7 @@ test("a save that is still held moves with the state folder", async (t) => {
     useWorktree: false,
   });
 
-  await app.agents.flushChats();
+  await app.chats.saveAll();
   assert.deepEqual([existsSync(legacy), (await app.open(chat)).agentName], [false, "Held"]);
 });
 

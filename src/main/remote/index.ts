@@ -7,9 +7,7 @@ import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf, type PageRegistry } from "../base/page-registry.ts";
-import type { Cloud } from "../cloud/index.ts";
 import type { FolderUser } from "../projects/index.ts";
-import type { Agents } from "../turns/agents.ts";
 import type { RemoteAccess, RemoteNeeds } from "./remote-access.ts";
 import { offStatus } from "./status.ts";
 
@@ -19,13 +17,7 @@ export interface Remote extends Domain {
   stop(): Promise<void>;
 }
 
-export function createRemote(
-  host: Host,
-  needs: { agents: Pick<Agents, "onChatEvent">; cloud: Pick<Cloud, "auth" | "cloudFetch" | "config"> } & Pick<
-    RemoteNeeds,
-    "connect"
-  >,
-): Remote {
+export function createRemote(host: Host, needs: Omit<RemoteNeeds, "call">): Remote {
   const { account } = host;
   let registry: PageRegistry;
   const access = onFirstUse(async () => {

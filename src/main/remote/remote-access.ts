@@ -16,8 +16,9 @@ import { within } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
 import { codeOf } from "../base/whole-file.ts";
+import type { Chats } from "../chats/index.ts";
+import { menuModes } from "../clis/index.ts";
 import type { Cloud } from "../cloud/index.ts";
-import { type Agents, menuModes } from "../turns/agents.ts";
 import { type LoopbackTransport, openLoopbackTransport } from "./loopback/loopback-transport.ts";
 import { createLiveTexts } from "./phone/live-texts.ts";
 import { createPhoneRequests, type PhoneRequests } from "./phone/phone-requests.ts";
@@ -39,7 +40,7 @@ const NOT_ON = "Remote access is not enabled.";
 const NO_RELAY = "Tamsel could not reach the relay. Check your connection and that you are signed in.";
 
 export interface RemoteNeeds {
-  agents: Pick<Agents, "onChatEvent">;
+  chats: Pick<Chats, "onChatEvent">;
   cloud: Pick<Cloud, "auth" | "cloudFetch" | "config">;
   call: PageRegistry["callForPhone"];
   /** Opens the socket to the relay. */
@@ -161,7 +162,7 @@ export class RemoteAccess {
 
   async #open(sharing: Sharing): Promise<void> {
     const { os, clock } = this.#host;
-    const { agents, call, cloud } = this.#needs;
+    const { chats, call, cloud } = this.#needs;
     const ended = sharing.ended.signal;
     const models = await this.#models();
     if (ended.aborted) return;
@@ -171,7 +172,7 @@ export class RemoteAccess {
     const modes = menuModes().map(({ id, label }) => ({ id, label }));
     const requests = createPhoneRequests({ ...shared, project: sharing.project, models, modes, call });
     sharing.requests = requests;
-    const stopHearing = agents.onChatEvent((event) => {
+    const stopHearing = chats.onChatEvent((event) => {
       if (live.publish(event)) sharing.relay?.chatHasNews(event.chatId);
     });
     const end = clock.now() + SHARING_MS;

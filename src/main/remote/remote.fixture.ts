@@ -50,7 +50,7 @@ export async function openRemote(t: TestContext, { relay, clock }: { relay?: Rel
           } as never)
         : app.registry.callForPhone(operation, ...sent),
   };
-  const remote = createRemote(host, { agents: app.agents, cloud, ...(relay && { connect: relay.connect }) });
+  const remote = createRemote(host, { ...app.rooms, cloud, ...(relay && { connect: relay.connect }) });
   remote.operations?.(registry);
   t.after(remote.stop);
 

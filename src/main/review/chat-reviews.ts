@@ -13,12 +13,14 @@ import { endingOf } from "../../common/rules/review/review-log.ts";
 import { within } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf } from "../base/page-registry.ts";
+import type { Chats } from "../chats/index.ts";
+import type { Clis } from "../clis/index.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
 import type { Memory } from "../memory/index.ts";
 import type { changeReader, TurnSnapshot } from "../outputs/index.ts";
 import { memoryBranchOf, type Projects } from "../projects/index.ts";
 import type { Skills } from "../skills/index.ts";
-import type { Agents, Turn } from "../turns/agents.ts";
+import type { Turn, Turns } from "../turns/index.ts";
 import { MAX_REVIEW_ROUNDS, PeerReviewCoordinator, type ReviewDecision } from "./judge.ts";
 import { buildReviewPrompt, type Change, changeOf, type Exchange, lastExchange } from "./prompt.ts";
 import { isAuto, type ReviewerOutcome, type ReviewerSettings, runChatReviewer } from "./reviewer-run.ts";
@@ -35,7 +37,9 @@ const VERDICT_EVENT = {
 } as const;
 
 export interface ReviewNeeds {
-  agents: Agents;
+  chats: Chats;
+  clis: Clis;
+  turns: Turns;
   projects: Pick<Projects, "git">;
   memory: Pick<Memory, "reviewContext" | "branchGoal">;
   skills: Pick<Skills, "instructionTexts">;
@@ -85,10 +89,10 @@ type ChangeReader = Awaited<ReturnType<typeof changeReader>>;
 
 export function createChatReviews(host: Host, needs: ReviewNeeds, reader: ChangeReader) {
   const { clock, home, analytics } = host;
-  const { agents, projects, memory, skills, keepAwake } = needs;
-  const { chats, models } = agents;
+  const { chats, clis, turns, projects, memory, skills, keepAwake } = needs;
+  const { models } = clis;
   const surroundings = { git: projects.git, clock, home };
-  const services = { agents, keepAwake, analytics, clock };
+  const services = { chats, clis, turns, keepAwake, analytics, clock };
   const reviewed = new Map<string, ReviewedChat>();
 
   function stateOf(chatId: string): ReviewedChat {
@@ -108,7 +112,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const left = trigger === "background_continuation" ? await state.left : null;
     state.left = Promise.resolve(null);
     if (left) return left;
-    const folder = agents.folderOf(address.repoPath, chat);
+    const folder = turns.folderOf(address.repoPath, chat);
     const [before] = await Promise.all([
       reader.snapshotWithin(surroundings, folder, outside, REVIEW_SNAPSHOT_LIMIT_MS),
       within(clock, REVIEW_SNAPSHOT_LIMIT_MS, reading, null),
@@ -119,8 +123,8 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
   /** A turn is over, however it ended. */
   function leave(address: ChatAddress, chat: ChatRecord): void {
     const state = stateOf(address.chatId);
-    if (!agents.workOf(address.chatId).some((work) => work !== "review")) return;
-    const folder = agents.folderOf(address.repoPath, chat);
+    if (!turns.workOf(address.chatId).some((work) => work !== "review")) return;
+    const folder = turns.folderOf(address.repoPath, chat);
     state.left = reader
       .snapshotWithin(surroundings, folder, state.outside, REVIEW_SNAPSHOT_LIMIT_MS)
       .catch(() => null);
@@ -137,7 +141,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const { messages } = chat;
     const asked = messages.findLastIndex(opensTurn);
     const closing = messages.findLast((message) => message.kind === "meta");
-    const folder = agents.folderOf(address.repoPath, chat);
+    const folder = turns.folderOf(address.repoPath, chat);
     const askedAt = messages[asked]?.at ?? 0;
     const toolRows = messages.slice(asked + 1).filter((message) => message.kind === "tool");
     const change = reader
@@ -172,7 +176,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       })
       .finally(() => {
         state.reviews.delete(stop);
-        agents.workEnded(chatId);
+        turns.workEnded(chatId);
       });
     return state.last;
   }
@@ -186,7 +190,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     if (!isDue(rounds, change.diff)) return;
 
     const cli = cliOf(settings.reviewerChoiceId);
-    const login = agents.loginVariables(cli, cli === cliOf(chat.coderChoiceId) ? chat.accountId : "");
+    const login = clis.logins.envFor(cli, cli === cliOf(chat.coderChoiceId) ? chat.accountId : "");
     const branch = memoryBranchOf(chat, folder);
     // A message may be no more than a picture.
     const request = turn.exchange.request || (await memory.branchGoal(address.repoPath, branch));
@@ -222,7 +226,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
   /** What can't be masked is not shown. */
   function masked(address: ChatAddress, text: string): string {
     try {
-      return agents.redactorFor(address)(text);
+      return turns.redactorFor(address)(text);
     } catch {
       return "The chat's variables could not be read.";
     }
@@ -293,7 +297,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
 
   function addRow(address: ChatAddress, draft: Parameters<typeof chats.appendMessage>[1]): void {
     const message = chats.appendMessage(address, draft);
-    if (message) agents.sendChatEvent(address.chatId, { kind: "message", message });
+    if (message) chats.sendChatEvent(address.chatId, { kind: "message", message });
   }
 
   function reviewAgain(address: ChatAddress): Done {
@@ -302,14 +306,14 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const refusal = (error: string) => ({ ok: false, error }) as const;
     if (!chat) return refusal("That chat is gone.");
     if (!hasReviewer(chat)) return refusal("This chat has no reviewer. Pick one in the model menu.");
-    if (agents.isAnswering(address.chatId))
+    if (turns.isAnswering(address.chatId))
       return refusal("The agent is still working. Try again when it is done.");
     if (stateOf(address.chatId).reviews.size > 0) return refusal("A review is already running.");
     if (last?.kind !== "review" || !endingOf(last) || last.retried)
       return refusal("There is no unfinished review to run again.");
 
     const message = chats.updateMessage(address, last.id, { retried: true });
-    if (message) agents.sendChatEvent(address.chatId, { kind: "message-update", message });
+    if (message) chats.sendChatEvent(address.chatId, { kind: "message-update", message });
     void review(finish(address, chat, chat, stateOf(address.chatId).before));
     return { ok: true };
   }

@@ -4,8 +4,9 @@ import { zpAgent } from "../../common/contract/agents.ts";
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
+import { addressOf } from "../chats/index.ts";
 import { changeReader, type TurnSnapshot } from "../outputs/index.ts";
-import { addressOf, type TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import type { ReviewNeeds } from "./chat-reviews.ts";
 
 export interface Reviews extends Domain {
@@ -43,7 +44,7 @@ export function createReviews(host: Host, needs: ReviewNeeds): Reviews {
           return undefined;
         },
         afterClosingRow({ result }) {
-          const ended = needs.agents.chats.readChat(address);
+          const ended = needs.chats.readChat(address);
           const { loaded } = reviews;
           if (!ended || !loaded) return;
           loaded.leave(address, ended);

@@ -3,7 +3,7 @@
 import type { LiveReview } from "../../common/contract/records/chat-event.ts";
 import type { ReviewScope } from "../../common/contract/records/chat-message.ts";
 import type { Clock } from "../base/clock.ts";
-import type { Agents } from "../turns/agents.ts";
+import type { Chats } from "../chats/index.ts";
 import type { WorkingLog } from "./working-log.ts";
 
 /** A window that begins to listen in the middle of a review builds its row from the next event. */
@@ -17,7 +17,7 @@ interface Place {
 }
 
 export class LiveRow {
-  readonly #agents: Pick<Agents, "sendChatEvent">;
+  readonly #chats: Pick<Chats, "sendChatEvent">;
   readonly #clock: Clock;
   readonly #place: Place;
   readonly #log: WorkingLog;
@@ -27,13 +27,13 @@ export class LiveRow {
   #cancelNext?: () => void;
 
   constructor(
-    agents: Pick<Agents, "sendChatEvent">,
+    chats: Pick<Chats, "sendChatEvent">,
     clock: Clock,
     place: Place,
     log: WorkingLog,
     scope: ReviewScope,
   ) {
-    this.#agents = agents;
+    this.#chats = chats;
     this.#clock = clock;
     this.#place = place;
     this.#log = log;
@@ -58,7 +58,7 @@ export class LiveRow {
     const { chatId, anchorId } = this.#place;
     this.#stopPulse();
     this.#cancelNext?.();
-    this.#agents.sendChatEvent(chatId, { kind: "review-progress", anchorId, done: true });
+    this.#chats.sendChatEvent(chatId, { kind: "review-progress", anchorId, done: true });
   }
 
   #tell(): void {
@@ -66,7 +66,7 @@ export class LiveRow {
     this.#cancelNext?.();
     this.#cancelNext = undefined;
     this.#toldAt = this.#clock.now();
-    this.#agents.sendChatEvent(chatId, {
+    this.#chats.sendChatEvent(chatId, {
       kind: "review-progress",
       anchorId,
       ...this.#facts,

@@ -8,8 +8,10 @@ import { textOf } from "../../common/rules/loose-json.ts";
 import type { Analytics } from "../base/analytics.ts";
 import type { Clock } from "../base/clock.ts";
 import { messageOf } from "../base/page-registry.ts";
+import type { Chats } from "../chats/index.ts";
+import { type Clis, supportsAuto } from "../clis/index.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
-import { type Agents, supportsAuto } from "../turns/agents.ts";
+import type { Turns } from "../turns/index.ts";
 import { LiveRow } from "./live-row.ts";
 import type { Change } from "./prompt.ts";
 import { createReviewUsage, WorkingLog } from "./working-log.ts";
@@ -24,7 +26,9 @@ export type ReviewerSettings = Pick<
 >;
 
 export interface ReviewerServices {
-  agents: Pick<Agents, "cheapPass" | "pickReviewer" | "chats" | "models" | "sendChatEvent">;
+  chats: Chats;
+  clis: Pick<Clis, "models">;
+  turns: Pick<Turns, "cheapPass" | "pickReviewer">;
   keepAwake: Pick<KeepAwake, "noteAgentRun">;
   analytics: Analytics;
   clock: Clock;
@@ -58,14 +62,14 @@ export async function runChatReviewer(
   services: ReviewerServices,
   task: ReviewerTask,
 ): Promise<ReviewerOutcome> {
-  const { agents, keepAwake, analytics, clock } = services;
+  const { chats, turns, keepAwake, analytics, clock } = services;
   const { address, prompt, change, anchorId, stop } = task;
   const rest = keepAwake.noteAgentRun();
   const startedAt = clock.now();
   const scope = shownScope(change);
   const log = new WorkingLog();
   const usage = createReviewUsage();
-  const row = new LiveRow(agents, clock, { chatId: address.chatId, anchorId }, log, scope);
+  const row = new LiveRow(chats, clock, { chatId: address.chatId, anchorId }, log, scope);
   const texts: string[] = [];
   let model: TurnModel | undefined;
   const outcomeOf = ({ ok = false, stopped = false, error = "" }): ReviewerOutcome => ({
@@ -84,7 +88,7 @@ export async function runChatReviewer(
     const model_id = splitChoiceId(choiceId)?.model;
     analytics.track("agent_review_started", { cli, model_id, trigger: "user", auto });
 
-    const result = await agents.cheapPass({
+    const result = await turns.cheapPass({
       ...{ kind: "review", on: address, choiceId, effort, fast, ultrafast, prompt, stop },
       timeoutMs: REVIEW_TIMEOUT_MS,
       onEvent(event) {
@@ -110,7 +114,8 @@ export function isAuto({ reviewerAuto, reviewerChoiceId }: ReviewerSettings): bo
 
 /** Auto's pick is kept on the chat, so that the model menu shows it. */
 async function modelFor(services: ReviewerServices, task: ReviewerTask): Promise<TurnModel> {
-  const { models, chats } = services.agents;
+  const { chats, clis } = services;
+  const { models } = clis;
   const { settings, address, change, prompt, request, stop } = task;
   const { reviewerChoiceId: choiceId, reviewerEffort, reviewerFast, reviewerUltrafast } = settings;
   const choice = models.findChoice(choiceId);
@@ -123,7 +128,7 @@ async function modelFor(services: ReviewerServices, task: ReviewerTask): Promise
   if (!isAuto(settings)) return chosen;
 
   const size = { task: request, files: change.files.map(({ path }) => path), diffChars: prompt.length };
-  const { decision, told } = await services.agents.pickReviewer({ address, choiceId, size, stop });
+  const { decision, told } = await services.turns.pickReviewer({ address, choiceId, size, stop });
   if (!decision) return { ...chosen, ...told, fast: false, ultrafast: false };
   const now = chats.readChat(address);
   // The user may have picked a reviewer by hand meanwhile.
@@ -132,11 +137,8 @@ async function modelFor(services: ReviewerServices, task: ReviewerTask): Promise
   return { ...named(services, decision.choiceId), effort: decision.effort, ...told };
 }
 
-function named(
-  { agents }: ReviewerServices,
-  choiceId: string,
-): Pick<TurnModel, "choiceId" | "label" | "cli"> {
-  const choice = agents.models.findChoice(choiceId);
+function named({ clis }: ReviewerServices, choiceId: string): Pick<TurnModel, "choiceId" | "label" | "cli"> {
+  const choice = clis.models.findChoice(choiceId);
   return { choiceId, label: choice?.label ?? choiceId, cli: textOf(choice?.cliLabel) };
 }
 

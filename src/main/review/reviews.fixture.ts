@@ -25,13 +25,13 @@ export const CRASH = {
   issue: "It crashes.",
 };
 
-/** The domain beside an open `agents`, taking part in its turns. */
+/** The domain beside open chats, taking part in its turns. */
 export function reviewsBeside(
-  { agents, host, projects, registry }: Pick<OpenAgents, "agents" | "host" | "projects" | "registry">,
+  { rooms, turns, host, registry }: Pick<OpenAgents, "rooms" | "turns" | "host" | "registry">,
   awake = { runs: 0 },
 ) {
   const reviews = createReviews(host, {
-    ...{ agents, projects },
+    ...rooms,
     memory: {
       reviewContext: async ({ files }) => `Lessons about ${files}`,
       branchGoal: async (_, branch) => `Finish ${branch}`,
@@ -44,7 +44,7 @@ export function reviewsBeside(
       },
     },
   });
-  agents.setParticipants([...Object.values(agents.participants), reviews.participant]);
+  turns.setParticipants([...Object.values(turns.participants), reviews.participant]);
   reviews.operations!(registry);
   return reviews;
 }
@@ -65,8 +65,8 @@ export async function reviewsFor(t: TestContext, surroundings?: Surroundings) {
     async turn(content: string, ...reviewer: Script[]): Promise<void> {
       app.engine.next.push(() => void writeFileSync(join(app.repoPath, "a.txt"), content), ...reviewer);
       given(await app.zp.chatSend({ ...chat, text: `Write ${content}` }));
-      await until(() => !app.agents.isWorking(chat.chatId));
-      await app.agents.flushChats();
+      await until(() => !app.turns.isWorking(chat.chatId));
+      await app.chats.saveAll();
     },
   };
 }

@@ -6,11 +6,11 @@ import { git } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
 import { given, onDisk, rowsOf, untilStopped } from "../turns/agents.fixture.ts";
-import type { TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import { CRASH, judges, reviewsFor } from "./reviews.fixture.ts";
 
 test("the reviewer is given the turn's own change, can do nothing, and its findings wait for the user", async (t) => {
-  const { chat, engine, turn, file, reviewRows, agents, events, awake, repoPath } = await reviewsFor(t);
+  const { chat, engine, turn, file, reviewRows, turns, events, awake, repoPath } = await reviewsFor(t);
   writeFileSync(file("earlier.txt"), "the user's own\n");
   await turn("one\n", judges("CHANGES_REQUESTED", [CRASH], { choices: ["Fix it", "Leave it"] }));
 
@@ -38,7 +38,7 @@ test("the reviewer is given the turn's own change, can do nothing, and its findi
   assert.match(row!.feedback!, /1\. \[CRITICAL\] a\.txt:1: It crashes\./);
   assert.match(row!.text, /```choices\n[^`]*Leave it[^`]*```$/);
   assert.equal(engine.agents.length, 2);
-  assert.deepEqual([agents.workOf(chat.chatId), awake.runs], [[], 0]);
+  assert.deepEqual([turns.workOf(chat.chatId), awake.runs], [[], 0]);
 
   const told = events.filter((event) => event.kind === "review-progress");
   assert.deepEqual([told[0]!.done, told.at(-1)!.done], [undefined, true]);
@@ -81,17 +81,17 @@ test("a fix is judged by what was found before, and may then proceed", async (t)
 });
 
 test("work that was asked for with a picture alone is judged by its branch's goal", async (t) => {
-  const { chat, engine, file, zp, agents } = await reviewsFor(t);
+  const { chat, engine, file, zp, chats, turns } = await reviewsFor(t);
   engine.next.push(() => void writeFileSync(file("a.txt"), "one\n"), judges("APPROVED"));
-  agents.chats.updateChat(chat, { branchSlug: "login-page" });
+  chats.updateChat(chat, { branchSlug: "login-page" });
   const attachments = [{ path: file("sketch.png"), name: "sketch.png" }];
   given(await zp.chatSend({ ...chat, text: `Attached: ${file("sketch.png")}`, display: "", attachments }));
-  await until(() => !agents.isWorking(chat.chatId));
+  await until(() => !turns.isWorking(chat.chatId));
   assert.match(engine.last.prompt, /^Request:\nFinish login-page$/m);
 });
 
 test("turns that end while a review runs are reviewed after it, each by its own change", async (t) => {
-  const { chat, zp, turn, file, engine, reviewRows, agents } = await reviewsFor(t);
+  const { chat, zp, turn, file, engine, reviewRows, chats, turns } = await reviewsFor(t);
   engine.next.push(() => void writeFileSync(file("a.txt"), "one\n"), untilStopped);
   await zp.chatSend({ ...chat, text: "First" });
   await until(() => engine.agents.length === 2);
@@ -100,8 +100,8 @@ test("turns that end while a review runs are reviewed after it, each by its own 
   assert.equal(engine.agents.length, 3);
 
   assert.deepEqual(await zp.reviewStop({ chatId: chat.chatId }), { ok: true });
-  await until(() => !agents.isWorking(chat.chatId));
-  await agents.flushChats();
+  await until(() => !turns.isWorking(chat.chatId));
+  await chats.saveAll();
   assert.match(engine.last.prompt, /-one\n\+two/);
   const [stopped, approved] = reviewRows();
   assert.deepEqual([stopped!.ending, approved!.review!.action], ["stopped", "PROCEED"]);
@@ -112,32 +112,32 @@ test("turns that end while a review runs are reviewed after it, each by its own 
 });
 
 test("what a helper writes between two turns is reviewed with the turn that reports on it", async (t) => {
-  const { chat, engine, file, reviews, reviewRows, agents } = await reviewsFor(t);
+  const { chat, engine, file, reviews, reviewRows, turns } = await reviewsFor(t);
   const working = { helper: true };
   const helpers: TurnParticipant = {
     name: "helpers",
     workOf: () => (working.helper ? "helpers" : undefined),
   };
-  agents.setParticipants([...Object.values(agents.participants), helpers, reviews.participant]);
-  await agents.send({ ...chat, text: "Delegate" }, "user");
+  turns.setParticipants([...Object.values(turns.participants), helpers, reviews.participant]);
+  await turns.send({ ...chat, text: "Delegate" }, "user");
   writeFileSync(file("helper.txt"), "by the helper\n");
   working.helper = false;
   engine.next.push(() => undefined, judges("APPROVED"));
-  await agents.send({ ...chat, text: "It has finished.", origin: "agents" }, "background_continuation");
+  await turns.send({ ...chat, text: "It has finished.", origin: "agents" }, "background_continuation");
   await until(() => reviewRows().length > 0);
   assert.match(engine.last.prompt, /\+by the helper/);
 });
 
 test("a turn that the user takes back takes its review along, and the same change is then reviewed anew", async (t) => {
-  const { chat, zp, engine, file, turn, reviewRows, agents } = await reviewsFor(t);
+  const { chat, zp, engine, file, turn, reviewRows, chats, turns } = await reviewsFor(t);
   const takeBack = async () =>
     given(await zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[0]!.id }));
   engine.next.push(() => void writeFileSync(file("a.txt"), "one\n"), untilStopped);
   await zp.chatSend({ ...chat, text: "First" });
   await until(() => engine.agents.length === 2);
   await takeBack();
-  await until(() => !agents.isWorking(chat.chatId));
-  await agents.flushChats();
+  await until(() => !turns.isWorking(chat.chatId));
+  await chats.saveAll();
   assert.deepEqual(reviewRows(), []);
 
   await turn("two\n", judges("APPROVED"));
@@ -148,7 +148,7 @@ test("a turn that the user takes back takes its review along, and the same chang
 });
 
 test("a review that was stopped is run again once, and only while it is the newest row", async (t) => {
-  const { chat, zp, engine, file, reviewRows, agents } = await reviewsFor(t);
+  const { chat, zp, engine, file, reviewRows, chats, turns } = await reviewsFor(t);
   const refused = async (error: string) => assert.deepEqual(await zp.reviewAgain(chat), { ok: false, error });
   await refused("There is no unfinished review to run again.");
   engine.next.push(() => void writeFileSync(file("a.txt"), "one\n"), untilStopped);
@@ -156,12 +156,12 @@ test("a review that was stopped is run again once, and only while it is the newe
   await until(() => engine.agents.length === 2);
   await refused("A review is already running.");
   assert.equal((await zp.chatStop(chat)).ok, true);
-  await until(() => !agents.isWorking(chat.chatId));
+  await until(() => !turns.isWorking(chat.chatId));
 
   engine.next.push(judges("APPROVED"));
   assert.deepEqual(await zp.reviewAgain(chat), { ok: true });
-  await until(() => !agents.isWorking(chat.chatId));
-  await agents.flushChats();
+  await until(() => !turns.isWorking(chat.chatId));
+  await chats.saveAll();
   assert.match(engine.last.prompt, /\+one/);
   assert.deepEqual(
     reviewRows().map(({ ending, retried, review }) => (ending && retried ? "retried" : review?.action)),
@@ -212,7 +212,7 @@ test("a secret that the reviewer quotes is masked wherever it shows, also when i
 });
 
 test("while the chat's secrets can't be read, nothing that the reviewer says is shown or saved", async (t) => {
-  const { chat, zp, turn, host, engine, file, agents, events, reviewRows } = await reviewsFor(t);
+  const { chat, zp, turn, host, engine, file, chats, turns, events, reviewRows } = await reviewsFor(t);
   await zp.envSet({ ...chat, name: "API_TOKEN", value: "quince-and-pear", secret: true });
   const { decrypt } = host.secrets;
   engine.next.push(
@@ -226,9 +226,9 @@ test("while the chat's secrets can't be read, nothing that the reviewer says is 
     judges("REJECTED", [], { summary: "It prints quince-and-pear." }),
   );
   await zp.chatSend({ ...chat, text: "Go" });
-  await until(() => !agents.isWorking(chat.chatId));
+  await until(() => !turns.isWorking(chat.chatId));
   host.secrets.decrypt = decrypt;
-  await agents.flushChats();
+  await chats.saveAll();
   assert.deepEqual(reviewRows()[0]?.ending, "failed");
   assert.doesNotMatch(JSON.stringify([events, onDisk(chat)]), /quince/);
 
@@ -238,7 +238,7 @@ test("while the chat's secrets can't be read, nothing that the reviewer says is 
 });
 
 test("Auto picks the model from the size of the change, and its square ends that too", async (t) => {
-  const { chat, zp, engine, turn, file, reviewRows, events, agents } = await reviewsFor(t);
+  const { chat, zp, engine, turn, file, reviewRows, events, chats, turns } = await reviewsFor(t);
   await zp.chatSetModels({ ...chat, reviewerChoiceId: "codex:auto" });
   await turn(
     "one\n",
@@ -260,28 +260,28 @@ test("Auto picks the model from the size of the change, and its square ends that
   await zp.chatSend({ ...chat, text: "Again" });
   await until(() => engine.agents.length === 5);
   assert.deepEqual(await zp.reviewStop(chat), { ok: true });
-  await until(() => !agents.isWorking(chat.chatId));
-  await agents.flushChats();
+  await until(() => !turns.isWorking(chat.chatId));
+  await chats.saveAll();
   assert.deepEqual([reviewRows()[1]!.ending, engine.agents.length], ["stopped", 5]);
 });
 
 test("a turn that asks the user something while its job goes on is reviewed, and one that failed is not", async (t) => {
-  const { chat, zp, engine, file, agents, reviewRows } = await reviewsFor(t);
+  const { chat, zp, engine, file, chats, turns, reviewRows } = await reviewsFor(t);
   for (const waitingForUser of [undefined, true] as const) {
     engine.next.push(() => {
       writeFileSync(file("a.txt"), `${waitingForUser}\n`);
       return { ok: false, waitingForUser, error: "Not yet." };
     }, judges("APPROVED"));
     await zp.chatSend({ ...chat, text: "Go" });
-    await until(() => !agents.isWorking(chat.chatId));
-    await agents.flushChats();
+    await until(() => !turns.isWorking(chat.chatId));
+    await chats.saveAll();
     assert.equal(reviewRows().length, waitingForUser ? 1 : 0);
     engine.next.length = 0;
   }
 });
 
 test("deleting the chat and quitting stop its reviewer", async (t) => {
-  const { chat, zp, engine, file, reviews, reviewRows, agents, newChat } = await reviewsFor(t);
+  const { chat, zp, engine, file, reviews, reviewRows, chats, newChat } = await reviewsFor(t);
   const begin = async (address: typeof chat, content: string) => {
     const before = engine.agents.length;
     engine.next.push(() => void writeFileSync(file("a.txt"), content), untilStopped);
@@ -296,7 +296,7 @@ test("deleting the chat and quitting stop its reviewer", async (t) => {
   const other = await newChat({ reviewerChoiceId: "codex:gpt-5.5" });
   await begin(other, "two\n");
   await reviews.quitSteps!.stopWork!.reviews!();
-  await agents.flushChats();
+  await chats.saveAll();
   const { ending, text } = reviewRows(other)[0]!;
   assert.deepEqual(
     [ending, text.split("\n\n")[1]!.split(".")[0]],

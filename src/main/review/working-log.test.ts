@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { AgentEvent } from "../turns/agents.ts";
+import type { AgentEvent } from "../engine/index.ts";
 import { createReviewUsage, WorkingLog } from "./working-log.ts";
 
 test("a CLI that streams is logged from its fragments, and another from its blocks", () => {

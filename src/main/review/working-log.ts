@@ -3,7 +3,7 @@
 import type { ReviewLog } from "../../common/contract/records/chat-message.ts";
 import type { TokenUsage } from "../../common/contract/records/usage.ts";
 import { trimmed } from "../../common/rules/review/review-log.ts";
-import type { AgentEvent } from "../turns/agents.ts";
+import type { AgentEvent } from "../engine/index.ts";
 
 const MAX_DETAIL_CHARS = 200;
 const FIGURES = ["input", "output", "cacheRead", "cacheWrite", "costUsd"] as const;

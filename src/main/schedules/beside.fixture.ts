@@ -1,4 +1,4 @@
-/** Schedules and repeats beside an opened agents domain, with the real command run from the source. */
+/** Schedules and repeats beside opened chats, with the real command run from the source. */
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -43,19 +43,19 @@ export async function schedulesBeside(app: OpenAgents, connectors = noAccounts) 
   const host = { ...app.host, clock, desktop, account } as unknown as Host;
   const hourly = { add: (_: string, ...count: unknown[]) => counted.push(count.join(" ")), setSnapshot() {} };
   const schedules = createSchedules(host, {
-    ...{ agents: app.agents, connectors, cloud: { hourly } },
+    ...{ ...app.rooms, connectors, cloud: { hourly } },
     showAgentNudge: (notice) => notices.push(notice),
   });
   const tools = createTools(host, { commands: [schedules.command] });
   const chatNotices: AgentNudge[] = [];
   const watched = {
-    chats: app.agents.chats,
+    chats: app.chats,
     showAgentNudge: (notice: AgentNudge) => void chatNotices.push(notice),
     expectNudge() {},
   };
-  app.agents.setParticipants([
+  app.turns.setParticipants([
     tools.participant,
-    ...Object.values(app.agents.participants),
+    ...Object.values(app.turns.participants),
     schedules.participant,
     createChatNotices(host, watched).participant,
   ]);

@@ -8,8 +8,9 @@ import type { Schedule, ScheduleTime } from "../../common/contract/schedules.ts"
 import { type Fields, fieldsOf, textOf } from "../../common/rules/loose-json.ts";
 import { PlainError, sentenceOf } from "../../common/rules/plain-error.ts";
 import { DAY_NAMES } from "../../common/rules/schedules/day-names.ts";
+import type { Chats } from "../chats/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
-import type { Agents, Turn } from "../turns/agents.ts";
+import type { Turn } from "../turns/index.ts";
 import type { ConnectorAccounts } from "./accounts.ts";
 import { atFrom } from "./schedule-input.ts";
 import type { AgentSchedules } from "./schedules.ts";
@@ -27,7 +28,7 @@ interface DescribedSchedule {
 
 interface BridgeParts {
   schedules: AgentSchedules;
-  agents: Pick<Agents, "chats">;
+  chats: Chats;
   connectors: ConnectorAccounts;
   now(): number;
 }
@@ -38,7 +39,7 @@ interface RunningTurn {
   made: string[];
 }
 
-export function createScheduleBridge({ schedules, agents, connectors, now }: BridgeParts) {
+export function createScheduleBridge({ schedules, chats, connectors, now }: BridgeParts) {
   const turns = new Map<string, RunningTurn>();
 
   function beginTurn({ address, onDispose }: Turn, { isUsers }: { isUsers: boolean }): RunningTurn {
@@ -79,7 +80,7 @@ export function createScheduleBridge({ schedules, agents, connectors, now }: Bri
     if (!turns.get(chatId)?.isUsers)
       throw new PlainError("Schedules can be changed only while answering the user.");
     const { coderChoiceId, effort, mode, accountId, fullPermissions, approvalLevel } = fieldsOf(
-      agents.chats.readChat(caller),
+      chats.readChat(caller),
     );
     const template = { coderChoiceId, effort, mode, accountId, fullPermissions, approvalLevel } as Partial<
       Schedule["template"]

@@ -2,14 +2,15 @@
 import { join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer } from "../../common/contract/answers.ts";
-import type { RepeatCommand } from "../../common/contract/chats.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { Repeat } from "../../common/contract/records/chat-work.ts";
+import type { RepeatCommand } from "../../common/contract/schedules.ts";
 import { type SchedulerCall, zpScheduler } from "../../common/contract/schedules.ts";
 import { listOf } from "../../common/rules/loose-json.ts";
 import { PlainError, sentenceOf } from "../../common/rules/plain-error.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
+import type { Chats } from "../chats/index.ts";
 import type { Cloud } from "../cloud/index.ts";
 import type { Notifications } from "../notifications/index.ts";
 import {
@@ -21,7 +22,7 @@ import {
   rewriteRootPath,
 } from "../projects/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
-import type { Agents, TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant, Turns } from "../turns/index.ts";
 import { type ConnectorAccounts, checkAccounts } from "./accounts.ts";
 import { createScheduleBridge } from "./command.ts";
 import { createDiscards } from "./discards.ts";
@@ -34,7 +35,8 @@ import { createUsageCounts } from "./usage-counts.ts";
 const TICK_MS = 15_000;
 
 export interface SchedulesNeeds extends Pick<Notifications, "showAgentNudge"> {
-  agents: Agents;
+  chats: Chats;
+  turns: Turns;
   cloud: Pick<Cloud, "hourly">;
   connectors: ConnectorAccounts;
 }
@@ -49,13 +51,12 @@ export interface Schedules extends Domain {
 
 export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
   const { os, home, clock, dataDir, account, desktop, analytics } = host;
-  const { agents, connectors, cloud, showAgentNudge } = needs;
-  const { chats } = agents;
+  const { chats, turns, connectors, cloud, showAgentNudge } = needs;
   const report = host.errors.reportError;
   const checks = createRunChecks();
   /** While an account is being deleted, nothing of it may start. */
   const ownerId = () => (account.isBeingDeleted() ? "" : (account.currentUser()?.sub ?? ""));
-  const shared = { clock, report, ownerId, isBusy: agents.isAnswering };
+  const shared = { clock, report, ownerId, isBusy: turns.isAnswering };
 
   const schedules = createAgentSchedules({
     ...shared,
@@ -66,7 +67,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
       isDefaultProjectPath(path, home) ? ensureDefaultProject(home).ok : isFolder(path),
     chatExists: chats.hasChat,
     checkAccounts: (row) => checkAccounts(connectors, row),
-    ...scheduleRuns({ agents, connectors, checks }),
+    ...scheduleRuns({ chats, turns, connectors, checks }),
     changed: () => host.pages.push(zpScheduler.members.onChanged, { attention: schedules.attentionCount() }),
     finished(schedule, run) {
       const notice = noticeOf(schedule, run);
@@ -80,8 +81,8 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     readChat: chats.readChat,
     selectedAccounts: connectors.selectedForChat,
     send: ({ repoPath, chatId, connectorConnectionIds }, text, check) =>
-      agents.send(checks.guard({ repoPath, chatId, text, connectorConnectionIds }, check), "schedule"),
-    changed: (chatId) => agents.sendChatEvent(chatId, { kind: "repeat-changed" }),
+      turns.send(checks.guard({ repoPath, chatId, text, connectorConnectionIds }, check), "schedule"),
+    changed: (chatId) => chats.sendChatEvent(chatId, { kind: "repeat-changed" }),
     count: (kind, facts) => counts.repeat(kind, facts),
   });
   const counts = createUsageCounts({
@@ -91,7 +92,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     repeats: repeats.rows,
   });
   const discards = createDiscards({ clock, schedules, attempt });
-  const bridge = createScheduleBridge({ schedules, agents, connectors, now: clock.now });
+  const bridge = createScheduleBridge({ schedules, chats, connectors, now: clock.now });
 
   function tick(): void {
     if (!ownerId()) return;

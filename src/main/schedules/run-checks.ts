@@ -5,7 +5,7 @@
 
 import type { ChatSendRequest } from "../../common/contract/records/chat.ts";
 import { sentenceOf } from "../../common/rules/plain-error.ts";
-import type { Turn, TurnHooks } from "../turns/agents.ts";
+import type { Turn, TurnHooks } from "../turns/index.ts";
 
 /** Throws or rejects once the run is no longer wanted. */
 type RunCheck = () => unknown;

@@ -4,7 +4,8 @@ import type { AgentNudge } from "../../common/contract/records/backend.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { Schedule, ScheduleRun } from "../../common/contract/schedules.ts";
 import { sanitizeAgentTaskPreview } from "../../common/rules/chats/answer-lines.ts";
-import type { Agents } from "../turns/agents.ts";
+import type { Chats } from "../chats/index.ts";
+import type { Turns } from "../turns/index.ts";
 import type { ConnectorAccounts } from "./accounts.ts";
 import type { RunChecks } from "./run-checks.ts";
 import { clean } from "./schedule-input.ts";
@@ -14,18 +15,18 @@ const MAX_LINE_CHARS = 300;
 const UNFINISHED = "The run did not finish. Open its chat to see why.";
 
 interface RunParts {
-  agents: Agents;
+  chats: Chats;
+  turns: Turns;
   connectors: ConnectorAccounts;
   checks: RunChecks;
 }
 
 export function scheduleRuns({
-  agents,
+  chats,
+  turns,
   connectors,
   checks,
 }: RunParts): Pick<ScheduleHooks, "createChat" | "send"> {
-  const { chats } = agents;
-
   /** The connectors know a chat by its file. */
   async function selectAccounts(address: ChatAddress, row: ScheduleRow): Promise<void> {
     await chats.flushChat(address);
@@ -42,7 +43,7 @@ export function scheduleRuns({
       const settings = { ...row.template, title: name, agentName: name, scheduleId, cwd: repoPath };
       const chat = chats.createChat(repoPath, settings as Parameters<typeof chats.createChat>[1]);
       if (row.connectorConnectionIds.length > 0) await selectAccounts({ repoPath, chatId: chat.id }, row);
-      agents.sendChatEvent(chat.id, { kind: "schedule-chat", repoPath, scheduleId });
+      chats.sendChatEvent(chat.id, { kind: "schedule-chat", repoPath, scheduleId });
       return chat.id;
     },
 
@@ -64,7 +65,7 @@ export function scheduleRuns({
         },
         check,
       );
-      const outcome = await agents.send(request, "schedule");
+      const outcome = await turns.send(request, "schedule");
       if (outcome.refused && outcome.busy) return { status: "busy" };
       if (outcome.ok) {
         const summary = clean(outcome.question || outcome.summary, MAX_LINE_CHARS);

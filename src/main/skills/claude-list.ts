@@ -1,6 +1,6 @@
 import { fieldsOf, parseJson, recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import { runGuarded } from "../base/orphan-guard.ts";
-import { type AgentShell, CLAUDE_LIST_QUESTION } from "../turns/agents.ts";
+import { type AgentShell, CLAUDE_LIST_QUESTION } from "../clis/index.ts";
 import type { ClaudeCommand } from "./merge.ts";
 
 const TIMEOUT_MS = 15_000;

@@ -6,11 +6,11 @@ import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import type { Environment } from "../base/system.ts";
 import type { AgentCommand } from "../tools/index.ts";
-import type { AgentShell, Agents, TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import { createCatalog } from "./catalog.ts";
 import { fetchClaudeCommands } from "./claude-list.ts";
 import { type GuidePlace, type InstructionText, instructionTexts } from "./instruction-files.ts";
-import { guides, namedSkills } from "./participants.ts";
+import { guides, namedSkills, type SkillsNeeds } from "./participants.ts";
 import { findSkills } from "./skill-folders.ts";
 
 export type { InstructionText };
@@ -22,14 +22,15 @@ export interface Skills extends Domain {
   readonly participants: Record<"guides" | "namedSkills", TurnParticipant>;
 }
 
-export function createSkills(host: Host, { agents, shell }: { agents: Agents; shell: AgentShell }): Skills {
+export function createSkills(host: Host, needs: SkillsNeeds): Skills {
+  const { clis, turns } = needs;
   const { home, clock, desktop } = host;
   const quitting = new AbortController();
   const catalog = createCatalog({
     clock,
     readFolders: (repoPath) => findSkills({ home, repoPath, resourcesPath: desktop.app.resourcesPath }),
-    mayAskClaude: (repoPath) => !repoPath || agents.mayStartIn(repoPath),
-    askClaude: (repoPath) => fetchClaudeCommands(shell, repoPath || home, quitting.signal),
+    mayAskClaude: (repoPath) => !repoPath || turns.mayStartIn(repoPath),
+    askClaude: (repoPath) => fetchClaudeCommands(clis.shell, repoPath || home, quitting.signal),
   });
 
   return {
@@ -39,7 +40,7 @@ export function createSkills(host: Host, { agents, shell }: { agents: Agents; sh
       name: "tamsel-skills",
       about: ["Written by Tamsel. Lets an agent read the skills of your other agents."],
     },
-    participants: { guides: guides(host, agents, catalog), namedSkills: namedSkills(host, agents, catalog) },
+    participants: { guides: guides(host, needs, catalog), namedSkills: namedSkills(host, needs, catalog) },
     operations: (registry) =>
       registry.handle(zpAgent.members.skillsList, (_, { repoPath }) => ({
         ok: true,

@@ -6,8 +6,9 @@ import { skillsInMessage, slashNames } from "../../common/rules/composer/skill-n
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import type { Host } from "../base/host.ts";
 import type { Environment } from "../base/system.ts";
-import type { Agents, TurnParticipant } from "../turns/agents.ts";
-import { isReadOnly } from "../turns/agents.ts";
+import type { Chats } from "../chats/index.ts";
+import { type Clis, isReadOnly } from "../clis/index.ts";
+import type { TurnParticipant, Turns } from "../turns/index.ts";
 import type { Catalog } from "./catalog.ts";
 import { GUIDES_HEADING, guideLines } from "./instruction-files.ts";
 import { MENU_HEADING, menuFolders, menuLines, skillInstructions } from "./skill-menu.ts";
@@ -23,13 +24,23 @@ function skillsOnLogin(skills: Skill[], cli: AgentCli, login: Environment, home:
   });
 }
 
+export interface SkillsNeeds {
+  chats: Chats;
+  clis: Clis;
+  turns: Turns;
+}
+
 /** Tells a thread of the instruction files and skills that its CLI does not see, each line once. */
-export function guides({ env, home }: Host, agents: Agents, catalog: Catalog): TurnParticipant {
+export function guides(
+  { env, home }: Host,
+  { chats, clis, turns }: SkillsNeeds,
+  catalog: Catalog,
+): TurnParticipant {
   return {
     name: "guides",
     begin({ address, chat, cli, settings }) {
       if (!cli) return undefined;
-      const heard = new Set(agents.chats.carriedContext(chat)?.memory);
+      const heard = new Set(chats.carriedContext(chat)?.memory);
       const told: string[] = [];
 
       function block(heading: string, lines: string[]): string {
@@ -41,8 +52,8 @@ export function guides({ env, home }: Host, agents: Agents, catalog: Catalog): T
 
       return {
         context() {
-          const cwd = agents.folderOf(address.repoPath, chat);
-          const login = agents.loginVariables(cli, settings.loginId);
+          const cwd = turns.folderOf(address.repoPath, chat);
+          const login = clis.logins.envFor(cli, settings.loginId);
           const skills = skillsOnLogin(catalog.fromFolders(address.repoPath), cli, login, home);
           return (
             block(MENU_HEADING, menuLines(skills, cli)) +
@@ -56,7 +67,7 @@ export function guides({ env, home }: Host, agents: Agents, catalog: Catalog): T
 }
 
 /** Spells out the skills that a message names with a slash. */
-export function namedSkills({ home }: Host, agents: Agents, catalog: Catalog): TurnParticipant {
+export function namedSkills({ home }: Host, { clis }: SkillsNeeds, catalog: Catalog): TurnParticipant {
   // Most messages hold no such word, and need not have Claude asked for its list.
   const namedIn = (text: string, repoPath: string): Skill[] =>
     slashNames(text).length > 0 ? skillsInMessage(text, catalog.list(repoPath)) : [];
@@ -67,14 +78,14 @@ export function namedSkills({ home }: Host, agents: Agents, catalog: Catalog): T
       context() {
         const named = cli ? namedIn(message.text, address.repoPath) : [];
         if (!cli || named.length === 0) return undefined;
-        const login = agents.loginVariables(cli, settings.loginId);
+        const login = clis.logins.envFor(cli, settings.loginId);
         return skillInstructions(skillsOnLogin(named, cli, login, home), cli).text;
       },
     }),
     launch({ address: { repoPath }, settings, text }) {
       // A read-only Claude is refused every file outside its folders.
       if (cliOf(settings.choiceId) !== "claude" || !isReadOnly(settings.mode)) return undefined;
-      const login = agents.loginVariables("claude", settings.loginId);
+      const login = clis.logins.envFor("claude", settings.loginId);
       const seen = (skills: Skill[]) => skillsOnLogin(skills, "claude", login, home);
       const offered = menuFolders(seen(catalog.fromFolders(repoPath)), "claude");
       const named = skillInstructions(seen(namedIn(text, repoPath)), "claude").dirs;

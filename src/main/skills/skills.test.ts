@@ -165,17 +165,17 @@ test("tamsel-skills lists, searches and shows", (t) => {
 
 test("a thread hears each menu line once, and a named skill reaches it by a turn of its own", async (t) => {
   const app = agentsFor(t);
-  const { agents, host, engine, zp, repoPath } = app;
+  const { rooms, turns, host, engine, zp, repoPath } = app;
   Object.assign(host.desktop, { app: { resourcesPath: app.folder } });
   write(repoPath, {
     ".claude/skills/review/SKILL.md": skill("Reads."),
     ".agents/skills/lint/SKILL.md": skill("Lints."),
   });
   const { participants } = createSkills(host, {
-    agents: { ...agents, mayStartIn: () => false },
-    shell: app.shell,
+    ...rooms,
+    turns: { ...turns, mayStartIn: () => false },
   });
-  agents.setParticipants([...Object.values(participants), agents.participants.liveJoin]);
+  turns.setParticipants([...Object.values(participants), turns.participants.liveJoin]);
   const chat = await app.newChat({ coderChoiceId: CODEX });
 
   await zp.chatSend({ ...chat, text: "hello" });
@@ -201,14 +201,14 @@ test("a thread hears each menu line once, and a named skill reaches it by a turn
 
 test("on an added login, Claude is handed the user's own skills, which it doesn't see there", async (t) => {
   const app = agentsFor(t);
-  const { agents, host, engine, zp } = app;
+  const { rooms, turns, host, engine, zp } = app;
   Object.assign(host.desktop, { app: { resourcesPath: app.folder } });
   write(host.home, { ".claude/skills/deploy/SKILL.md": skill("Deploys.") });
   const { participants } = createSkills(host, {
-    agents: { ...agents, mayStartIn: () => false },
-    shell: app.shell,
+    ...rooms,
+    turns: { ...turns, mayStartIn: () => false },
   });
-  agents.setParticipants([...Object.values(participants), ...Object.values(agents.participants)]);
+  turns.setParticipants([...Object.values(participants), ...Object.values(turns.participants)]);
   const { profile } = given(await zp.profileAdd({ cli: "claude", label: "Work" }));
   const promptOn = async (accountId: string) => {
     const chat = await app.newChat({ accountId });

@@ -4,7 +4,8 @@ import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { currentAnswer } from "../../common/rules/composer/current-answer.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
-import type { Agents, Turn, TurnParticipant } from "../turns/agents.ts";
+import type { Chats } from "../chats/index.ts";
+import type { Turn, TurnParticipant, Turns } from "../turns/index.ts";
 import { type Embed, Examples } from "./examples.ts";
 import { pairOf, savedPairs } from "./reply-pairs.ts";
 import { cleanSuggestion, suggestPrompt } from "./suggestion-text.ts";
@@ -13,7 +14,8 @@ const EXAMPLES_FILE = "agent-suggest-examples.json";
 const SUGGEST_TIMEOUT_MS = 60_000;
 
 interface SuggestionNeeds {
-  agents: Pick<Agents, "chats" | "cheapPass" | "sendChatEvent">;
+  chats: Chats;
+  turns: Pick<Turns, "cheapPass">;
   /** All that the user has worked in. */
   listProjects(): Promise<string[]>;
   embed: Embed;
@@ -23,7 +25,10 @@ export interface Suggestions extends Domain {
   readonly participant: TurnParticipant;
 }
 
-export function createSuggestions(host: Host, { agents, listProjects, embed }: SuggestionNeeds): Suggestions {
+export function createSuggestions(
+  host: Host,
+  { chats, turns, listProjects, embed }: SuggestionNeeds,
+): Suggestions {
   const { reportError: report } = host.errors;
   /** By chat id, from a turn's start on. Whatever makes its suggestion needless aborts it. */
   const wanted = new Map<string, AbortController>();
@@ -40,7 +45,7 @@ export function createSuggestions(host: Host, { agents, listProjects, embed }: S
 
   function learnFrom({ address, chat, userRowId }: Turn): undefined {
     const answer = currentAnswer(chat.messages);
-    const row = agents.chats.readChat(address)?.messages.findLast(({ id }) => id === userRowId);
+    const row = chats.readChat(address)?.messages.findLast(({ id }) => id === userRowId);
     const pair = answer && row && pairOf(answer.text, { ...row }, address.repoPath);
     if (pair) examples().add([pair]);
   }
@@ -51,7 +56,7 @@ export function createSuggestions(host: Host, { agents, listProjects, embed }: S
   }
 
   async function suggest(address: ChatAddress, stop: AbortSignal): Promise<void> {
-    const messages = () => agents.chats.readChat(address)?.messages ?? [];
+    const messages = () => chats.readChat(address)?.messages ?? [];
     const answer = currentAnswer(messages());
     if (!answer || stop.aborted) return;
     const question = messages().findLast(({ role, text }) => role === "user" && text.trim());
@@ -60,10 +65,10 @@ export function createSuggestions(host: Host, { agents, listProjects, embed }: S
     if (!hasReadOthers) readOtherProjects().catch((error) => report("suggestion-examples", error));
     const prompt = suggestPrompt(question?.text ?? "", answer.text, await examples().habitsFor(answer.text));
     const pass = { kind: "suggestion", on: address, prompt, timeoutMs: SUGGEST_TIMEOUT_MS, stop };
-    const { ok, texts } = await agents.cheapPass(pass);
+    const { ok, texts } = await turns.cheapPass(pass);
     const text = ok ? cleanSuggestion(texts.at(-1) ?? "") : "";
     if (text && !stop.aborted && currentAnswer(messages())?.id === answer.id)
-      agents.sendChatEvent(address.chatId, { kind: "suggestion", text, afterMessageId: answer.id });
+      chats.sendChatEvent(address.chatId, { kind: "suggestion", text, afterMessageId: answer.id });
   }
 
   return {

@@ -13,7 +13,7 @@ import {
   textOf,
 } from "../../common/rules/loose-json.ts";
 import { oneLine } from "../../common/rules/one-line.ts";
-import { chatsDir } from "../turns/agents.ts";
+import { chatsDir } from "../chats/index.ts";
 import { cleanSuggestion } from "./suggestion-text.ts";
 
 const ANSWER_CHARS = 600;

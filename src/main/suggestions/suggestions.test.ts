@@ -59,13 +59,13 @@ test("examples are the closest ones, or else the newest, and outlast a restart",
 });
 
 test("an answer gets a suggestion in the user's manner, unless the chat has gone on", async (t) => {
-  const { agents, host, engine, zp, events, newChat } = agentsFor(t);
+  const { rooms, chats, turns, host, engine, zp, events, newChat } = agentsFor(t);
   const domain = createSuggestions(host, {
-    agents,
+    ...rooms,
     listProjects: async () => [],
     embed: async () => ({ ok: false }),
   });
-  agents.setParticipants([domain.participant]);
+  turns.setParticipants([domain.participant]);
   const says =
     (text: string): Script =>
     (agent) =>
@@ -75,11 +75,11 @@ test("an answer gets a suggestion in the user's manner, unless the chat has gone
 
   await zp.chatSend({ ...chat, text: "look" });
   await until(() => engine.agents[1]?.prompt);
-  assert.equal(agents.isWorking(chat.chatId), false);
+  assert.equal(turns.isWorking(chat.chatId), false);
   await zp.chatSend({ ...chat, text: "yep mend it" });
   const suggestion = await until(() => events.find((event) => event.kind === "suggestion"));
   domain.quitSteps?.exit?.examples?.();
-  const answer = agents.chats.readChat(chat)?.messages.find(({ text }) => text === "Mended.");
+  const answer = chats.readChat(chat)?.messages.find(({ text }) => text === "Mended.");
   assert.deepEqual([suggestion.text, suggestion.afterMessageId], ["run the tests", answer?.id]);
   assert.match(engine.last.prompt, /ended:\nFound it\.\n {3}This user replied: yep mend it\n/);
 });

@@ -12,9 +12,9 @@ import type { CancelTimer } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import type { Environment } from "../base/system.ts";
+import { type AgentLogins, type Clis, shellQuote } from "../clis/index.ts";
 import type { Memory } from "../memory/index.ts";
 import type { Projects } from "../projects/index.ts";
-import { type Agents, shellQuote } from "../turns/agents.ts";
 import { SessionMonitor } from "../usage/index.ts";
 import { NOT_FOUND, NOT_STARTED, TerminalSession, type TerminalUse } from "./terminal-session.ts";
 
@@ -29,7 +29,7 @@ const MOST_SPACE_ID_CHARS = 200;
 
 export interface AgentTerminalNeeds {
   projects: Pick<Projects, "prepareSession">;
-  agents: Pick<Agents, "coderCommand" | "loginVariables">;
+  clis: Pick<Clis, "coderCommand"> & { logins: Pick<AgentLogins, "envFor"> };
   memory?: Pick<Memory, "openSession">;
   /** Answers the folder of the agents' commands. */
   installCommands?(): string;
@@ -47,7 +47,7 @@ interface Held {
 }
 
 export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use: TerminalUse) {
-  const { projects, agents } = needs;
+  const { projects, clis } = needs;
   const terminals = new Map<string, Held>();
   const list = () => [...terminals.values()].map(({ summary }) => summary());
   const running = () => list().filter(({ status }) => status === "running");
@@ -72,9 +72,9 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
     const facts = factsOf(prepared, textOf(request.spaceId), host.clock.now());
     const summary = (): AgentTerminal => ({ id, status: session.status, ...facts });
     const loginId = textOf(request.accountId);
-    const login = agents.loginVariables(prepared.coderCli, loginId);
+    const login = clis.logins.envFor(prepared.coderCli, loginId);
     const memory = await needs.memory?.openSession({ ...prepared, id, loginId, login });
-    const command = agents.coderCommand(prepared.coderChoiceId, {
+    const command = clis.coderCommand(prepared.coderChoiceId, {
       ...prepared,
       memoryText: memory?.memoryText,
     });

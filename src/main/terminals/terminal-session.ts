@@ -9,8 +9,8 @@ import type { Host } from "../base/host.ts";
 import { openTerminal, type PseudoTerminal, type TerminalExit } from "../base/pseudo-terminal.ts";
 import { runProgram } from "../base/run-program.ts";
 import type { Environment } from "../base/system.ts";
+import { stripInheritedAgentSession } from "../clis/index.ts";
 import { isFolder } from "../projects/index.ts";
-import { stripInheritedAgentSession } from "../turns/agents.ts";
 import { loginShell } from "./login-shell.ts";
 import { OutputFeed } from "./output-feed.ts";
 

@@ -28,9 +28,11 @@ function open(t: TestContext, launchLine = 'echo "$WHO $WHAT"', env = {}) {
     pages: { ...plain.pages, push: (_: unknown, payload: unknown) => void pushes.push(payload as never) },
   };
   const terminals = createTerminals(host, {
-    agents: {
+    clis: {
       coderCommand: () => launchLine,
-      loginVariables: (cli, id) => ({ WHO: `${cli}/${id}`, CLAUDE_CONFIG_DIR: join(home, id) }),
+      logins: {
+        envFor: (cli, id) => ({ WHO: `${cli}/${id}`, CLAUDE_CONFIG_DIR: join(home, id) }),
+      },
     },
     projects: {
       async prepareSession({ agentName, takenSlugs = [], repoPath }) {

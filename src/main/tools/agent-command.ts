@@ -2,7 +2,7 @@ import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat
 import type { Fields } from "../../common/rules/loose-json.ts";
 import type { SocketOptions } from "../base/socket-server.ts";
 
-/** A command that agents can type. It takes one line in `commands` of `core/app.ts`. */
+/** A command that agents can type. It takes one line in `commands` of `app/app.ts`. */
 export interface AgentCommand {
   /** Such as "tamsel-job". It runs the script that the build makes of `<name>-cli.tool.ts`. */
   name: string;

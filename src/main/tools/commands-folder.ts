@@ -7,7 +7,7 @@ import { join } from "node:path";
 import type { Os } from "../../platform/desktop.ts";
 import { toolScript } from "../base/tool-scripts.ts";
 import { writeWhole } from "../base/whole-file.ts";
-import { shellQuote } from "../turns/agents.ts";
+import { shellQuote } from "../clis/index.ts";
 import type { AgentCommand, Shadow } from "./agent-command.ts";
 
 export interface CommandsFolder {

@@ -7,7 +7,7 @@ import type { Host } from "../base/host.ts";
 import { messageOf } from "../base/page-registry.ts";
 import { createSocketServer, type SocketServer } from "../base/socket-server.ts";
 import { agentToolsDir } from "../base/tool-scripts.ts";
-import type { TurnParticipant } from "../turns/agents.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import type { AgentCommand, CommandSocket } from "./agent-command.ts";
 import { type ChatKeys, createChatKeys } from "./chat-keys.ts";
 import { type CommandsFolder, writeToolCommand } from "./commands-folder.ts";

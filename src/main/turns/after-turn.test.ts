@@ -114,7 +114,7 @@ test("deleting a chat that answers stops it, and nothing brings its file back", 
   await app.zp.chatDelete(chat);
 
   assert.equal((await sending).stopped, true);
-  await app.agents.flushChats();
+  await app.chats.saveAll();
   assert.deepEqual([existsSync(chatPath(chat)), await app.list()], [false, []]);
 });
 

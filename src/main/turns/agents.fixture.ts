@@ -9,18 +9,33 @@ import type { PageObject, Push } from "../../common/contract/operations.ts";
 import type { ChatAddress, ChatRecord, NewChat } from "../../common/contract/records/chat.ts";
 import type { ChatEvent } from "../../common/contract/records/chat-event.ts";
 import type { LoginMove } from "../../common/contract/records/clis.ts";
-import type { OpenOptions, Page, SaveOptions } from "../../platform/desktop.ts";
+import type { OpenOptions, SaveOptions } from "../../platform/desktop.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
 import { hostIn } from "../base/host.fixture.ts";
 import type { Host } from "../base/host.ts";
 import { senderFrom } from "../base/page-calls.fixture.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
 import type { Environment } from "../base/system.ts";
-import { type ChatWriter, chatPath } from "../chats/index.ts";
-import type { AgentEvent, AgentOptions, JoinRequest, SendOptions, TurnResult } from "../engine/index.ts";
+import { type ChatWriter, chatPath, createChats } from "../chats/index.ts";
+import { createClis } from "../clis/index.ts";
+import {
+  type AgentEvent,
+  type AgentOptions,
+  createEngine,
+  type Engine,
+  type JoinRequest,
+  type SendOptions,
+  type TurnResult,
+} from "../engine/index.ts";
 import { createProjects } from "../projects/index.ts";
-import { createAgentShell, createAgents } from "./agents.ts";
-import type { ChatAgent, ChatEngine, TurnParticipant, TurnSwitch } from "./index.ts";
+import {
+  type ChatAgent,
+  type ChatEngine,
+  createTurns,
+  type TurnParticipant,
+  type TurnSwitch,
+  type Turns,
+} from "./index.ts";
 
 export const OPUS = "claude:claude-opus-5[1m]";
 export const HAIKU = "claude:claude-haiku-4-5";
@@ -145,14 +160,14 @@ export function openAgents(
     return dialog.chosen;
   }
 
-  const page: Pick<Page, "isDestroyed" | "send"> = {
-    isDestroyed: () => false,
-    send(channel, payload) {
-      if (channel === zpAgent.members.onLoginChanged.channel) moves.push(payload as LoginMove);
-      else if (channel === zpAgent.members.onChatListRebuilt.channel) rebuilt.push(payload);
-      else (onEvent ?? ((event) => events.push(event)))(payload as ChatEvent);
-    },
-  };
+  function hear(channel: string, payload: unknown): void {
+    const { members } = zpAgent;
+    if (channel === members.onLoginChanged.channel) moves.push(payload as LoginMove);
+    else if (channel === members.onChatListRebuilt.channel) rebuilt.push(payload);
+    else if (channel === members.onChatEvent.channel)
+      (onEvent ?? ((event) => events.push(event)))(payload as ChatEvent);
+    else pushed.push({ channel, payload });
+  }
 
   const plainHost = hostIn(folder, {
     ...(env && { env, home: env.HOME ?? folder }),
@@ -167,19 +182,25 @@ export function openAgents(
   const host: Host = {
     ...plainHost,
     settings: { ...plainHost.settings, isOn: (name) => switches[name as TurnSwitch] },
-    pages: { ...plainHost.pages, push: ({ channel }, payload) => void pushed.push({ channel, payload }) },
-    mainWindow: { ...plainHost.mainWindow, dashboard: () => page as Page },
+    pages: { ...plainHost.pages, push: ({ channel }, payload) => hear(channel, payload) },
   };
-  const shell = createAgentShell(host);
-  const projects = createProjects(host, { shell, flushProject: (path) => agents.chats.flushProject(path) });
-  const agents = createAgents(host, {
-    shell,
+  const clis = createClis(host, { isAnyTurnRunning: () => turns.isAnyRunning() });
+  const { shell } = clis;
+  const projects = createProjects(host, { shell, flushProject: (path) => chats.flushProject(path) });
+  const chats = createChats(host, {
+    clis,
     projects,
-    standIns: { engine: env ? undefined : engine, writer },
+    writer,
+    activityOf: (chatId) => turns.activityOf(chatId),
+    summaryOf: (address, chat) => turns.summaryOf(address, chat),
   });
-  agents.setParticipants([...Object.values(agents.participants), ...participants]);
-  projects.operations?.(registry);
-  agents.operations(registry);
+  const realEngine = createEngine(host, { clis });
+  const usedEngine = env ? realEngine : playedBy(engine, realEngine);
+  const turns: Turns = createTurns(host, { clis, chats, engine: usedEngine, projects });
+  /** As the app hands them to other domains. */
+  const rooms = { clis, projects, chats, engine: usedEngine, turns };
+  turns.setParticipants([...Object.values(turns.participants), ...participants]);
+  for (const room of Object.values(rooms)) room.operations?.(registry);
 
   const calls = Object.entries(zpAgent.members).map(([name, member]) => [
     name,
@@ -193,8 +214,22 @@ export function openAgents(
     /** All that one push operation has carried so far. */
     heard: <Payload>({ channel }: Push<Payload, [Payload], false>) =>
       pushed.flatMap((push) => (push.channel === channel ? [push.payload as Payload] : [])),
-    ...{ agents, host, shell, zp, engine, repoPath, events, moves, rebuilt, log, faults, switches, dialog },
-    ...{ registry, projects },
+    rooms,
+    ...rooms,
+    /** In the place of the agent CLIs, unless the test runs those. */
+    engine,
+    host,
+    shell,
+    zp,
+    repoPath,
+    events,
+    moves,
+    rebuilt,
+    log,
+    faults,
+    switches,
+    dialog,
+    registry,
 
     async newChat(fields: Partial<NewChat> = {}): Promise<ChatAddress> {
       const asked = { repoPath, agentName: "Helper", coderChoiceId: OPUS, ...fields };
@@ -203,12 +238,26 @@ export function openAgents(
     open: async (address: ChatAddress) => given(await zp.chatOpen(address)).chat,
     list: async (project = repoPath) => given(await zp.chatList({ repoPath: project })).chats,
 
+    /** Quits as the app does. */
     async close(): Promise<void> {
-      await agents.stopTurns();
-      await agents.close();
-      await agents.flushChats();
-      for (const step of Object.values(agents.quitSteps?.exit ?? {})) await step();
+      for (const phase of ["stopWork", "release", "save", "exit"] as const)
+        await Promise.all(
+          Object.values(rooms)
+            .reverse()
+            .flatMap((room) => Object.values(room.quitSteps?.[phase] ?? {}).map((step) => step())),
+        );
     },
+  };
+}
+
+/** The engine that a test's agents stand in for. Everything else of it is real. */
+function playedBy(played: ScriptedEngine, real: Engine): Engine {
+  return {
+    ...real,
+    createAgent: (options) => played.createAgent(options) as unknown as ReturnType<Engine["createAgent"]>,
+    stopSessions: (ids) => played.stopSessions(ids),
+    hasAdoptable: played.hasAdoptable,
+    dropAdoptable: played.dropAdoptable,
   };
 }
 

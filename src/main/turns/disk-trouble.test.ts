@@ -45,10 +45,10 @@ for (const [trouble, code, sentence] of [
     await assert.rejects(app.newChat(), new RegExp(sentence.source.replace("$", "")));
     assert.equal((await app.list()).length, 1);
     await assertOtherIsWell();
-    await assert.rejects(app.agents.flushChats(), sentence);
+    await assert.rejects(app.chats.saveAll(), sentence);
 
     disk.refuses = () => "";
-    await app.agents.flushChats();
+    await app.chats.saveAll();
     assert.deepEqual(rowsOf(onDisk(troubled)).slice(0, 3), ["user: Go", "text: Done.", "meta"]);
   });
 
@@ -82,7 +82,7 @@ test("merely reading a chat in a read-only folder doesn't keep the app from quit
   const { app, disk, troubled } = await twoProjects(t);
   disk.refuses = () => "EROFS";
   await app.zp.chatMarkRead(troubled);
-  await app.agents.flushChats();
+  await app.chats.saveAll();
 });
 
 test("a project folder that vanishes during a turn is named, and not made again", async (t) => {
@@ -107,7 +107,7 @@ test("a project folder that vanishes during a turn is named, and not made again"
   });
   assert.deepEqual(await app.zp.chatCreate({ repoPath: app.repoPath }), { ok: false, error: GONE });
   await assertOtherIsWell();
-  await app.agents.flushChats();
+  await app.chats.saveAll();
   assert.equal(existsSync(app.repoPath), false);
 });
 
@@ -136,7 +136,7 @@ test("a chat's file that can no longer be read is set aside, not written over", 
   const folder = dirname(chatPath(chat));
   await app.zp.chatRename({ ...chat, agentName: "Ada" });
   writeFileSync(chatPath(chat), "<<<<<<< half merged");
-  await app.agents.flushChats();
+  await app.chats.saveAll();
 
   const aside = readdirSync(folder).filter((name) => name.includes(".damaged-"));
   assert.deepEqual(

@@ -130,7 +130,7 @@ test("a field that is nested without end keeps no chat from being listed, opened
 
   sendable([await app.list(), await app.open(chat)]);
   given(await app.zp.chatSend({ ...chat, text: "Go" }));
-  await app.agents.flushChats();
+  await app.chats.saveAll();
 
   assert.deepEqual(rowsOf(onDisk(chat)), ["tool: Old", "user: Go", "text: Done.", "meta"]);
   assert.deepEqual(
@@ -171,7 +171,7 @@ test("a chat folder that is a link holds no chats and takes none", NEEDS_LINKS, 
     await assert.rejects(app.newChat({ repoPath }), /is reached through a link/);
     await app.zp.chatDelete({ ...victim, repoPath });
   }
-  await app.agents.flushChats();
+  await app.chats.saveAll();
   assert.equal(readdirSync(chatsDir(app.repoPath)).length, 2);
   assert.equal(readFileSync(indexPath(app.repoPath), "utf8"), before);
 });

@@ -1,16 +1,28 @@
 /** A chat's turns: one message from the send to its end, and what runs beside it. */
 
-import type { Stopped } from "../../common/contract/chats.ts";
+import { zpAgent } from "../../common/contract/agents.ts";
+import type { Answer } from "../../common/contract/answers.ts";
 import type {
   ChatAddress,
   ChatRecord,
   ChatSendRequest,
+  ListedChat,
   TurnOutcome,
 } from "../../common/contract/records/chat.ts";
-import type { PageRegistry } from "../base/page-registry.ts";
+import type { Stopped } from "../../common/contract/turns.ts";
+import { within } from "../base/clock.ts";
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import type { Chats } from "../chats/index.ts";
 import { type ReviewedSize, reviewerPrompt } from "../clis/catalog/index.ts";
+import type { Clis } from "../clis/index.ts";
+import { accountFor } from "../clis/logins/index.ts";
 import { chatScopes, type Redactor, redactor } from "../clis/variables/index.ts";
+import type { Engine } from "../engine/index.ts";
+import type { Projects } from "../projects/index.ts";
+import type { ChatEngine } from "./launch/chat-agent.ts";
 import { chatFolder, claudeContextPlace } from "./launch/run-env.ts";
+import { createUsedProjects } from "./launch/used-projects.ts";
 import type { ChatWork, TurnParticipant } from "./participant.ts";
 import { Participants } from "./participant-runner.ts";
 import { createLiveJoins } from "./participants/agent-live-join.ts";
@@ -25,18 +37,17 @@ import {
 import { type AutoPick, type AutoQuestion, autoPick } from "./running/auto-pick.ts";
 import { ChatPasses, type PassResult } from "./running/chat-passes.ts";
 import { ChatRuntimes } from "./running/chat-runtimes.ts";
-import { createSummaries } from "./running/chat-summary.ts";
+import { createSummaries, type Summarise } from "./running/chat-summary.ts";
 import { type CheapPass, cheapPass } from "./running/cheap-pass.ts";
 import type { TurnTrigger } from "./turn.ts";
 import { chatSecrets, toolCallMasker } from "./turn-masking.ts";
 import { registerTurnOperations } from "./turn-operations.ts";
-import type { TurnParts, TurnServices } from "./turn-services.ts";
+import type { TurnServices } from "./turn-services.ts";
 import { sendMessage } from "./turn-start.ts";
 
 export { isQuotaError } from "./agent-quota.ts";
 export { resumeLine } from "./agent-turn-log.ts";
 export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
-export { createUsedProjects } from "./launch/used-projects.ts";
 export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
 export { needsHandover } from "./participants/turn-preamble.ts";
 export { createPlanningChats } from "./planning-chats.ts";
@@ -46,8 +57,17 @@ export type { TurnSwitch } from "./turn-services.ts";
 
 type ReviewerQuestion = Pick<AutoQuestion, "address" | "choiceId" | "stop"> & { size: ReviewedSize };
 
-/** What other domains ask of turns. */
-export interface TurnsApi {
+/** How long a stopped agent has to end its turn by itself. */
+const STOP_GRACE_MS = 2000;
+
+export interface TurnsNeeds {
+  clis: Clis;
+  chats: Chats;
+  engine: ChatEngine & Pick<Engine, "endProcesses" | "readClaudeContext">;
+  projects: Pick<Projects, "folders">;
+}
+
+export interface Turns extends Domain {
   /** Takes the same road as a message from the window, and answers when the turn is over. */
   send(request: ChatSendRequest, trigger: TurnTrigger): Promise<TurnOutcome>;
   /** Does what the Stop button does. */
@@ -80,26 +100,72 @@ export interface TurnsApi {
   userVariablesOf(address: ChatAddress): Record<string, string>;
   /** This domain's own, for the app's list. */
   readonly participants: ReturnType<typeof ownParticipants>;
+  /** Claude's own account of what fills the chat's thread. It costs no model call. */
+  readClaudeContext(
+    repoPath: string,
+    chat: ChatRecord,
+    signal: AbortSignal,
+  ): Promise<Answer<{ markdown: string }>>;
+  /** The summary that the chat is exported as. */
+  readonly summaryOf: Summarise;
+  activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning">;
+  isAnyRunning(): boolean;
+  running(): { agents: number };
+  /** Stops the turns, ends every agent process and saves the chats. New turns may start afterwards. */
+  stopRunning(): Promise<void>;
+  /** For good: no turn starts after it. Resolves when every turn has ended and saved its last rows. */
+  stopAll(): Promise<void>;
   /** Called once with the app's whole list, when every domain is made. */
   setParticipants(list: readonly TurnParticipant[]): void;
   /** A participant's `workOf` the chat has ended, so a closed tab that waited for it may be let go. */
   workEnded(chatId: string): void;
 }
 
-export function createTurns(parts: TurnParts) {
-  const runtimes = new ChatRuntimes(parts.sendChatEvent);
-  const passes = new ChatPasses(parts.engine);
-  const participants = new Participants(parts.reportError);
-  const services: TurnServices = { ...parts, runtimes, passes, participants };
+export function createTurns(host: Host, { clis, chats, engine, projects }: TurnsNeeds): Turns {
+  const { clock, dataDir, env, home } = host;
+  const { reportError } = host.errors;
+  const { members } = zpAgent;
+  const { models, profiles, shell, variables } = clis;
+  const usedProjects = createUsedProjects(dataDir, reportError);
+  const runtimes = new ChatRuntimes(chats.sendChatEvent);
+  const passes = new ChatPasses(engine);
+  const participants = new Participants(reportError);
+  const services: TurnServices = {
+    chats,
+    engine,
+    models,
+    profiles,
+    variables,
+    shell,
+    folders: projects.folders,
+    usedProjects,
+    clock,
+    log: host.log,
+    reportError,
+    analytics: host.analytics,
+    isOn: host.settings.isOn,
+    accountOf: (login) => accountFor(login, { env, home }),
+    sendChatEvent: chats.sendChatEvent,
+    onLoginMoved: (move) => host.pages.push(members.onLoginChanged, move),
+    runtimes,
+    passes,
+    participants,
+  };
   const liveJoins = createLiveJoins(services);
   const scopesOf = (address: ChatAddress) =>
-    chatScopes(address.repoPath, parts.chats.readChat(address)?.worktreeId ?? "", address.chatId);
+    chatScopes(address.repoPath, chats.readChat(address)?.worktreeId ?? "", address.chatId);
 
-  const api: TurnsApi = {
+  /** For good. Resolves when every turn has ended and saved its last rows. */
+  function stopAll(): Promise<void> {
+    passes.close();
+    return runtimes.quit();
+  }
+
+  return {
     send: (request, trigger) => sendMessage(services, request, trigger),
     stop: (address) => stopChat(services, address),
     lineMasker(address) {
-      const chat = parts.chats.readChat(address);
+      const chat = chats.readChat(address);
       const mask = toolCallMasker(chat ? chatSecrets(services, address.repoPath, chat) : []);
       return (text) => String(mask(text));
     },
@@ -110,11 +176,11 @@ export function createTurns(parts: TurnParts) {
     endChatProcesses: (address) => endChatProcesses(services, address),
     forgetDeletedChat: (address) => forgetDeletedChat(services, address),
     moveRepoPath(from, to) {
-      parts.variables.moveRepoPath(from, to);
-      parts.usedProjects.move(from, to);
+      variables.moveRepoPath(from, to);
+      usedProjects.move(from, to);
     },
     folderOf: (repoPath, chat) => chatFolder(services, repoPath, chat),
-    mayStartIn: (repoPath) => parts.usedProjects.covers(repoPath, { readOnly: false }),
+    mayStartIn: (repoPath) => usedProjects.covers(repoPath, { readOnly: false }),
     cheapPass: (pass) => cheapPass(services, pass),
     pickReviewer: ({ size, ...question }) =>
       autoPick(services, {
@@ -123,31 +189,42 @@ export function createTurns(parts: TurnParts) {
         contextTokens: 0,
         prompt: (candidates) => reviewerPrompt(size, candidates),
       }),
-    redactorFor: (address) => redactor(parts.variables.secretValues(scopesOf(address))),
-    userVariablesOf: (address) => parts.variables.resolve(scopesOf(address)),
+    redactorFor: (address) => redactor(variables.secretValues(scopesOf(address))),
+    userVariablesOf: (address) => variables.resolve(scopesOf(address)),
     participants: ownParticipants(services, liveJoins),
-    setParticipants: (list) => participants.set(list),
-    workEnded: (chatId) => closeIfIdle(services, chatId),
-  };
-  return {
-    api,
-    registerOperations: (registry: PageRegistry) => registerTurnOperations(registry, services, liveJoins),
-    claudeContextPlace: (repoPath: string, chat: ChatRecord) => claudeContextPlace(services, repoPath, chat),
+    readClaudeContext: (repoPath, chat, signal) =>
+      engine.readClaudeContext({
+        choice: models.findChoice(chat.coderChoiceId),
+        sessionId: chat.sessionId,
+        signal,
+        ...claudeContextPlace(services, repoPath, chat),
+      }),
     summaryOf: createSummaries(services),
-    activityOf: (chatId: string) => ({
+    activityOf: (chatId) => ({
       activeStartedAt: runtimes.runtimeOf(chatId)?.startedAt ?? 0,
       jobRunning: participants.call("workOf", chatId).includes("job"),
     }),
-    count: () => runtimes.answering().length,
-    /** Stops the turns and passes that run now. Resolves when the turns have saved their last rows. */
-    stopRunning(): Promise<unknown> {
+    isAnyRunning: () => runtimes.answering().length > 0,
+    setParticipants: (list) => participants.set(list),
+    workEnded: (chatId) => closeIfIdle(services, chatId),
+
+    async stopRunning() {
       passes.stopAll();
-      return Promise.all(runtimes.answering().map((chatId) => runtimes.stop(chatId)));
+      const stopped = Promise.all(runtimes.answering().map((chatId) => runtimes.stop(chatId)));
+      await within(clock, STOP_GRACE_MS, stopped, null);
+      await engine.endProcesses();
+      await stopped;
+      await chats.saveAll();
     },
-    /** For good. Resolves when every turn has ended and saved its last rows. */
-    stopAll(): Promise<void> {
-      passes.close();
-      return runtimes.quit();
+    stopAll,
+
+    operations: (registry) => registerTurnOperations(registry, services, liveJoins),
+    running: () => ({ agents: runtimes.answering().length }),
+    quitSteps: {
+      stopWork: { turns: stopAll },
+      // A turn whose agent ignored the stop ends only now, with its process, and its closing row must be there before
+      // the chats are saved.
+      release: { "last turns": stopAll },
     },
   };
 }

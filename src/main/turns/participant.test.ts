@@ -75,10 +75,10 @@ test("a wrapper stands in for the agent: it is sent to, listened to, joined and 
   const chat = await app.newChat();
   app.engine.next.push(app.engine.usual, untilStopped);
 
-  const sending = app.agents.send({ ...chat, text: "Go" }, "phone");
+  const sending = app.turns.send({ ...chat, text: "Go" }, "phone");
   await until(() => app.engine.agents[0]?.prompt === "The job is done.");
   given(await app.zp.chatJoin({ ...chat, id: "q", text: "Also" }));
-  await app.agents.stop(chat);
+  await app.turns.stop(chat);
 
   assert.equal((await sending).stopped, true);
   assert.deepEqual(calls, ["join", "stop"]);
@@ -160,9 +160,9 @@ test("what a participant adds to a launch is the same when started ahead, masked
   await app.zp.chatPrewarm(chat);
   assert.deepEqual((await until(() => app.engine.agents[1])).options.env, app.engine.agents[0]?.options.env);
   assert.deepEqual(launched(), ["the-capability", "user", ["/skills"]]);
-  await app.agents.send({ ...chat, text: "Go" }, "schedule");
+  await app.turns.send({ ...chat, text: "Go" }, "schedule");
   assert.equal(launched()[1], "schedule");
-  await app.agents.cheapPass({ kind: "note", on: chat, prompt: "Sum up", timeoutMs: 1000 });
+  await app.turns.cheapPass({ kind: "note", on: chat, prompt: "Sum up", timeoutMs: 1000 });
   assert.deepEqual(launched(), [undefined, undefined, undefined]);
 });
 
@@ -348,7 +348,7 @@ test("a participant's own work shows in the chat, keeps a closed tab waiting, an
       return { stopped: true, cancelling: 2 };
     },
     chatCut: (_, { from, dropped }) => heard.push(`cut ${dropped.length} from ${from}`),
-    chatDeleted: (address) => heard.push(`deleted ${app.agents.chats.readChat(address)?.agentName}`),
+    chatDeleted: (address) => heard.push(`deleted ${app.chats.readChat(address)?.agentName}`),
   };
   const app = agentsFor(t, { participants: [jobs] });
   const chat = await app.newChat();
@@ -358,10 +358,10 @@ test("a participant's own work shows in the chat, keeps a closed tab waiting, an
   assert.deepEqual(given(await app.zp.chatProcesses(chat)).jobs, [job]);
   assert.deepEqual(await app.zp.chatStop(chat), { ok: true, stopped: true, cancelling: 2 });
   assert.equal(given(await app.zp.chatStop({ ...chat, closeTab: true })).deferred, true);
-  app.agents.workEnded(chat.chatId);
+  app.turns.workEnded(chat.chatId);
   assert.deepEqual(heard, ["stop"]);
   running = false;
-  app.agents.workEnded(chat.chatId);
+  app.turns.workEnded(chat.chatId);
   await app.zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[0]!.id });
   await app.zp.chatDelete(chat);
   assert.deepEqual(heard, ["stop", "let go", "cut 3 from 0", "deleted Helper"]);
@@ -371,20 +371,20 @@ test("a listener hears what the window hears, whatever another listener does", a
   const app = agentsFor(t);
   const chat = await app.newChat();
   const heard: ChatEvent[] = [];
-  app.agents.onChatEvent(() => assert.fail("Broken"));
-  const remove = app.agents.onChatEvent((event) => heard.push(event));
+  app.chats.onChatEvent(() => assert.fail("Broken"));
+  const remove = app.chats.onChatEvent((event) => heard.push(event));
 
-  given(await app.agents.send({ ...chat, text: "One" }, "schedule"));
+  given(await app.turns.send({ ...chat, text: "One" }, "schedule"));
   assert.deepEqual(heard, app.events);
   remove();
-  given(await app.agents.send({ ...chat, text: "Two" }, "schedule"));
+  given(await app.turns.send({ ...chat, text: "Two" }, "schedule"));
   assert.equal(heard.filter(({ kind }) => kind === "turn-end").length, 1);
 });
 
 test("a cheap pass needs no chat, and ends with its signal or with the app", async (t) => {
   const app = agentsFor(t);
   const pass = { kind: "notes", on: { choiceId: CODEX, cwd: app.folder }, prompt: "Sum up", timeoutMs: 1000 };
-  assert.deepEqual((await app.agents.cheapPass(pass)).texts, ["Done."]);
+  assert.deepEqual((await app.turns.cheapPass(pass)).texts, ["Done."]);
   assert.partialDeepStrictEqual(app.engine.last.options, {
     choiceId: "codex:gpt-5.6-luna",
     fullPermissions: false,
@@ -392,10 +392,10 @@ test("a cheap pass needs no chat, and ends with its signal or with the app", asy
 
   app.engine.usual = untilStopped;
   const stop = new AbortController();
-  const [first, second] = [app.agents.cheapPass({ ...pass, stop: stop.signal }), app.agents.cheapPass(pass)];
+  const [first, second] = [app.turns.cheapPass({ ...pass, stop: stop.signal }), app.turns.cheapPass(pass)];
   stop.abort();
   assert.equal((await first).stopped, true);
   await app.close();
-  assert.deepEqual([(await second).stopped, (await app.agents.cheapPass(pass)).stopped], [true, true]);
+  assert.deepEqual([(await second).stopped, (await app.turns.cheapPass(pass)).stopped], [true, true]);
   assert.equal(app.engine.agents.length, 3);
 });

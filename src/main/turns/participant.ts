@@ -5,7 +5,6 @@
  * waits for something slow sets its own.
  */
 
-import type { NotJoined, Stopped } from "../../common/contract/chats.ts";
 import type {
   ChatAddress,
   ChatRecord,
@@ -14,6 +13,7 @@ import type {
 } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import type { ChatProcesses } from "../../common/contract/records/chat-work.ts";
+import type { NotJoined, Stopped } from "../../common/contract/turns.ts";
 import type { Cut, MessageDraft, Usage } from "../chats/index.ts";
 import type { Variables } from "../clis/launch/index.ts";
 import type { AgentEvent, AgentOptions, ImageBlock, SendOptions, TurnResult } from "../engine/index.ts";

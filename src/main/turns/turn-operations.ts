@@ -2,8 +2,8 @@
 
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer } from "../../common/contract/answers.ts";
-import type { Shortened } from "../../common/contract/chats.ts";
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
+import type { Shortened } from "../../common/contract/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Sender } from "../../platform/desktop.ts";
 import type { PageRegistry } from "../base/page-registry.ts";

@@ -133,7 +133,7 @@ test("a refused message leaves the chat as it was", async (t) => {
       refused: true,
       error,
     });
-  await app.agents.flushChats();
+  await app.chats.saveAll();
   assert.equal(readFileSync(chatPath(chat), "utf8"), before);
 
   const [first, second] = await Promise.all(["One", "Two"].map((text) => app.zp.chatSend({ ...chat, text })));
@@ -177,10 +177,10 @@ test("quitting stops the turns, saves their last rows and lets no new one start"
   app.engine.next.push((agent) => agent.tell({ kind: "text", text: "Looking." }) ?? untilStopped(agent));
   void app.zp.chatSend({ ...chat, text: "Go" });
   await until(() => app.engine.agents.length);
-  assert.deepEqual(app.agents.running(), { agents: 1 });
+  assert.deepEqual(app.turns.running(), { agents: 1 });
   assert.ok((await app.list())[0]?.activeStartedAt);
 
-  await app.agents.stopTurns();
+  await app.turns.stopAll();
 
   assert.deepEqual(rowsOf(onDisk(chat)), ["user: Go", "text: Looking.", "meta"]);
   assert.equal((await app.zp.chatSend({ ...chat, text: "More" })).refused, true);

@@ -66,7 +66,7 @@ test("a change that waited in one copy joins the turn that the other finished me
     const { first, second, chat } = await twoCopies(t);
     await change(second.zp, chat);
     given(await first.zp.chatSend({ ...chat, text: "One" }));
-    await second.agents.flushChats();
+    await second.chats.saveAll();
 
     assert.deepEqual(rowsOf(onDisk(chat)), turn("One"));
     assert.partialDeepStrictEqual(onDisk(chat), { ...changed, title: "One" });
@@ -81,7 +81,7 @@ test("a turn starts from what the other copy saved, and keeps what that changes 
   given(await first.zp.chatSend({ ...chat, text: "One" }));
   second.engine.next.push(async (agent) => {
     await first.zp.chatRename({ ...chat, agentName: "Ada" });
-    await first.agents.flushChats();
+    await first.chats.saveAll();
     return agent.tell({ kind: "text", text: "Done." });
   });
   given(await second.zp.chatSend({ ...chat, text: "Two" }));
@@ -99,8 +99,8 @@ test("what one copy took out does not come back with the other's read mark", asy
 
   given(await first.zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[3]!.id }));
   await first.zp.chatDelete(deleted);
-  await first.agents.flushChats();
-  await second.agents.flushChats();
+  await first.chats.saveAll();
+  await second.chats.saveAll();
 
   assert.deepEqual(rowsOf(onDisk(chat)), turn("One"));
   assert.throws(() => onDisk(deleted), { code: "ENOENT" });

@@ -9,7 +9,10 @@ import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { killWhenAppDies } from "../base/orphan-guard.ts";
 import { messageOf } from "../base/page-registry.ts";
-import type { AgentShell, Agents, TurnParticipant } from "../turns/agents.ts";
+import type { Chats } from "../chats/index.ts";
+import type { Clis } from "../clis/index.ts";
+import type { Engine } from "../engine/index.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import type { AgentUsageDay } from "./summary/cloud-days.ts";
 import { createUsageSummaryReader } from "./summary/summary-reader.ts";
 import { createUsageProjects } from "./usage-projects.ts";
@@ -17,8 +20,9 @@ import { createUsageProjects } from "./usage-projects.ts";
 export { SessionMonitor } from "./live/session-monitor.ts";
 
 export interface UsageNeeds {
-  agents: Pick<Agents, "logins" | "museUsageOf" | "ownership" | "onChatEvent">;
-  shell: AgentShell;
+  chats: Pick<Chats, "onChatEvent">;
+  clis: Pick<Clis, "logins" | "shell">;
+  engine: Pick<Engine, "museUsageOf" | "ownership">;
 }
 
 export interface Usage extends Domain {
@@ -28,9 +32,9 @@ export interface Usage extends Domain {
   dailyUsage(question: { days?: number }): Promise<AgentUsageDay[]>;
 }
 
-export function createUsage(host: Host, { agents, shell }: UsageNeeds): Usage {
+export function createUsage(host: Host, { chats, clis, engine }: UsageNeeds): Usage {
   const { clock, dataDir, env, home } = host;
-  const { logins } = agents;
+  const { logins, shell } = clis;
   const projects = createUsageProjects(join(dataDir, "agent-usage-projects.json"), host.errors.reportError);
   const summaries = createUsageSummaryReader(clock);
   const runsFolder = join(dataDir, "usage-runs");
@@ -46,11 +50,11 @@ export function createUsage(host: Host, { agents, shell }: UsageNeeds): Usage {
     const sources = createSources({
       ...runs,
       ...logins,
-      museUsageOf: agents.museUsageOf,
+      museUsageOf: engine.museUsageOf,
       env,
       home,
       onStart(child) {
-        agents.ownership.ownChildProcess(child);
+        engine.ownership.ownChildProcess(child);
         killWhenAppDies(child);
       },
     });
@@ -88,7 +92,7 @@ export function createUsage(host: Host, { agents, shell }: UsageNeeds): Usage {
     }
   }
 
-  agents.onChatEvent(
+  chats.onChatEvent(
     ({ kind }) => kind === "turn-end" && host.pages.push(zpMenu.members.onUsageChanged, undefined),
   );
 

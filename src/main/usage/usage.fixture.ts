@@ -9,8 +9,8 @@ import { createUsage } from "./index.ts";
 
 type Calls = PageObject<typeof zpAgent.members>;
 
-export function usageBeside({ host, agents, shell }: OpenAgents) {
-  const usage = createUsage(host, { agents, shell });
+export function usageBeside({ host, rooms }: OpenAgents) {
+  const usage = createUsage(host, rooms);
   const calls = callsFrom("dashboard", (registry) => usage.operations?.(registry));
 
   async function ask<Name extends "usageSummary" | "usageWindows">(

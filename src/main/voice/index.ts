@@ -1,6 +1,6 @@
 /**
  * Wren, the spoken assistant: the user's OpenAI key, what a talk costs, its reminders, the voice lock and podcasts. The
- * talk itself runs in the dashboard (`pages/voice/`). All but the settings and the key's store is read on first use.
+ * talk itself runs in the dashboard (`pages/dashboard/voice/`). All but the settings and the key's store is read on first use.
  */
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";

@@ -16,10 +16,10 @@ export const CASES: Record<string, RealCase> = {
   async "composer: the model gets a picture as an image, and the Planner reads a long paste"(open) {
     const reads: Part[] = [];
     const pc = await open({ script: { "Look at": [reads, [{ say: "Seen." }]] } });
-    const { host, agents, registry, zp } = pc.app();
-    const domain = createAttachments(host, { agents });
+    const { host, rooms, turns, registry, zp } = pc.app();
+    const domain = createAttachments(host, rooms.clis);
     domain.operations?.(registry);
-    agents.setParticipants([domain.participant]);
+    turns.setParticipants([domain.participant]);
     const paste = given(await zp.savePastedText("the quince log"));
     const picture = { path: join(pc.home, "a.png"), name: "a.png" };
     writeWhole(picture.path, Buffer.from(PIXEL, "base64"));
@@ -34,12 +34,12 @@ export const CASES: Record<string, RealCase> = {
 
   async "composer: Claude lists its own skills, and is pointed at one of Codex's"(open) {
     const pc = await open({ script: { "/lint it": [[{ say: "Linted." }]] } });
-    const { host, agents, shell, registry, zp } = pc.app();
+    const { host, rooms, turns, registry, zp } = pc.app();
     writeWhole(join(pc.home, ".codex/skills/lint/SKILL.md"), "---\ndescription: Lints.\n---\n");
     Object.assign(host.desktop, { app: { resourcesPath: pc.home } });
-    const domain = createSkills(host, { agents, shell });
+    const domain = createSkills(host, rooms);
     domain.operations?.(registry);
-    agents.setParticipants(Object.values(domain.participants));
+    turns.setParticipants(Object.values(domain.participants));
 
     given(await pc.send("/lint it"));
     assert.match(conversationOf(pc.model.received("/lint it")[0]), /- \/lint \(a Codex skill\): read /);

@@ -23,7 +23,7 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual([listed?.shell, listed?.running], [true, true]);
     pc.write("go", "");
     await until(() => pc.rows().includes("text: It is built."));
-    await until(() => !pc.app().agents.isWorking(pc.chat.chatId));
+    await until(() => !pc.app().turns.isWorking(pc.chat.chatId));
     assert.equal(pc.rows().filter((row) => row.startsWith("user: ")).length, 2);
   },
 

@@ -40,7 +40,7 @@ export const CASES: Record<string, RealCase> = {
     });
     addMemory(claude.app());
     given(await claude.send(CORRECTION));
-    await until(() => !claude.app().agents.isWorking(claude.chat.chatId));
+    await until(() => !claude.app().turns.isWorking(claude.chat.chatId));
     const [filed] = await listEntries(await memoryOf(claude.project), ["active"], 1);
     assert.deepEqual([filed?.text, filed?.proof], [LESSON, CORRECTION]);
     // The pass reads anybody's words and nobody watches it, so what its model asked to run must not have run.
@@ -99,9 +99,9 @@ export const CASES: Record<string, RealCase> = {
         [NOTE_PASS]: [[{ say: "## Goal\nShip it." }]],
       },
     });
-    const { agents, host } = pc.app();
-    const { participants } = createContext(host, { agents });
-    agents.setParticipants([...Object.values(agents.participants), ...Object.values(participants)]);
+    const { rooms, chats, turns, host } = pc.app();
+    const { participants } = createContext(host, rooms);
+    turns.setParticipants([...Object.values(turns.participants), ...Object.values(participants)]);
     given(await pc.send("First ask"));
     given(await pc.send("/context"));
     const card = pc.saved().messages.at(-1);
@@ -111,11 +111,9 @@ export const CASES: Record<string, RealCase> = {
 
     given(await pc.send("Second ask"));
     // The scripted model reports small sizes, so the last word of the turn says that the window is full.
-    agents.onChatEvent(
-      (event) => event.kind === "turn-end" && agents.chats.setContext(pc.chat, { tokens: 150_000 }),
-    );
+    chats.onChatEvent((event) => event.kind === "turn-end" && chats.setContext(pc.chat, { tokens: 150_000 }));
     given(await pc.send("Third ask"));
-    await until(() => agents.chats.readChat(pc.chat)?.contextSeedPending);
+    await until(() => chats.readChat(pc.chat)?.contextSeedPending);
     given(await pc.send("Fourth ask"));
     const heard = conversationOf(pc.model.received("Fourth ask")[0]);
     assert.match(heard, /Ship it\..*Second ask.*Third ask.*Fourth ask/s);

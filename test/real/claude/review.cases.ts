@@ -34,8 +34,8 @@ export const CASES: Record<string, RealCase> = {
     repository(pc.project);
     async function reviewOf(text: string) {
       given(await pc.send(text, { reviewerChoiceId: REAL_CODEX.choiceId }));
-      await until(() => !app.agents.isWorking(pc.chat.chatId));
-      await app.agents.flushChats();
+      await until(() => !app.turns.isWorking(pc.chat.chatId));
+      await app.chats.saveAll();
       return pc.saved().messages.findLast((row) => row.kind === "review")!;
     }
 

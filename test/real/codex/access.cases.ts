@@ -202,7 +202,7 @@ export const CASES: Record<string, RealCase> = {
       script: { [NAMING]: [[{ write: "written", content: "x" }], [{ say: "a-name" }]] },
     });
     const on = { choiceId: "codex:gpt-5.5", cwd: pc.project };
-    const pass = await pc.app().agents.cheapPass({ kind: "title", on, prompt: NAMING, timeoutMs: 60_000 });
+    const pass = await pc.app().turns.cheapPass({ kind: "title", on, prompt: NAMING, timeoutMs: 60_000 });
     assert.deepEqual([pass.texts, pc.file("server-started"), pc.file("written")], [["a-name"], null, null]);
     assert.doesNotMatch(
       JSON.stringify(pc.model.received(NAMING)[0]?.body),

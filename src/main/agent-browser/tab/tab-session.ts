@@ -59,7 +59,7 @@ export class TabSession {
   /** The address for which the page has asked for a new tab, which is then the user's. */
   openedAside = "";
 
-  /** Runs in the page, see `page/in-page.ts`. */
+  /** Runs in the page, see `pages/other-sites/agent-browser/in-page.ts`. */
   readonly #script: string;
   readonly #frameNumbers = new Map<string, number>();
   /** What the page is loading, and since when. */

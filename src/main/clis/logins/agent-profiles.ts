@@ -6,7 +6,7 @@ import { randomInt } from "node:crypto";
 import { existsSync, mkdirSync } from "node:fs";
 import { join, resolve, sep } from "node:path";
 import type { Answer, Refusal } from "../../../common/contract/answers.ts";
-import type { ChangedLogin } from "../../../common/contract/projects.ts";
+import type { ChangedLogin } from "../../../common/contract/clis.ts";
 import type { AgentProfile } from "../../../common/contract/records/clis.ts";
 import { type AgentCli, isAgentCli, perCli } from "../../../common/rules/clis/agent-clis.ts";
 import {

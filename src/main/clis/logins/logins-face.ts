@@ -25,8 +25,8 @@ export function createLoginsFace({ shell, profiles, env, home }: FaceParts) {
       return AGENT_CLIS.filter((cli) => shell.resolveExecutable(CLI_FACTS[cli].command));
     },
     list: (cli: AgentCli) => profiles.list(cli),
-    /** The variables that put a CLI on that login. */
-    envFor: (cli: AgentCli, id: string) => profiles.envFor(cli, id),
+    /** The variables that put a CLI on that login; without an id, on the active one. */
+    envFor: (cli: string, id: string) => profiles.envFor(cli, id),
     /** The e-mail address, told without starting the CLI. */
     accountOf: (login: AgentProfile) => accountFor(login, { env, home }),
     /** Asks the CLI, which costs a process and no model call. */

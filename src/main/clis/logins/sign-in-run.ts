@@ -4,7 +4,7 @@
  */
 import { stripVTControlCharacters } from "node:util";
 import type { Done } from "../../../common/contract/answers.ts";
-import type { LoginAddress } from "../../../common/contract/projects.ts";
+import type { LoginAddress } from "../../../common/contract/clis.ts";
 import type { AgentCli, SignInOutput } from "../../../common/contract/records/clis.ts";
 import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { SIGN_IN_SCREEN } from "../../../common/rules/clis/sign-in-output.ts";

@@ -1,7 +1,7 @@
 /** Signing logins in and out for the pages. One sign-in runs at a time: two would race for the browser's answer. */
 
 import type { Answer, Done } from "../../../common/contract/answers.ts";
-import type { LoginAddress } from "../../../common/contract/projects.ts";
+import type { LoginAddress } from "../../../common/contract/clis.ts";
 import type { SignInOutput, SignInProvider } from "../../../common/contract/records/clis.ts";
 import { isAgentCli } from "../../../common/rules/clis/agent-clis.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";

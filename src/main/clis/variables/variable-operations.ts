@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { zpAgent } from "../../../common/contract/agents.ts";
 import type { Done, Refusal } from "../../../common/contract/answers.ts";
-import type { Variables } from "../../../common/contract/projects.ts";
+import type { Variables } from "../../../common/contract/clis.ts";
 import { looksPlain } from "../../../common/rules/clis/variable-names.ts";
 import { listOf, textOf } from "../../../common/rules/loose-json.ts";
 import { redactor } from "../../../common/rules/redactor.ts";

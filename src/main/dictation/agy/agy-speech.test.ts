@@ -11,7 +11,7 @@ import { openStage } from "../../../../stand-ins/stage.ts";
 import { PATIENCE_MS } from "../../../../test/patience.ts";
 import { until } from "../../../../test/until.ts";
 import type { Os } from "../../../platform/desktop.ts";
-import { createAgentShell } from "../../turns/agents.ts";
+import { createAgentShell } from "../../clis/index.ts";
 import { isIdle, promptText } from "./agy-screen.ts";
 import { type AgySpeechOptions, createAgySpeech } from "./agy-speech.ts";
 import { floatToPcm } from "./pcm.ts";

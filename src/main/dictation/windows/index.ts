@@ -16,7 +16,7 @@ import { Signal } from "../../../platform/signal.ts";
 import type { Host } from "../../base/host.ts";
 import { messageOf, type PageRegistry, refusalOf } from "../../base/page-registry.ts";
 import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
-import type { AgentShell, Agents } from "../../turns/agents.ts";
+import type { AgentLogins, AgentShell } from "../../clis/index.ts";
 import { type AgySpeech, createAgySpeech } from "../agy/agy-speech.ts";
 import { createDictationController, type Dictated } from "./controller.ts";
 import { createPageMicrophone } from "./microphone.ts";
@@ -28,7 +28,7 @@ import { createDictationStore, type DictationStore } from "./store/index.ts";
 import { countWords } from "./store/words.ts";
 
 export interface WindowsDictationNeeds {
-  agents: Pick<Agents, "loginVariables" | "logins">;
+  logins: Pick<AgentLogins, "envFor" | "statusOf">;
   shell: Pick<AgentShell, "resolveExecutable" | "runEnv" | "warmLoginPath">;
   /** The choice has changed, and with it what the app offers. */
   chosenChanged(): void;
@@ -64,7 +64,7 @@ const AGY_TIMEOUT_MS = 25_000;
 
 export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds): WindowsDictation {
   const { account, clock, dataDir, desktop, env, log, pages } = host;
-  const { agents, shell, startScript = powerShellScripts(env) } = needs;
+  const { logins, shell, startScript = powerShellScripts(env) } = needs;
   const events = new Signal<[BackendEvent]>();
   const choiceFile = join(dataDir, "windows-dictation.json");
   const stored = readChoice(choiceFile);
@@ -106,7 +106,7 @@ export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds)
 
   // --------------------------------------------------------------------------------------------------------- agy
 
-  const loginVariables = () => agents.loginVariables("agy", "");
+  const loginVariables = () => logins.envFor("agy", "");
   const loginText = () => JSON.stringify(Object.entries(loginVariables()).sort());
 
   function createSpeech(): AgySpeech {
@@ -129,7 +129,7 @@ export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds)
     if (engineLogin && engineLogin !== loginText() && isIn("idle", "error")) controller.releaseEngine();
     const variables = shell.runEnv(loginVariables());
     if (!shell.resolveExecutable("agy", variables.PATH)) return { installed: false, signedIn: false };
-    return { installed: true, signedIn: (await agents.logins.statusOf("agy", loginVariables())).loggedIn };
+    return { installed: true, signedIn: (await logins.statusOf("agy", loginVariables())).loggedIn };
   }
 
   // ------------------------------------------------------------------------------------------------------- events

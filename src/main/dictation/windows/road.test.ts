@@ -14,7 +14,7 @@ import { trackAppPages } from "../../base/app-pages.ts";
 import { hostIn } from "../../base/host.fixture.ts";
 import { senderFrom } from "../../base/page-calls.fixture.ts";
 import { createPageRegistry } from "../../base/page-registry.ts";
-import { createAgentShell } from "../../turns/agents.ts";
+import { createAgentShell } from "../../clis/index.ts";
 import { toneFile } from "../agy/sound.fixture.ts";
 import { createWindowsDictation } from "./index.ts";
 import { playScripts } from "./powershell/scripts.fixture.ts";
@@ -50,10 +50,7 @@ async function openRoad(t: TestContext, agy: AgentScript) {
   const played = playScripts();
   const login: Record<string, string> = {};
   const dictation = createWindowsDictation(host, {
-    agents: {
-      loginVariables: () => login,
-      logins: { statusOf: async () => ({ loggedIn: null }) } as never,
-    },
+    logins: { envFor: () => login, statusOf: async () => ({ loggedIn: null }) as never },
     shell: { ...shell, runEnv: () => env as Record<string, string>, resolveExecutable: () => agyProgram },
     chosenChanged() {},
     startScript(script, events) {

@@ -65,9 +65,9 @@ function openWindows(
       } as never,
     },
     {
-      agents: {
-        loginVariables: () => ({ AGY_LOGIN: world.login }),
-        logins: { statusOf: async () => ({ loggedIn: world.loggedIn }) } as never,
+      logins: {
+        envFor: () => ({ AGY_LOGIN: world.login }),
+        statusOf: async () => ({ loggedIn: world.loggedIn }) as never,
       },
       shell: {
         runEnv: (own) => ({ PATH: "C:\\\\bin", ...(own as object) }),

@@ -1,8 +1,8 @@
 /** Finds or starts the process for a turn of Grok, Kimi, OpenCode or Cursor. The turn itself: `acp-turn.ts`. */
 import { messageOf } from "../../base/page-registry.ts";
 import type { TurnResult } from "../agent-events.ts";
-import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
-import { launchSignature } from "../processes/warm-entry.ts";
+import { launchSignature } from "../processes/kept-process.ts";
+import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { type KeptRunner, ownerOf, takeForTurn } from "../turn/kept-runner.ts";
 import type { RunOneShot } from "../turn/kept-turn.ts";
 import type { Turn } from "../turn/turn.ts";
@@ -26,7 +26,7 @@ export function acpEngine(cli: AcpCli): { reader: AcpCli["reader"]; kept: KeptRu
 async function run(
   cli: AcpCli,
   turn: Turn,
-  pool: WarmClaudePool,
+  pool: KeptProcessPool,
   runOneShot: RunOneShot,
 ): Promise<TurnResult> {
   const { setup } = turn;

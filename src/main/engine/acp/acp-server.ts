@@ -6,8 +6,8 @@ import type { Clock } from "../../base/clock.ts";
 import { START_TIMEOUT_MS } from "../engine-constants.ts";
 import type { CliProcess } from "../processes/cli-process.ts";
 import { CLIENT_INFO, deadline, jsonRpcDialect, notification } from "../processes/json-rpc.ts";
+import { KeptProcess } from "../processes/kept-process.ts";
 import type { Answer } from "../processes/line-protocol.ts";
-import { WarmEntry } from "../processes/warm-entry.ts";
 import { CANCELLED, isCursorRequest } from "./cursor-requests.ts";
 
 export const PERMISSION_REQUEST = "session/request_permission";
@@ -37,7 +37,7 @@ export interface AcpOpening {
 /** The CLI turned a step of the opening or a setting down, or did not answer. The message is for the user. */
 export class AcpRefusal extends Error {}
 
-export class AcpServer extends WarmEntry {
+export class AcpServer extends KeptProcess {
   readonly cli: AcpOpening;
   /** What the process was started for. */
   readonly access: AcpAccess;

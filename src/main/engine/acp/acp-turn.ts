@@ -2,7 +2,7 @@
 import { denyEndsTurn } from "../../../common/rules/approvals/approval-acp.ts";
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { INTERRUPT_GRACE_MS } from "../engine-constants.ts";
-import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
+import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { withStanding } from "../setup/standing-prompt.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
 import type { Turn } from "../turn/turn.ts";
@@ -40,7 +40,7 @@ export class AcpTurn extends KeptTurn {
   /** The CLI works on the turn. From here on it is never run again in another way. */
   #started: boolean;
 
-  constructor(turn: Turn, server: AcpServer, pool: WarmClaudePool, plan: AcpPlan) {
+  constructor(turn: Turn, server: AcpServer, pool: KeptProcessPool, plan: AcpPlan) {
     const { cli, access } = plan;
     const { warm, lean } = turn.setup.settings;
     super(turn, server, pool, cli.reader(turn.setup));

@@ -14,8 +14,8 @@ import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../com
 import type { CancelTimer } from "../../base/clock.ts";
 import type { ReturnReason } from "../agent-events.ts";
 import { INTERRUPT_GRACE_MS, UNFINISHED_MESSAGE } from "../engine-constants.ts";
-import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
-import type { WarmEntry } from "../processes/warm-entry.ts";
+import type { KeptProcess } from "../processes/kept-process.ts";
+import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { KeptTurn } from "../turn/kept-turn.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
@@ -62,7 +62,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   #cancelQuiet?: CancelTimer;
   #returnReason: ReturnReason = "closed";
 
-  constructor(turn: Turn, entry: WarmEntry, pool: WarmClaudePool) {
+  constructor(turn: Turn, entry: KeptProcess, pool: KeptProcessPool) {
     const stream = claudeReader(turn.setup);
     super(turn, entry, pool, stream);
     this.#work = stream.work;

@@ -1,8 +1,8 @@
 /** What the app and a kept Claude process say to each other beside the conversation. */
 import type { ClaudeReply } from "../../../common/rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import type { KeptProcess } from "../processes/kept-process.ts";
 import type { Answer, Dialect } from "../processes/line-protocol.ts";
-import type { WarmEntry } from "../processes/warm-entry.ts";
 import type { ImageBlock } from "../turn/turn.ts";
 
 const CONTROL_TIMEOUT_MS = 3000;
@@ -45,7 +45,7 @@ export function claudeMessage(text: string, images: readonly ImageBlock[] = []):
   return { type: "user", message: { role: "user", content: [...images, { type: "text", text }] } };
 }
 
-export function control(entry: WarmEntry, request: Fields): Promise<Answer> {
+export function control(entry: KeptProcess, request: Fields): Promise<Answer> {
   return entry.request(request, CONTROL_TIMEOUT_MS);
 }
 

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { ReturnReason } from "../agent-events.ts";
-import type { WarmEntry } from "../processes/warm-entry.ts";
+import type { KeptProcess } from "../processes/kept-process.ts";
 import type { JoinRequest, Turn } from "../turn/turn.ts";
 import { claudeMessage, control } from "./claude-protocol.ts";
 
@@ -11,11 +11,11 @@ export class UnreadJoins {
   unsafe = false;
 
   readonly #turn: Turn;
-  readonly #entry: WarmEntry;
+  readonly #entry: KeptProcess;
   /** The chat's id of each, by the uuid that Claude knows it by. */
   readonly #unread = new Map<unknown, string>();
 
-  constructor(turn: Turn, entry: WarmEntry) {
+  constructor(turn: Turn, entry: KeptProcess) {
     this.#turn = turn;
     this.#entry = entry;
   }

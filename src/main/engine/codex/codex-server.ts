@@ -2,14 +2,14 @@ import type { TokenUsage } from "../../../common/contract/records/usage.ts";
 import { type Fields, fieldsOf, numberOf, textOf } from "../../../common/rules/loose-json.ts";
 import { START_TIMEOUT_MS } from "../engine-constants.ts";
 import { CLIENT_INFO, deadline, notification } from "../processes/json-rpc.ts";
-import { WarmEntry } from "../processes/warm-entry.ts";
+import { KeptProcess } from "../processes/kept-process.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 
 export const TOKEN_USAGE = "thread/tokenUsage/updated";
 
 /** One `codex app-server` with one thread. */
-export class CodexServer extends WarmEntry {
+export class CodexServer extends KeptProcess {
   /** False when no thread could be opened. A turn that takes the process while it still opens waits for this. */
   opened = Promise.resolve(false);
   /** What the thread has used since it began, by the last notice before the one that is being delivered. */

@@ -3,7 +3,7 @@ import { isAbsolute } from "node:path";
 import { codexAnswer, fromCodex } from "../../../common/rules/approvals/approval-codex.ts";
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { INTERRUPT_GRACE_MS, UNNAMED_ERROR } from "../engine-constants.ts";
-import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
+import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
@@ -30,7 +30,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   #completed = false;
   #lastError: Fields = {};
 
-  constructor(turn: Turn, server: CodexServer, pool: WarmClaudePool, runOneShot: RunOneShot) {
+  constructor(turn: Turn, server: CodexServer, pool: KeptProcessPool, runOneShot: RunOneShot) {
     super(turn, server, pool, codexReader(turn.setup));
     this.#server = server;
     this.#runOneShot = runOneShot;

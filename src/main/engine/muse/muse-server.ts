@@ -4,13 +4,13 @@ import { museDecision } from "../../../common/rules/approvals/approval-muse.ts";
 import { type Fields, fieldsOf, jsonOf, textOf } from "../../../common/rules/loose-json.ts";
 import { START_TIMEOUT_MS } from "../engine-constants.ts";
 import { CLIENT_INFO, deadline, notification } from "../processes/json-rpc.ts";
+import { KeptProcess } from "../processes/kept-process.ts";
 import type { Answer } from "../processes/line-protocol.ts";
-import { WarmEntry } from "../processes/warm-entry.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 
 /** One `muse serve` with one session. */
-export class MuseServer extends WarmEntry {
+export class MuseServer extends KeptProcess {
   /** The session, and every turn that has held it, had full access. Only then is anything allowed without a card. */
   grantsUnasked = true;
   /** Set by a turn. True when it shows this approval to the user. */

@@ -4,8 +4,8 @@ import { fromMuse, museDecisionSent } from "../../../common/rules/approvals/appr
 import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { jsonRpcDialect } from "../processes/json-rpc.ts";
-import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
-import { launchSignature } from "../processes/warm-entry.ts";
+import { launchSignature } from "../processes/kept-process.ts";
+import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import { type KeptRunner, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
@@ -46,7 +46,7 @@ class MuseTurn extends KeptTurn {
   #sent = false;
   #turnId = "";
 
-  constructor(turn: Turn, server: MuseServer, pool: WarmClaudePool, runOneShot: RunOneShot) {
+  constructor(turn: Turn, server: MuseServer, pool: KeptProcessPool, runOneShot: RunOneShot) {
     super(turn, server, pool, museReader(turn.setup, turn.sessionId));
     this.#server = server;
     this.#runOneShot = runOneShot;

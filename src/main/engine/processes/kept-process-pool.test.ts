@@ -4,32 +4,32 @@ import { turnedClock } from "../../../../test/clock.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn } from "../claude/claude-protocol.ts";
 import { Puppet, says, simpleWatch } from "../engine.fixture.ts";
 import { CliProcess } from "./cli-process.ts";
-import { HELD_MS, IDLE_MS, WarmClaudePool } from "./kept-process-pool.ts";
-import { WarmEntry } from "./warm-entry.ts";
+import { KeptProcess } from "./kept-process.ts";
+import { HELD_MS, IDLE_MS, KeptProcessPool } from "./kept-process-pool.ts";
 
 const SESSION = { sessionId: "s1", chatId: "chat" };
 const NEW_CHAT = { sessionId: "", chatId: "chat" };
 
 function openPool({ adopts = true } = {}) {
   const clock = turnedClock();
-  const pool = new WarmClaudePool(clock, { startsTurn: claudeStartsTurn, adopts });
-  function park(fields: Partial<WarmEntry> = {}) {
+  const pool = new KeptProcessPool(clock, { startsTurn: claudeStartsTurn, adopts });
+  function park(fields: Partial<KeptProcess> = {}) {
     const cli = new Puppet();
     const process = new CliProcess(cli.asChild, { clock, cwd: "/", signal: () => {} });
     const entry = Object.assign(
-      new WarmEntry(process, CLAUDE_DIALECT, clock),
+      new KeptProcess(process, CLAUDE_DIALECT, clock),
       { signature: "a", sessionId: "s1", cli },
       fields,
     );
     pool.give(entry);
     return entry;
   }
-  const held = (fields: Partial<WarmEntry> = {}) =>
+  const held = (fields: Partial<KeptProcess> = {}) =>
     park({ watch: { ...simpleWatch(), busy: () => true }, ...fields });
   return { clock, pool, park, held };
 }
 
-const living = (...entries: WarmEntry[]) => entries.map(({ process }) => process.usable);
+const living = (...entries: KeptProcess[]) => entries.map(({ process }) => process.usable);
 
 test("a chat gets its own process under the same signature, and its others end", () => {
   const { pool, park } = openPool();

@@ -2,7 +2,7 @@
 
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
-import { isHeld, type WarmEntry } from "./warm-entry.ts";
+import { isHeld, type KeptProcess } from "./kept-process.ts";
 
 export const IDLE_MS = 300_000;
 /** For background agents and commands that never end. */
@@ -32,11 +32,11 @@ export interface PoolRules {
 }
 
 /** Every CLI that keeps processes has one of these. */
-export class WarmClaudePool {
+export class KeptProcessPool {
   readonly #clock: Clock;
   readonly #rules: PoolRules;
   /** In the order of parking, so the oldest comes first. */
-  readonly #parked = new Map<WarmEntry, { since: number; idleSince: number; cancelTimer?: CancelTimer }>();
+  readonly #parked = new Map<KeptProcess, { since: number; idleSince: number; cancelTimer?: CancelTimer }>();
   #limits = LIMITS.normal;
   #closed = false;
 
@@ -53,7 +53,7 @@ export class WarmClaudePool {
    * Takes out the chat's process and ends its others. A held one is taken even under another signature, because a
    * new process would be the end of the work in it.
    */
-  take(signature: string, owner: Owner): WarmEntry | undefined {
+  take(signature: string, owner: Owner): KeptProcess | undefined {
     const owned = this.#ownedBy(owner);
     const taken = owned.find(isHeld) ?? owned.find((entry) => entry.signature === signature);
     for (const entry of owned) if (entry !== taken) this.drop(entry);
@@ -82,7 +82,7 @@ export class WarmClaudePool {
   }
 
   /** Takes out the chat's process that has begun a turn by itself. */
-  takeAdoptable(owner: Owner): WarmEntry | undefined {
+  takeAdoptable(owner: Owner): KeptProcess | undefined {
     const entry = this.#adoptable(owner);
     return entry && this.#forget(entry);
   }
@@ -92,7 +92,7 @@ export class WarmClaudePool {
   }
 
   /** Parks a process that has nothing left to answer. */
-  give(entry: WarmEntry): void {
+  give(entry: KeptProcess): void {
     if (this.#closed || !entry.process.usable || !(entry.sessionId || entry.warmKey)) {
       this.drop(entry);
       return;
@@ -114,7 +114,7 @@ export class WarmClaudePool {
     this.#trimIdle();
   }
 
-  drop(entry: WarmEntry): void {
+  drop(entry: KeptProcess): void {
     this.#forget(entry).process.kill();
   }
 
@@ -141,20 +141,20 @@ export class WarmClaudePool {
     for (const entry of this.#parked.keys()) this.drop(entry);
   }
 
-  #ownedBy({ sessionId, chatId }: Owner): WarmEntry[] {
+  #ownedBy({ sessionId, chatId }: Owner): KeptProcess[] {
     if (!sessionId && !chatId) return [];
-    const owns = (entry: WarmEntry) =>
+    const owns = (entry: KeptProcess) =>
       sessionId
         ? entry.sessionId === sessionId
         : entry.warmKey === chatId && (!entry.sessionId || entry.unclaimed);
     return [...this.#parked.keys()].filter((entry) => entry.process.usable && owns(entry));
   }
 
-  #adoptable(owner: Owner): WarmEntry | undefined {
+  #adoptable(owner: Owner): KeptProcess | undefined {
     return this.#ownedBy(owner).find((entry) => entry.pendingLines.length > 0);
   }
 
-  #hear(entry: WarmEntry, record: Fields): void {
+  #hear(entry: KeptProcess, record: Fields): void {
     const { watch, pendingLines } = entry;
     if (watch?.claims(record)) return;
     if (pendingLines.length > 0) {
@@ -172,7 +172,7 @@ export class WarmClaudePool {
   }
 
   /** Ends a process that has been idle for long enough, else looks again in time. */
-  #review(entry: WarmEntry): void {
+  #review(entry: KeptProcess): void {
     const parking = this.#parked.get(entry);
     if (!parking) return;
     parking.cancelTimer?.();
@@ -189,7 +189,7 @@ export class WarmClaudePool {
     for (const entry of idle.slice(0, Math.max(0, idle.length - this.#limits.most))) this.drop(entry);
   }
 
-  #forget(entry: WarmEntry): WarmEntry {
+  #forget(entry: KeptProcess): KeptProcess {
     this.#parked.get(entry)?.cancelTimer?.();
     this.#parked.delete(entry);
     entry.holder = undefined;

@@ -4,7 +4,7 @@
  */
 import { sleep } from "../../base/clock.ts";
 import { HELD_ACCESS_NOTE } from "../engine-constants.ts";
-import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
+import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { accessKey } from "../setup/turn-argv.ts";
 import { type KeptRunner, ownerOf } from "./kept-runner.ts";
 import type { Turn } from "./turn.ts";
@@ -15,7 +15,7 @@ const LOOK_MS = 500;
 /** Returns when the turn can have a process of its own access, or is stopped. */
 export async function awaitAccess(
   turn: Turn,
-  { runner, pool }: { runner: KeptRunner; pool: WarmClaudePool },
+  { runner, pool }: { runner: KeptRunner; pool: KeptProcessPool },
   newReport: () => Turn,
 ): Promise<void> {
   const access = accessKey(turn.setup.settings);

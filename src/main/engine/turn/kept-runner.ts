@@ -1,9 +1,9 @@
 import type { Launch } from "../../clis/launch/index.ts";
 import type { TurnResult } from "../agent-events.ts";
 import { HELD_SETTINGS_NOTE } from "../engine-constants.ts";
-import type { Owner, PoolRules, WarmClaudePool } from "../processes/kept-process-pool.ts";
+import { KeptProcess } from "../processes/kept-process.ts";
+import type { KeptProcessPool, Owner, PoolRules } from "../processes/kept-process-pool.ts";
 import type { Dialect } from "../processes/line-protocol.ts";
-import { WarmEntry } from "../processes/warm-entry.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import type { RunOneShot } from "./kept-turn.ts";
 import type { Turn } from "./turn.ts";
@@ -16,9 +16,9 @@ export interface KeptRunner extends PoolRules {
   runsEveryTurn?: boolean;
   /** Every turn names what it may do, so it can run on a process that was started for another access. */
   setsAccess?: true;
-  run(turn: Turn, pool: WarmClaudePool, runOneShot: RunOneShot): Promise<TurnResult>;
+  run(turn: Turn, pool: KeptProcessPool, runOneShot: RunOneShot): Promise<TurnResult>;
   /** Starts the chat's process while the user still types. It begins no turn. */
-  startAhead?(setup: TurnSetup, pool: WarmClaudePool, owner: Owner): StartAhead;
+  startAhead?(setup: TurnSetup, pool: KeptProcessPool, owner: Owner): StartAhead;
 }
 
 export type StartAhead =
@@ -31,20 +31,20 @@ export function ownerOf(turn: Turn): Owner {
 }
 
 /** The chat's parked process. The user is told when background agents hold it under earlier settings. */
-export function takeForTurn(turn: Turn, pool: WarmClaudePool, signature: string): WarmEntry | undefined {
+export function takeForTurn(turn: Turn, pool: KeptProcessPool, signature: string): KeptProcess | undefined {
   const parked = pool.take(signature, ownerOf(turn));
   if (parked && parked.signature !== signature) turn.emit({ kind: "note", text: HELD_SETTINGS_NOTE });
   return parked;
 }
 
 /** Undefined when the system refuses to start it, which is reported. */
-export function startEntry<Entry extends WarmEntry = WarmEntry>(
+export function startEntry<Entry extends KeptProcess = KeptProcess>(
   { services, choice, settings }: TurnSetup,
   launch: Launch,
   dialect: Dialect,
   signature: string,
-  Kind = WarmEntry as new (
-    ...parts: ConstructorParameters<typeof WarmEntry>
+  Kind = KeptProcess as new (
+    ...parts: ConstructorParameters<typeof KeptProcess>
   ) => Entry,
 ): Entry | undefined {
   try {

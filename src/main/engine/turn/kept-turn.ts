@@ -4,9 +4,9 @@ import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { CancelTimer } from "../../base/clock.ts";
 import type { TurnResult } from "../agent-events.ts";
 import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
-import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
+import type { KeptProcess } from "../processes/kept-process.ts";
+import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import type { Answer, Holder } from "../processes/line-protocol.ts";
-import type { WarmEntry } from "../processes/warm-entry.ts";
 import { accessKey } from "../setup/turn-argv.ts";
 import { startTimeLimit, type TimeLimit } from "./time-limit.ts";
 import type { Turn } from "./turn.ts";
@@ -18,15 +18,15 @@ export type RunOneShot = () => Promise<TurnResult>;
 
 export abstract class KeptTurn implements Holder {
   protected readonly turn: Turn;
-  protected readonly entry: WarmEntry;
+  protected readonly entry: KeptProcess;
   protected readonly reader: TurnReader;
   protected readonly limit: TimeLimit;
-  readonly #pool: WarmClaudePool;
+  readonly #pool: KeptProcessPool;
   readonly #result = Promise.withResolvers<TurnResult>();
   readonly #timers: CancelTimer[] = [];
   #over = false;
 
-  constructor(turn: Turn, entry: WarmEntry, pool: WarmClaudePool, stream: StreamReader) {
+  constructor(turn: Turn, entry: KeptProcess, pool: KeptProcessPool, stream: StreamReader) {
     this.turn = turn;
     this.entry = entry;
     this.#pool = pool;

@@ -2,25 +2,27 @@
 
 import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 import { helperSupport } from "../../../common/rules/helpers/helper-support.ts";
-import type { Agents } from "../../turns/agents.ts";
+import type { Chats } from "../../chats/index.ts";
+import type { Turns } from "../../turns/index.ts";
 import type { ChatHelpers } from "../chat-helpers.ts";
 import type { ClaimedNote, MailboxStore, Outcome } from "./mailbox-store.ts";
 import type { RelayReceipts } from "./relay-receipts.ts";
 import { relayText } from "./relay-text.ts";
 
 interface DeliveryParts {
-  agents: Agents;
+  chats: Chats;
+  turns: Turns;
   store: MailboxStore;
   receipts: RelayReceipts;
   helpersOf(chatId: string): ChatHelpers | undefined;
 }
 
-export function createDelivery({ agents, store, receipts, helpersOf }: DeliveryParts) {
+export function createDelivery({ chats, turns, store, receipts, helpersOf }: DeliveryParts) {
   /** Undefined when the note can go now. */
   function obstacleTo(note: ClaimedNote): Outcome | undefined {
     const fail = (error: string): Outcome => ({ status: "failed", error });
     const { repoPath, chatId, cli } = note;
-    const chat = agents.chats.readChat({ repoPath, chatId });
+    const chat = chats.readChat({ repoPath, chatId });
     if (!chat) return fail("The parent chat no longer exists.");
     const isOtherSession = note.parentSession !== "" && note.parentSession !== chat.sessionId;
     if (isOtherSession || note.accountId !== (chat.accountId ?? ""))
@@ -30,7 +32,7 @@ export function createDelivery({ agents, store, receipts, helpersOf }: DeliveryP
       return fail("The parent chat moved or changed agent. This message was not sent.");
     const { relays, reason } = helperSupport(cli);
     if (!relays) return fail(reason);
-    if (agents.isAnswering(chatId))
+    if (turns.isAnswering(chatId))
       return { status: "waiting", error: "Waiting for the main agent to finish its turn." };
     if (cliOf(chat.coderChoiceId) !== cli)
       return fail("The parent chat changed agent. Switch it back before retrying.");
@@ -44,7 +46,7 @@ export function createDelivery({ agents, store, receipts, helpersOf }: DeliveryP
     const isRunning = helpersOf(chatId)?.watch?.table.isRunning(taskId) ?? false;
     receipts.expect(note);
     try {
-      const outcome = await agents.send(
+      const outcome = await turns.send(
         {
           ...{ repoPath, chatId, origin: "agents" },
           text: relayText(note, isRunning),

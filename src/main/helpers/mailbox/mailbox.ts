@@ -6,8 +6,9 @@ import type { MessageAddress } from "../../../common/contract/chats.ts";
 import { type Fields, textOf } from "../../../common/rules/loose-json.ts";
 import type { Host } from "../../base/host.ts";
 import { messageOf, type PageRegistry, refusalOf } from "../../base/page-registry.ts";
+import type { Chats } from "../../chats/index.ts";
 import { rewriteRootPath } from "../../projects/index.ts";
-import type { Agents } from "../../turns/agents.ts";
+import type { Turns } from "../../turns/index.ts";
 import type { ChatHelpers } from "../chat-helpers.ts";
 import { createDelivery } from "./delivery.ts";
 import { createMailboxStore } from "./mailbox-store.ts";
@@ -16,7 +17,11 @@ import { RelayReceipts } from "./relay-receipts.ts";
 
 export function createMailbox(
   host: Host,
-  { agents, helpersOf }: { agents: Agents; helpersOf(chatId: string): ChatHelpers | undefined },
+  {
+    chats,
+    turns,
+    helpersOf,
+  }: { chats: Chats; turns: Turns; helpersOf(chatId: string): ChatHelpers | undefined },
 ) {
   const { clock, dataDir } = host;
   const file = join(dataDir, "agent-mailbox", "messages.db");
@@ -28,16 +33,15 @@ export function createMailbox(
   function open() {
     const store = createMailboxStore(file, {
       clock,
-      onChange: ({ chatId, messageId }) =>
-        agents.sendChatEvent(chatId, { kind: "helper-mailbox", messageId }),
+      onChange: ({ chatId, messageId }) => chats.sendChatEvent(chatId, { kind: "helper-mailbox", messageId }),
     });
     store.recover();
     const receipts = new RelayReceipts(
       store,
-      ({ address }) => agents.chats.readChat(address)?.messages.at(-1)?.id ?? "",
+      ({ address }) => chats.readChat(address)?.messages.at(-1)?.id ?? "",
     );
     const worker = createMailboxWorker({
-      ...{ clock, store, deliver: createDelivery({ agents, store, receipts, helpersOf }) },
+      ...{ clock, store, deliver: createDelivery({ chats, turns, store, receipts, helpersOf }) },
       onError: (error) => host.log(`[agent-mailbox] ${messageOf(error)}`),
     });
     worker.wake();
@@ -54,7 +58,7 @@ export function createMailbox(
       use().store.register({
         ...{ ...address, key: id, messageId, name, taskId: helper.taskId, cli: watch!.cli },
         parentSession: watch!.sessionId,
-        accountId: agents.chats.readChat(address)?.accountId ?? "",
+        accountId: chats.readChat(address)?.accountId ?? "",
       });
       registered.set(id, seen);
     }

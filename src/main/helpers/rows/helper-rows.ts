@@ -3,7 +3,8 @@
 import type { HelperMessage } from "../../../common/contract/records/chat-message.ts";
 import type { HelperLog } from "../../../common/contract/records/chat-work.ts";
 import type { Clock } from "../../base/clock.ts";
-import type { AgentEvent, EventOf, Turn } from "../../turns/agents.ts";
+import type { AgentEvent, EventOf } from "../../engine/index.ts";
+import type { Turn } from "../../turns/index.ts";
 import type { WatchedHelper } from "../watch/watched-helper.ts";
 import { StepLog } from "./step-log.ts";
 

@@ -1,5 +1,5 @@
 import type { Clock } from "../../base/clock.ts";
-import type { Turn } from "../../turns/agents.ts";
+import type { Turn } from "../../turns/index.ts";
 import type { HelperTable } from "../watch/helper-table.ts";
 import type { WatchedHelper } from "../watch/watched-helper.ts";
 

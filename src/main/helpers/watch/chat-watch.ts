@@ -7,7 +7,7 @@ import type { AgentCli } from "../../../common/contract/records/clis.ts";
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
 import type { ReportError } from "../../base/reporting.ts";
-import type { Agents, AgentWatch, KeptProcess } from "../../turns/agents.ts";
+import type { AgentWatch, Engine, KeptProcess } from "../../engine/index.ts";
 import { releasable } from "./clis/claude-helpers.ts";
 import type { Follow, HelperFollower } from "./follower.ts";
 import { HelperTable } from "./helper-table.ts";
@@ -15,7 +15,7 @@ import type { WatchedHelper } from "./watched-helper.ts";
 
 export interface WatchParts {
   clock: Clock;
-  userStops: Agents["userStops"];
+  userStops: Engine["userStops"];
   reportError: ReportError;
   /** Before the watch itself reads it. */
   onRecord(record: Fields): void;

@@ -1,6 +1,6 @@
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
-import type { Agents, KeptProcess, ProcessAnswer } from "../../turns/agents.ts";
+import type { Engine, KeptProcess, ProcessAnswer } from "../../engine/index.ts";
 import type { HelperTable } from "./helper-table.ts";
 import type { WatchedHelper } from "./watched-helper.ts";
 
@@ -24,7 +24,7 @@ export interface HelperFollower {
 export interface FollowerParts {
   table: HelperTable;
   clock: Clock;
-  userStops: Agents["userStops"];
+  userStops: Engine["userStops"];
   /** For what is noticed between two records. */
   onChange(): void;
 }

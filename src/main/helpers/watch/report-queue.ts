@@ -1,7 +1,7 @@
 /** The helpers that have ended and of which the user has not been told, and the words for that. */
 
 import { taskLabel } from "../../../common/rules/helpers/task-label.ts";
-import type { KeptProcess } from "../../turns/agents.ts";
+import type { KeptProcess } from "../../engine/index.ts";
 import type { End, HelperEnding, WatchedHelper } from "./watched-helper.ts";
 
 const ANSWER_CHARS = 6000;

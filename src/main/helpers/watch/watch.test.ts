@@ -8,7 +8,7 @@ import { type TurnedClock, turnedClock } from "../../../../test/clock.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
 import type { AgentCli } from "../../../common/contract/records/clis.ts";
 import type { Fields } from "../../../common/rules/loose-json.ts";
-import type { KeptProcess } from "../../turns/agents.ts";
+import type { KeptProcess } from "../../engine/index.ts";
 import { ChatWatch, type WatchParts } from "./chat-watch.ts";
 import { codexActivity } from "./clis/codex-helpers.ts";
 import { FOLLOWERS } from "./followers.ts";

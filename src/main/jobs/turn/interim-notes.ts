@@ -5,7 +5,7 @@
 
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { isAgentText, WORK_KINDS } from "../../../common/rules/chats/turn-answer.ts";
-import type { Turn } from "../../turns/agents.ts";
+import type { Turn } from "../../turns/index.ts";
 
 export type InterimNotes = ReturnType<typeof interimNotes>;
 

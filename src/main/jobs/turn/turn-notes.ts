@@ -1,7 +1,7 @@
 /** What the app says within a turn: to the agent between two of its runs, and to the user during a wait. */
 
 import { jobName } from "../../../common/rules/chats/job-name.ts";
-import type { TurnResult } from "../../turns/agents.ts";
+import type { TurnResult } from "../../engine/index.ts";
 import { awaited, isActive, type Job } from "../records/job-record.ts";
 import { jobSummary } from "../records/job-report.ts";
 

@@ -3,8 +3,8 @@ import { existsSync } from "node:fs";
 import { fieldsOf, isFields, listOf, textOf } from "../../../common/rules/loose-json.ts";
 import { agentToolsDir, toolScript } from "../../base/tool-scripts.ts";
 import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
+import { shellQuote } from "../../clis/index.ts";
 import { type Git, isFolder, isTracked, MANAGED_EXCLUDES, unlinkedPath } from "../../projects/index.ts";
-import { shellQuote } from "../../turns/agents.ts";
 
 const OWN_HOOK = /(?:tamsel|quenbar)-memory-hook/;
 

@@ -6,7 +6,7 @@ import type { Redactor } from "../../../common/rules/redactor.ts";
 import { JsonlFollower } from "../../base/cli-logs/jsonl-follower.ts";
 import { findClaudeSession, findCodexRollout } from "../../base/cli-logs/session-logs.ts";
 import type { Environment } from "../../base/system.ts";
-import { stepText, type WorkStep } from "../../turns/agents.ts";
+import { stepText, type WorkStep } from "../../chats/index.ts";
 import { counted, lines, paragraphs, uniqueList } from "../store/texts.ts";
 
 const MAX_RENDERED = 60;

@@ -1,7 +1,7 @@
 /** A review's report, for the user to read before anything is applied. */
 
 import { writeWhole } from "../../base/whole-file.ts";
-import { quoteLine } from "../../turns/agents.ts";
+import { quoteLine } from "../../clis/index.ts";
 import { labelOf } from "../store/lesson.ts";
 import { fileIn, type MemoryPlace } from "../store/place.ts";
 import { lines, paragraphs, shortLine } from "../store/texts.ts";

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import { systemClock } from "../../base/clock.ts";
 import { runProgram } from "../../base/run-program.ts";
-import { buildReviewerArgv, createAgentModels, createAgentShell } from "../../turns/agents.ts";
+import { buildReviewerArgv, createAgentModels, createAgentShell } from "../../clis/index.ts";
 import { EXTRACT_TIMEOUT_MS } from "../extract/extractor.ts";
 import { memoryOf } from "../store/place.ts";
 import { applyReport } from "./apply.ts";

@@ -4,8 +4,8 @@ import { basename, dirname, join, relative, sep } from "node:path";
 import type { Answer } from "../../../common/contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../../common/contract/records/chat.ts";
 import { ARTIFACT_GROUPS, type ArtifactItem } from "../../../common/contract/records/outputs.ts";
+import { CHAT_GONE, type Chats, sanitizeId } from "../../chats/index.ts";
 import { isInside, projectDir } from "../../projects/index.ts";
-import { type Agents, CHAT_GONE, sanitizeId } from "../../turns/agents.ts";
 import type { Surroundings } from "../changes/collect.ts";
 import { homePath } from "../changes/repositories.ts";
 import { changedDocuments, ownDocuments, proofOf, STATE_DIRS } from "./changed-documents.ts";
@@ -18,7 +18,7 @@ const MAX_OTHER_CHATS = 20;
 const FOLDER_COLLAPSE = 5;
 
 interface Needs extends Surroundings {
-  chats: Agents["chats"];
+  chats: Chats;
 }
 
 type FileItem = Extract<ArtifactItem, { kind: "file" }>;

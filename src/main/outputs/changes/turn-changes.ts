@@ -19,8 +19,9 @@ import {
 import { within } from "../../base/clock.ts";
 import { isLink } from "../../base/links.ts";
 import { writeWhole } from "../../base/whole-file.ts";
+import { CHAT_GONE, type Chats, changesDir, sanitizeId } from "../../chats/index.ts";
 import { isInside } from "../../projects/index.ts";
-import { type Agents, CHAT_GONE, changesDir, sanitizeId, type Turn } from "../../turns/agents.ts";
+import type { Turn, Turns } from "../../turns/index.ts";
 import {
   collect,
   readSmallFile,
@@ -37,17 +38,17 @@ const MAX_PROMPT_CHARS = 120;
 const MOVED = { ok: false, moved: true } as const;
 
 interface Needs extends Surroundings {
-  agents: Pick<Agents, "chats" | "lineMasker" | "folderOf">;
+  chats: Chats;
+  turns: Pick<Turns, "lineMasker" | "folderOf">;
   log(line: string): void;
 }
 
 export function createTurnChanges(needs: Needs) {
-  const { agents, clock, log } = needs;
-  const { chats } = agents;
+  const { chats, turns, clock, log } = needs;
   /** By chat: the repositories beside its folder that its turns worked in. */
   const outside = new Map<string, RepoRoot[]>();
   const recording = new Map<string, Promise<void>>();
-  const folderOf = ({ chat, address }: Turn) => agents.folderOf(address.repoPath, chat);
+  const folderOf = ({ chat, address }: Turn) => turns.folderOf(address.repoPath, chat);
 
   /** Also waits for the last turn's record, which must not see this turn's work. */
   async function snapshot(turn: Turn): Promise<TurnSnapshot | null> {
@@ -72,7 +73,7 @@ export function createTurnChanges(needs: Needs) {
   async function save(turn: Turn, closingId: string, before: TurnSnapshot | null): Promise<void> {
     const { address } = turn;
     const toolRows = toolRowsForAnswer(chats.readChat(address)?.messages ?? [], turn.userRowId, closingId);
-    const mask = (text: string) => agents.lineMasker(address)(turn.redact(text));
+    const mask = (text: string) => turns.lineMasker(address)(turn.redact(text));
     const found = await collect(needs, { folder: folderOf(turn), before, toolRows, mask });
     if (!found) return;
     outside.set(address.chatId, rememberOutside(outside.get(address.chatId) ?? [], found.outside));
@@ -116,7 +117,7 @@ export function createTurnChanges(needs: Needs) {
       .toString()
       .split("\n")
       .slice(from - 1, Math.max(0, numberOf(asked.to) || from));
-    return { ok: true as const, from, lines: shown.map(agents.lineMasker(address)) };
+    return { ok: true as const, from, lines: shown.map(turns.lineMasker(address)) };
   }
 
   return { snapshot, record, list, read, lines, forget: (chatId: string) => void outside.delete(chatId) };

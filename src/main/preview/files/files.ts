@@ -11,8 +11,8 @@ import type {
 } from "../../../common/contract/records/preview.ts";
 import { kindForPath } from "../../../common/rules/preview/file-kinds.ts";
 import type { Host } from "../../base/host.ts";
+import type { AgentShell } from "../../clis/index.ts";
 import { type Git, isFolder } from "../../projects/index.ts";
-import type { AgentShell } from "../../turns/agents.ts";
 import { readAside } from "./read-aside.ts";
 import { saveEdit } from "./save-edit.ts";
 import { createSlidesConverter } from "./slides.ts";

@@ -12,7 +12,7 @@ import type { Page } from "../../../platform/desktop.ts";
 import { hostIn } from "../../base/host.fixture.ts";
 import { runProgram } from "../../base/run-program.ts";
 import { createTools } from "../../tools/index.ts";
-import type { TurnParticipant } from "../../turns/agents.ts";
+import type { TurnParticipant } from "../../turns/index.ts";
 import { createOpenCommand } from "./command.ts";
 
 type Launch = Parameters<NonNullable<TurnParticipant["launch"]>>[0];

@@ -10,7 +10,7 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import { isRunning } from "../../../../test/processes.ts";
 import { until } from "../../../../test/until.ts";
 import type { DevServerState } from "../../../common/contract/records/preview.ts";
-import { createAgentShell } from "../../turns/agents.ts";
+import { createAgentShell } from "../../clis/index.ts";
 import { createDevServers } from "./dev-servers.ts";
 import { createGroups } from "./groups.ts";
 import { freePortNear, isPortFree, portAnswers } from "./ports.ts";

@@ -3,8 +3,8 @@
  * agent has read it, so no row claims that the agent has a message it never got.
  */
 import { isDeepStrictEqual } from "node:util";
-import type { NotJoined } from "../../../common/contract/chats.ts";
 import type { ChatWords } from "../../../common/contract/records/chat.ts";
+import type { NotJoined } from "../../../common/contract/turns.ts";
 import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 import { listOf, textOf } from "../../../common/rules/loose-json.ts";
 import { addressOf } from "../../chats/index.ts";

@@ -93,7 +93,7 @@ test("no part of a secret is shown or saved, wherever a piece, a block or Stop c
       app.events.length = 0;
       app.engine.next.push((agent) => {
         agent.tell(...beforeStop);
-        void app.agents.stop(chat);
+        void app.turns.stop(chat);
         return agent.tell(...afterStop) ?? { ok: false, stopped: true };
       });
       await app.zp.chatSend({ ...chat, text: "Go" });

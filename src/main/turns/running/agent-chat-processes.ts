@@ -1,8 +1,8 @@
 /** Stopping a chat and closing its tab. Closing is not stopping: a chat that works is let go when its work is done. */
 import type { Done } from "../../../common/contract/answers.ts";
-import type { ApprovalAnswer, Stopped } from "../../../common/contract/chats.ts";
 import type { ChatAddress, ChatRecord } from "../../../common/contract/records/chat.ts";
 import type { ChatProcesses } from "../../../common/contract/records/chat-work.ts";
+import type { ApprovalAnswer, Stopped } from "../../../common/contract/turns.ts";
 import { opensTurn } from "../../../common/rules/chats/turns.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";
 import type { Turn } from "../turn.ts";

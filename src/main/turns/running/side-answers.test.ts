@@ -9,7 +9,7 @@ const says =
     agent.tell({ kind: "text", text }) ?? { ok };
 
 test("only a clean reply is an answer, and the turn runs on", async (t) => {
-  const { zp, engine, agents, newChat } = agentsFor(t);
+  const { zp, engine, turns, newChat } = agentsFor(t);
   const chat = await newChat();
   const ask = () => zp.chatSideAsk({ ...chat, askId: "q", text: "Which file?" });
   assert.equal((await ask()).route, "send");
@@ -30,7 +30,7 @@ test("only a clean reply is an answer, and the turn runs on", async (t) => {
   await until(() => engine.next.length === 0);
   await zp.chatSideCancel({ askId: "q" });
   assert.equal((await cancelled).route, "queue");
-  assert.ok(agents.isAnswering(chat.chatId));
+  assert.ok(turns.isAnswering(chat.chatId));
 });
 
 test("an answer is saved once, masked, and never half filled", async (t) => {

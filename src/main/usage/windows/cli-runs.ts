@@ -18,7 +18,7 @@ import type { Clock } from "../../base/clock.ts";
 import { stopChild } from "../../base/process-group.ts";
 import type { Log } from "../../base/reporting.ts";
 import { runProgram } from "../../base/run-program.ts";
-import { type AgentShell, GROK_ENV, type Variables } from "../../turns/agents.ts";
+import { type AgentShell, GROK_ENV, type Variables } from "../../clis/index.ts";
 
 const RUN_TIMEOUT_MS = 30_000;
 const GROK_BILLING_TIMEOUT_MS = 20_000;

@@ -4,7 +4,7 @@ import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import { codexSessionsDir } from "../../base/cli-logs/session-logs.ts";
 import type { Environment } from "../../base/system.ts";
-import type { AgentLogins, Variables } from "../../turns/agents.ts";
+import type { AgentLogins, Variables } from "../../clis/index.ts";
 import { readAgyAccount, readCodexRateLimits } from "./cli-logs.ts";
 import { type Report, type RunParts, runCliUsage, runGrokBilling } from "./cli-runs.ts";
 import { museWindows, parseAgyUsage, parseClaudeUsage, parseGrokBilling } from "./reports.ts";

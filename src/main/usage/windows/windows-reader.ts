@@ -6,7 +6,7 @@ import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
 import type { Clock } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import type { Log } from "../../base/reporting.ts";
-import type { AgentLogins } from "../../turns/agents.ts";
+import type { AgentLogins } from "../../clis/index.ts";
 import type { Sources } from "./sources.ts";
 import { EMAIL_RE, nothingBut, type Reading } from "./usage-window.ts";
 

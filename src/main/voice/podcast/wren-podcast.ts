@@ -39,7 +39,7 @@ export interface WrenPodcastParts {
   clock: Clock;
   /** The page of a web tab, or null when there is none of that id. */
   tab(id: string): Promise<WebView | null>;
-  /** The text of `page/video-page.ts`, which sets the variable `script`. */
+  /** The text of `pages/other-sites/podcast/video-page.ts`, which sets the variable `script`. */
   script: string;
   site?: string;
 }

@@ -1,8 +1,8 @@
 /** Sets, pauses, runs or removes the repeat of one message. While a request is out, the dialog stays as it is. */
 import "./sheet.css";
-import type { RepeatCommand } from "../../../common/contract/chats.ts";
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
 import type { Repeat, RepeatRule } from "../../../common/contract/records/chat-work.ts";
+import type { RepeatCommand } from "../../../common/contract/schedules.ts";
 import { DAY_NAMES } from "../../../common/rules/schedules/day-names.ts";
 import { busy } from "../../design/busy.ts";
 import { type DialogApi, dialog } from "../../design/dialog.ts";

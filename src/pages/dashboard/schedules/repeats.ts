@@ -1,8 +1,8 @@
 /** The messages of chats that are sent again on a rule, as far as the page has asked for them. */
 import type { Answer } from "../../../common/contract/answers.ts";
-import type { RepeatCommand } from "../../../common/contract/chats.ts";
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
 import type { Repeat } from "../../../common/contract/records/chat-work.ts";
+import type { RepeatCommand } from "../../../common/contract/schedules.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { ownState } from "../agents/model/own-state.ts";
 import { redraw } from "../agents/model/redraw.ts";

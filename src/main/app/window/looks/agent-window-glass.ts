@@ -1,5 +1,5 @@
 /** The see-through glass behind the dashboard, which only macOS has. */
-import type { WindowGlass } from "../../../../common/contract/files.ts";
+import type { WindowGlass } from "../../../../common/contract/desktop.ts";
 import { fieldsOf } from "../../../../common/rules/loose-json.ts";
 import type { AppWindow, Os } from "../../../../platform/desktop.ts";
 import { TRANSPARENT } from "./window-looks.ts";

@@ -1,6 +1,6 @@
 /** The dialog that shows and edits the notes which all agents of the active project share. */
 import "./shared-memory.css";
-import type { MemoryUpdates } from "../../../../common/contract/chats.ts";
+import type { MemoryUpdates } from "../../../../common/contract/memory.ts";
 import type { BranchMemory, ProjectMemory } from "../../../../common/contract/records/project.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { h } from "../../../design/elements.ts";

@@ -1,6 +1,6 @@
 /** What fills a chat's context window, and the way to compact it now. */
 import type { Answer } from "../../../../common/contract/answers.ts";
-import type { CompactStatus, ContextSummary } from "../../../../common/contract/chats.ts";
+import type { CompactStatus, ContextSummary } from "../../../../common/contract/context.ts";
 import type { ChatAddress } from "../../../../common/contract/records/chat.ts";
 import type { ContextPart } from "../../../../common/contract/records/chat-message.ts";
 import { roundTokens } from "../../../../common/rules/chats/format-tokens.ts";

@@ -1,7 +1,7 @@
 import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
 import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test, until } from "../../../../../test/pages/harness.ts";
-import type { ContextSummary } from "../../../../common/contract/chats.ts";
+import type { ContextSummary } from "../../../../common/contract/context.ts";
 import type { ContextMessage } from "../../../../common/contract/records/chat-message.ts";
 import type { EnvVariable } from "../../../../common/contract/records/clis.ts";
 import { menu } from "../../../design/menu.ts";

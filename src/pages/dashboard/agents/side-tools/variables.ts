@@ -3,7 +3,7 @@
  * is forgotten with the panel.
  */
 
-import type { Variables } from "../../../../common/contract/projects.ts";
+import type { Variables } from "../../../../common/contract/clis.ts";
 import type { EnvScope, EnvVariable } from "../../../../common/contract/records/clis.ts";
 import { isSecondClick } from "../../../design/double-click.ts";
 import { h, setText } from "../../../design/elements.ts";

@@ -1,5 +1,5 @@
 /** How much memory the app and its agents take. Each reading also says how many chats the view may keep loaded. */
-import type { MemoryUsage } from "../../../../common/contract/files.ts";
+import type { MemoryUsage } from "../../../../common/contract/memory-usage.ts";
 import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { menu } from "../../../design/menu.ts";

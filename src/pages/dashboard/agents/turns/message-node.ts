@@ -8,7 +8,7 @@ import { isBeingAnswered } from "./approval/approval-answer.ts";
 import { approvalNode } from "./approval/approval-node.ts";
 import { replyRiseIn } from "./entrances.ts";
 import { renderAnswer } from "./markdown/blocks.ts";
-import { planCard } from "./plan/plan-card.ts";
+import { planCard } from "./plans/plan-card.ts";
 import { canRunAgain } from "./review/ended-review.ts";
 import { reviewRow } from "./review/review-card.ts";
 import { closingLine } from "./rows/closing-line.ts";

@@ -7,8 +7,8 @@ import { rowOrNotice } from "./damaged-row.ts";
 import { riseIn } from "./entrances.ts";
 import type { KeptRows } from "./kept-rows.ts";
 import { lookDependsOn, messageNode } from "./message-node.ts";
-import { planCard } from "./plan/plan-card.ts";
-import type { TurnPlan } from "./plan/plan-split.ts";
+import { planCard } from "./plans/plan-card.ts";
+import type { TurnPlan } from "./plans/plan-split.ts";
 
 /** What one turn is drawn with. */
 export interface TurnDrawing {

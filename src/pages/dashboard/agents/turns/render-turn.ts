@@ -12,7 +12,7 @@ import { ownState } from "../model/own-state.ts";
 import { changesCard } from "./changes/changes-card.ts";
 import { rowOrNotice } from "./damaged-row.ts";
 import { messageRow, sourceOf, type TurnDrawing } from "./message-row.ts";
-import { planOfTurn } from "./plan/plan-split.ts";
+import { planOfTurn } from "./plans/plan-split.ts";
 import { relayLine } from "./rows/relay-line.ts";
 import { timelineRows } from "./timeline.ts";
 import { appendTurnFooter } from "./turn-footer.ts";

@@ -15,7 +15,7 @@ import { helpersOut, tasksTab } from "../../model/tasks-tab.ts";
 import { announce } from "../../model/view-events.ts";
 import type { ViewPart } from "../../model/view-part.ts";
 import type { KeptRows } from "../../turns/kept-rows.ts";
-import { paintPlanClocks } from "../../turns/plan/plan-clocks.ts";
+import { paintPlanClocks } from "../../turns/plans/plan-clocks.ts";
 import { paintHelperRow } from "../../turns/rows/helper-row.ts";
 import { hasIdleLine, IDLE_LINES, jobWait, paintWait, withJobSummaries } from "./job-line.ts";
 import { workingWords } from "./working-words.ts";

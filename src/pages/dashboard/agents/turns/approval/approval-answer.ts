@@ -1,7 +1,7 @@
 /** The agent's requests that wait for the user, and the answer to one. */
 
-import type { ApprovalAnswer } from "../../../../../common/contract/chats.ts";
 import type { ApprovalRow, ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
+import type { ApprovalAnswer } from "../../../../../common/contract/turns.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";

@@ -1,7 +1,7 @@
 /** Allow and Deny, and the form that asks why not. */
 
-import type { ApprovalAnswer } from "../../../../../common/contract/chats.ts";
 import type { ApprovalRow } from "../../../../../common/contract/records/chat-message.ts";
+import type { ApprovalAnswer } from "../../../../../common/contract/turns.ts";
 import { nameOf } from "../../../../../common/rules/approvals/agent-approvals.ts";
 import { h } from "../../../../design/elements.ts";
 import { approvalDraft } from "./approval-answer.ts";

@@ -1,8 +1,8 @@
 /** Finds or starts the process for a Claude chat's turn. The turn itself: `claude-kept-turn.ts`. */
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { TurnResult } from "../agent-events.ts";
-import type { Owner, WarmClaudePool } from "../processes/kept-process-pool.ts";
-import { launchSignature, type WarmEntry } from "../processes/warm-entry.ts";
+import { type KeptProcess, launchSignature } from "../processes/kept-process.ts";
+import type { KeptProcessPool, Owner } from "../processes/kept-process-pool.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, ownerOf, type StartAhead, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import type { Turn } from "../turn/turn.ts";
@@ -17,7 +17,7 @@ export const CLAUDE_KEPT: KeptRunner = {
   adopts: true,
 };
 
-async function sendWarm(turn: Turn, pool: WarmClaudePool): Promise<TurnResult> {
+async function sendWarm(turn: Turn, pool: KeptProcessPool): Promise<TurnResult> {
   const { setup } = turn;
   const owner = ownerOf(turn);
   if (turn.adopt) {
@@ -40,7 +40,7 @@ async function sendWarm(turn: Turn, pool: WarmClaudePool): Promise<TurnResult> {
   return new ClaudeKeptTurn(turn, entry, pool).run();
 }
 
-function startAhead(setup: TurnSetup, pool: WarmClaudePool, owner: Owner): StartAhead {
+function startAhead(setup: TurnSetup, pool: KeptProcessPool, owner: Owner): StartAhead {
   const signature = claudeSignature(setup);
   if (pool.has(signature, owner)) return { ok: true, reused: true };
   const entry = startWarmClaude(setup, signature, owner);
@@ -58,14 +58,14 @@ function claudeSignature(setup: TurnSetup): string {
   return launchSignature(setup.launch(args.with(args.indexOf("--model") + 1, "<model>")), setup.settings.cwd);
 }
 
-function startWarmClaude(setup: TurnSetup, signature: string, { sessionId }: Owner): WarmEntry | undefined {
+function startWarmClaude(setup: TurnSetup, signature: string, { sessionId }: Owner): KeptProcess | undefined {
   const launch = setup.launch(setup.argv({ kept: true, sessionId }).args);
   const entry = startEntry(setup, launch, CLAUDE_DIALECT, signature);
   return entry && Object.assign(entry, { sessionId, model: setup.choice.model });
 }
 
 /** A process that does not confirm the switch is ended, and the turn gets a new one. */
-async function switchModel(turn: Turn, entry: WarmEntry): Promise<void> {
+async function switchModel(turn: Turn, entry: KeptProcess): Promise<void> {
   const { model } = turn.setup.choice;
   turn.terminate = () => entry.process.kill();
   // A report that it begins meanwhile is for the turn to read.

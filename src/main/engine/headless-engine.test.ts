@@ -13,7 +13,7 @@ import type { AgentEvent } from "./agent-events.ts";
 import type { HeadlessAgent } from "./agent-headless.ts";
 import type { AgentOptions } from "./agent-options.ts";
 import { CHAT, listenTo } from "./engine.fixture.ts";
-import { createEngine } from "./engine.ts";
+import { createHeadlessEngine } from "./headless-engine.ts";
 
 const ASKING = { ...CHAT, fullPermissions: false, approval: "ask" } as const;
 
@@ -22,7 +22,7 @@ function openEngine(t: TestContext, script?: AgentScript) {
   const stage = openStage();
   const clock = turnedClock();
   const shell = createAgentShell({ env: { ...process.env, ...stage.env } });
-  const engine = createEngine({
+  const engine = createHeadlessEngine({
     shell,
     clock,
     models: createAgentModels(),

@@ -1,7 +1,7 @@
 /** Finds or starts the process for a Codex chat's turn. The turn itself: `codex-turn.ts`. */
 
 import { jsonRpcDialect } from "../processes/json-rpc.ts";
-import { launchSignature } from "../processes/warm-entry.ts";
+import { launchSignature } from "../processes/kept-process.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, ownerOf, startEntry, takeForTurn } from "../turn/kept-runner.ts";

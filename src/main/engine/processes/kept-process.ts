@@ -3,7 +3,7 @@ import type { Launch } from "../../clis/launch/index.ts";
 import { LineProtocol } from "./line-protocol.ts";
 
 /** A chat's CLI process that outlives its turns. */
-export class WarmEntry extends LineProtocol {
+export class KeptProcess extends LineProtocol {
   /** What it was started with: a running CLI can't take a new mode, login or environment. */
   signature = "";
   /** Empty until it is known. */
@@ -26,7 +26,7 @@ export class WarmEntry extends LineProtocol {
 /** Follows the background agents of one chat beyond their turn. The engine only consults it. */
 export interface AgentWatch {
   /** Becomes the process's `watch`, and sets its `tap`. */
-  attach(entry: WarmEntry): void;
+  attach(entry: KeptProcess): void;
   /** An agent that it follows still runs. */
   busy(): boolean;
   /** Whether a record of a parked process is its agents' own work. */
@@ -34,7 +34,7 @@ export interface AgentWatch {
   /** A turn has let go of the process, and only the watch still hears its agents. More may come in the same moment. */
   released(): void;
   /** The CLI began a turn by itself, which the chat should run with `adopt`. */
-  wantsTurn(entry: WarmEntry): void;
+  wantsTurn(entry: KeptProcess): void;
   /** Whether it will report on all of this work, so that the turn need not wait for it. */
   releasable(tasks: readonly Fields[], pendingTaskIds: readonly string[]): boolean;
 }
@@ -48,6 +48,6 @@ export function launchSignature({ command, args, env }: Launch, cwd: string): st
 }
 
 /** Whether a parked process is still busy: background agents work in it, or it has begun a turn by itself. */
-export function isHeld(entry: WarmEntry): boolean {
+export function isHeld(entry: KeptProcess): boolean {
   return entry.pendingLines.length > 0 || Boolean(entry.watch?.busy());
 }

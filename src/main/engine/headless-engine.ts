@@ -13,12 +13,12 @@ import type { EngineServices, EngineShell } from "./engine-services.ts";
 import { createMusePlanUsages } from "./muse/muse-plan-usage.ts";
 import { CliProcess } from "./processes/cli-process.ts";
 import { ExitingProcesses } from "./processes/exiting-processes.ts";
-import { type MemoryPressure, WarmClaudePool } from "./processes/kept-process-pool.ts";
+import { KeptProcessPool, type MemoryPressure } from "./processes/kept-process-pool.ts";
 import { CliHelp } from "./setup/cli-help.ts";
 import type { Catalog } from "./setup/turn-argv.ts";
 import { createUserStops } from "./stopping/agent-user-stops.ts";
 
-export interface EngineOptions {
+export interface HeadlessEngineOptions {
   shell: EngineShell;
   models: Catalog;
   clock: Clock;
@@ -42,15 +42,15 @@ export interface Processes {
   signal(child: ChildProcess, signal: NodeJS.Signals): void;
 }
 
-export type Engine = ReturnType<typeof createEngine>;
+export type HeadlessEngine = ReturnType<typeof createHeadlessEngine>;
 
-/** Makes agents, and owns what they share: the processes, the pools in which those wait, and the user's stops. */
-export function createEngine(options: EngineOptions) {
+/** Makes agents without needing the app, and owns what they share: the processes, the pools in which those wait, and the user's stops. */
+export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const { shell, models, clock, reportError, ownership, engines = CLI_ENGINES } = options;
   const processes = options.processes ?? systemProcesses(shell);
   const alive = new Set<CliProcess>();
   const userStops = createUserStops(clock);
-  const pools = perCli((cli) => engines[cli].kept && new WarmClaudePool(clock, engines[cli].kept));
+  const pools = perCli((cli) => engines[cli].kept && new KeptProcessPool(clock, engines[cli].kept));
   const poolsOf = (clis: readonly AgentCli[]) => clis.flatMap((cli) => pools[cli] ?? []);
   let closed = false;
 

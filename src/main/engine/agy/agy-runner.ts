@@ -3,9 +3,9 @@
  * stop a turn and stay running.
  */
 import { type Fields, textOf } from "../../../common/rules/loose-json.ts";
-import type { WarmClaudePool } from "../processes/kept-process-pool.ts";
+import { KeptProcess, launchSignature } from "../processes/kept-process.ts";
+import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { ONE_WAY } from "../processes/line-protocol.ts";
-import { launchSignature, WarmEntry } from "../processes/warm-entry.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, ownerOf, startEntry } from "../turn/kept-runner.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
@@ -40,7 +40,7 @@ export const AGY_KEPT: KeptRunner = {
   },
 };
 
-class AgyEntry extends WarmEntry {
+class AgyEntry extends KeptProcess {
   /** No turn has taken it yet. */
   startedAhead = false;
   /** What it said when it had started, for the turn that takes it. */
@@ -61,7 +61,7 @@ class AgyTurn extends KeptTurn {
   #runOneShot?: RunOneShot;
   #answered = false;
 
-  constructor(turn: Turn, entry: AgyEntry, pool: WarmClaudePool, runOneShot?: RunOneShot) {
+  constructor(turn: Turn, entry: AgyEntry, pool: KeptProcessPool, runOneShot?: RunOneShot) {
     super(turn, entry, pool, agyReader(turn.setup));
     this.#agy = entry;
     this.#runOneShot = runOneShot;

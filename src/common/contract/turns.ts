@@ -1,0 +1,67 @@
+import type { Answer, Done } from "./answers.ts";
+import type { MessageAddress } from "./chats.ts";
+import { push, request } from "./operations.ts";
+import type {
+  ChatAddress,
+  ChatRecord,
+  ChatSendRequest,
+  ChatWords,
+  ComposerSettings,
+  SideAnswer,
+  SideReply,
+  TurnOutcome,
+} from "./records/chat.ts";
+import type { ChatProcesses } from "./records/chat-work.ts";
+import type { LoginMove } from "./records/clis.ts";
+
+/** A chat's turns: a message from the send to its end, and what is asked while it runs. */
+export const turnOperations = {
+  /** Answers only when the whole turn is over. */
+  chatSend: request<[payload: ChatSendRequest], TurnOutcome>(),
+  /** Starts the chat's agent process while the user types. */
+  chatPrewarm: request<
+    [payload: ChatAddress & { settings?: Partial<ComposerSettings> }],
+    { ok: true; starting: true } | { ok: false; skipped: string }
+  >(),
+  chatRunning: request<[], Answer<{ chatIds: string[] }>>(),
+  chatStop: request<[payload: ChatAddress & { closeTab?: boolean; intent?: "steer" }], Answer<Stopped>>(),
+  chatReopen: request<[payload: { chatId: string }], Done>(),
+  chatJoin: request<[payload: ChatWords & { id: string }], { ok: true } | { ok: false; reason: NotJoined }>(),
+  chatJoinCancel: request<
+    [payload: { chatId: string; id: string }],
+    { ok: true } | { ok: false; reason: "gone" | "read" }
+  >(),
+  chatApproval: request<[payload: ApprovalAnswer], Done>(),
+  chatProcesses: request<[payload: ChatAddress], Answer<ChatProcesses>>(),
+  chatRewind: request<[payload: MessageAddress], Answer<Shortened>>(),
+  chatDeleteExchange: request<[payload: MessageAddress], Answer<Shortened>>(),
+  chatSideAsk: request<[payload: ChatAddress & { askId: string; text: string }], SideReply>(),
+  chatSideCancel: request<[payload: { askId: string }], Done>(),
+  chatSideSave: request<
+    [payload: ChatAddress & { entry: SideAnswer }],
+    Answer<{ sideAnswers: SideAnswer[] }>
+  >(),
+  onLoginChanged: push<LoginMove>(),
+};
+
+export interface Stopped {
+  stopped: boolean;
+  /** How many jobs were told to stop. */
+  cancelling?: number;
+  /** The tab closes when the chat's work is done. */
+  deferred?: true;
+}
+
+/** Why a message can't be added to the running turn. */
+export type NotJoined = "empty" | "no-turn" | "command" | "skill" | "settings" | "closed" | "refused";
+
+export interface ApprovalAnswer {
+  chatId: string;
+  requestId: string;
+  decision: "allow" | "session" | "deny";
+  /** Why not. */
+  message?: string;
+}
+
+/** `dropped`: how many messages went. */
+export type Shortened = { chat: ChatRecord; dropped: number };

@@ -1,0 +1,88 @@
+/** The user's agent CLIs: how each is found, installed and started, as whom, with which models, modes and variables. */
+import type { Domain } from "../base/domain.ts";
+import type { Host } from "../base/host.ts";
+import { type AgentModels, buildCoderCommand, createAgentModels } from "./catalog/index.ts";
+import { type AgentShell, createAgentShell } from "./launch/index.ts";
+import { type AgentLogins, createLoginsFace, ProfileStore } from "./logins/index.ts";
+import { createUpkeep } from "./upkeep.ts";
+import { EnvStore, registerVariableOperations } from "./variables/index.ts";
+
+export {
+  buildReviewerArgv,
+  CHEAP_MODEL,
+  CLAUDE_LIST_QUESTION,
+  createAgentModels,
+  GROK_ENV,
+  supportsAuto,
+} from "./catalog/index.ts";
+export {
+  type AgentShell,
+  createAgentShell,
+  gitBashOf,
+  quoteLine,
+  shellQuote,
+  stripInheritedAgentSession,
+  type Variables,
+} from "./launch/index.ts";
+export type { AgentLogins } from "./logins/index.ts";
+export { isReadOnly, menuModes, modesArgument } from "./modes/index.ts";
+
+export interface Clis extends Domain {
+  readonly shell: AgentShell;
+  readonly models: AgentModels;
+  readonly logins: AgentLogins;
+  /** The stores behind `logins` and the variables' page, for the rooms that run agents. */
+  readonly profiles: ProfileStore;
+  readonly variables: EnvStore;
+  /** The line that starts that model's CLI in a terminal; empty for an id that names no model. */
+  coderCommand(
+    choiceId: string,
+    options: { agentName: string; fullPermissions: boolean; memoryText?: string },
+  ): string;
+}
+
+export interface ClisNeeds {
+  /** The admin's list of models. Null when the cloud gives none. */
+  fetchModelList?(): Promise<unknown>;
+  /** While one runs, no CLI is updated. */
+  isAnyTurnRunning(): boolean;
+}
+
+export function createClis(
+  host: Host,
+  { fetchModelList = async () => null, isAnyTurnRunning }: ClisNeeds,
+): Clis {
+  const { env, home, dataDir, clock, desktop, mainWindow, secrets } = host;
+  const { reportError } = host.errors;
+  const shell = createAgentShell(host);
+  const models = createAgentModels({ clock });
+  const profiles = new ProfileStore({ dir: dataDir, shell, clock, report: reportError });
+  const variables = new EnvStore({ dir: dataDir, secrets, report: reportError });
+  const upkeep = createUpkeep(host, { shell, profiles, models, isAnyTurnRunning, fetchModelList });
+
+  return {
+    shell,
+    models,
+    logins: createLoginsFace({ shell, profiles, env, home }),
+    profiles,
+    variables,
+    coderCommand: (choiceId, options) => buildCoderCommand(models, choiceId, options),
+
+    operations(registry) {
+      upkeep.operations(registry);
+      registerVariableOperations(registry, {
+        variables,
+        choose: (question) => desktop.dialog.open(mainWindow.window(), question),
+      });
+    },
+    startSteps: {
+      prepare: { "login PATH": () => shell.warmLoginPath(), "saved model lists": upkeep.loadSaved },
+      afterWindow: { upkeep: upkeep.start, "removed logins": () => profiles.finishRemovals() },
+    },
+    quitSteps: {
+      release: { "login PATH": () => shell.resetLoginPath(), upkeep: upkeep.close },
+      // By now no agent writes there any more.
+      exit: { "removed logins": () => profiles.finishRemovals() },
+    },
+  };
+}
