@@ -112,7 +112,7 @@ test("no file imports itself, however far round", () => {
 /** A domain that another one needs compiles without being listed, and would then never start, answer or stop. */
 test("every domain that the app makes is in its list, in the order of making", () => {
   const app = readFileSync(join(import.meta.dirname, "../src/main/app/app.ts"), "utf8");
-  const notDomains = ["registry", "services", "shell"];
+  const notDomains = ["registry", "services"];
   const made = [...app.matchAll(/^ {2}const (\w+)(?:: \w+)? = create\w+\(/gm)].map(([, name]) => name!);
   const listed = /const domains = \{(.*?)\}/s.exec(app)?.[1]?.match(/\w+/g);
   assert.deepEqual(

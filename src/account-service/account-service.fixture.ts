@@ -1,5 +1,5 @@
 /** A test's side of the cloud service: what it was sent, the codes it would mail, and a network that misbehaves. */
-import { openConnectedApps } from "../../stand-ins/connected-apps.ts";
+import { type ConnectedApps, openConnectedApps } from "../../stand-ins/connected-apps.ts";
 import type { Clock } from "../main/base/clock.ts";
 import type { Reply } from "./replies.ts";
 import { type Call, type CloudService, startCloudService } from "./service.ts";
@@ -12,7 +12,7 @@ export interface HeldAnswer {
 
 export interface CloudStage extends CloudService {
   /** The mail and the calendar that its accounts connect. */
-  readonly apps: ReturnType<typeof openConnectedApps>;
+  readonly apps: ConnectedApps;
   /** While false, every connection is cut: also one whose answer was on its way. */
   isOnline: boolean;
   /** Oldest first. */
@@ -33,7 +33,7 @@ export async function stageCloud(clock?: Clock): Promise<CloudStage> {
   const replies = new Map<string, Reply | undefined>();
   const holds = new Map<string, () => Promise<void>>();
 
-  let apps!: ReturnType<typeof openConnectedApps>;
+  let apps!: ConnectedApps;
   const service = await startCloudService({
     openApps: (place) => (apps = openConnectedApps(place)),
     clock,

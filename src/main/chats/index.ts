@@ -58,7 +58,9 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
   const listeners = new Set<(event: ChatEvent) => void>();
   function sendChatEvent(chatId: string, news: ChatNews): void {
     const event = { chatId, ...news };
-    pages.push(members.onChatEvent, event);
+    // Also while its process is brought back: the queue behind a turn goes on at the turn's end.
+    const page = mainWindow.dashboard();
+    if (page) pages.pushTo(page, members.onChatEvent, event);
     for (const listener of listeners) {
       try {
         listener(event);

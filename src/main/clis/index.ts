@@ -81,7 +81,7 @@ export function createClis(
     },
     quitSteps: {
       release: { "login PATH": () => shell.resetLoginPath(), upkeep: upkeep.close },
-      // By now no agent writes there any more.
+      // After `release`, which ends the agents. Whatever one of them still leaves goes at the next start.
       exit: { "removed logins": () => profiles.finishRemovals() },
     },
   };

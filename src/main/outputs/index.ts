@@ -103,7 +103,7 @@ export function createOutputs(
     const pathOf = (payload: unknown) => textOf(fieldsOf(payload).path);
     registry.handle(members.chatArtifacts, async (_, asked) => {
       const { chatArtifacts } = await import("./artifacts/collection.ts");
-      return chatArtifacts({ chats: chats, git, clock, home }, addressOf(asked)).catch(refusalOf);
+      return chatArtifacts({ chats, git, clock, home }, addressOf(asked)).catch(refusalOf);
     });
     registry.handle(members.artifactsFolder, async (_, asked) =>
       (await import("./artifacts/folder-view.ts")).listFolder(pathOf(asked), home),

@@ -9,7 +9,7 @@ import type { PageObject, Push } from "../../common/contract/operations.ts";
 import type { ChatAddress, ChatRecord, NewChat } from "../../common/contract/records/chat.ts";
 import type { ChatEvent } from "../../common/contract/records/chat-event.ts";
 import type { LoginMove } from "../../common/contract/records/clis.ts";
-import type { OpenOptions, SaveOptions } from "../../platform/desktop.ts";
+import type { OpenOptions, Page, SaveOptions } from "../../platform/desktop.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
 import { hostIn } from "../base/host.fixture.ts";
 import type { Host } from "../base/host.ts";
@@ -183,6 +183,7 @@ export function openAgents(
     ...plainHost,
     settings: { ...plainHost.settings, isOn: (name) => switches[name as TurnSwitch] },
     pages: { ...plainHost.pages, push: ({ channel }, payload) => hear(channel, payload) },
+    mainWindow: { ...plainHost.mainWindow, dashboard: () => ({ send: hear }) as Page },
   };
   const clis = createClis(host, { isAnyTurnRunning: () => turns.isAnyRunning() });
   const { shell } = clis;

@@ -17,8 +17,8 @@ import type { ChatRuntimes } from "./running/chat-runtimes.ts";
 
 export type TurnSwitch = "agentModePicker" | "agentApprovalPicker" | "agentBackupModel";
 
-/** What the turns are given by the rest of the app. */
-export interface TurnParts {
+/** What the parts of a turn share. */
+export interface TurnServices {
   chats: ChatStore;
   engine: ChatEngine;
   models: AgentModels;
@@ -37,9 +37,6 @@ export interface TurnParts {
   /** The one way a chat's live state leaves the main process. */
   sendChatEvent(chatId: string, news: ChatNews): void;
   onLoginMoved(move: LoginMove): void;
-}
-
-export interface TurnServices extends TurnParts {
   runtimes: ChatRuntimes;
   passes: ChatPasses;
   participants: Participants;
