@@ -1,7 +1,7 @@
 /**
- * Measures what a user would feel, one thing after the other. `npm run bench -- chats` runs only the files of
- * `test/bench/` whose name holds that text. A `*.bench.ts` exports `measure`; a `*.page.bench.ts` runs in a page, as a
- * page test does, and calls `record`.
+ * Measures what a user would feel, one thing after the other. `npm run bench -- chats` runs only the files
+ * whose name holds that text. A `*.bench.ts` exports `measure`. A `*.page.bench.ts`, in `test/pages/bench/`, runs in a
+ * page as a page test does, and calls `record`.
  */
 import { globSync } from "node:fs";
 import { basename, join } from "node:path";

@@ -1,10 +1,8 @@
 import type { Answer, Done } from "./answers.ts";
 import type { MessageAddress } from "./chats.ts";
-import { packed, request } from "./operations.ts";
+import { byId, request } from "./operations.ts";
 import type { ChatAddress } from "./records/chat.ts";
 import type { HelperLog, MailboxMessage, RelayLine } from "./records/chat-work.ts";
-
-const byId = packed((id: string) => ({ id }));
 
 /** What an agent has started, and notes to it. */
 export const helperOperations = {

@@ -1,8 +1,6 @@
 import type { Answer, Done } from "./answers.ts";
-import { packed, request } from "./operations.ts";
+import { byId, packed, request } from "./operations.ts";
 import type { BackgroundTask, HelperAgentView, JobStatus } from "./records/chat-work.ts";
-
-const byId = packed((id: string) => ({ id }));
 
 /** Long commands, and the list of all that runs in the background. */
 export const jobOperations = {

@@ -83,6 +83,9 @@ export function packed<Args extends unknown[], Sent>(pack: (...args: Args) => Se
   };
 }
 
+/** For requests about the one thing that has this id: `byId.answers<Done>()`. */
+export const byId = packed((id: string) => ({ id }));
+
 /** `notice<[id: string]>()`: one way, the arguments as they are. */
 export function notice<Args extends unknown[] = []>(): Notice<Args, Args> {
   return { ...unnamed, kind: "notice", send: asGiven };

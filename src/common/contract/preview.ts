@@ -1,5 +1,5 @@
 import type { Answer } from "./answers.ts";
-import { notice, packed, packedNotice, push, request } from "./operations.ts";
+import { byId, notice, packed, packedNotice, push, request } from "./operations.ts";
 import type { Point } from "./records/geometry.ts";
 import type {
   AgentTab,
@@ -17,8 +17,6 @@ import type {
   TabWindowChange,
 } from "./records/preview.ts";
 import type { CompactSpace } from "./records/project.ts";
-
-const packId = (id: string) => ({ id });
 
 /** The preview column: files, web pages, tabs in windows of their own, agents' tabs, dev servers. */
 export const previewOperations = {
@@ -46,8 +44,8 @@ export const previewOperations = {
     at: at ?? null,
     done: Boolean(done),
   })),
-  previewAttach: packed(packId).answers<Answer>(),
-  previewWindowFocus: packed(packId).answers<{ ok: boolean }>(),
+  previewAttach: byId.answers<Answer>(),
+  previewWindowFocus: byId.answers<{ ok: boolean }>(),
   onPreviewWindow: push<TabWindowChange>(),
   onPreviewCloseKey: push<{ id: string }>(),
   onPreviewReopenKey: push<{ id: string }>(),
